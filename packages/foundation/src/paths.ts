@@ -1,0 +1,29 @@
+import { posix, win32 } from "node:path";
+
+/** The path rules of a platform, whatever the host is. */
+export const pathRulesOf = (platform: NodeJS.Platform) => (platform === "win32" ? win32 : posix);
+
+/** Whether `path` is `folder` or lies in it, by the platform's rules; Windows ignores case. */
+export function isOrLiesIn(
+  folder: string,
+  path: string,
+  platform: NodeJS.Platform = process.platform,
+): boolean {
+  const rules = pathRulesOf(platform);
+  const spelled = (value: string) => {
+    const full = rules.resolve(value);
+    return platform === "win32" ? full.toLowerCase() : full;
+  };
+  const way = rules.relative(spelled(folder), spelled(path));
+  // A name such as "..cache" only looks as if it led out.
+  return way !== ".." && !way.startsWith(`..${rules.sep}`) && !rules.isAbsolute(way);
+}
+
+/** Whether one of the two folders is, holds or lies in the other. */
+export function foldersOverlap(
+  a: string,
+  b: string,
+  platform: NodeJS.Platform = process.platform,
+): boolean {
+  return isOrLiesIn(a, b, platform) || isOrLiesIn(b, a, platform);
+}

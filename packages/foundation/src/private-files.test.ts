@@ -1,0 +1,96 @@
+import assert from "node:assert/strict";
+import { mkdtemp, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { test } from "node:test";
+import {
+  moveRetrying,
+  renameSyncWithRetry,
+  renameWithRetry,
+  replaceFileWhole,
+  writePrivateFile,
+} from "./private-files.ts";
+
+const failing = (code: string, times: number) => {
+  let left = times;
+  return async () => {
+    if (left-- > 0) throw Object.assign(new Error(code), { code });
+  };
+};
+
+for (const { name, rename, code, failures, waited, succeeds } of [
+  {
+    name: "desktop",
+    rename: renameWithRetry,
+    code: "EBUSY",
+    failures: 7,
+    waited: 9500,
+    succeeds: true,
+  },
+  {
+    name: "desktop",
+    rename: renameWithRetry,
+    code: "EPERM",
+    failures: 8,
+    waited: 9500,
+    succeeds: false,
+  },
+  {
+    name: "server",
+    rename: moveRetrying,
+    code: "EACCES",
+    failures: 5,
+    waited: 3000,
+    succeeds: true,
+  },
+  {
+    name: "server",
+    rename: moveRetrying,
+    code: "EACCES",
+    failures: 6,
+    waited: 3000,
+    succeeds: false,
+  },
+  { name: "server", rename: moveRetrying, code: "ENOENT", failures: 1, waited: 0, succeeds: false },
+]) {
+  test(`the ${name}'s rename refused ${failures} times with ${code} ${succeeds ? "succeeds" : "fails"}`, async () => {
+    let ms = 0;
+    const sleep = async (wait: number) => (ms += wait);
+    const done = rename("a", "b", { renameFn: failing(code, failures), sleep });
+    if (succeeds) await done;
+    else await assert.rejects(done, { code });
+    assert.equal(ms, waited);
+  });
+}
+
+test("the blocking rename waits as long as the other", () => {
+  let ms = 0;
+  const renameSyncFn = () => {
+    throw Object.assign(new Error(), { code: "EPERM" });
+  };
+  const call = () =>
+    renameSyncWithRetry("a", "b", { renameSyncFn, sleepSync: (wait) => (ms += wait) });
+  assert.throws(call, { code: "EPERM" });
+  assert.equal(ms, 9500);
+});
+
+test("a replaced file is private, and a rename that never succeeds leaves the old one whole", async (t) => {
+  const folder = await mkdtemp(join(tmpdir(), "private-files-"));
+  t.after(() => rm(folder, { recursive: true }));
+  const file = join(folder, "new", "secret.json");
+
+  await writePrivateFile(file, "first");
+  if (process.platform !== "win32") {
+    assert.equal((await stat(join(folder, "new"))).mode & 0o777, 0o700);
+    assert.equal((await stat(file)).mode & 0o777, 0o600);
+  }
+
+  const move = async () => Promise.reject(Object.assign(new Error(), { code: "EXDEV" }));
+  await assert.rejects(replaceFileWhole(file, "second", { move }), { code: "EXDEV" });
+  assert.equal(await readFile(file, "utf8"), "first");
+  assert.deepEqual(await readdir(join(folder, "new")), ["secret.json"]);
+
+  await writeFile(file, "open to all", { mode: 0o644 });
+  await replaceFileWhole(file, "third");
+  assert.equal(await readFile(file, "utf8"), "third");
+});

@@ -1,0 +1,132 @@
+// Files only this user may read, replaced whole: a crash leaves the old version or the new one.
+import { randomUUID } from "node:crypto";
+import { renameSync } from "node:fs";
+import { chmod, mkdir, open, rename, rm, stat } from "node:fs/promises";
+import { dirname } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+
+/** What Windows answers while a scanner, an indexer or a backup holds the file open. */
+export const RENAME_RETRY_CODES: readonly string[] = ["EPERM", "EBUSY", "EACCES"];
+
+/** The desktop's waits: long enough for a scanner to go through a newly copied folder. */
+export const RENAME_BACKOFF_MS: readonly number[] = [100, 200, 400, 800, 1600, 3200, 3200];
+
+/** The server's and the engine plugins' waits. */
+export const MOVE_BACKOFF_MS: readonly number[] = [200, 400, 600, 800, 1000];
+
+const isHeldOpen = (error: unknown) =>
+  RENAME_RETRY_CODES.includes((error as NodeJS.ErrnoException | undefined)?.code ?? "");
+
+type Rename = (from: string, to: string) => Promise<void>;
+type Sleep = (ms: number) => Promise<unknown>;
+
+async function renameWaiting(
+  from: string,
+  to: string,
+  waits: readonly number[],
+  renameFn: Rename = rename,
+  sleep: Sleep = wait,
+): Promise<void> {
+  for (let tried = 0; ; tried += 1) {
+    try {
+      await renameFn(from, to);
+      return;
+    } catch (error) {
+      const ms = waits[tried];
+      if (ms === undefined || !isHeldOpen(error)) throw error;
+      await sleep(ms);
+    }
+  }
+}
+
+/** The desktop's rename, which waits while Windows refuses it. */
+export const renameWithRetry = (
+  from: string,
+  to: string,
+  { renameFn, sleep }: { renameFn?: Rename; sleep?: Sleep } = {},
+) => renameWaiting(from, to, RENAME_BACKOFF_MS, renameFn, sleep);
+
+/** The server's rename, with shorter waits. */
+export const moveRetrying = (
+  from: string,
+  to: string,
+  { renameFn, sleep }: { renameFn?: Rename; sleep?: Sleep } = {},
+) => renameWaiting(from, to, MOVE_BACKOFF_MS, renameFn, sleep);
+
+const blockFor = (ms: number) => {
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
+};
+
+/** `renameWithRetry` for writers that must be done before anything else runs. */
+export function renameSyncWithRetry(
+  from: string,
+  to: string,
+  {
+    renameSyncFn = renameSync,
+    sleepSync = blockFor,
+  }: { renameSyncFn?: (from: string, to: string) => void; sleepSync?: (ms: number) => void } = {},
+): void {
+  for (let tried = 0; ; tried += 1) {
+    try {
+      renameSyncFn(from, to);
+      return;
+    } catch (error) {
+      const ms = RENAME_BACKOFF_MS[tried];
+      if (ms === undefined || !isHeldOpen(error)) throw error;
+      sleepSync(ms);
+    }
+  }
+}
+
+type WholeFileOptions = { mode?: number; move?: Rename };
+
+/**
+ * Replaces a file whole: written beside it (mode 0600 unless said), flushed, then moved over it.
+ * Makes a missing folder with mode 0700 and leaves one that is there as it is.
+ */
+export async function replaceFileWhole(
+  path: string,
+  contents: string | Uint8Array,
+  { mode = 0o600, move = moveRetrying }: WholeFileOptions = {},
+): Promise<void> {
+  await mkdir(dirname(path), { recursive: true, mode: 0o700 });
+  const temporary = `${path}.${process.pid}.${randomUUID()}.tmp`;
+  try {
+    const file = await open(temporary, "wx", mode);
+    try {
+      await file.writeFile(contents);
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+    await move(temporary, path);
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {});
+    throw error;
+  }
+}
+
+/** Makes the folder, closed to other users; closes one that an older version left open. */
+export async function ensurePrivateDir(directory: string): Promise<void> {
+  await mkdir(directory, { recursive: true, mode: 0o700 });
+  if (process.platform !== "win32") await chmod(directory, 0o700).catch(() => {});
+}
+
+/** Closes a file that is read before it is next written. */
+export async function ensurePrivateFile(path: string): Promise<void> {
+  if (process.platform !== "win32") await chmod(path, 0o600).catch(() => {});
+}
+
+/** The desktop's whole-file write of a private file, in a private folder. */
+export async function writePrivateFile(path: string, contents: string): Promise<void> {
+  await ensurePrivateDir(dirname(path));
+  await replaceFileWhole(path, contents, { move: renameWithRetry });
+}
+
+/** Whether the path is a folder that can be looked at. */
+export async function isExistingDirectory(path: string): Promise<boolean> {
+  return stat(path).then(
+    (found) => found.isDirectory(),
+    () => false,
+  );
+}

@@ -1,0 +1,98 @@
+// How the engine names the tools of MCP servers, and how such a name is read back. The server and
+// the window's page go by the same rules.
+
+/** The organisation's own rail, and the app's own server for its window. */
+const NEVER_ASKED_ABOUT: readonly string[] = ["brivane-cloud", "ombrelay-ui"];
+
+/** Whether the member decides what the agent may do with this server's tools. */
+export const isAskedAboutMcpServer = (server: string): boolean =>
+  !NEVER_ASKED_ABOUT.includes(server);
+
+const BUILT_IN_PERMISSIONS = new Set([
+  "read",
+  "edit",
+  "glob",
+  "grep",
+  "list",
+  "bash",
+  "task",
+  "external_directory",
+  "todowrite",
+  "question",
+  "webfetch",
+  "websearch",
+  "codesearch",
+  "lsp",
+  "doom_loop",
+  "skill",
+  "write",
+  "patch",
+  "apply_patch",
+  "multiedit",
+  "todoread",
+  "publish",
+  "withdraw",
+  "read_artifact",
+  "execute_capability",
+  "search_capabilities",
+  "present",
+  "unpack",
+  "create_skill",
+  "offer_report",
+]);
+
+/** Whether the name is the engine's or the app's own, however the MCP servers are called. */
+export const isEngineBuiltInPermission = (permission: string): boolean =>
+  BUILT_IN_PERMISSIONS.has(permission);
+
+/** A tool's name as it stands in its key, where two names can become one. */
+export const engineToolName = (tool: string): string => tool.replace(/[^A-Za-z0-9_-]/g, "_");
+
+/** What the engine calls a server's tool, and the name of its permission. */
+export const engineToolKey = (server: string, tool: string): string =>
+  `${server}_${engineToolName(tool)}`;
+
+const canBeToolOf = (server: string, key: string) =>
+  key.startsWith(`${server}_`) && key.length > server.length + 1;
+
+/** Whose tool the key is. Null where none or several servers could have it: "a_b_x" may be a's or a_b's. */
+export function splitEngineToolKey(
+  key: string,
+  servers: readonly string[],
+): { server: string; tool: string } | null {
+  if (isEngineBuiltInPermission(key)) return null;
+  const owners = servers.filter(
+    (server) => isAskedAboutMcpServer(server) && canBeToolOf(server, key),
+  );
+  const [server] = owners;
+  if (server === undefined || owners.length > 1) return null;
+  return { server, tool: key.slice(server.length + 1) };
+}
+
+/** Whether the tool comes from a server that the member or the organisation added. */
+export const isAddedServerTool = (key: string, servers: readonly string[]): boolean =>
+  splitEngineToolKey(key, servers) !== null;
+
+/** What the member set, by server and then by the tool's own name. */
+export type ToolSettingsByServer<Setting = unknown> = Readonly<
+  Record<string, Readonly<Record<string, Setting>>>
+>;
+
+/** The keys among the member's settings that could mean another tool too. */
+export function ambiguousToolKeys(
+  servers: readonly string[],
+  settings: ToolSettingsByServer,
+): Set<string> {
+  const asked = servers.filter(isAskedAboutMcpServer);
+  const seen = new Set<string>();
+  const ambiguous = new Set<string>();
+  for (const server of asked) {
+    for (const tool of Object.keys(settings[server] ?? {})) {
+      const key = engineToolKey(server, tool);
+      const isShared = asked.some((other) => other !== server && canBeToolOf(other, key));
+      if (isShared || seen.has(key)) ambiguous.add(key);
+      seen.add(key);
+    }
+  }
+  return ambiguous;
+}

@@ -1,0 +1,20 @@
+// Format, lint and types of the whole repository; "--write" mends what can be mended.
+import { spawnSync } from "node:child_process";
+import { join } from "node:path";
+
+const root = join(import.meta.dirname, "..");
+const write = process.argv.includes("--write");
+
+const failed = [
+  ["biome", write ? ["check", "--write", "."] : ["ci", "."]],
+  ["tsc", ["--noEmit"]],
+].filter(([program, args]) => {
+  const bin = join(root, "node_modules", ".bin", program as string);
+  const run = spawnSync(bin, args as string[], {
+    cwd: root,
+    stdio: "inherit",
+    shell: process.platform === "win32",
+  });
+  return run.status !== 0;
+});
+process.exit(failed.length > 0 ? 1 : 0);
