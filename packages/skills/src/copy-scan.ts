@@ -1,0 +1,103 @@
+// Which skill folders may be copied whole, and what such a copy holds. Every copy of a skill asks here.
+import { lstat, readdir, realpath, stat } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import type { Roots } from "@ombrelay/foundation/folder-layout";
+import { foldersOverlap, isOrLiesIn } from "@ombrelay/foundation/paths";
+import { mapBounded } from "./map-bounded.ts";
+
+// A skill past either limit isn't copied at all.
+export const SKILL_COPY_MAX_BYTES = 50 * 1024 * 1024;
+export const SKILL_COPY_MAX_FILES = 2000;
+
+export const SKILL_COPY_REFUSED = {
+  nowhere: "a link that does not lead to a folder",
+  root: "a link to a filesystem root, not followed",
+  home: "a link to the home folder or a folder holding it, not followed",
+  own: "a link to one of Plenvo's own folders, not followed",
+  no_skill_md: "no SKILL.md",
+  files: "too big to copy: more than 2000 files",
+  bytes: "too big to copy: larger than 50 MB",
+} as const;
+
+export type SkillCopyRefusal = keyof typeof SKILL_COPY_REFUSED;
+
+/** Paths are relative to the scanned folder; a folder is listed before what it holds. */
+export type SkillScan = {
+  files: string[];
+  dirs: string[];
+  bytes: number;
+  /** What isn't copied, by its absolute path. */
+  left: { item: string; reason: string }[];
+};
+
+export async function scanSkill(root: string): Promise<SkillScan | { reject: "files" | "bytes" }> {
+  const files: string[] = [];
+  const dirs: string[] = [];
+  const left: SkillScan["left"] = [];
+  const walk = async (inside: string): Promise<void> => {
+    const entries = await readdir(join(root, inside), { withFileTypes: true });
+    for (const entry of entries.sort((a, b) => (a.name < b.name ? -1 : 1))) {
+      const path = join(inside, entry.name);
+      if (entry.isFile()) {
+        files.push(path);
+      } else if (entry.isDirectory()) {
+        dirs.push(path);
+        await walk(path);
+      } else {
+        const reason = entry.isSymbolicLink()
+          ? "a link inside a skill is not followed"
+          : "not a regular file (socket, pipe or device)";
+        left.push({ item: join(root, path), reason });
+      }
+      if (files.length > SKILL_COPY_MAX_FILES) return;
+    }
+  };
+  await walk("");
+  // Sizes are asked only of a skill that has few enough files.
+  if (files.length > SKILL_COPY_MAX_FILES) return { reject: "files" };
+  const found = await mapBounded(files, (path) => lstat(join(root, path)));
+  const bytes = found.reduce((sum, { size }) => sum + size, 0);
+  return bytes > SKILL_COPY_MAX_BYTES ? { reject: "bytes" } : { files, dirs, bytes, left };
+}
+
+/** Whether a file of its own, and no link, is the folder's `SKILL.md`. */
+export const hasSkillFile = (folder: string): Promise<boolean> =>
+  lstat(join(folder, "SKILL.md")).then(
+    (found) => found.isFile(),
+    () => false,
+  );
+
+type Places = Pick<Roots, "home" | "machineRoot" | "userData" | "content">;
+
+/** The folder that a link, or a plain path, leads to, unless copying it would take in too much. */
+export async function followLink(
+  link: string,
+  { home, machineRoot, userData, content }: Places,
+): Promise<{ source: string } | { refused: "nowhere" | "root" | "home" | "own" }> {
+  const source = await realpath(link).catch(() => undefined);
+  if (source === undefined) return { refused: "nowhere" };
+  if (dirname(source) === source) return { refused: "root" };
+  if (isOrLiesIn(source, await realPlace(home))) return { refused: "home" };
+  const own = await Promise.all([machineRoot, userData, content.root].map(realPlace));
+  if (own.some((place) => foldersOverlap(place, source))) return { refused: "own" };
+  return (await stat(source)).isDirectory() ? { source } : { refused: "nowhere" };
+}
+
+/** The real path of a place that needn't exist yet. */
+const realPlace = (path: string): Promise<string> =>
+  realpath(path).catch(async () => {
+    const above = dirname(path);
+    return above === path ? path : join(await realPlace(above), basename(path));
+  });
+
+export async function skillToCopy(
+  folder: string,
+  places: Places,
+): Promise<{ source: string; scan: SkillScan } | { refused: SkillCopyRefusal }> {
+  const followed = await followLink(folder, places);
+  if ("refused" in followed) return followed;
+  const { source } = followed;
+  if (!(await hasSkillFile(source))) return { refused: "no_skill_md" };
+  const scan = await scanSkill(source);
+  return "reject" in scan ? { refused: scan.reject } : { source, scan };
+}

@@ -1,0 +1,33 @@
+import assert from "node:assert/strict";
+import test from "node:test";
+import { buildFrontmatter, changeFrontmatter, parseFrontmatter } from "./front-matter.ts";
+
+test("the block at the start of a file is parted from its text", () => {
+  for (const { text, data, body } of [
+    { text: "---\nname: a\n---\nHi", data: { name: "a" }, body: "Hi" },
+    { text: "\uFEFF---\r\nname: a\r\n---\r\n\r\nHi", data: { name: "a" }, body: "\r\nHi" },
+    { text: "---\n# nothing yet\n---\nHi", data: {}, body: "Hi" },
+    { text: "Hi\n---\nname: a\n---\n", data: {}, body: "Hi\n---\nname: a\n---\n" },
+    // What follows the dashes is never taken for a language.
+    { text: "---js\nname: a\n---\n", data: {}, body: "---js\nname: a\n---\n" },
+    // Text between two rules is no front matter, and must not get lost when the file is saved.
+    { text: "---\nOur rules\n---\nHi", data: {}, body: "---\nOur rules\n---\nHi" },
+  ]) {
+    assert.deepEqual(parseFrontmatter(text), { data, body }, JSON.stringify(text));
+  }
+  assert.throws(() => parseFrontmatter("---\nname: a\nname: b\n---\n"), /unique/);
+});
+
+test("what is built reads back the same", () => {
+  const data = { name: "a", description: `Says: "hi"\nand # more ${"long ".repeat(40)}`, n: null };
+  assert.deepEqual(parseFrontmatter(`${buildFrontmatter(data)}Hi`), { data, body: "Hi" });
+});
+
+test("a change leaves every other key as its author wrote it", () => {
+  const text = "---\n# ours\ntitle: 'T'\nversion: 1.10\nid: 12345678901234567890\nmodel:\n---\nHi";
+  assert.equal(
+    changeFrontmatter(text, { title: "U", model: undefined, name: "a" }),
+    "---\n# ours\ntitle: 'U'\nversion: 1.10\nid: 12345678901234567890\nname: a\n---\n",
+  );
+  assert.equal(changeFrontmatter("Hi", { name: "a" }), "---\nname: a\n---\n");
+});

@@ -1,0 +1,53 @@
+// The YAML block at the start of a skill's, a command's or a plugin's Markdown file.
+import { isPlainObject } from "@ombrelay/foundation/plain-object";
+import { type Document, isMap, parse, parseDocument, stringify } from "yaml";
+
+/** An unfolded value stays on its key's line, where the readers without YAML look for it. */
+const WRITTEN = { lineWidth: 0 } as const;
+
+export type FrontMatter = { data: Record<string, unknown>; body: string };
+
+function split(text: string) {
+  const raw = text.replace(/^\uFEFF/, "");
+  const found = /^---\r?\n([\s\S]*?)\r?\n---\r?\n?/.exec(raw);
+  return { raw, block: found?.[1], body: raw.slice(found?.[0].length ?? 0) };
+}
+
+/**
+ * The block's values and the text after it. A block that holds no mapping is text between two rules.
+ * Throws the YAML reader's error for a block that can't be read.
+ */
+export function parseFrontmatter(text: string): FrontMatter {
+  const { raw, block, body } = split(text);
+  const data: unknown =
+    block === undefined ? undefined : (parse(block, { logLevel: "error" }) ?? {});
+  return isPlainObject(data) ? { data, body } : { data: {}, body: raw };
+}
+
+/** What is wrong with a block that can't be read. The rest of the reader's message quotes the file. */
+export const frontmatterFault = (error: unknown): string =>
+  String(error instanceof Error ? error.message : error).split("\n", 1)[0]!;
+
+export const buildFrontmatter = (data: Record<string, unknown>): string =>
+  fenced(stringify(data, WRITTEN));
+
+const fenced = (yaml: string) => `---\n${yaml.trimEnd()}\n---\n`;
+
+/**
+ * The front matter of `text` with some values changed; an undefined one removes its key. All others
+ * stay as their author wrote them: read and written anew, a version 1.10 would become 1.1.
+ */
+export function changeFrontmatter(text: string, changes: Record<string, unknown>): string {
+  const document: Document = parseDocument(split(text).block ?? "", {
+    logLevel: "error",
+    intAsBigInt: true,
+  });
+  const [error] = document.errors;
+  if (error) throw error;
+  if (!isMap(document.contents)) document.contents = document.createNode({});
+  for (const [key, value] of Object.entries(changes)) {
+    if (value === undefined) document.delete(key);
+    else document.set(key, value);
+  }
+  return fenced(document.toString(WRITTEN));
+}

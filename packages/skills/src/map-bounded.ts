@@ -1,0 +1,16 @@
+/** Enough to keep a disk busy, few enough that other work on it doesn't wait behind a walk. */
+const AT_ONCE = 32;
+
+/** The answers of `work` for all items, in their order, while only some are worked on at once. */
+export async function mapBounded<Item, Result>(
+  items: readonly Item[],
+  work: (item: Item) => Promise<Result>,
+): Promise<Result[]> {
+  const results = new Array<Result>(items.length);
+  const waiting = items.entries();
+  const takeTurns = async () => {
+    for (const [at, item] of waiting) results[at] = await work(item);
+  };
+  await Promise.all(Array.from({ length: AT_ONCE }, takeTurns));
+  return results;
+}

@@ -1,0 +1,76 @@
+// The way to the maker's telemetry relay: as the signed-in member, or without a name.
+
+export const SIGNALS = ["traces", "logs", "metrics"] as const;
+
+export type Signal = (typeof SIGNALS)[number];
+
+export type Identity = { token: string; organisation: string };
+
+type SendingFetch = (address: string, init: RequestInit) => Promise<Response>;
+
+type TransportNeeds = {
+  tesselApiUrl: string;
+  fetch: SendingFetch;
+  getIdentity(): Identity | null | Promise<Identity | null>;
+};
+
+export type RelayTransport = ReturnType<typeof createRelayTransport>;
+
+const SEND_TIMEOUT_MS = 3000;
+
+export function createRelayTransport({ tesselApiUrl, fetch, getIdentity }: TransportNeeds) {
+  const base = withoutTrailingSlashes(tesselApiUrl);
+
+  async function identity(): Promise<Identity | null> {
+    try {
+      return await getIdentity();
+    } catch {
+      return null;
+    }
+  }
+
+  const post = (path: string, headers: Record<string, string>, body: string) =>
+    postJson(fetch, `${base}/v1/${path}`, { headers, body, timeoutMs: SEND_TIMEOUT_MS });
+
+  return {
+    signedIn: async (): Promise<boolean> => (await identity()) !== null,
+
+    /** Whether the relay took the body; false also when the member signed out meanwhile. */
+    async send(signal: Signal, body: string): Promise<boolean> {
+      const member = await identity();
+      if (!member) return false;
+      const { token, organisation } = member;
+      const headers = { authorization: `Bearer ${token}`, "x-brivane-org": organisation };
+      return post(`telemetry/${signal}`, headers, body);
+    },
+
+    sendAnonymous: (signal: Signal, body: string): Promise<boolean> =>
+      post(`telemetry-anon/${signal}`, {}, body),
+  };
+}
+
+export const withoutTrailingSlashes = (address: string): string => address.replace(/\/+$/, "");
+
+/** Whether the receiver took it; never fails. */
+export async function postJson(
+  fetch: SendingFetch,
+  address: string,
+  {
+    headers,
+    body,
+    timeoutMs,
+  }: { headers: Record<string, string>; body: string; timeoutMs: number },
+): Promise<boolean> {
+  try {
+    const answer = await fetch(address, {
+      method: "POST",
+      headers: { ...headers, "content-type": "application/json" },
+      body,
+      signal: AbortSignal.timeout(timeoutMs),
+    });
+    answer.body?.cancel().catch(() => {});
+    return answer.ok;
+  } catch {
+    return false;
+  }
+}

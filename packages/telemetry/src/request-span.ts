@@ -1,0 +1,98 @@
+// The span around each incoming request. It runs tens of thousands of times a second, so an answer
+// that is no error passes through as it is.
+import { ROUTINE_ATTRIBUTE } from "./gates.ts";
+import { isServerError, isTesselApiError, upstreamRequestId, withReference } from "./references.ts";
+import { markFailed, type Span, type Tracer } from "./spans.ts";
+import { errorType } from "./thrown-errors.ts";
+import { activeSpan, remoteParent } from "./trace-context.ts";
+
+export type IncomingRequest = { method: string; headers: { get(name: string): string | null } };
+
+/** What the handler tells of the request while it answers it. */
+export type RequestCall = {
+  readonly span: Span;
+  /** The route template that answered. */
+  route?: string;
+  /** A fixed word for why an answer of 500 or more failed. */
+  errorType?: string;
+};
+
+export type RequestHandler = (call: RequestCall) => Response | Promise<Response>;
+
+/** Runs the handler inside the request's span; the answer comes back with its reference. */
+export function runRequest(
+  tracer: Tracer,
+  incoming: IncomingRequest,
+  handler: RequestHandler,
+): Promise<Response> {
+  const span = startRequestSpan(tracer, incoming);
+  if (incoming.method === "GET") span.attributes[ROUTINE_ATTRIBUTE] = true;
+  return answerInside(tracer, span, isServerError, async () => {
+    const call: RequestCall = { span };
+    const answer = await handler(call);
+    recordAnswer(span, answer, call);
+    const upstreamId = upstreamRequestId(answer);
+    if (upstreamId) span.attributes["brivane.upstream_request_id"] = upstreamId;
+    return answer;
+  });
+}
+
+/** What a routing framework made of a request. */
+export type FrameworkAnswer = {
+  answer: Response;
+  /** The pattern of the route that matched. */
+  route?: string;
+  /** What the framework caught on the way. */
+  error?: unknown;
+};
+
+/** The same span around a routing framework's chain, for a service that has one. */
+export function runMiddleware(
+  tracer: Tracer,
+  incoming: IncomingRequest,
+  next: () => Promise<FrameworkAnswer>,
+): Promise<Response> {
+  const span = startRequestSpan(tracer, incoming);
+  return answerInside(tracer, span, isTesselApiError, async () => {
+    const { answer, route, error } = await next();
+    recordAnswer(span, answer, {
+      route: route === "*" || route === "/*" ? undefined : route,
+      errorType: error === undefined ? undefined : errorType(error),
+    });
+    return answer;
+  });
+}
+
+async function answerInside(
+  tracer: Tracer,
+  span: Span,
+  isOwnError: (body: Record<string, unknown>) => boolean,
+  answering: () => Promise<Response>,
+): Promise<Response> {
+  try {
+    const answer = await activeSpan.run(span, answering);
+    return await withReference(answer, span.traceId, isOwnError);
+  } catch (error) {
+    markFailed(span, error instanceof Error ? errorType(error) : "Error");
+    throw error;
+  } finally {
+    tracer.end(span);
+  }
+}
+
+/** It continues the caller's trace, or starts one. */
+const startRequestSpan = (tracer: Tracer, { method, headers }: IncomingRequest) =>
+  tracer.start(method, {
+    kind: "server",
+    parent: remoteParent(headers),
+    attributes: { "http.request.method": method },
+  });
+
+function recordAnswer(span: Span, { status }: Response, call: Omit<RequestCall, "span">): void {
+  if (call.route) {
+    span.name = `${span.name} ${call.route}`;
+    span.attributes["http.route"] = call.route;
+  }
+  span.attributes["http.response.status_code"] = status;
+  if (status >= 500) markFailed(span, call.errorType ?? String(status));
+}

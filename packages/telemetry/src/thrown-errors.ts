@@ -1,0 +1,38 @@
+// What a record may say of a thrown value: its type and where it came from, never its message.
+
+export const isErrorType = (value: unknown): value is string =>
+  typeof value === "string" && /^[A-Za-z_$][\w$.]{0,63}$/.test(value);
+
+export function errorType(thrown: unknown): string {
+  if (!(thrown instanceof Error)) return "NonError";
+  return isErrorType(thrown.name) ? thrown.name : "Error";
+}
+
+const MAX_FRAMES = 40;
+const MAX_FRAME_LENGTH = 300;
+
+/** The type and the stack's frames, with folders and people's names as "~". */
+export function safeStack(thrown: unknown, folders: readonly string[]): string {
+  const frames = stackBelowMessage(thrown)
+    .split("\n")
+    .filter((line) => /^\s+at /.test(line))
+    .slice(0, MAX_FRAMES);
+  return [errorType(thrown), ...frames.map((frame) => scrubFrame(frame, folders))].join("\n");
+}
+
+/** A message may have lines that look like frames, so it is cut off by its length. */
+function stackBelowMessage(thrown: unknown): string {
+  if (!(thrown instanceof Error) || typeof thrown.stack !== "string") return "";
+  const { stack, message } = thrown;
+  const at = stack.indexOf(message);
+  return at < 0 ? stack : stack.slice(at + message.length);
+}
+
+function scrubFrame(frame: string, folders: readonly string[]): string {
+  return folders
+    .filter((folder) => folder.length > 1)
+    .reduce((text, folder) => text.replaceAll(folder, "~"), frame)
+    .replace(/\/(?:Users|home)\/[^/\s)]+/g, "~")
+    .replace(/[A-Za-z]:\\Users\\[^\\\s)]+/g, "~")
+    .slice(0, MAX_FRAME_LENGTH);
+}
