@@ -1,0 +1,133 @@
+/**
+ * Misbehaviour on request, for tests and drills. The variable `STAND_IN_FAULTS`, the option `faults`
+ * of `startCloud` and a POST to "/" all take the same comma list of `name` or `name=value`:
+ *
+ *     slow=MS        waits before each answer and before each piece of it (300)
+ *     hang           never answers
+ *     drop           closes the connection without an answer
+ *     cut=N          closes the connection after N pieces of an answer (3)
+ *     status=CODE    answers with this status (503)
+ *     not-json       answers with a web page, as a proxy on the way does
+ *     token          refuses every access token
+ *     quota          refuses model calls: the member's daily cap is reached
+ *     no-quota       refuses model calls: the organisation has no quota
+ *     rate-limit=S   refuses model calls: too many, again in S seconds (1)
+ *
+ *     only=PATH      the faults hold for paths that begin so
+ *     times=N        the faults hold for the next N calls they meet
+ *
+ * `curl -d 'cut=5,times=1' ADDRESS` cuts the next answer; `curl -d '' ADDRESS` ends all faults.
+ */
+import { Refusal } from "./service.ts";
+
+type Call = { path: string; hasToken: boolean };
+
+const everyCall = () => true;
+const callsWithToken = ({ hasToken }: Call) => hasToken;
+const modelCalls = ({ path }: Call) => path.startsWith("/v1/chat/");
+
+/** Each fault with the value it has when none is given, and the calls it is for. */
+const FAULTS = {
+  slow: { usual: 300, meets: everyCall },
+  hang: { usual: 1, meets: everyCall },
+  drop: { usual: 1, meets: everyCall },
+  cut: { usual: 3, meets: everyCall },
+  status: { usual: 503, meets: everyCall },
+  "not-json": { usual: 1, meets: everyCall },
+  token: { usual: 1, meets: callsWithToken },
+  quota: { usual: 1, meets: modelCalls },
+  "no-quota": { usual: 1, meets: modelCalls },
+  "rate-limit": { usual: 1, meets: modelCalls },
+};
+type FaultName = keyof typeof FAULTS;
+export type Fault = Partial<Record<FaultName, number>>;
+
+const isFaultName = (name: string): name is FaultName => Object.hasOwn(FAULTS, name);
+
+/** Parts what this cloud knows from what only the other stand-in, given the same variable, may know. */
+export function sortFaults(text: string) {
+  const items = text
+    .split(",")
+    .map((item) => item.trim())
+    .filter(Boolean);
+  const isKnown = (item: string) => {
+    const name = item.split("=", 1)[0] ?? "";
+    return isFaultName(name) || name === "only" || name === "times";
+  };
+  return { known: items.filter(isKnown), unknown: items.filter((item) => !isKnown(item)) };
+}
+
+function readFaults(text: string) {
+  const { known, unknown } = sortFaults(text);
+  if (unknown.length > 0) {
+    const names = [...Object.keys(FAULTS), "only", "times"].join(", ");
+    const message = `The cloud has no fault "${unknown.join(", ")}". It has: ${names}.`;
+    throw new Refusal(400, "unknown_fault", message);
+  }
+  const read = {
+    fault: {} as Fault,
+    only: "",
+    times: Number.POSITIVE_INFINITY,
+    text: known.join(),
+  };
+  for (const item of known) {
+    const [name = "", value = ""] = item.split("=", 2);
+    if (name === "only") {
+      read.only = value;
+      continue;
+    }
+    const number = value === "" && isFaultName(name) ? FAULTS[name].usual : Number(value || "x");
+    if (!Number.isInteger(number) || number < 0 || (name === "status" && !isErrorStatus(number))) {
+      throw new Refusal(400, "invalid_fault", `"${item}" needs a number that fits.`);
+    }
+    if (isFaultName(name)) read.fault[name] = number;
+    else read.times = number;
+  }
+  return read;
+}
+
+const isErrorStatus = (status: number) => status >= 400 && status <= 599;
+
+export type Faults = ReturnType<typeof createFaults>;
+
+export function createFaults(text = "") {
+  let asked = readFaults(text);
+  return {
+    change(text: string) {
+      asked = readFaults(text);
+    },
+    /** What is asked for now; empty when every call goes well. */
+    text: () => (asked.times > 0 ? asked.text : ""),
+    /** What goes wrong with this call. */
+    meet(call: Call): Fault {
+      if (asked.times <= 0 || !call.path.startsWith(asked.only)) return {};
+      const met = Object.entries(asked.fault).filter(([name]) =>
+        FAULTS[name as FaultName].meets(call),
+      );
+      if (met.length > 0) asked.times -= 1;
+      return Object.fromEntries(met);
+    },
+  };
+}
+
+/** The refusal that a fault asks for, if it asks for one. */
+export function refusalOf(fault: Fault): Refusal | undefined {
+  if (fault.token) return new Refusal(401, "invalid_token", "The access token is refused.");
+  if (fault.quota) {
+    const details = { resets_at: new Date(new Date().setUTCHours(24, 0, 0, 0)).toISOString() };
+    const message = "You have reached today's limit. It starts anew at midnight UTC.";
+    return new Refusal(429, "daily_cap_reached", message, { details });
+  }
+  if (fault["no-quota"]) {
+    const message = "Your organisation has no quota for this model. Ask an administrator.";
+    return new Refusal(429, "quota_not_configured", message);
+  }
+  if (fault["rate-limit"] !== undefined) {
+    const seconds = fault["rate-limit"];
+    const headers = { "retry-after": String(seconds) };
+    const message = `Too many calls. Try again in ${seconds} seconds.`;
+    return new Refusal(429, "rate_limited", message, { headers });
+  }
+  if (fault.status)
+    return new Refusal(fault.status, "stand_in_fault", "A fault that was asked for.");
+}

@@ -1,0 +1,198 @@
+/** What a member's words ask for, as calls of the tools that an agent engine offers. */
+export type Step = {
+  /** Such as "write poem.txt". */
+  now: string;
+  /** Such as "wrote poem.txt". */
+  done: string;
+  tool: string;
+  args: Record<string, unknown>;
+  /** Whether the tool's answer is what the member wants to see. */
+  brings: boolean;
+};
+
+type Found = Record<string, string | undefined>;
+type Rule = {
+  /** How to ask for it. */
+  example: string;
+  words: RegExp;
+  verb: [now: string, done: string];
+  /** What the verb is said of. */
+  object(found: Found): string;
+  /** The calls that do it, the best first: the first whose tool is offered is taken. */
+  calls(found: Found): [tool: string, args: Record<string, unknown> | undefined][];
+  brings: boolean;
+};
+
+const HAIKU = "Morning on the desk,\na cursor waits for the words,\nthen the page is full.";
+
+const writing: Omit<Rule, "example" | "words"> = {
+  verb: ["write", "wrote"],
+  object: ({ file }) => bare(file),
+  calls: ({ file, text }) => [["write", { filePath: bare(file), content: `${textFor(text)}\n` }]],
+  brings: false,
+};
+const editing: Omit<Rule, "example" | "words"> = {
+  verb: ["change", "changed"],
+  object: ({ file }) => bare(file),
+  calls: ({ file, old, text }) => [
+    ["edit", { filePath: bare(file), oldString: bare(old), newString: bare(text) }],
+  ],
+  brings: false,
+};
+
+/** The first rule whose words fit is taken. */
+const RULES: Rule[] = [
+  {
+    example: "list the files",
+    words: /^(?:list|show)\b.*?\b(?:files|folders?|contents)(?: (?:in|of|under) (?<place>.+))?$/i,
+    verb: ["list", "listed"],
+    object: ({ place }) => (folderOf(place) ? `the files in ${folderOf(place)}` : "the files"),
+    calls: ({ place }) => [
+      ["list", pathOf(place)],
+      ["glob", { pattern: "*", ...pathOf(place) }],
+    ],
+    brings: true,
+  },
+  {
+    example: "write a haiku to poem.txt",
+    words: /^(?:write|save|put) (?<text>.+) (?:to|into|in|as) (?<file>"[^"]+"|`[^`]+`|\S+)$/is,
+    ...writing,
+  },
+  {
+    example: "create notes.md with some words",
+    words:
+      /^(?:create|make)(?: an?| the)?(?: new)?(?: file)? (?<file>\S*\.\w+) with (?<text>.+)$/is,
+    ...writing,
+  },
+  {
+    example: "replace tea with coffee in notes.md",
+    words: /^(?:replace|change) (?<old>.+?) (?:with|to|by) (?<text>.+) in (?<file>.+)$/is,
+    ...editing,
+  },
+  {
+    example: "edit notes.md: replace tea with coffee",
+    words:
+      /^(?:edit|in) (?<file>.+?)[:,]? (?:replace|change) (?<old>.+?) (?:with|to|by) (?<text>.+)$/is,
+    ...editing,
+  },
+  {
+    example: "find *.md",
+    words: /^find(?: the| all)?(?: files?)?(?: named| called| like)? (?<name>\S*[*.]\S*)$/i,
+    verb: ["find", "found"],
+    object: ({ name }) => bare(name),
+    calls: ({ name }) => [["glob", { pattern: `**/${bare(name)}` }]],
+    brings: true,
+  },
+  {
+    example: "search for tea",
+    words:
+      /^(?:search|look|grep)(?: for)? (?<text>.+?)(?: in (?<place>(?:the |this |all )*\S+(?: folder)?))?$/is,
+    verb: ["search for", "searched for"],
+    object: ({ text }) => `"${bare(text)}"`,
+    calls: ({ text, place }) => [
+      ["grep", { pattern: bare(text).replace(/[\\^$.*+?()[\]{}|]/g, "\\$&"), ...pathOf(place) }],
+    ],
+    brings: true,
+  },
+  {
+    example: "run `date`",
+    words: /^(?:run|execute)(?: the command)? (?<command>.+)$/is,
+    verb: ["run", "ran"],
+    object: ({ command }) => `\`${bare(command)}\``,
+    calls: ({ command }) => [["bash", { command: bare(command) }]],
+    brings: true,
+  },
+  {
+    example: "fetch https://example.com",
+    words: /^(?:fetch|open|get|read) (?<address>https?:\/\/\S+)$/i,
+    verb: ["fetch", "fetched"],
+    object: ({ address }) => bare(address),
+    calls: ({ address }) => [["webfetch", { url: address }]],
+    brings: true,
+  },
+  {
+    example: "read notes.md",
+    words: /^(?:read|open|show|print)(?: me)?(?: the)?(?: file)? (?<file>"[^"]+"|`[^`]+`|\S+)$/i,
+    verb: ["read", "read"],
+    object: ({ file }) => bare(file),
+    calls: ({ file }) => [["read", { filePath: bare(file) }]],
+    brings: true,
+  },
+  {
+    example: 'call NAME with {"key": "value"}',
+    words: /^(?:call|use)(?: the)?(?: tool)? (?<tool>[\w-]+)(?: with (?<json>\{.*\}))?$/is,
+    verb: ["call", "called"],
+    object: ({ tool }) => bare(tool),
+    calls: ({ tool, json }) => [[bare(tool), parse(json ?? "{}")]],
+    brings: true,
+  },
+];
+
+/** One step for each thing asked; what isn't understood or has no tool is told in words instead. */
+export function stepsIn(asked: string, offered: string[]): (Step | string)[] {
+  return partsOf(asked).map((part) => {
+    for (const { words, verb, object, calls, brings } of RULES) {
+      const found = words.exec(part)?.groups;
+      if (!found) continue;
+      const possible = calls(found);
+      const [now, done] = verb.map((word) => `${word} ${object(found)}`) as [string, string];
+      const [tool, args] = possible.find(([name]) => offered.includes(name)) ?? [];
+      if (tool && args) return { now, done, tool, args, brings };
+      const names = possible.map(([name]) => name).join(" or ");
+      if (tool) return `I can't ${now}: its arguments must be one JSON object.`;
+      return `I can't ${now}: this chat offers me no tool named ${names}.`;
+    }
+    return `I don't understand "${part.slice(0, 80)}".`;
+  });
+}
+
+/** How to ask for what the offered tools can do. */
+export const examplesFor = (offered: string[]) =>
+  RULES.filter(({ words, example, calls }) =>
+    calls(words.exec(example)?.groups ?? {}).some(([tool]) => offered.includes(tool)),
+  ).map(({ example }) => example);
+
+const QUOTED = /"[^"]*"|`[^`]*`|\{[^{}]*\}/;
+const THEN = /(?<!;)[,.]?\s+(?:and\s+)?then\b[,:]?/;
+const AND = /,?\s+and\s+(?=(?:list|read|write|create|run|search)\b)/;
+const QUOTED_OR_JOINT = new RegExp([QUOTED, THEN, AND].map(({ source }) => source).join("|"), "gi");
+
+/**
+ * Cuts at "then", and at "and" before another order; but not inside quotes or a JSON object, nor
+ * where a shell needs the word.
+ */
+function partsOf(words: string) {
+  return words
+    .replace(QUOTED_OR_JOINT, (found) => (/^["`{]/.test(found) ? found : "\0"))
+    .split("\0")
+    .map((part) =>
+      part
+        .trim()
+        .replace(/^(?:(?:please|now|first|finally|(?:can|could|would) you)[\s,]+)+/i, "")
+        // The end of a sentence, but not the dot of `ls .`.
+        .replace(/(?<=[\w"`)])[.!?]+$/, ""),
+    )
+    .filter(Boolean);
+}
+
+const bare = (text = "") => text.trim().replace(/^(["'`])(.*)\1$/s, "$2");
+
+const textFor = (text = "") => (/^an? (?:\w+ )?(?:haiku|poem)\b/i.test(text) ? HAIKU : bare(text));
+
+/** The folder that "src" or "the src folder" names; none for "this folder" and the like. */
+function folderOf(place = "") {
+  const name = bare(place)
+    .replace(/^(?:(?:the|this|all|current|my)\s+)+/i, "")
+    .replace(/\s+folder$/i, "");
+  return /^(?:here|it|everything|files|folder|project|workspace)$/i.test(name) ? "" : name;
+}
+
+const pathOf = (place?: string) => (folderOf(place) ? { path: folderOf(place) } : {});
+
+function parse(json: string): Record<string, unknown> | undefined {
+  try {
+    return JSON.parse(json);
+  } catch {
+    return undefined;
+  }
+}

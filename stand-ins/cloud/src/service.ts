@@ -1,0 +1,51 @@
+/**
+ * How this cloud grows: a service is one file in `services/` that answers a `Service`, and one line
+ * in `start-cloud.ts`. An endpoint takes a web `Request` and answers a web `Response`, or throws a
+ * `Refusal`; its state lives in memory.
+ */
+export type Endpoint = (
+  request: Request,
+  /** The named parts of the path, such as `id` of "/v1/things/:id". */
+  params: Record<string, string>,
+) => Response | Promise<Response>;
+
+export type Service = {
+  /** Keyed by method and path: "GET /v1/things/:id". */
+  endpoints: Record<string, Endpoint>;
+  /** The body of an error answer, in this service's own form. */
+  errorBody(refusal: Refusal, reference: string): unknown;
+  /** Whether the page at "/" shows queries and bodies: only where they never carry a secret. */
+  showsContent: boolean;
+};
+
+/** An answer that is no success, for programs by its code and for people by its sentence. */
+export class Refusal extends Error {
+  readonly status: number;
+  readonly code: string;
+  /** Further fields of the error body. */
+  readonly details: Record<string, unknown>;
+  readonly headers: Record<string, string>;
+
+  constructor(
+    status: number,
+    code: string,
+    message: string,
+    more: { details?: Record<string, unknown>; headers?: Record<string, string> } = {},
+  ) {
+    super(message);
+    this.status = status;
+    this.code = code;
+    this.details = more.details ?? {};
+    this.headers = more.headers ?? {};
+  }
+}
+
+/** The form that the model API and the account API share. */
+export const errorObject = ({ status, code, message, details }: Refusal) => ({
+  error: {
+    code,
+    message,
+    type: status === 400 ? "invalid_request_error" : "api_error",
+    ...details,
+  },
+});

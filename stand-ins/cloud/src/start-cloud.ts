@@ -1,0 +1,69 @@
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { createFaults } from "./faults.ts";
+import { createListener } from "./listener.ts";
+import { createMembers } from "./members.ts";
+import type { OtherModel } from "./model/other-model.ts";
+import { createRequestLog } from "./request-log.ts";
+import { createAccount } from "./services/account.ts";
+import { createModelApi } from "./services/model-api.ts";
+import { createOrganization } from "./services/organization.ts";
+import { createPage } from "./services/page.ts";
+import { CLIENT_ID, createSignIn } from "./services/sign-in.ts";
+
+export type CloudOptions = {
+  /** 0, as when it is missing, takes any free port. */
+  port?: number;
+  /** A comma list, see `faults.ts`. */
+  faults?: string;
+  otherModel?: OtherModel | undefined;
+  /** Between the pieces of a streamed answer, to look like a real model; none when missing. */
+  pauseMs?: number;
+};
+
+export type Cloud = Awaited<ReturnType<typeof startCloud>>;
+
+export async function startCloud(options: CloudOptions = {}) {
+  const { port = 0, otherModel, pauseMs = 0 } = options;
+  const faults = createFaults(options.faults);
+  const log = createRequestLog();
+  const members = createMembers();
+
+  const server = createServer();
+  server.listen(port, "127.0.0.1");
+  await once(server, "listening");
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const services = [
+    createSignIn({ origin, members }),
+    createAccount(members),
+    createOrganization(members),
+    createModelApi({ members, otherModel, pauseMs }),
+  ];
+  server.on(
+    "request",
+    createListener({ origin, services, page: createPage({ faults, log }), faults, log }),
+  );
+
+  return {
+    /** Shows what came in; a POST changes the faults. */
+    page: `${origin}/`,
+    /** The base of the model API, as `BRIVANE_UPSTREAM_BASE` has it. */
+    modelApi: `${origin}/v1`,
+    /** The issuer. */
+    signIn: `${origin}/`,
+    clientId: CLIENT_ID,
+    /** The base of the platform API. */
+    platform: `${origin}/api/vantor`,
+    organizationId: members.organizations[1]!.id,
+    /** Good for as long as the cloud runs. */
+    accessToken: members.issueAccessToken({ ended: false }, Number.POSITIVE_INFINITY),
+    changeFaults: faults.change,
+    async stop() {
+      const closed = once(server, "close");
+      server.close();
+      server.closeAllConnections();
+      await closed;
+    },
+  };
+}

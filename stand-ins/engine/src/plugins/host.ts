@@ -1,0 +1,83 @@
+/** Loads the plugins of one folder and runs their hooks, in the order of the configuration. */
+import type { Tool } from "../tool.ts";
+import type { HookCalls, HookName, Hooks } from "./hooks.ts";
+import { loadModule } from "./modules.ts";
+import { toolOfPlugin } from "./plugin-tool.ts";
+
+type Needs = {
+  /** File paths or addresses, or package names; with options where the configuration has them. */
+  specs: (string | [string, ...unknown[]])[];
+  client: unknown;
+  directory: string;
+  worktree: string;
+  serverUrl: string;
+  environment: NodeJS.ProcessEnv;
+};
+
+export type PluginHost = Awaited<ReturnType<typeof loadPlugins>>;
+export type PluginFailure = { spec: string; message: string; error: unknown };
+
+export async function loadPlugins({ specs, environment, ...input }: Needs) {
+  const loaded: string[] = [];
+  const failures: PluginFailure[] = [];
+  const hooks: Hooks[] = [];
+  const tools = new Map<string, Tool>();
+  let isListening = true;
+
+  // Modules load side by side; their hooks still stand in the order of the list.
+  const modules = specs.map((entry) => {
+    const [spec, options] = typeof entry === "string" ? [entry] : entry;
+    const functions = loadModule(spec, environment);
+    functions.catch(() => {}); // told when its turn comes
+    return { spec, options, functions };
+  });
+  for (const { spec, options, functions } of modules) {
+    try {
+      // One that fails takes the whole module with it.
+      const own: Hooks[] = [];
+      for (const plugin of await functions) own.push((await plugin(input, options)) ?? {});
+      const offered = own.flatMap((one) => Object.entries(one.tools ?? {}));
+      const made = offered.map(([name, tool]) => toolOfPlugin(name, tool, input.worktree));
+      for (const tool of made) tools.set(tool.name, tool);
+      hooks.push(...own);
+      loaded.push(spec);
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error);
+      failures.push({ spec, message, error });
+    }
+  }
+
+  return {
+    tools: [...tools.values()],
+    loaded,
+    failures,
+
+    /** Runs a hook of every plugin, one after another, over the same output. A throw ends the row. */
+    async trigger<Name extends HookName>(
+      name: Name,
+      ...call: HookCalls[Name]
+    ): Promise<HookCalls[Name][1]> {
+      for (const own of hooks) {
+        const hook = own[name] as ((...call: HookCalls[Name]) => unknown) | undefined;
+        // No wait without a hook: the first one may have to act before anybody else can.
+        if (hook) await hook.call(own, ...call);
+      }
+      return call[1];
+    },
+
+    event(event: unknown) {
+      if (!isListening) return;
+      for (const own of hooks) {
+        if (!own.event) continue;
+        Promise.try(() => own.event?.({ event })).catch((error) => {
+          console.error("A plugin failed on an event.", error);
+        });
+      }
+    },
+
+    /** Ends the events. The other hooks stay: a call that is still running must not pass unguarded. */
+    dispose() {
+      isListening = false;
+    },
+  };
+}

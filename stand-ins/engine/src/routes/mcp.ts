@@ -1,0 +1,67 @@
+import { z } from "zod";
+import type { Engine } from "../engine.ts";
+import { Failure } from "../http/failure.ts";
+import type { Route } from "../http/routing.ts";
+
+const common = { enabled: z.boolean().optional(), timeout: z.number().positive().optional() };
+const texts = z.record(z.string(), z.string()).optional();
+const entryShape = z.object({
+  name: z.string().min(1),
+  config: z.discriminatedUnion("type", [
+    z.object({
+      type: z.literal("local"),
+      command: z.array(z.string()).min(1),
+      environment: texts,
+      ...common,
+    }),
+    z.object({
+      type: z.literal("remote"),
+      url: z.url(),
+      headers: texts,
+      oauth: z
+        .union([
+          z.literal(false),
+          z.object({
+            clientId: z.string().optional(),
+            clientSecret: z.string().optional(),
+            scope: z.string().optional(),
+          }),
+        ])
+        .optional(),
+      ...common,
+    }),
+  ]),
+});
+
+export function mcpRoutes({ instances }: Engine): Route[] {
+  return [
+    ["GET", "/mcp", ({ directory }) => instances.of(directory).mcp.status()],
+    [
+      "POST",
+      "/mcp",
+      async ({ directory, body }) => {
+        const entry = entryShape.safeParse(await body());
+        if (!entry.success) {
+          throw new Failure(400, "BadRequestError", z.prettifyError(entry.error));
+        }
+        const { name, config } = entry.data;
+        return { [name]: await instances.of(directory).mcp.add(name, config) };
+      },
+    ],
+    [
+      "POST",
+      "/mcp/:/connect",
+      async ({ directory, param }) => {
+        if (await instances.of(directory).mcp.connect(param(0))) return true;
+        throw new Failure(404, "NotFoundError", `There is no MCP server "${param(0)}".`);
+      },
+    ],
+    [
+      "POST",
+      "/mcp/:/disconnect",
+      async ({ directory, param }) => {
+        await instances.of(directory).mcp.disconnect(param(0));
+      },
+    ],
+  ];
+}

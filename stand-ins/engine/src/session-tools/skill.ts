@@ -1,0 +1,25 @@
+import { dirname } from "node:path";
+import { z } from "zod";
+import { actionFor, type Rule } from "../permissions/rules.ts";
+import type { Setup } from "../setup/setup.ts";
+import { defineTool } from "../tools/define.ts";
+
+/** Hands the model the text of a skill that it knows by name. */
+export function createSkillTool({ skills }: Setup, rules: Rule[]) {
+  const offered = skills.filter(
+    ({ name, description }) => description !== "" && actionFor(rules, "skill", name) !== "deny",
+  );
+  const list = offered.map(({ name, description }) => `- ${name}: ${description}`);
+  return defineTool({
+    name: "skill",
+    description: `Answers the instructions of a skill. Read the one that fits before you begin. The skills:\n${list.join("\n") || "(none)"}`,
+    input: z.object({ name: z.string().describe("The skill's name") }),
+    async run({ name }, context) {
+      const skill = skills.find((one) => one.name === name);
+      if (!skill) throw new Error(`There is no skill "${name}".`);
+      await context.ask({ permission: "skill", patterns: [name], always: [name] });
+      const folder = dirname(skill.location);
+      return { title: name, output: `${skill.text}\n\n(Its files are in ${folder}.)` };
+    },
+  });
+}

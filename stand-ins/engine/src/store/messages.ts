@@ -1,0 +1,109 @@
+import { Failure } from "../http/failure.ts";
+import type { Database } from "./database.ts";
+import type { AssistantInfo, Message, MessageInfo, Part } from "./types.ts";
+
+export type MessageStore = ReturnType<typeof createMessageStore>;
+type Row = { id: string; data: string };
+
+export function createMessageStore(database: Database) {
+  function withParts(rows: Row[]): Message[] {
+    const messages = new Map<string, Message>(
+      rows.map((row) => [row.id, { info: JSON.parse(row.data), parts: [] }]),
+    );
+    const ids = JSON.stringify([...messages.keys()]);
+    const parts = database.rows<{ message_id: string; data: string }>(
+      `SELECT message_id, data FROM part
+       WHERE message_id IN (SELECT value FROM json_each(?)) ORDER BY rowid`,
+      ids,
+    );
+    for (const part of parts) messages.get(part.message_id)?.parts.push(JSON.parse(part.data));
+    return [...messages.values()];
+  }
+
+  const saveInfo = (info: MessageInfo) =>
+    database.run(
+      `INSERT INTO message (id, session_id, data) VALUES (?, ?, ?)
+       ON CONFLICT (id) DO UPDATE SET data = excluded.data`,
+      info.id,
+      info.sessionID,
+      JSON.stringify(info),
+    );
+
+  const savePart = (part: Part) =>
+    database.run(
+      `INSERT INTO part (id, message_id, data) VALUES (?, ?, ?)
+       ON CONFLICT (id) DO UPDATE SET data = excluded.data`,
+      part.id,
+      part.messageID,
+      JSON.stringify(part),
+    );
+
+  /** Oldest first; with a limit, the newest ones. */
+  function list(sessionID: string, limit = -1) {
+    const rows = database.rows<Row>(
+      "SELECT id, data FROM message WHERE session_id = ? ORDER BY rowid DESC LIMIT ?",
+      sessionID,
+      limit,
+    );
+    return withParts(rows.reverse());
+  }
+
+  return {
+    list,
+    saveInfo,
+    savePart,
+    get(sessionID: string, id: string) {
+      const sql = "SELECT id, data FROM message WHERE session_id = ? AND id = ?";
+      const message = withParts(database.rows<Row>(sql, sessionID, id))[0];
+      if (!message) throw new Failure(404, "NotFoundError", `There is no message ${id}.`);
+      return message;
+    },
+    add(message: Message) {
+      database.together(() => {
+        saveInfo(message.info);
+        message.parts.forEach(savePart);
+      });
+    },
+    /** Removes a message and every later one of its session. */
+    removeFrom(sessionID: string, id: string) {
+      database.run(
+        `DELETE FROM message
+         WHERE session_id = ? AND rowid >= (SELECT rowid FROM message WHERE id = ?)`,
+        sessionID,
+        id,
+      );
+    },
+    markRunning: (id: string) => database.run("INSERT OR IGNORE INTO running VALUES (?)", id),
+    markIdle: (id: string) => database.run("DELETE FROM running WHERE session_id = ?", id),
+    /** Ends what an earlier engine left open when it stopped in the middle of a turn. */
+    endCutOffTurns() {
+      const cutOff = database.rows<{ session_id: string }>("SELECT session_id FROM running");
+      for (const { session_id } of cutOff) {
+        for (const message of list(session_id)) {
+          if (message.info.role === "assistant" && !message.info.time.completed) {
+            endCutOff(message.info, message.parts).forEach(savePart);
+            saveInfo(message.info);
+          }
+        }
+        database.run("DELETE FROM running WHERE session_id = ?", session_id);
+      }
+    },
+  };
+}
+
+function endCutOff(info: AssistantInfo, parts: Part[]) {
+  const message = "The engine stopped before this was finished.";
+  info.time.completed = Date.now();
+  info.error ??= { name: "UnknownError", data: { message } };
+  return parts.filter((part) => {
+    if (part.type !== "tool" || !["pending", "running"].includes(part.state.status)) return false;
+    const now = Date.now();
+    part.state = {
+      ...part.state,
+      status: "error",
+      error: message,
+      time: { start: part.state.time?.start ?? now, end: now },
+    };
+    return true;
+  });
+}

@@ -1,0 +1,60 @@
+/** A program is started as the head of a group, so that it can be ended with all that it started. */
+import { type ChildProcess, type SpawnOptions, spawn } from "node:child_process";
+import { once } from "node:events";
+import type { Readable, Writable } from "node:stream";
+
+/** The groups that nobody has ended yet. The engine takes them along when it has to leave at once. */
+const living = new Set<number>();
+
+/** Both outputs are piped; the input only where it is asked for. */
+export function startGroup<Input extends "ignore" | "pipe">(
+  [program, ...args]: [string, ...string[]],
+  { input, ...options }: SpawnOptions & { input: Input },
+) {
+  // Windows has no such groups; there the tree of a program is ended.
+  const isHead = process.platform !== "win32";
+  const streams: SpawnOptions = { stdio: [input, "pipe", "pipe"], windowsHide: true };
+  const child = spawn(program, args, { ...options, ...streams, detached: isHead });
+  if (child.pid !== undefined && isHead) {
+    if (living.size === 0) process.on("exit", endLiving);
+    living.add(child.pid);
+  }
+  return child as Group<Input extends "pipe" ? Writable : null>;
+}
+
+export type Group<Input = Writable> = ChildProcess & {
+  stdin: Input;
+  stdout: Readable;
+  stderr: Readable;
+};
+
+/** Asks a group to end, and insists when its head is still there after the grace. */
+export async function endGroup(child: ChildProcess, graceMs: number): Promise<void> {
+  const { pid } = child;
+  if (pid === undefined) return;
+  if (process.platform === "win32") return endProcessTree(pid);
+  signalGroup(pid, "SIGTERM");
+  if (child.exitCode === null && child.signalCode === null) {
+    await once(child, "exit", { signal: AbortSignal.timeout(graceMs) }).catch(() => {});
+  }
+  signalGroup(pid, "SIGKILL");
+  living.delete(pid);
+  if (living.size === 0) process.off("exit", endLiving);
+}
+
+/** The way of Windows. */
+export async function endProcessTree(pid: number): Promise<void> {
+  await once(spawn("taskkill", ["/pid", `${pid}`, "/t", "/f"], { stdio: "ignore" }), "close");
+}
+
+export function signalGroup(pid: number, signal: NodeJS.Signals) {
+  try {
+    process.kill(-pid, signal);
+  } catch {
+    // Nobody of the group is left.
+  }
+}
+
+function endLiving() {
+  for (const pid of living) signalGroup(pid, "SIGKILL");
+}

@@ -1,0 +1,36 @@
+/** How the tools that change files read and write them. */
+import { mkdir, readFile, stat, writeFile } from "node:fs/promises";
+import { dirname } from "node:path";
+
+/**
+ * A file's text, or undefined when there is none. A file that is going to be changed must be text
+ * through and through: other bytes would be lost on the way.
+ */
+export async function readText(path: string, mayBeBytes = false): Promise<string | undefined> {
+  const found = await stat(path).catch(() => undefined);
+  if (!found) return undefined;
+  if (!found.isFile()) throw new Error(`${path} is no file.`);
+  const bytes = await readFile(path);
+  const text = bytes.toString();
+  if (!mayBeBytes && !Buffer.from(text).equals(bytes)) {
+    throw new Error(`${path} isn't UTF-8 text, so changing it here would damage it.`);
+  }
+  return text;
+}
+
+export async function writeText(path: string, text: string) {
+  await mkdir(dirname(path), { recursive: true });
+  await writeFile(path, text);
+}
+
+/** Lets changes wait for one another, so that none is made from a text that another has replaced. */
+export function createTurns() {
+  let last: Promise<unknown> = Promise.resolve();
+  return <Result>(change: () => Promise<Result>): Promise<Result> => {
+    const made = last.then(change);
+    last = made.catch(() => {});
+    return made;
+  };
+}
+
+export type Turns = ReturnType<typeof createTurns>;

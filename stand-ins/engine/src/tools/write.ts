@@ -1,0 +1,31 @@
+import { existsSync } from "node:fs";
+import { dirname } from "node:path";
+import { z } from "zod";
+import { defineTool } from "./define.ts";
+import type { Places } from "./places.ts";
+import { type Turns, writeText } from "./text-files.ts";
+
+export const createWriteTool = (places: Places, inTurn: Turns) =>
+  defineTool({
+    name: "write",
+    description:
+      "Writes a text file, with the folders it needs. A file that is there already is replaced whole: use edit to change a part of it.",
+    input: z.object({
+      filePath: z.string().min(1).describe("The path of the file"),
+      content: z.string().describe("The whole text of the file"),
+    }),
+    async run({ filePath, content }, context) {
+      const path = places.locate(filePath);
+      await places.askForFolder(dirname(path), context);
+      await context.ask({ permission: "write", patterns: [path], always: ["*"] });
+      return inTurn(async () => {
+        context.abort.throwIfAborted();
+        const isThere = existsSync(path);
+        await writeText(path, content);
+        return {
+          title: places.nameOf(path),
+          output: `${isThere ? "Replaced" : "Created"} ${path}.`,
+        };
+      });
+    },
+  });
