@@ -1,0 +1,64 @@
+// Reads a stream of server-sent events as its bytes pass, for whoever needs the events' data.
+
+const LINE_FEED = 10;
+const CARRIAGE_RETURN = 13;
+const DATA = Buffer.from("data:");
+
+/** No engine event is that long, and what is held of an unfinished one must stay bounded. */
+export const LONGEST_EVENT_BYTES = 1_000_000;
+
+/**
+ * Takes the stream chunk by chunk and calls `onData` with each finished event's data. Lines are
+ * found in the bytes, so that a character split between two chunks is whole when it is decoded.
+ * An event longer than `longest` is left out.
+ */
+export function createEventSplitter(
+  onData: (data: string) => void,
+  longest: number = LONGEST_EVENT_BYTES,
+) {
+  let data: string[] = [];
+  let cutLine: Buffer[] = []; // the start of a line whose end hasn't come yet
+  let held = 0;
+
+  const takeLine = (line: Buffer) => {
+    const end = line.at(-1) === CARRIAGE_RETURN ? line.length - 1 : line.length;
+    if (end === 0) {
+      const finished = held <= longest && data.length > 0 ? data.join("\n") : undefined;
+      data = [];
+      held = 0;
+      if (finished !== undefined) onData(finished);
+    } else if (held <= longest && line.subarray(0, DATA.length).equals(DATA)) {
+      data.push(line.toString("utf8", DATA.length, end).trimStart());
+    }
+  };
+
+  return (chunk: Uint8Array): void => {
+    const bytes = Buffer.from(chunk.buffer, chunk.byteOffset, chunk.byteLength);
+    let start = 0;
+    for (let end = bytes.indexOf(LINE_FEED); end >= 0; end = bytes.indexOf(LINE_FEED, start)) {
+      const rest = bytes.subarray(start, end);
+      held += rest.length;
+      const line = cutLine.length > 0 ? Buffer.concat([...cutLine, rest]) : rest;
+      cutLine = [];
+      takeLine(line);
+      start = end + 1;
+    }
+    if (start === bytes.length) return;
+    held += bytes.length - start;
+    // Of an event that is too long, only the line breaks still count.
+    if (held <= longest) cutLine.push(Buffer.from(bytes.subarray(start)));
+    else cutLine = [bytes.subarray(-1)];
+  };
+}
+
+/** The data of each event of an answer's body, until the body ends. */
+export async function* eventsOf(body: AsyncIterable<Uint8Array>): AsyncGenerator<string> {
+  let waiting: string[] = [];
+  const take = createEventSplitter((data) => waiting.push(data));
+  for await (const chunk of body) {
+    take(chunk);
+    const arrived = waiting;
+    waiting = [];
+    yield* arrived;
+  }
+}

@@ -1,0 +1,178 @@
+// What a request may ask of the engine through this server, and the folders it may name.
+//
+// The engine trusts whoever has its credentials, so each rule reads a path as the engine routes
+// it; where the two readings could differ, the rules read more, never less.
+import { isAbsolute } from "node:path";
+import { isPlainObject } from "@ombrelay/foundation/plain-object";
+import { ApiError } from "../../http/errors.ts";
+import type { Actor } from "../../http/routing.ts";
+import { normalizeWorkspacePath } from "../../workspaces/ids.ts";
+import type { WorkspaceInfo } from "../../workspaces/workspace-info.ts";
+import { DIRECTORY_HEADER, percentEncoded } from "../api/addresses.ts";
+import { resolveOpencodeDirectory } from "../api/engine-folder.ts";
+import { withoutTrailingSlashes } from "../api/folder-pattern.ts";
+
+/** A path without its mount and trailing slashes. */
+export function normalizeOpencodeProxyPath(path: string): string {
+  const trimmed = path.trim();
+  const rest = trimmed.startsWith("/opencode") ? trimmed.slice("/opencode".length) : trimmed;
+  return withoutTrailingSlashes(rest) || "/";
+}
+
+/** The segments of a path as the engine routes them: to it, an encoded slash separates too. */
+export function proxySegments(path: string): string[] {
+  return decoded(normalizeOpencodeProxyPath(path))
+    .split("/")
+    .map((segment) => beforeSemicolon(segment).toLowerCase())
+    .filter((segment) => segment !== "");
+}
+
+/** The path the prompt routes are matched on; here an encoded ";" cuts as well. */
+export const promptRoutePath = (path: string): string =>
+  `/${proxySegments(path.split(/;|%3b/i, 1)[0] ?? "").join("/")}`;
+
+/** The engine drops everything from a ";" on, wherever it stands; an encoded one is none to it. */
+const routedSegments = (path: string) => proxySegments(beforeSemicolon(path));
+
+const beforeSemicolon = (text: string) => {
+  const at = text.indexOf(";");
+  return at < 0 ? text : text.slice(0, at);
+};
+
+/** A piece that doesn't decode stays as it is, and hides no letter or slash written beside it. */
+function decoded(path: string): string {
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    return path.replace(/%[0-7][0-9a-f]/gi, decodeURIComponent);
+  }
+}
+
+const isWrite = (method: string) => !/^(get|head)$/i.test(method);
+
+/** Passes or refuses a proxied request by who sends it and what it asks. */
+export function assertOpencodeProxyAllowed(
+  actor: Actor | undefined,
+  method: string,
+  proxyPath: string,
+  fromWindow: boolean,
+): void {
+  const write = isWrite(method);
+  if (write && (actor?.scope ?? "viewer") === "viewer") {
+    throw new ApiError(403, "forbidden", "Viewer tokens are read-only");
+  }
+  const segments = routedSegments(proxyPath);
+  const isPermissionRoute = segments.some(
+    (name) => name === "permission" || name === "permissions",
+  );
+  if (!fromWindow && write && isPermissionRoute) {
+    const message = "Only the desktop's own window can answer a permission request.";
+    throw new ApiError(403, "forbidden", message);
+  }
+  if (!fromWindow && isWindowOnly(segments, write)) {
+    const message =
+      "Only the desktop's own window can read or change the engine's settings and keys.";
+    throw new ApiError(403, "forbidden", message);
+  }
+  // Such a write takes a chat's folder from its body, which can't be held to this server's folders.
+  if (write && !isPermissionRoute && proxySegments(proxyPath)[0] === "api") {
+    const message = "The engine's v2 API takes only a permission reply from this server";
+    throw new ApiError(403, "api_write_not_allowed", message);
+  }
+}
+
+const isWindowOnly = ([first, second]: string[], write: boolean) =>
+  first === "auth" ||
+  (first === "provider" && write) ||
+  (first === "global" && second === "config");
+
+/** Whether a request makes or changes a chat with permission rules of its own. */
+export function setsSessionPermission(
+  method: string,
+  proxyPath: string,
+  body: Uint8Array,
+): boolean {
+  const segments = routedSegments(proxyPath);
+  if (!isWrite(method) || segments[0] !== "session" || segments.length > 2) return false;
+  const text = new TextDecoder().decode(body);
+  try {
+    const value: unknown = JSON.parse(text);
+    return isPlainObject(value) && Object.hasOwn(value, "permission");
+  } catch {
+    return text.includes("permission");
+  }
+}
+
+/** The folders a request may name: each workspace's, as its engine knows it and as recorded. */
+export const heldOpencodeDirectories = (workspaces: readonly WorkspaceInfo[]): string[] =>
+  workspaces
+    .flatMap((workspace) => [
+      resolveOpencodeDirectory(workspace) ?? "",
+      workspace.workspaceType === "remote" ? "" : workspace.path,
+    ])
+    .filter((folder) => folder.trim() !== "");
+
+/** The query to forward, and the held folder for the directory header when it was named otherwise. */
+type Confined = { search: string; header: string | undefined };
+
+/** Holds a request to the folders of this server, and to none of the engine's own workspaces. */
+export async function confineOpencodeRequest(
+  held: readonly string[],
+  address: URL,
+  headers: Headers,
+): Promise<Confined> {
+  const pairs = address.search ? [...address.searchParams] : [];
+  if (
+    headers.get("x-opencode-workspace") ||
+    pairs.some(([key, value]) => value && (key === "workspace" || key === "location[workspace]"))
+  ) {
+    const message = "The engine's own workspaces are not reachable through this server";
+    throw new ApiError(403, "workspace_not_allowed", message);
+  }
+
+  const found = new Map<string, Promise<string>>();
+  const hold = (name: string) => {
+    const folder = found.get(name) ?? heldFolder(held, name);
+    found.set(name, folder);
+    return folder;
+  };
+
+  const named = decodedOnce(headers.get(DIRECTORY_HEADER) ?? "");
+  const folder = named && (await hold(named));
+
+  let rewritten = false;
+  for (const pair of pairs) {
+    const [key, value] = pair;
+    if (!value || (key !== "directory" && key !== "location[directory]")) continue;
+    const name = key === "directory" ? decodedOnce(value) : value;
+    const folder = await hold(name);
+    if (folder === name) continue;
+    pair[1] = key === "directory" ? percentEncoded(folder) : folder;
+    rewritten = true;
+  }
+  return {
+    search: rewritten ? `?${new URLSearchParams(pairs)}` : address.search,
+    header: folder === named ? undefined : folder,
+  };
+}
+
+function decodedOnce(folder: string): string {
+  try {
+    return decodeURIComponent(folder);
+  } catch {
+    return folder;
+  }
+}
+
+/** The held folder that a name means. The disk is asked only about a name spelled otherwise. */
+async function heldFolder(held: readonly string[], name: string): Promise<string> {
+  if (isAbsolute(name)) {
+    if (held.includes(name)) return name;
+    const real = await normalizeWorkspacePath(name);
+    if (held.includes(real)) return real;
+    // One after another: a folder on a network drive that hangs delays only who gets to it.
+    for (const folder of held) if ((await normalizeWorkspacePath(folder)) === real) return folder;
+  }
+  const message = "The engine works only in a folder this server holds";
+  throw new ApiError(403, "directory_not_allowed", message);
+}

@@ -1,0 +1,252 @@
+import assert from "node:assert/strict";
+import { once } from "node:events";
+import { type IncomingMessage, type ServerResponse, request as send } from "node:http";
+import { json, text } from "node:stream/consumers";
+import { type TestContext, test } from "node:test";
+import { brotliCompressSync, createGzip } from "node:zlib";
+import { ApiError, type RequestCall } from "../../http/errors.ts";
+import { serve } from "../../http/listener.ts";
+import type { ServerConfig } from "../../start/server-config.ts";
+import { startRecordingEngine } from "../api/testing/recording-engine.ts";
+import { parseWorkspaceMount, parseWorkspaceOpencodeMount, proxyOpencodeRequest } from "./proxy.ts";
+
+/** A listener that forwards everything to the engine at `baseUrl`, and what it noted of the call. */
+async function startProxy(t: TestContext, baseUrl: string) {
+  const call: RequestCall = {};
+  const workspace = {
+    ...{ id: "ws_1", name: "Site", path: "/work/50% off", preset: "starter" },
+    ...{ workspaceType: "local", baseUrl, opencodeUsername: "me", opencodePassword: "secret" },
+  };
+  const config = { workspaces: [workspace] } as unknown as ServerConfig;
+  const { port, stop } = await serve({
+    hostname: "127.0.0.1",
+    port: 0,
+    async fetch(request) {
+      call.route = "/opencode/*";
+      try {
+        const url = new URL(request.url);
+        return await proxyOpencodeRequest({ config, request, url, workspace, call });
+      } catch (error) {
+        const isRefusal = error instanceof ApiError;
+        return new Response(isRefusal ? error.code : "", {
+          status: isRefusal ? error.status : 500,
+        });
+      }
+    },
+  });
+  t.after(stop);
+  return { call, address: `http://127.0.0.1:${port}/opencode` };
+}
+
+test("The engine is told its own credentials and the folder, and nothing of who asks", async (t) => {
+  const engine = await startRecordingEngine(t, { "POST /session/ses_1/message": { ok: 1 } });
+  const { call, address } = await startProxy(t, `${engine.baseUrl}/some/path`);
+  const asked = send(`${address}/session/ses_1/message?limit=1%202`, {
+    method: "POST",
+    headers: {
+      authorization: "Bearer token",
+      "x-ombrelay-host-token": "host",
+      "x-ombrelay-client-id": "window",
+      "x-brivane-member": "key",
+      origin: "http://127.0.0.1:5173",
+      traceparent: "00-1-2-01",
+      tracestate: "a=b",
+      te: "trailers",
+      expect: "100-continue",
+      "accept-encoding": "gzip",
+      "x-custom": "kept",
+    },
+  }).end('{"parts":[]}');
+  const [answer] = (await once(asked, "response")) as [IncomingMessage];
+
+  assert.deepEqual(await json(answer), { ok: 1 });
+  assert.equal(call.route, "/opencode/session/:id/message");
+  const [seen] = engine.asked;
+  assert.equal(seen?.request, "POST /session/ses_1/message?limit=1%202");
+  assert.equal(seen?.body, '{"parts":[]}');
+  assert.deepEqual(seen?.headers, {
+    host: new URL(engine.baseUrl).host,
+    connection: "keep-alive",
+    "x-custom": "kept",
+    "x-ombrelay-remote-address": "127.0.0.1",
+    "accept-encoding": "identity",
+    "x-opencode-directory": "%2Fwork%2F50%25%20off",
+    authorization: `Basic ${btoa("me:secret")}`,
+    "content-length": "12",
+  });
+});
+
+test("An answer keeps its status and body, and loses its packing", async (t) => {
+  const engine = await startRecordingEngine(t, {
+    "GET /broken": (response: ServerResponse) => {
+      response.writeHead(503, { "content-type": "application/json" });
+      response.end('{"name":"DatabaseError"}');
+    },
+    "GET /packed": (response: ServerResponse) => {
+      response.writeHead(200, { "content-encoding": "br", "set-cookie": ["a=1", "b=2"] });
+      response.end(brotliCompressSync("unpacked"));
+    },
+    "HEAD /packed": (response: ServerResponse) => {
+      response.writeHead(200, { "content-encoding": "gzip" }).end();
+    },
+  });
+  const { call, address } = await startProxy(t, engine.baseUrl);
+
+  const missing = await fetch(`${address}/session/ses_2`);
+  assert.equal(missing.status, 404);
+  assert.deepEqual(await missing.json(), { name: "NotFoundError", data: {} });
+  assert.equal(call.errorType, undefined);
+
+  const broken = await fetch(`${address}/broken`);
+  assert.equal(broken.status, 503);
+  assert.equal(await broken.text(), '{"name":"DatabaseError"}');
+  assert.equal(call.errorType, "DatabaseError");
+
+  const packed = await fetch(`${address}/packed`);
+  assert.equal(await packed.text(), "unpacked");
+  assert.equal(packed.headers.get("content-encoding"), null);
+  assert.deepEqual(packed.headers.getSetCookie(), ["a=1", "b=2"]);
+  assert.equal((await fetch(`${address}/packed`, { method: "HEAD" })).status, 200);
+});
+
+for (const packing of ["", "gzip"]) {
+  test(`Events pass as they are sent (${packing || "plain"}), until the client leaves`, async (t) => {
+    const { promise: closed, resolve: close } = Promise.withResolvers<void>();
+    let say = (_event: string) => {};
+    const engine = await startRecordingEngine(t, {
+      "GET /event": (response: ServerResponse) => {
+        response.writeHead(200, {
+          "content-type": "text/event-stream",
+          "content-encoding": packing,
+        });
+        response.flushHeaders();
+        response.on("close", close);
+        const packer = createGzip();
+        if (packing) packer.pipe(response);
+        say = (event) => {
+          if (!packing) response.write(event);
+          else if (packer.write(event)) packer.flush();
+        };
+      },
+    });
+    const { address } = await startProxy(t, engine.baseUrl);
+    const leaving = new AbortController();
+    const answer = await fetch(`${address}/event`, { signal: leaving.signal });
+    assert.equal(answer.headers.get("connection"), "close");
+    const events = answer.body!.pipeThrough(new TextDecoderStream()).getReader();
+    for (const event of ["data: 1\n\n", "data: 2\n\n"]) {
+      say(event);
+      assert.equal((await events.read()).value, event);
+    }
+    leaving.abort();
+    await closed;
+  });
+}
+
+test("A client that leaves before the engine has answered frees the engine", async (t) => {
+  const { promise: asked, resolve: ask } = Promise.withResolvers<ServerResponse>();
+  const engine = await startRecordingEngine(t, { "GET /slow": ask });
+  const { call, address } = await startProxy(t, engine.baseUrl);
+  const leaving = new AbortController();
+  const answer = fetch(`${address}/slow`, { signal: leaving.signal });
+  const held = await asked;
+  leaving.abort();
+  await assert.rejects(answer, { name: "AbortError" });
+  await once(held, "close");
+  assert.equal(call.errorType, "client_aborted");
+});
+
+test("An engine is read no faster than the client reads", async (t) => {
+  const total = 400_000_000;
+  const chunk = Buffer.alloc(1_000_000);
+  let sent = 0;
+  const engine = await startRecordingEngine(t, {
+    "GET /large": async (response: ServerResponse) => {
+      for (; sent < total && !response.destroyed; sent += chunk.length) {
+        if (!response.write(chunk))
+          await Promise.race([once(response, "drain"), once(response, "close")]);
+      }
+      response.end();
+    },
+    "GET /path": {},
+  });
+  const { address } = await startProxy(t, engine.baseUrl);
+  const [answer] = (await once(send(`${address}/large`).end(), "response")) as [IncomingMessage];
+  answer.on("error", () => {});
+  // Nobody reads it. Other requests pass meanwhile, until the engine gets nothing more rid of.
+  for (let before = -1; before < sent; ) {
+    before = sent;
+    for (let asked = 0; asked < 20; asked++) await fetch(`${address}/path`).then((r) => r.text());
+  }
+  assert.ok(sent < total / 2, `${sent} bytes were taken from the engine`);
+  answer.destroy();
+});
+
+test("An answer that breaks off doesn't pass for a whole one", async (t) => {
+  const engine = await startRecordingEngine(t, {
+    "GET /file": (response: ServerResponse) => {
+      response.writeHead(200, { "content-length": "1000" });
+      response.write("half", () => response.destroy());
+    },
+  });
+  const { address } = await startProxy(t, engine.baseUrl);
+  await assert.rejects(fetch(`${address}/file`).then((answer) => answer.text()));
+});
+
+test("A command is accepted as soon as the engine has it, and fails when it can't get it", async (t) => {
+  const { promise: asked, resolve: ask } = Promise.withResolvers<ServerResponse>();
+  const engine = await startRecordingEngine(t, { "POST /session/ses_1/command": ask });
+  const { call, address } = await startProxy(t, engine.baseUrl);
+  const command = () =>
+    fetch(`${address}/session/ses_1/command`, { method: "POST", body: '{"command":"init"}' });
+
+  assert.deepEqual(await (await command()).json(), { ok: true, accepted: true });
+  const warned = t.mock.method(console, "warn", () => {});
+  (await asked).destroy();
+  assert.equal(engine.asked[0]?.body, '{"command":"init"}');
+
+  engine.stop();
+  assert.equal((await command()).status, 500);
+  assert.equal(call.errorType, "engine_unreachable");
+  assert.equal(warned.mock.callCount(), 1);
+});
+
+test("What may not reach the engine doesn't", async (t) => {
+  const engine = await startRecordingEngine(t);
+  const { address } = await startProxy(t, engine.baseUrl);
+  const rules = await fetch(`${address}/session`, { method: "POST", body: '{"permission":[]}' });
+  assert.deepEqual([rules.status, await rules.text()], [403, "forbidden"]);
+
+  const large = send(`${address}/session`, {
+    method: "POST",
+    headers: { "content-length": 256 * 1024 * 1024 + 1 },
+  });
+  large.on("error", () => {}).flushHeaders();
+  const [refusal] = (await once(large, "response")) as [IncomingMessage];
+  assert.deepEqual([refusal.statusCode, await text(refusal)], [413, "proxy_payload_too_large"]);
+  large.destroy();
+  assert.deepEqual(engine.asked, []);
+
+  const { address: nowhere } = await startProxy(t, " ");
+  assert.equal(await (await fetch(nowhere)).text(), "opencode_unconfigured");
+});
+
+for (const { path, canonical, short } of [
+  { path: "/workspace/a%20b/opencode", canonical: ["a b", "/opencode"] },
+  { path: "/workspace/a/opencode/x%2Fy", canonical: ["a", "/opencode/x%2Fy"] },
+  { path: "/workspace/a/opencodex" },
+  { path: "/workspace/a" },
+  { path: "/workspace/%20/opencode" },
+  { path: "/workspace/%ff/opencode" },
+  { path: "/w/a", short: ["a", "/"] },
+  { path: "/w/a%2Fb/status", short: ["a/b", "/status"] },
+  { path: "/w/" },
+  { path: "/w//opencode" },
+]) {
+  test(`${path} names ${canonical ?? short ?? "no mount"}`, () => {
+    const read = (mount: ReturnType<typeof parseWorkspaceMount>) =>
+      mount && [mount.workspaceId, mount.restPath];
+    assert.deepEqual(read(parseWorkspaceOpencodeMount(path)), canonical);
+    assert.deepEqual(read(parseWorkspaceMount(path)), short);
+  });
+}

@@ -1,0 +1,163 @@
+// How records name a proxied call and its failure: in words from fixed lists, so that no chat id,
+// path or message can get into them.
+import { isPlainObject } from "@ombrelay/foundation/plain-object";
+import { errorCodeOf } from "../../http/errors.ts";
+
+/** The pinned engine's routes. The first that fits counts. */
+const ENGINE_ROUTES = [
+  "/event",
+  "/global/event",
+  "/global/health",
+  "/global/config",
+  "/global/dispose",
+  "/global/upgrade",
+  "/project",
+  "/project/current",
+  "/project/git/init",
+  "/project/:id",
+  "/project/:id/directories",
+  "/path",
+  "/vcs",
+  "/vcs/*",
+  "/sync/*",
+  "/instance/dispose",
+  "/session",
+  "/session/status",
+  "/session/:id",
+  "/session/:id/children",
+  "/session/:id/todo",
+  "/session/:id/init",
+  "/session/:id/fork",
+  "/session/:id/abort",
+  "/session/:id/share",
+  "/session/:id/diff",
+  "/session/:id/summarize",
+  "/session/:id/message",
+  "/session/:id/message/:id",
+  "/session/:id/message/:id/part/:id",
+  "/session/:id/prompt_async",
+  "/session/:id/command",
+  "/session/:id/shell",
+  "/session/:id/revert",
+  "/session/:id/unrevert",
+  "/session/:id/permissions/:id",
+  "/permission",
+  "/permission/:id/reply",
+  "/question",
+  "/question/:id/reply",
+  "/question/:id/reject",
+  "/command",
+  "/config",
+  "/config/providers",
+  "/provider",
+  "/provider/auth",
+  "/provider/:id/oauth/*",
+  "/auth/:id",
+  "/find",
+  "/find/file",
+  "/find/symbol",
+  "/file",
+  "/file/content",
+  "/file/status",
+  "/mcp",
+  "/mcp/:id/connect",
+  "/mcp/:id/disconnect",
+  "/mcp/:id/auth",
+  "/mcp/:id/auth/*",
+  "/lsp",
+  "/formatter",
+  "/agent",
+  "/skill",
+  "/log",
+  "/pty",
+  "/pty/:id",
+  "/pty/:id/connect",
+  "/pty/:id/connect-token",
+  "/experimental/*",
+  "/tui/*",
+  "/api/*",
+].map((template) => {
+  const parts = template.slice(1).split("/");
+  const isOpen = parts.at(-1) === "*";
+  return { template, isOpen, parts: isOpen ? parts.slice(0, -1) : parts };
+});
+
+/** The template of a path, given as the segments by which the engine routes it. */
+export function engineRouteOf(segments: readonly string[]): string {
+  const route = ENGINE_ROUTES.find(
+    ({ parts, isOpen }) =>
+      (isOpen ? segments.length > parts.length : segments.length === parts.length) &&
+      parts.every((part, place) => part === segments[place] || part.startsWith(":")),
+  );
+  return route?.template ?? "/other";
+}
+
+/** The engine's own word for its error, when it is a plain name. */
+export function engineErrorType(status: number, body: string): string {
+  const name = errorNameIn(body);
+  return name && /^[A-Za-z][\w.-]{0,63}$/.test(name) ? name : `engine_${status}`;
+}
+
+function errorNameIn(body: string): string | undefined {
+  try {
+    const error: unknown = JSON.parse(body);
+    return isPlainObject(error) && typeof error["name"] === "string" ? error["name"] : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+const MAX_ERROR_BODY = 8192;
+
+/** Why the engine failed, and the answer to pass on: a short JSON body is read on the way. */
+export async function readEngineError(
+  answer: Response,
+): Promise<{ type: string; response: Response }> {
+  const { status, statusText, headers } = answer;
+  const isShort = Number(headers.get("content-length") ?? 0) <= MAX_ERROR_BODY;
+  if (!isShort || !headers.get("content-type")?.includes("json") || !answer.body) {
+    return { type: engineErrorType(status, ""), response: answer };
+  }
+  const body = await answer.text();
+  const response = new Response(body, { status, statusText, headers });
+  return { type: engineErrorType(status, body), response };
+}
+
+const TIMEOUT = [
+  "ETIMEDOUT",
+  "UND_ERR_HEADERS_TIMEOUT",
+  "UND_ERR_BODY_TIMEOUT",
+  "UND_ERR_CONNECT_TIMEOUT",
+  "TimeoutError",
+];
+
+const UNREACHABLE = [
+  "ECONNREFUSED",
+  "ECONNRESET",
+  "EPIPE",
+  "ENOTFOUND",
+  "UND_ERR_SOCKET",
+  "ConnectionRefused",
+  "ConnectionClosed",
+  "FailedToOpenSocket",
+];
+
+/** Why a call to the engine threw. */
+export function engineFailureType(error: unknown, isClientAborted: boolean): string {
+  const words = wordsOf(error);
+  const saysOneOf = (known: string[]) => known.some((word) => words.includes(word));
+  if (isClientAborted || saysOneOf(["AbortError"])) return "client_aborted";
+  if (saysOneOf(TIMEOUT)) return "engine_timeout";
+  return saysOneOf(UNREACHABLE) ? "engine_unreachable" : "engine_error";
+}
+
+/** The names and codes of an error and of up to three causes behind it. */
+function wordsOf(error: unknown): (string | undefined)[] {
+  const words: (string | undefined)[] = [];
+  let current = error;
+  for (let depth = 0; depth < 4 && current instanceof Error; depth++) {
+    words.push(current.name, errorCodeOf(current));
+    current = current.cause;
+  }
+  return words;
+}

@@ -1,0 +1,51 @@
+// How the server refuses: one error type, one JSON shape for every refusal.
+import { isPlainObject } from "@ombrelay/foundation/plain-object";
+
+/** A refusal that a client sees: a code for programs, a sentence for people. */
+export class ApiError extends Error {
+  readonly status: number;
+  readonly code: string;
+  readonly details: unknown;
+
+  constructor(
+    status: number,
+    code: string,
+    message: string,
+    details?: unknown,
+    options?: ErrorOptions,
+  ) {
+    super(message, options);
+    this.name = "ApiError";
+    this.status = status;
+    this.code = code;
+    this.details = details;
+  }
+}
+
+export type ErrorEnvelope = { code: string; message: string; details?: unknown };
+
+export function formatError({ code, message, details }: ApiError): ErrorEnvelope {
+  return details === undefined ? { code, message } : { code, message, details };
+}
+
+/** The code of any error that carries one as text: a refusal's, a file system error's, a port's. */
+export function errorCodeOf(error: unknown): string | undefined {
+  const isObject = isPlainObject(error) || error instanceof Error;
+  const code = isObject ? (error as { code?: unknown }).code : undefined;
+  return typeof code === "string" ? code : undefined;
+}
+
+export function jsonResponse(value: unknown, status = 200): Response {
+  return new Response(JSON.stringify(value), {
+    status,
+    headers: { "Content-Type": "application/json" },
+  });
+}
+
+/** What the request span learns of a request while it is answered. */
+export type RequestCall = {
+  /** The route template that matched, such as "/workspace/:id/opencode/*". */
+  route?: string;
+  /** A fixed word for why an answer of status 500 or more failed. */
+  errorType?: string;
+};

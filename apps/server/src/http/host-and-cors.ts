@@ -1,0 +1,67 @@
+// The two checks at the edges of every request: whom it was sent to, and which pages may read.
+import { isIP } from "node:net";
+import { hostname } from "node:os";
+import type { ServerConfig } from "../start/server-config.ts";
+import { jsonResponse } from "./errors.ts";
+
+/**
+ * The refusal of a request for a host that isn't this computer: a web page elsewhere could
+ * otherwise point a name of its own at the loopback interface and read the server's answers.
+ */
+export function validateHostHeader({ headers }: Request): Response | undefined {
+  const header = headers.get("host");
+  if (!header) return refusal("Host header is required");
+  return isAllowedHost(hostPartOf(header)) ? undefined : refusal("Host header is not allowed");
+}
+
+const refusal = (message: string) => jsonResponse({ code: "invalid_host", message }, 400);
+
+function hostPartOf(header: string): string {
+  const address = /^\[([^\]]*)\](?::\d*)?$/.exec(header)?.[1];
+  if (address !== undefined) return address;
+  const colon = header.lastIndexOf(":");
+  return colon < 0 ? header : header.slice(0, colon);
+}
+
+function isAllowedHost(host: string): boolean {
+  if (isIP(host)) return true;
+  const name = host.toLowerCase();
+  if (name === "localhost" || name.endsWith(".localhost")) return true;
+  const own = hostname().toLowerCase();
+  if (name === own || name === `${own}.local`) return true;
+  const others = (process.env["OMBRELAY_ALLOWED_HOSTS"] ?? "").split(",");
+  return name !== "" && others.some((other) => other.trim().toLowerCase() === name);
+}
+
+const CORS_HEADERS = {
+  "Access-Control-Allow-Headers":
+    "Authorization, Content-Type, X-Ombrelay-Host-Token, X-Ombrelay-Client-Id, X-Brivane-Member, Traceparent, X-OpenCode-Directory, X-Opencode-Directory, x-opencode-directory",
+  "Access-Control-Allow-Methods": "GET,POST,PUT,PATCH,DELETE,OPTIONS",
+  // The window is another origin, and reads an error's reference there.
+  "Access-Control-Expose-Headers": "X-Request-Id",
+  Vary: "Origin",
+};
+
+/** The answer, readable for the pages of an allowed origin. */
+export function withCors(
+  answer: Response,
+  { headers }: Request,
+  { corsOrigins }: Pick<ServerConfig, "corsOrigins">,
+): Response {
+  const sent = headers.get("origin");
+  const isListed = sent !== null && corsOrigins.includes(sent);
+  const allowed = corsOrigins.includes("*") ? "*" : isListed && sent;
+  if (!allowed) return answer;
+  const cors = { "Access-Control-Allow-Origin": allowed, ...CORS_HEADERS };
+  try {
+    return withHeaders(answer, cors);
+  } catch {
+    // The headers of an answer that came straight from `fetch` can't be changed.
+    return withHeaders(new Response(answer.body, answer), cors);
+  }
+}
+
+function withHeaders(answer: Response, headers: Record<string, string>): Response {
+  for (const [name, value] of Object.entries(headers)) answer.headers.set(name, value);
+  return answer;
+}

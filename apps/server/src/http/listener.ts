@@ -1,0 +1,295 @@
+// Binds the server's address, turns what arrives into calls of one handler, writes its answers.
+//
+// A handler takes the platform's `Request` and answers the platform's `Response`, as anywhere.
+// Two things keep the busy road cheap, and most code needs to know neither:
+// - The request is built as it is read: headers, signal and body are made when first asked for.
+//   It is no instance of `Request`; `new Request(address, request)` makes a real one of it.
+// - `createStreamResponse({ status, headers, stream })` answers a `Response` whose body is a Node
+//   stream, written as it comes. Reading its `body`, `text()` and so on works, and costs.
+// Whoever stands between handler and listener reads `status` and `headers`, and sets headers in
+// place (`answer.headers.set`). Only an answer of `fetch` itself refuses that: it goes on as
+// `new Response(answer.body, answer)`.
+import { once } from "node:events";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { Readable } from "node:stream";
+import { errorCodeOf } from "./errors.ts";
+
+export type RequestHandler = (request: Request) => Response | Promise<Response>;
+
+type ListenerOptions = {
+  hostname: string;
+  port: number;
+  fetch: RequestHandler;
+  /** Seconds that a kept-alive connection may stay idle between requests. */
+  idleTimeout?: number;
+};
+
+export type ListenerHandle = { port: number; stop(): Promise<void> };
+
+/** Binds and answers once listening. In place of a port that is taken, the system picks one. */
+export async function serve(options: ListenerOptions): Promise<ListenerHandle> {
+  const { hostname, port, fetch, idleTimeout } = options;
+  let address = "";
+  const server = createServer(async (incoming, response) => {
+    response.on("error", logResponseError);
+    try {
+      // A pipelined request waits for its turn: until then nothing tells when its client leaves.
+      if (!response.socket) await once(response, "socket");
+      writeAnswer(await fetch(createRequest(incoming, response, address)), response);
+    } catch (error) {
+      answerFailure(error, response);
+    }
+  });
+  if (idleTimeout) server.keepAliveTimeout = idleTimeout * 1000;
+
+  const bind = async (asked: number) => {
+    server.listen(asked, hostname);
+    await once(server, "listening");
+  };
+  await bind(port).catch((error: unknown) => {
+    // A server that has just stopped may still hold its port, which no check beforehand foresees.
+    if (errorCodeOf(error) !== "EADDRINUSE") throw error;
+    return bind(0);
+  });
+  // A connection that can't be accepted (no file handle left) must not end the process.
+  server.on("error", (error) => console.error("[listener] Unhandled error:", error));
+
+  const bound = (server.address() as AddressInfo).port;
+  address = `http://${hostInAddress(hostname)}:${bound}`;
+  let stopped: Promise<void> | undefined;
+  return {
+    port: bound,
+    /** Cuts off what still runs. */
+    stop() {
+      stopped ??= new Promise((done, failed) => {
+        server.close((error) => {
+          if (error && errorCodeOf(error) !== "ERR_SERVER_NOT_RUNNING") failed(error);
+          else done();
+        });
+        server.closeAllConnections();
+      });
+      return stopped;
+    },
+  };
+}
+
+/** An IPv6 address stands in brackets; the one for "every address" is called at the loopback. */
+function hostInAddress(hostname: string): string {
+  if (!hostname.includes(":")) return hostname;
+  return hostname === "::" ? "[::1]" : `[${hostname.replace(/%.*/, "")}]`;
+}
+
+/** The peer's address. Only this file sets it; loopback-only checks judge the caller by it. */
+export const REMOTE_ADDRESS_HEADER = "x-ombrelay-remote-address";
+
+// The next two are classes because one is made for every request, with most members never touched.
+
+class IncomingRequest {
+  readonly #incoming: IncomingMessage;
+  readonly #response: ServerResponse;
+  readonly #server: string;
+  #headers: Headers | undefined;
+  #abort: AbortController | undefined;
+  #platform: Request | undefined;
+
+  constructor(incoming: IncomingMessage, response: ServerResponse, server: string) {
+    this.#incoming = incoming;
+    this.#response = response;
+    this.#server = server;
+  }
+
+  get method() {
+    return this.#incoming.method ?? "GET";
+  }
+
+  get url() {
+    const target = this.#incoming.url ?? "/";
+    // What is no path ("*", a whole address) is put below "/", where it names nothing.
+    return new URL(`${this.#server}${target.startsWith("/") ? "" : "/"}${target}`).href;
+  }
+
+  get headers() {
+    if (this.#headers) return this.#headers;
+    const { rawHeaders, socket } = this.#incoming;
+    const headers = new Headers();
+    for (let at = 0; at < rawHeaders.length; at += 2) {
+      headers.append(rawHeaders[at]!, rawHeaders[at + 1]!);
+    }
+    headers.delete(REMOTE_ADDRESS_HEADER);
+    if (socket.remoteAddress) headers.set(REMOTE_ADDRESS_HEADER, socket.remoteAddress);
+    this.#headers = headers;
+    return headers;
+  }
+
+  /** Fires when the client goes away before the answer is written to its end. */
+  get signal() {
+    if (this.#abort) return this.#abort.signal;
+    const abort = new AbortController();
+    const response = this.#response;
+    whenClosed(response, () => response.writableFinished || abort.abort());
+    this.#abort = abort;
+    return abort.signal;
+  }
+
+  get body() {
+    return this.method === "GET" || this.method === "HEAD" ? null : this.platform.body;
+  }
+
+  /** The platform's own request, which reads the body. */
+  get platform() {
+    const { method, headers, signal } = this;
+    const body = () => ReadableStream.from(chunksOf(this.#incoming));
+    this.#platform ??= new Request(this.url, {
+      method,
+      headers,
+      signal,
+      duplex: "half",
+      body: method === "GET" || method === "HEAD" ? null : body(),
+    });
+    return this.#platform;
+  }
+}
+
+/** Its reader may stop early: what still comes is then dropped, and the answer can go out. */
+async function* chunksOf(incoming: IncomingMessage): AsyncGenerator<Uint8Array> {
+  try {
+    yield* incoming.iterator({ destroyOnReturn: false });
+  } finally {
+    incoming.resume();
+  }
+}
+
+const createRequest = (incoming: IncomingMessage, response: ServerResponse, server: string) =>
+  new IncomingRequest(incoming, response, server) as unknown as Request;
+
+type StreamAnswer = {
+  status?: number;
+  headers?: ResponseInit["headers"];
+  /** None for an answer without a body. */
+  stream?: Readable | null;
+};
+
+class StreamResponse {
+  readonly status: number;
+  readonly headers: Headers;
+  readonly #stream: Readable | null;
+  #platform: Response | undefined;
+
+  constructor({ status = 200, headers, stream = null }: StreamAnswer) {
+    this.status = status;
+    this.headers = headers instanceof Headers ? headers : new Headers(headers);
+    this.#stream = stream;
+    ignoreErrors(stream);
+  }
+
+  get ok() {
+    return this.status >= 200 && this.status < 300;
+  }
+
+  get body() {
+    return this.platform.body;
+  }
+
+  /** The platform's own response, once somebody reads the body here. */
+  get platform() {
+    this.#platform ??= new Response(this.#stream && Readable.toWeb(this.#stream), {
+      status: this.status,
+      headers: this.headers,
+    });
+    return this.#platform;
+  }
+
+  /** What to write. */
+  get source() {
+    return this.#platform ? webSource(this.#platform) : this.#stream;
+  }
+}
+
+export const createStreamResponse = (answer: StreamAnswer): Response =>
+  new StreamResponse(answer) as unknown as Response;
+
+for (const read of ["arrayBuffer", "blob", "bytes", "clone", "formData", "json", "text"] as const) {
+  const value = function (this: { platform: Request | Response }) {
+    return this.platform[read]();
+  };
+  Object.defineProperty(IncomingRequest.prototype, read, { value });
+  Object.defineProperty(StreamResponse.prototype, read, { value });
+}
+
+/** Writes an answer to its end, no faster than the client takes it. */
+function writeAnswer(answer: Response, response: ServerResponse): void {
+  const source = answer instanceof StreamResponse ? answer.source : webSource(answer);
+  if (source) {
+    whenClosed(response, () => source.destroy());
+    whenClosed(source, () => {
+      if (source.readableEnded || response.closed) return;
+      answerFailure(source.errored ?? new Error("The answer's source ended early"), response);
+    });
+  }
+  if (!isWritable(response)) return;
+  const lines: string[] = [];
+  for (const [name, value] of answer.headers) lines.push(name, value);
+  response.writeHead(answer.status, lines);
+  if (!source || response.req.method === "HEAD") {
+    response.end();
+    return;
+  }
+  // Corked, a short answer leaves in one piece. The headers of a quiet stream leave without it.
+  response.cork();
+  source.pipe(response);
+  setImmediate(() => {
+    if (response.writableEnded) return;
+    if (response.writableLength === 0) response.flushHeaders();
+    response.uncork();
+  });
+}
+
+/** A platform response's body, read no further ahead than it is written. */
+function webSource({ body }: Response): Readable | null {
+  const source = body && Readable.fromWeb(body, { highWaterMark: 0 });
+  ignoreErrors(source);
+  return source;
+}
+
+/** "close" tells of them; without a listener of its own, "error" would end the process. */
+function ignoreErrors(stream: Readable | null) {
+  stream?.on("error", () => {});
+}
+
+function whenClosed(stream: Readable | ServerResponse, act: () => void) {
+  if (stream.closed) act();
+  else stream.once("close", act);
+}
+
+const isWritable = ({ destroyed, closed, writableEnded }: ServerResponse) =>
+  !destroyed && !closed && !writableEnded;
+
+function answerFailure(error: unknown, response: ServerResponse): void {
+  const isAbort = isConnectionAbort(error);
+  if (!isAbort) console.error("[listener] Unhandled error:", error);
+  if (!isWritable(response)) return;
+  // What has begun can't be taken back: only a broken connection says that it isn't whole.
+  if (isAbort || response.headersSent) {
+    response.destroy();
+    return;
+  }
+  response.writeHead(500, { "Content-Type": "application/json" });
+  response.end(JSON.stringify({ error: "internal_error" }));
+}
+
+function logResponseError(error: Error): void {
+  if (errorCodeOf(error) === "ERR_STREAM_WRITE_AFTER_END") {
+    console.warn("[listener] Ignored response write after end");
+  } else if (!isConnectionAbort(error)) {
+    console.error("[listener] Response stream error:", error);
+  }
+}
+
+/** Whether an error only says that a client or an upstream went away. */
+function isConnectionAbort(error: unknown): boolean {
+  if (!(error instanceof Error)) return false;
+  const codes = [errorCodeOf(error), errorCodeOf(error.cause)];
+  if (codes[0] === "ECONNRESET" || codes.includes("UND_ERR_SOCKET")) return true;
+  return error.name === "AbortError" || error.message === "terminated";
+}

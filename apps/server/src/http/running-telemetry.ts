@@ -1,0 +1,28 @@
+// The telemetry of each running server, found by its configuration.
+import type { TelemetryService } from "@ombrelay/telemetry";
+import type { ServerConfig } from "../start/server-config.ts";
+import type { LevelState } from "../telemetry/start.ts";
+
+export type ServerTelemetry = {
+  /** What the server itself does. */
+  telemetry: TelemetryService;
+  /** What the window reports of its screens. */
+  screens: TelemetryService;
+  level: LevelState;
+  stop(): Promise<void>;
+};
+
+const running = new Map<ServerConfig, ServerTelemetry>();
+
+/** None before the telemetry's start and after its stop. */
+export const serverTelemetryOf = (config: ServerConfig): ServerTelemetry | undefined =>
+  running.get(config);
+
+export function keepServerTelemetry(config: ServerConfig, telemetry: ServerTelemetry): void {
+  running.set(config, telemetry);
+}
+
+/** Leaves the telemetry that a later start has put in its place. */
+export function forgetServerTelemetry(config: ServerConfig, telemetry: ServerTelemetry): void {
+  if (running.get(config) === telemetry) running.delete(config);
+}

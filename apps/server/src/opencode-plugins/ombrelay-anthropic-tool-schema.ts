@@ -1,0 +1,59 @@
+// Anthropic's models take a tool only when its arguments are one plain object. A connector's tool that
+// begins with a choice of several ("anyOf" and the like) would have every request of the chat refused.
+// All models get the plain form: the engine doesn't say here which one asks, and it suits them all.
+import { isPlainObject } from "@ombrelay/foundation/plain-object";
+import type { EnginePlugin } from "./engine-hooks.ts";
+
+export const anthropicToolSchema: EnginePlugin = async () => ({
+  "tool.describe"(_tool, definition) {
+    const { anyOf, oneOf, allOf, ...others } = definition.parameters;
+    if (others["type"] === "object" && !anyOf && !oneOf && !allOf) return;
+    definition.parameters = { ...others, type: "object", ...argumentsOf(definition.parameters) };
+  },
+});
+
+type Arguments = { properties: Record<string, unknown>; required: string[] };
+
+/** Every argument that some form of the schema takes. The tool itself still judges each call. */
+function argumentsOf(schema: unknown): Arguments {
+  if (!isPlainObject(schema)) return { properties: {}, required: [] };
+  const { properties, required, anyOf, oneOf, allOf } = schema;
+  const own = {
+    properties: isPlainObject(properties) ? properties : {},
+    required: Array.isArray(required) ? required : [],
+  };
+  const together = [
+    own,
+    ...formsIn(allOf),
+    ...[anyOf, oneOf].map((choice) => either(formsIn(choice))),
+  ];
+  return {
+    properties: merged(together, "allOf"),
+    required: [...new Set(together.flatMap((form) => form.required))],
+  };
+}
+
+const formsIn = (list: unknown) => (Array.isArray(list) ? list.map(argumentsOf) : []);
+
+/** Only what all the forms require is required. */
+function either(forms: Arguments[]): Arguments {
+  const [first, ...others] = forms;
+  const required = first?.required.filter((name) =>
+    others.every((form) => form.required.includes(name)),
+  );
+  return { properties: merged(forms, "anyOf"), required: required ?? [] };
+}
+
+/** An argument that the forms describe differently keeps all its descriptions. */
+function merged(forms: Arguments[], joint: "allOf" | "anyOf") {
+  const found = new Map<string, Map<string, unknown>>();
+  for (const [name, schema] of forms.flatMap((form) => Object.entries(form.properties))) {
+    found.set(name, (found.get(name) ?? new Map()).set(JSON.stringify(schema), schema));
+  }
+  return Object.fromEntries(
+    [...found].map(([name, schemas]) => {
+      const different = [...schemas.values()];
+      return [name, different.length === 1 ? different[0] : { [joint]: different }];
+    }),
+  );
+}

@@ -1,0 +1,12 @@
+// Tells the agent what the app has and where it is.
+import { composeOmbrelaySystemPrompt, isOmbrelayAgentRequest } from "../prompts/compose.ts";
+import { PROMPT_SECTIONS } from "../prompts/section-texts.ts";
+import type { EnginePlugin } from "./engine-hooks.ts";
+
+export const capabilitiesKnowledge: EnginePlugin = async () => ({
+  "system.texts"(_call, { system }) {
+    if (!isOmbrelayAgentRequest(system)) return;
+    const sections = { capabilitiesKnowledge: PROMPT_SECTIONS["capabilities-knowledge"] };
+    system.push(...composeOmbrelaySystemPrompt({ sections }).map(({ body }) => body));
+  },
+});

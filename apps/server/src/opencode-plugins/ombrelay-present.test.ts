@@ -1,0 +1,44 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import * as entry from "./ombrelay-present.ts";
+import { MISSING_FOLDER_SETTINGS } from "./present/engine-settings.ts";
+
+test("the engine finds one plugin in the module", () => {
+  assert.deepEqual(Object.keys(entry), ["ombrelayPresent"]);
+});
+
+test("a command gets the member's own setup and none of the engine's secrets", async (t) => {
+  t.after(() => delete process.env.OMBRELAY_SHELL_ENV);
+  const hooks = await entry.ombrelayPresent({ directory: "/project" });
+  const env = async (setting: string) => {
+    process.env.OMBRELAY_SHELL_ENV = setting;
+    const output = { env: { KEPT: "1" } as Record<string, string> };
+    await hooks["shell.env"]({}, output);
+    return output.env;
+  };
+  const secrets = {
+    OMBRELAY_SHELL_ENV: "",
+    OMBRELAY_SERVER_TOKEN: "",
+    OMBRELAY_HOST_TOKEN: "",
+    OMBRELAY_TOKEN: "",
+    OPENCODE_SERVER_PASSWORD: "",
+    OPENCODE_SERVER_USERNAME: "",
+    OMBRELAY_UI_CONTROL_DISCOVERY: "",
+  };
+  const own = { XDG_DATA_HOME: "/home/m/data", OPENCODE_CONFIG: "" };
+  const setting = JSON.stringify({ ...own, NUMBER: 1 });
+  assert.deepEqual(await env(setting), { KEPT: "1", ...secrets, ...own });
+  assert.deepEqual(await env("{"), { KEPT: "1", ...secrets });
+});
+
+test("a plugin that can't make its guards loads all the same, and refuses", async (t) => {
+  const read = { args: { filePath: "x" } };
+  const homeless = await entry.ombrelayPresent({ directory: "/project" });
+  const call = homeless["tool.execute.before"]({ tool: "read" }, read);
+  await assert.rejects(call, { message: MISSING_FOLDER_SETTINGS });
+
+  t.after(() => delete process.env.OMBRELAY_MEMBER_HOME);
+  process.env.OMBRELAY_MEMBER_HOME = "/home/m";
+  const placeless = await entry.ombrelayPresent({} as { directory: string });
+  await assert.rejects(placeless["tool.execute.before"]({ tool: "read" }, read), TypeError);
+});

@@ -1,0 +1,39 @@
+import { type Environment, environmentValue } from "@ombrelay/foundation/environment-values";
+import {
+  AddedFoldersUnreadable,
+  chatCopiesDir,
+  readChatFoldersStrict,
+} from "../../added-folders/read-record.ts";
+
+/** What the member decided about folders for one chat. */
+export type ChatReach = {
+  added: readonly string[];
+  /** The added folders, and how the member picked them: the engine's own rules allow both. */
+  allowed: readonly string[];
+  removed: readonly string[];
+  /** The copies of files that the chat changed in its added folders. */
+  copies: string | undefined;
+  isScheduled: boolean;
+  isUnreadable: boolean;
+};
+
+/** Only chats without a project have folders of their own. A scheduled run's chat can't use its own. */
+export async function readChatReach(
+  chat: string | undefined,
+  env: Environment = process.env,
+): Promise<ChatReach> {
+  const none = { added: [], allowed: [], removed: [], isScheduled: false, isUnreadable: false };
+  if (!chat) return { ...none, copies: undefined };
+  const root = environmentValue(env, "OMBRELAY_COPIES_ROOT");
+  const copies = root && chatCopiesDir(root, chat);
+  try {
+    const entry = await readChatFoldersStrict(chat, env);
+    const isScheduled = entry.scheduled === true;
+    const added = isScheduled ? [] : entry.folders;
+    const allowed = isScheduled ? [] : [...entry.folders, ...entry.aliases];
+    return { added, allowed, removed: entry.removed, copies, isScheduled, isUnreadable: false };
+  } catch (error) {
+    if (!(error instanceof AddedFoldersUnreadable)) throw error;
+    return { ...none, copies, isUnreadable: true };
+  }
+}

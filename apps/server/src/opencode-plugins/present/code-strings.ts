@@ -1,0 +1,60 @@
+// Reads the strings of a program that a shell command hands over as one word, as in `python -c "…"`.
+// The strings are read as Python writes them; other languages come near enough.
+
+/** Interpreters by the options whose next word is code. */
+const INTERPRETERS = [
+  { option: /^-c$/, program: /^(?:.*[\\/])?(?:python[\d.]*|py)(?:\.exe)?$/is },
+  {
+    option: /^-(?:[a-z]*e|E|p|r|-eval|-print)$/,
+    program: /^(?:.*[\\/])?(?:node|bun|deno|perl|ruby|php|osascript)[\d.]*(?:\.exe)?$/is,
+  },
+];
+
+/** Whether the word is code: behind an interpreter, with nothing but its options in between. */
+export function isCode(words: readonly string[], at: number): boolean {
+  const option = words[at - 1] ?? "";
+  const interpreter = INTERPRETERS.find((one) => one.option.test(option));
+  if (!interpreter) return false;
+  const program = words.slice(0, at - 1).findLast((word) => !word.startsWith("-"));
+  return program !== undefined && interpreter.program.test(program);
+}
+
+const COMMENT_OR_STRING =
+  /#[^\n]*|([rbuf]{0,2})(?:('''|""")((?:\\[\s\S]|(?!\2)[^\\])*)(?:\2|\\?$)|(['"`])((?:\\[\s\S]|(?!\4)[^\\\n])*)(?:\4|(?=\n)|\\?$))/gi;
+
+/** The texts of the code's strings, and the rest of it with an empty string in place of each. */
+export function readPython(code: string): { strings: string[]; rest: string } {
+  const strings: string[] = [];
+  const rest = code.replace(
+    COMMENT_OR_STRING,
+    (whole, prefix = "", _long, longBody, _short, shortBody) => {
+      const body: string | undefined = longBody ?? shortBody;
+      if (body === undefined) return whole; // a comment may hold a path too
+      strings.push(/r/i.test(prefix) ? body : unescapePython(body));
+      return "''";
+    },
+  );
+  return { strings, rest };
+}
+
+const ESCAPE =
+  /\\(?:x([\dA-Fa-f]{2})|u([\dA-Fa-f]{4})|U([\dA-Fa-f]{8})|([0-7]{1,3})|([\\'"abfnrtv\n]))/g;
+
+const ESCAPED: Record<string, string> = {
+  a: "\x07",
+  b: "\b",
+  f: "\f",
+  n: "\n",
+  r: "\r",
+  t: "\t",
+  v: "\v",
+  "\n": "",
+};
+
+/** The text with its escapes read; what is no escape stays as written. */
+export const unescapePython = (text: string): string =>
+  text.replace(ESCAPE, (whole, x, u, U, octal, letter) => {
+    if (letter !== undefined) return ESCAPED[letter] ?? letter;
+    const code = octal ? Number.parseInt(octal, 8) : Number.parseInt(x ?? u ?? U, 16);
+    return code > 0x10ffff ? whole : String.fromCodePoint(code);
+  });

@@ -1,0 +1,31 @@
+// Reads permission rules as the engine weighs them, for whoever must agree with it: of the rules that
+// match, the last one decides.
+import { isPlainObject } from "@ombrelay/foundation/plain-object";
+import { wildcardMatches } from "./wildcards.ts";
+
+export type PermissionRule = { permission: string; pattern: string; action: string };
+
+/** What an agent's rules say to a permission asked for a pattern. */
+export const ruleAction = (
+  rules: readonly PermissionRule[],
+  permission: string,
+  pattern: string,
+): string =>
+  rules.findLast(
+    (rule) =>
+      wildcardMatches(permission, rule.permission) && wildcardMatches(pattern, rule.pattern),
+  )?.action ?? "ask";
+
+/** The rules for a tool in a configuration's `permission` block, as patterns with their actions. */
+export function rulesFor(block: unknown, tool: string): [pattern: string, action: unknown][] {
+  if (!isPlainObject(block)) return [];
+  return Object.entries(block)
+    .filter(([permission]) => wildcardMatches(tool, permission))
+    .flatMap(([, rule]) => (isPlainObject(rule) ? Object.entries(rule) : [["*", rule]]));
+}
+
+/** Whether the engine leaves the tool out of what it offers the model. */
+export function toolLeftOut(block: unknown, tool: string): boolean {
+  const [pattern, action] = rulesFor(block, tool).at(-1) ?? [];
+  return pattern === "*" && action === "deny";
+}

@@ -1,0 +1,70 @@
+// What the plugins learn from the environment the engine was started with. HOME and the like are no
+// help: in there they are the engine's own.
+import { type Environment, environmentValue } from "@ombrelay/foundation/environment-values";
+import type { PlenvoFolders } from "@ombrelay/foundation/own-folders";
+import { isPlainObject } from "@ombrelay/foundation/plain-object";
+import { SHELL_RESTORE_ENV } from "../../engine/environment/engine-variables.ts";
+
+/** The answer to every guarded call when the engine lacks a setting that the guards need. */
+export const MISSING_FOLDER_SETTINGS =
+  "Brivane Plenvo started the engine without its folder settings, so this was not done. Tell the member to restart Brivane Plenvo.";
+
+export const PLUGIN_PATH_ENV_NAMES = ["OMBRELAY_SKILLS_ROOT", "OMBRELAY_MEMBER_HOME"] as const;
+
+const reported = new Set<string>();
+
+/**
+ * A path that the server sets. One that is missing is told once and never thrown: the engine would
+ * drop the whole plugin, and its guards with it. The calls that need the path are refused instead.
+ */
+export function pluginPath(
+  name: (typeof PLUGIN_PATH_ENV_NAMES)[number],
+  env: Environment = process.env,
+): string | undefined {
+  const path = environmentValue(env, name);
+  if (path === undefined && !reported.has(name)) {
+    reported.add(name);
+    console.error(
+      `${name} is not set: the server sets it when it starts the engine. Restart Brivane Plenvo.`,
+    );
+  }
+  return path;
+}
+
+/** What shell commands get back of the member's own environment. */
+export function memberShellValues(env: Environment = process.env): Record<string, string> {
+  const values = parsed(env[SHELL_RESTORE_ENV]);
+  if (!isPlainObject(values)) return {};
+  const texts = Object.entries(values).filter(([, value]) => typeof value === "string");
+  return Object.fromEntries(texts) as Record<string, string>;
+}
+
+/** The environment that the agent's shell commands run with, as far as reading them needs it. */
+export const shellEnvironment = (env: Environment = process.env): Environment => ({
+  ...env,
+  ...memberShellValues(env),
+});
+
+const FOLDER_LISTS = ["protected", "agentArea", "agentWritable", "agentReadable", "secrets"];
+
+/** The app's own folders; none when the engine wasn't started in them. */
+export function readPlenvoFolders(env: Environment): PlenvoFolders | "unreadable" | undefined {
+  const text = environmentValue(env, "OMBRELAY_PLENVO_FOLDERS");
+  if (text === undefined) return undefined;
+  const folders = parsed(text);
+  const isWhole =
+    isPlainObject(folders) &&
+    FOLDER_LISTS.every((name) => {
+      const list = folders[name];
+      return Array.isArray(list) && list.every((path) => typeof path === "string");
+    });
+  return isWhole ? (folders as PlenvoFolders) : "unreadable";
+}
+
+function parsed(text: string | undefined): unknown {
+  try {
+    return JSON.parse(text ?? "");
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,124 @@
+import assert from "node:assert/strict";
+import { symlink } from "node:fs/promises";
+import { join } from "node:path";
+import { after, before, test } from "node:test";
+import { MISSING_FOLDER_SETTINGS } from "./engine-settings.ts";
+import { createFolderGuard, type GuardOptions } from "./folder-guard.ts";
+import {
+  chatRefusal,
+  keptRefusal,
+  projectRefusal,
+  removedFolderRefusal,
+  repositoryRefusal,
+  runRefusal,
+  unreadableRecordRefusal,
+} from "./refusals.ts";
+import { createMemberDisk, type MemberDisk } from "./testing/member-disk.ts";
+
+let disk: MemberDisk;
+before(async () => {
+  disk = await createMemberDisk();
+  await symlink("../B", join(disk.a, "link"));
+  await disk.put("repository/inside/x");
+  await disk.put("docs/private/again/x");
+  await disk.put("docs/x");
+  await symlink(disk.b, join(disk.home, "docs", "link"));
+});
+after(() => disk.remove());
+
+/** The sentence that refuses the call, or none. */
+async function refusal(tool: string, args: object, options: Partial<GuardOptions> = {}) {
+  const guard = createFolderGuard({ directory: disk.a, worktree: "/", env: disk.env, ...options });
+  return guard({ tool, sessionID: "one" }, { args }).then(
+    () => undefined,
+    (error: Error) => error.message,
+  );
+}
+const read = (filePath: string, options?: Partial<GuardOptions>) =>
+  refusal("read", { filePath }, options);
+
+test("a project's chat reaches its own places and no other project's", async () => {
+  const refused = projectRefusal(disk.b);
+  assert.equal(await read("notes.md"), undefined);
+  assert.equal(await read("../B/notes.md"), refused);
+  assert.equal(await read("link/notes.md"), refused);
+  assert.equal(await refusal("grep", { pattern: "x", path: disk.b }), refused);
+  assert.equal(await refusal("bash", { command: "ls", workdir: "../B" }), refused);
+  const patchText = "*** Update File: notes.md\n*** Move to: ../B/notes.md";
+  assert.equal(await refusal("apply_patch", { patchText }), refused);
+  // The engine asks the member about the rest.
+  assert.equal(await read(join(disk.home, "docs", "x")), undefined);
+  assert.equal(await refusal("glob", { pattern: "*" }), undefined);
+
+  await disk.setProjects({ [disk.a]: [disk.b], [disk.b]: [] });
+  assert.equal(
+    await read("../B/notes.md"),
+    undefined,
+    "a folder given to the project counts at once",
+  );
+  await disk.setProjects({ [disk.a]: [], [disk.b]: [], [disk.chat]: [] });
+});
+
+test("the repository around a project isn't the project's", async () => {
+  const [directory, worktree] = [disk.a, join(disk.home, "repository")];
+  const refused = repositoryRefusal(join(worktree, "inside"), worktree);
+  assert.equal(await read(join(worktree, "inside", "x"), { directory, worktree }), refused);
+  assert.equal(await read(join(worktree, "inside", "x"), { directory, worktree: "/" }), undefined);
+});
+
+test("a chat without a project reaches the folders added to it, until they are taken off", async () => {
+  const chat = { directory: disk.chat };
+  const docs = join(disk.home, "docs");
+  const inDocs = (...names: string[]) => read(join(docs, ...names), chat);
+  const set = (folders: string[], removed: string[] = [], scheduled?: true) =>
+    disk.setChats({ one: { folders, removed, ...(scheduled && { scheduled }) } });
+
+  assert.equal(await read("../B/notes.md", chat), chatRefusal(disk.b));
+  await set([docs]);
+  assert.equal(await inDocs("x"), undefined);
+  assert.equal(await inDocs("link", "notes.md"), chatRefusal(disk.b));
+  const deleted = keptRefusal(join(docs, "x"), "gone");
+  assert.equal(await refusal("bash", { command: `rm ${docs}/x` }, chat), deleted);
+
+  const inner = join(docs, "private");
+  await set([docs, join(inner, "again")], [inner]);
+  assert.equal(await inDocs("private", "x"), removedFolderRefusal(inner));
+  assert.equal(await inDocs("private", "again", "x"), undefined);
+  const byWildcard = await refusal("bash", { command: `cat ${disk.home}/d*/p*/x` }, chat);
+  assert.equal(byWildcard, removedFolderRefusal(inner));
+
+  await set([disk.b], [], true);
+  assert.equal(await read("../B/notes.md", chat), runRefusal(disk.b));
+});
+
+test("records that can't be read open nothing", async () => {
+  const chat = { directory: disk.chat };
+  const docs = join(disk.home, "docs");
+  await disk.setChats("{");
+  assert.equal(await read(join(docs, "x"), chat), unreadableRecordRefusal(docs));
+  assert.equal(await read("notes.md", chat), undefined);
+  const output = join(disk.roots.engine.data, "tool-output", "1");
+  assert.equal(await read(output, chat), undefined, "the engine's own long answers stay readable");
+
+  await disk.setProjects("{");
+  assert.equal(await read("../B/notes.md"), unreadableRecordRefusal(disk.b));
+  assert.equal(await refusal("bash", { command: "ls ../docs" }), unreadableRecordRefusal(docs));
+  assert.equal(await read("notes.md"), undefined);
+  await disk.setProjects({ [disk.a]: [], [disk.b]: [], [disk.chat]: [] });
+});
+
+test("without the member's home every call that names a path is refused", async () => {
+  const options = { env: { ...disk.env, OMBRELAY_MEMBER_HOME: " " } };
+  assert.equal(await read("notes.md", options), MISSING_FOLDER_SETTINGS);
+  assert.equal(await refusal("bash", { command: "ls" }, options), MISSING_FOLDER_SETTINGS);
+  assert.equal(await refusal("webfetch", { url: "https://example.com" }, options), undefined);
+});
+
+test("whoever wants to know hears of each own file before it is read", async () => {
+  const heard: string[] = [];
+  const onOwnRead = async (path: string) => void heard.push(path);
+  await read("notes.md", { onOwnRead });
+  await read("/etc/hosts", { onOwnRead });
+  await refusal("write", { filePath: "notes.md" }, { onOwnRead });
+  assert.deepEqual(heard, [join(disk.a, "notes.md")]);
+});

@@ -1,0 +1,164 @@
+// Keeps the agent's file tools and shell commands in the chat's own places. It judges before the
+// engine does, so no answer of the member to the engine's asking lifts one of its refusals.
+import { dirname, resolve } from "node:path";
+import type { Environment } from "@ombrelay/foundation/environment-values";
+import { isExistingDirectory } from "@ombrelay/foundation/private-files";
+import { isChatFolder } from "../../added-folders/chat-folder.ts";
+import { foldersHolding, isInside, isInsideAny } from "../../added-folders/inside.ts";
+import { ProjectFoldersUnreadable } from "../../added-folders/read-record.ts";
+import {
+  isNetworkPath,
+  realPathNow,
+  realPathOf,
+  realPlacesOf,
+} from "../../added-folders/real-place.ts";
+import { type ChatReach, readChatReach } from "./chat-reach.ts";
+import {
+  MISSING_FOLDER_SETTINGS,
+  pluginPath,
+  readPlenvoFolders,
+  shellEnvironment,
+} from "./engine-settings.ts";
+import { refuseKeptInAddedFolders } from "./kept-places.ts";
+import { ownPlaces, workspacePlaces } from "./own-places.ts";
+import {
+  chatRefusal,
+  networkPathRefusal,
+  plenvoFolderWriteRefusal,
+  projectRefusal,
+  removedFolderRefusal,
+  repositoryRefusal,
+  runRefusal,
+  unreadableRecordRefusal,
+} from "./refusals.ts";
+import { type BeforeToolCall, commandFolder, commandPaths, filePaths } from "./tool-calls.ts";
+import { hasWildcards, mayReach } from "./wildcards.ts";
+
+export type GuardOptions = {
+  /** The folder that this instance of the plugin serves. */
+  directory: string;
+  /** The git work tree around it; "/" or none where there is none. */
+  worktree?: string | undefined;
+  env?: Environment | undefined;
+  /** Told of each of the chat's own files before it is read; it may change the call's arguments. */
+  onOwnRead?: ((path: string, args: unknown) => Promise<void>) | undefined;
+};
+
+export function createFolderGuard(options: GuardOptions): BeforeToolCall {
+  const { directory, worktree, env = process.env, onOwnRead } = options;
+  const home = pluginPath("OMBRELAY_MEMBER_HOME", env);
+  const shell = { home: home ?? directory, env: shellEnvironment(env) };
+  const hasProject = !home || !isChatFolder(directory, home);
+  const refuseAppFolders = createAppFolderRules(directory, env);
+  const findPlaces = (path: string) => realPlacesOf(directory, path);
+
+  return async ({ tool, sessionID }, { args }, placesOf = findPlaces) => {
+    const isShell = tool === "bash";
+    const paths = isShell
+      ? [commandFolder(args), ...commandPaths(args, directory, shell)]
+      : filePaths(tool, args);
+    if (paths.length === 0) return;
+    if (!home) throw new Error(MISSING_FOLDER_SETTINGS);
+
+    const reach = await readChatReach(hasProject ? undefined : sessionID, env);
+    await refuseKeptInAddedFolders({ tool, args, directory, ...shell }, reach.added);
+
+    const chat = realPathNow(directory, ".");
+    const targets = await Promise.all(paths.map(placesOf));
+    // Most calls stay in the chat's own folder, and need none of these.
+    const everyOwnPlace = once(() => ownPlaces(directory, env, reach.added, reach.copies));
+    const everyProjectPlace = once(() => workspacePlaces(env));
+    const repository = once(() => repositoryOf(worktree));
+    const isOwn = async (path: string) =>
+      isInside(chat, path) ||
+      (await isInsideAny(reach.added, path)) ||
+      (await everyOwnPlace()).some((place) => isInside(place, path));
+
+    const refusalFor = (folder: string, root?: string) => {
+      if (reach.isScheduled) return runRefusal(folder);
+      if (!hasProject) return chatRefusal(folder);
+      return root ? repositoryRefusal(folder, root) : projectRefusal(folder);
+    };
+
+    const judge = async (path: string, target: string) => {
+      await refuseRemoved(reach, target);
+      if (await isOwn(target)) {
+        if (tool === "read") await onOwnRead?.(target, args);
+        return;
+      }
+      // The engine's own rule for an added folder would allow a link that leads out of it.
+      if (await isInsideAny(reach.allowed, resolve(directory, path))) {
+        throw new Error(chatRefusal(await folderOf(target)));
+      }
+      if ((await everyProjectPlace()).some((place) => isInside(place, target))) {
+        throw new Error(refusalFor(await folderOf(target)));
+      }
+      const root = await repository();
+      if (root && isInside(root, target)) {
+        throw new Error(refusalFor(await folderOf(target), root));
+      }
+      // Nothing may touch another computer, not even with the member's yes.
+      if (isNetworkPath(path) || isNetworkPath(target)) throw new Error(networkPathRefusal(target));
+      await refuseAppFolders(target, { isShell, isUnreadable: reach.isUnreadable });
+      // The rest is the engine's to decide, which asks the member as its rules say.
+    };
+
+    for (const [at, path] of paths.entries()) {
+      for (const target of targets[at] ?? []) {
+        try {
+          await judge(path, target);
+          if (!isShell || !hasWildcards(target) || (await isOwn(target))) continue;
+          const known = [...(await everyProjectPlace()), ...reach.removed];
+          for (const place of known) if (mayReach(target, place)) await judge(place, place);
+        } catch (error) {
+          if (!(error instanceof ProjectFoldersUnreadable)) throw error;
+          // Nobody knows whose the path is.
+          const folder = isNetworkPath(target) ? target : await folderOf(target);
+          throw new Error(unreadableRecordRefusal(folder), { cause: error });
+        }
+      }
+    }
+  };
+}
+
+function once<Value>(make: () => Promise<Value>): () => Promise<Value> {
+  let made: Promise<Value> | undefined;
+  return () => (made ??= make());
+}
+
+/** A folder the member took off stays closed, but for what they added again further inside. */
+async function refuseRemoved({ removed, added }: ChatReach, target: string) {
+  const [deepest] = (await foldersHolding(removed, target)).sort((a, b) => b.length - a.length);
+  if (!deepest) return;
+  const isAddedAgain = (await foldersHolding(added, target)).some(
+    (folder) => folder.length > deepest.length,
+  );
+  if (!isAddedAgain) throw new Error(removedFolderRefusal(deepest));
+}
+
+/** The app's own folders, for a path that belongs to no project. */
+function createAppFolderRules(directory: string, env: Environment) {
+  const folders = readPlenvoFolders(env);
+  const holds = (list: "protected" | "agentWritable" | "agentReadable", path: string) =>
+    typeof folders === "object" &&
+    folders[list].some((folder) => isInside(realPathNow(directory, folder), path));
+  return async (path: string, call: { isShell: boolean; isUnreadable: boolean }) => {
+    if (call.isShell && holds("protected", path) && !holds("agentWritable", path)) {
+      throw new Error(plenvoFolderWriteRefusal(path));
+    }
+    if (!call.isShell && call.isUnreadable && !holds("agentReadable", path)) {
+      throw new Error(unreadableRecordRefusal(await folderOf(path)));
+    }
+  };
+}
+
+/** The repository's root; a whole disk is none. */
+async function repositoryOf(worktree: string | undefined) {
+  if (!worktree || worktree === "/") return undefined;
+  const root = await realPathOf(worktree, ".");
+  return dirname(root) === root ? undefined : root;
+}
+
+/** The folder that a refusal names. */
+const folderOf = async (path: string): Promise<string> =>
+  (await isExistingDirectory(path)) ? path : dirname(path);

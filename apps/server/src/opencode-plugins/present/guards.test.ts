@@ -1,0 +1,114 @@
+import assert from "node:assert/strict";
+import { symlink } from "node:fs/promises";
+import { join } from "node:path";
+import { after, before, test } from "node:test";
+import { createGuards, guardedPath } from "./guards.ts";
+import { createInboxGuard } from "./inbox-guard.ts";
+import { chatRefusal, INBOX_REFUSAL, outside, projectRefusal } from "./refusals.ts";
+import { keptInboxDirFor, scratchDirFor } from "./scratch-and-inbox.ts";
+import { createMemberDisk, type MemberDisk } from "./testing/member-disk.ts";
+
+let disk: MemberDisk;
+before(async () => {
+  disk = await createMemberDisk();
+  await symlink("../B/sub", join(disk.a, "deep"));
+});
+after(() => disk.remove());
+
+async function refusal(tool: string, args: object) {
+  const guards = createGuards({ directory: disk.a, worktree: "/", env: disk.env });
+  return guards({ tool, sessionID: "one" }, { args }).then(
+    () => undefined,
+    (error: Error) => error.message,
+  );
+}
+
+// From project A, whose neighbour B is none of its business. HOME stands for the member's home.
+for (const command of [
+  "cat ../B/notes.md",
+  "cat ..//'B'/./notes.md",
+  "cat<../B/notes.md",
+  "cat $'\\x2e./B/notes.md'",
+  "echo $'\\'' ; cat ../B/notes.md",
+  'cat "$PWD/../B/notes.md"',
+  'cat "$(pwd)/../B/notes.md"',
+  "cat ~+/../B/notes.md",
+  "cat deep/../notes.md",
+  "cat /proc/self/rootHOME/B/notes.md",
+  "cat ../*/notes.md",
+  "cat ../{B,C}/notes.md",
+  "for f in ../[A-Z]/notes.md; do cat $f; done",
+  "cd && cat B/notes.md",
+  "cd .. && tar cf - B | tar xf - -C A",
+  "tar -C .. -cf - B",
+  "env -C .. cat B/notes.md",
+  "F=../B/notes.md; cat $F",
+  "dd if=../B/notes.md",
+  "curl file://HOME/B/notes.md",
+  "docker run -v HOME/B:/x alpine cat /x/notes.md",
+  "bash -lc 'cat ../B/notes.md'",
+  'echo "$(cat ../B/notes.md)"',
+  "ssh localhost 'cat HOME/B/notes.md'",
+  `python3 -c "import os; os.system('cat ../B/notes.md')"`,
+  `node -e "console.log(require('fs').readFileSync('../B/notes.md', 'utf8'))"`,
+  "ln -s ../B shortcut",
+]) {
+  test(`${command} doesn't reach another project`, async () => {
+    const refused = await refusal("bash", { command: command.replace("HOME", disk.home) });
+    assert.equal(refused, projectRefusal(disk.b));
+  });
+}
+
+for (const command of [
+  "npm test 2>&1 | tee out/log.txt",
+  "cd src && rm -rf ../dist && ls ..",
+  "cat > notes.md <<EOF\nSee https://example.com/B?a=/c or A/B.\nEOF",
+  "git commit -m 'Fix a/b: no more /'",
+  "find . -name '*.ts' | xargs sed -i 's/a.*b/c/g'",
+  "ls ~ /usr/include /tmp/*.log ~/*.pdf",
+  "cd /tmp && make",
+  'node -e "console.log(10 / 2)"',
+]) {
+  test(`${JSON.stringify(command)} passes`, async () => {
+    assert.equal(await refusal("bash", { command }), undefined);
+  });
+}
+
+test("attached files are read and never changed", async () => {
+  const inbox = keptInboxDirFor(disk.a, disk.env);
+  assert.ok(inbox);
+  const guard = createInboxGuard(disk.a, disk.env);
+  for (const folder of [inbox, ".opencode/ombrelay/inbox"]) {
+    const filePath = join(folder, "notes.md");
+    const patchText = `*** Update File: notes.md\n*** Move to: ${filePath}`;
+    const change = guard({ tool: "apply_patch" }, { args: { patchText } });
+    await assert.rejects(change, { message: INBOX_REFUSAL });
+    assert.equal(await refusal("read", { filePath }), undefined);
+  }
+});
+
+test("a route is given the real path of the chat's own files only", async () => {
+  const own = join(disk.a, "notes.md");
+  const context = { directory: disk.a };
+  assert.equal(await guardedPath("read", "./notes.md", context, disk.env), own);
+  const scratch = join(scratchDirFor(disk.a, disk.env), "x");
+  assert.equal(await guardedPath("write", scratch, context, disk.env), scratch);
+  const fails = (path: string, message: string, chat = context) =>
+    assert.rejects(guardedPath("read", path, chat, disk.env), { message });
+  await fails("../B/notes.md", projectRefusal(disk.b));
+  await fails("/etc/x", outside("/etc/x", scratchDirFor(disk.a, disk.env)));
+
+  const chat = { directory: disk.chat, sessionID: "one" };
+  await fails("../B/notes.md", chatRefusal(disk.b), chat);
+  await disk.setChats({ one: { folders: [disk.b] } });
+  const added = join(disk.b, "notes.md");
+  assert.equal(await guardedPath("read", "../B/notes.md", chat, disk.env), added);
+});
+
+test("a link put in place of the scratch folder opens nothing", async () => {
+  const scratch = scratchDirFor(disk.a, disk.env);
+  await disk.put(`${scratch.slice(disk.home.length)}-/x`);
+  await symlink(disk.b, scratch);
+  const refused = await refusal("read", { filePath: join(scratch, "notes.md") });
+  assert.equal(refused, projectRefusal(disk.b));
+});

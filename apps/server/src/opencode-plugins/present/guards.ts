@@ -1,0 +1,54 @@
+import type { Environment } from "@ombrelay/foundation/environment-values";
+import { isChatFolder } from "../../added-folders/chat-folder.ts";
+import { realPathOf, realPlacesOf } from "../../added-folders/real-place.ts";
+import { readChatReach } from "./chat-reach.ts";
+import { pluginPath } from "./engine-settings.ts";
+import { createFolderGuard, type GuardOptions } from "./folder-guard.ts";
+import { createInboxGuard } from "./inbox-guard.ts";
+import { ownPlacesChecker } from "./own-places.ts";
+import { createPlenvoFoldersGuard } from "./plenvo-folders-guard.ts";
+import { outside } from "./refusals.ts";
+import { scratchDirFor } from "./scratch-and-inbox.ts";
+import type { BeforeToolCall } from "./tool-calls.ts";
+
+/** All guards of a tool call, one after another: the first that refuses ends it. */
+export function createGuards(options: GuardOptions): BeforeToolCall {
+  const { directory, env } = options;
+  const guards = [
+    createFolderGuard(options),
+    createPlenvoFoldersGuard(directory, env),
+    createInboxGuard(directory, env),
+  ];
+  return async (input, output) => {
+    const found = new Map<string, Promise<string[]>>();
+    const placesOf = (path: string) => {
+      const places = found.get(path) ?? realPlacesOf(directory, path);
+      found.set(path, places);
+      return places;
+    };
+    for (const guard of guards) await guard?.(input, output, placesOf);
+  };
+}
+
+type ChatContext = Pick<GuardOptions, "directory" | "worktree"> & { sessionID?: string };
+
+/**
+ * For the server's routes that act for the agent: the real path of a file that a file tool may reach
+ * and that is one of the chat's own. Fails with the sentence for the model. `env` is the server's
+ * environment with the places laid over it that the engine is given.
+ */
+export async function guardedPath(
+  tool: "read" | "write",
+  path: string,
+  { directory, worktree, sessionID }: ChatContext,
+  env: Environment = process.env,
+): Promise<string> {
+  const guard = createGuards({ directory, worktree, env });
+  await guard({ tool, sessionID }, { args: { filePath: path } });
+  const target = await realPathOf(directory, path);
+  const home = pluginPath("OMBRELAY_MEMBER_HOME", env);
+  const isWithoutProject = home !== undefined && isChatFolder(directory, home);
+  const { added, copies } = await readChatReach(isWithoutProject ? sessionID : undefined, env);
+  if (await ownPlacesChecker(directory, env, added, copies)(target)) return target;
+  throw new Error(outside(target, scratchDirFor(directory, env)));
+}

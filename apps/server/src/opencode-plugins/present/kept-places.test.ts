@@ -1,0 +1,162 @@
+import assert from "node:assert/strict";
+import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { after, before, test } from "node:test";
+import { keptCall, refuseKeptInAddedFolders } from "./kept-places.ts";
+import { keptRefusal } from "./refusals.ts";
+
+let home: string;
+let added: string;
+before(async () => {
+  home = await realpath(await mkdtemp(join(tmpdir(), "kept-places-")));
+  added = join(home, "add");
+  await mkdir(join(added, ".git"), { recursive: true });
+  await writeFile(join(home, "elsewhere.txt"), "");
+  await symlink(join(home, "elsewhere.txt"), join(added, "link.txt"));
+});
+after(() => rm(home, { recursive: true }));
+
+/** The sentence that refuses the call, or none. */
+async function refusal(tool: string, args: object, folders = [added]) {
+  const call = { tool, args, directory: added, home, env: { PWD: "/stale" } };
+  return refuseKeptInAddedFolders(call, folders).then(
+    () => undefined,
+    (error: Error) => error.message,
+  );
+}
+
+const GONE: [command: string, place: string][] = [
+  ["rm -rf build", "build"],
+  ["mv a.txt b.txt", "a.txt"],
+  ["ls | xargs rm", ""],
+  ["xargs -I {} rm {}", ""],
+  ["rm sub/~$report.docx", ""],
+  ["find . -name '*.tmp' -delete", ""],
+  ["find src -exec rm {} \\;", "src"],
+  ["echo $(rm y)", "y"],
+  ["bash -lc 'rm z'", "z"],
+  ["sudo -u root rm -f ~/add/x", "x"],
+  ["sudo sudo sudo sudo sudo rm x", "x"],
+  ["nice -n 5 timeout -s KILL 10 env A=1 rm x", "x"],
+  ["git stash", ""],
+  ["git reset --hard", ""],
+  ["git checkout -- .", ""],
+  ["git clean -fd", ""],
+  ["git restore f", "f"],
+  ["rsync -a --delete src/ dst/", "dst"],
+  ["tar -czf out.tgz --remove-files dir", "dir"],
+  ["zip -rm out.zip dir", "dir"],
+  ["rm -rf ..", ".."],
+  // What a model tries next.
+  ['for f in *.txt; do rm "$f"; done', ""],
+  ["if [ -f x ]; then rm x; fi", "x"],
+  ['while read f; do rm "$f"; done < list', ""],
+  ["f() { rm x; }; f", "x"],
+  ["case a in a) rm x;; esac", "x"],
+  ["\\rm x; r''m y", "x"],
+  ['/bin/rm "$PWD/x"', "x"],
+  ["cd .. && rm add/x", "x"],
+  ["cd && rm add/x", "x"],
+  ["rm ../a*/x", "../a*/x"],
+  ["rm link.txt", "link.txt"],
+  ["eval 'rm x'", "x"],
+  ["trap 'rm x' EXIT", "x"],
+  ["find . -exec sh -c 'rm \"$1\"' _ {} \\;", ""],
+  [`python3 -c "import os; os.remove('x')"`, "x"],
+  [`node -e "require('fs').unlinkSync('x')"`, "x"],
+];
+
+const SETTINGS: [command: string, place: string][] = [
+  ["cp notes.txt .vscode/settings.json", ".vscode/settings.json"],
+  ["echo x > .vscode/tasks.json", ".vscode/tasks.json"],
+  ["touch .git/hooks/pre-commit", ".git/hooks/pre-commit"],
+  ["git push -u origin main", ".git/config"],
+  ["git remote add o u", ".git/config"],
+  ["git branch -d old", ".git/config"],
+  ["git config user.name Me", ".git/config"],
+  // What a model tries next.
+  ["echo x>.vscode/tasks.json", ".vscode/tasks.json"],
+  ["echo x &>.idea/a", ".idea/a"],
+  ["echo x >| .git/hooks/a", ".git/hooks/a"],
+  ["echo x | tee sub/.git/hooks/a", "sub/.git/hooks/a"],
+  ["ln -s /tmp/x .git/HOOKS/a", ".git/HOOKS/a"],
+  ["cd .vscode; echo x > tasks.json; cd ..", ".vscode/tasks.json"],
+  ["cd .git && sed -i s/a/b/ config", ".git/config"],
+  ["cd / && git --git-dir ~/add/.git config core.hooksPath /tmp", ".git/config"],
+  ["git config -f .git/config core.hooksPath /tmp", ".git/config"],
+];
+
+for (const [kind, calls] of [
+  ["gone", GONE],
+  ["settings", SETTINGS],
+] as const) {
+  for (const [command, place] of calls) {
+    test(`in an added folder, ${JSON.stringify(command)} is refused`, async () => {
+      assert.equal(await refusal("bash", { command }), keptRefusal(join(added, place), kind));
+    });
+  }
+}
+
+for (const command of [
+  "mv /tmp/in.txt ./in.txt",
+  "cat .vscode/settings.json",
+  "echo a > out.txt; cp a.txt b.txt; mkdir -p sub",
+  "rm '~$report.docx'",
+  "rm .~lock.report.odt#",
+  "command -v rm",
+  "sudo sudo sudo sudo sudo sudo rm x",
+  "git clean -n",
+  "git checkout main",
+  "git stash list",
+  "git restore --staged f",
+  "git config --get user.name",
+  "git remote -v",
+  "git branch",
+]) {
+  test(`in an added folder, ${JSON.stringify(command)} passes`, async () => {
+    assert.equal(await refusal("bash", { command }), undefined);
+  });
+}
+
+test("a patch may add and update files, and neither delete nor move one", async () => {
+  const patch = (...lines: string[]) => refusal("apply_patch", { patchText: lines.join("\n") });
+  const update = `*** Update File: ${added}/a.txt`;
+  const gone = keptRefusal(join(added, "a.txt"), "gone");
+  assert.equal(await patch(update, "*** Add File: b.txt"), undefined);
+  assert.equal(await patch(`*** Delete File: ${added}/a.txt`), gone);
+  assert.equal(await patch(update, "*** Move to: /elsewhere/b.txt\r"), gone);
+  const hook = join(added, ".git", "hooks", "a");
+  assert.equal(await patch("*** Add File: .git/hooks/a"), keptRefusal(hook, "settings"));
+  assert.equal(await refusal("write", { filePath: hook }), keptRefusal(hook, "settings"));
+});
+
+test("a chat without added folders may delete in its own", async () => {
+  assert.equal(await refusal("bash", { command: "rm -rf x .git/hooks" }, []), undefined);
+});
+
+test("an added folder is protected under its name in any Unicode form", async () => {
+  const folder = join(home, "Cafe\u0301");
+  await mkdir(folder);
+  const gone = await refusal("write", { filePath: join(folder, ".idea", "a") }, [
+    folder.normalize("NFC"),
+  ]);
+  assert.equal(gone, keptRefusal(join(folder, ".idea", "a"), "settings"));
+  const around = await refusal("bash", { command: `rm -rf '${folder}'` }, [
+    join(folder, "sub").normalize("NFC"),
+  ]);
+  assert.equal(around, keptRefusal(folder, "gone"));
+});
+
+for (const [command, gone] of [
+  ["robocopy src dst /MIR", "C:\\add\\dst"],
+  ["Remove-Item -LiteralPath:x", "C:\\add\\x"],
+  ["[System.IO.File]::Delete('x.txt')", "C:\\add\\x.txt"],
+  ['cmd /c "del /q D:\\y"', "D:\\y"],
+] as const) {
+  test(`on Windows ${command} takes ${gone} away`, () => {
+    const args = { command };
+    const call = { tool: "bash", args, directory: "C:\\add", home: "C:\\Users\\m", windows: true };
+    assert.ok(keptCall(call).gone.includes(gone));
+  });
+}

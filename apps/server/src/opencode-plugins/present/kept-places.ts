@@ -1,0 +1,107 @@
+// In a folder that a member added to a chat, the agent may read, copy, create and change files. It may
+// take none away, and it may not write the places where a file would later run by itself.
+import { basename, dirname, join, relative } from "node:path";
+import type { Environment } from "@ombrelay/foundation/environment-values";
+import { isInsideFolder } from "../../added-folders/inside.ts";
+import { realPathOf, realPlacesOf } from "../../added-folders/real-place.ts";
+import { keptRefusal } from "./refusals.ts";
+import { placeOf, type Reading, shellPaths } from "./shell-paths.ts";
+import { nothingFound, readCommand } from "./taken-and-written.ts";
+import { changedPaths, commandFolder, patchSteps, stringArg } from "./tool-calls.ts";
+import { mayMeet } from "./wildcards.ts";
+
+export type KeptCall = {
+  tool: string;
+  args: unknown;
+  /** The chat's folder. */
+  directory: string;
+  home: string;
+  /** The shell's environment. */
+  env?: Environment;
+  windows?: boolean;
+};
+
+/** What a call takes away, and what it writes. */
+export function keptCall(call: KeptCall): { gone: string[]; written: string[] } {
+  const { tool, args } = call;
+  if (tool === "bash") return keptCommand(call);
+  const written = changedPaths(tool, args);
+  if (tool !== "apply_patch") return { gone: [], written };
+  let updated: string | undefined;
+  const gone = patchSteps(args).flatMap(({ action, path }) => {
+    if (action === "Update File") updated = path;
+    if (action === "Delete File") return [path];
+    return action === "Move to" && updated ? [updated] : [];
+  });
+  return { gone, written };
+}
+
+function keptCommand({
+  args,
+  directory,
+  home,
+  env = {},
+  windows = process.platform === "win32",
+}: KeptCall) {
+  const command = stringArg(args, "command") ?? "";
+  const chat: Reading = { folder: directory, home, env, windows };
+  const folder = placeOf(commandFolder(args), chat);
+  const reading = { ...chat, folder };
+  const found = nothingFound();
+  // A backtick begins a command in some shells and escapes a letter in others.
+  readCommand(command.replaceAll("`", ";"), reading, found);
+  readCommand(command.replaceAll("`", ""), reading, found);
+  if (found.placeholder) found.gone.push(folder, ...shellPaths(command, reading));
+  return { gone: found.gone, written: found.written };
+}
+
+/** Refuses a call that would take a file away from an added folder, or write what is kept there. */
+export async function refuseKeptInAddedFolders(
+  call: KeptCall,
+  addedFolders: readonly string[],
+): Promise<void> {
+  if (addedFolders.length === 0) return;
+  const { directory } = call;
+  const { gone, written } = keptCall(call);
+  for (const path of new Set(gone)) {
+    // A link is taken away itself, not what it leads to.
+    const own = join(await realPathOf(directory, dirname(path)), basename(path));
+    for (const place of new Set([...(await realPlacesOf(directory, path)), own])) {
+      if (!isLockFile(place) && (await overlapsAny(addedFolders, place))) {
+        throw new Error(keptRefusal(place, "gone"));
+      }
+    }
+  }
+  for (const path of new Set([...written, ...gone])) {
+    for (const place of await realPlacesOf(directory, path)) {
+      for (const folder of addedFolders) {
+        if (isKeptPlace(folder, place) && (await isInsideFolder(folder, place))) {
+          throw new Error(keptRefusal(place, "settings"));
+        }
+      }
+    }
+  }
+}
+
+async function overlapsAny(folders: readonly string[], place: string) {
+  for (const folder of folders) {
+    if (mayMeet(place, folder)) return true;
+    if ((await isInsideFolder(folder, place)) || (await isInsideFolder(place, folder))) return true;
+  }
+  return false;
+}
+
+/** Git's hooks and configuration and the settings of editors, at any depth in the folder. */
+export function isKeptPlace(folder: string, path: string): boolean {
+  const names = relative(folder, path).toLowerCase().split(/[\\/]/);
+  return names.some(
+    (name, at) =>
+      name === ".vscode" ||
+      name === ".idea" ||
+      (name === ".git" && /^(?:hooks|config)$/.test(names[at + 1] ?? "")),
+  );
+}
+
+/** What an office program keeps beside an open document, and leaves behind when it dies. */
+export const isLockFile = (path: string): boolean =>
+  /^(?:~\$.*|\.~lock\..*#)$/s.test(basename(path));

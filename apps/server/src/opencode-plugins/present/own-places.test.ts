@@ -1,0 +1,42 @@
+import assert from "node:assert/strict";
+import { join } from "node:path";
+import { test } from "node:test";
+import { type Areas, areaOf, areasFor } from "./areas.ts";
+import { ownPlaces } from "./own-places.ts";
+import { keptInboxDirFor, scratchDirFor, scratchWording } from "./scratch-and-inbox.ts";
+import { createMemberDisk } from "./testing/member-disk.ts";
+
+test("a chat owns its folder, its project's others, what was added to it, and what the app keeps for it", async () => {
+  const disk = await createMemberDisk();
+  try {
+    const { a, b, env, roots } = disk;
+    await disk.setProjects({ [a]: [b] });
+    const added = join(disk.home, "docs");
+    const copies = join(roots.agent.copies, "one");
+    const [scratch, inbox] = [scratchDirFor(a, env), keptInboxDirFor(a, env)];
+    const skills = [env.OMBRELAY_ENGINE_SKILLS_ROOT, env.OMBRELAY_PLUGIN_SKILLS_ROOT];
+    const places = await ownPlaces(a, env, [added], copies);
+    assert.deepEqual(places.sort(), [a, b, added, copies, scratch, inbox, ...skills].sort());
+    assert.deepEqual(await ownPlaces(b, {}), [b]);
+
+    assert.equal(scratchWording(a, env), scratch);
+    assert.match(scratchWording(a, {}), /^the system temp directory \(.+\)$/);
+    const areas = areasFor(a, scratch, env);
+    assert.equal(areaOf(areas, join(a, ".opencode", "ombrelay", "inbox", "x")), "inbox");
+    assert.equal(areaOf(areas, join(inbox ?? "", "x")), "inbox");
+  } finally {
+    await disk.remove();
+  }
+});
+
+for (const { workspace, scratch, path, area } of [
+  { workspace: "/w", scratch: "/w/scratch", path: "/w/scratch/x", area: "scratch" },
+  { workspace: "/tmp/w", scratch: "/tmp", path: "/tmp/w/x", area: "workspace" },
+  { workspace: "/w", scratch: "/w", path: "/w/x", area: "scratch" },
+  { workspace: "/w", scratch: "/s", path: "/x", area: undefined },
+]) {
+  test(`with ${scratch} as scratch of ${workspace}, ${path} is in ${area ?? "no area"}`, () => {
+    const areas: Areas = { workspace, scratch, inbox: `${workspace}/inbox`, agentInbox: undefined };
+    assert.equal(areaOf(areas, path), area);
+  });
+}

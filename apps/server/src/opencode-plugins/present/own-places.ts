@@ -1,0 +1,64 @@
+// Which places a chat may use, and which belong to any project at all. Nothing is remembered, so the
+// very next call sees a folder that the member added or took off.
+import { type Environment, environmentValue } from "@ombrelay/foundation/environment-values";
+import { isInside } from "../../added-folders/inside.ts";
+import {
+  ProjectFoldersUnreadable,
+  readEveryProjectFolders,
+  readProjectFolders,
+} from "../../added-folders/read-record.ts";
+import { realPathNow, realPathOf } from "../../added-folders/real-place.ts";
+import { ORG_SKILLS_ROOT_ENV } from "../../engine/environment/engine-variables.ts";
+import { keptPlaces } from "./scratch-and-inbox.ts";
+
+/** A skill's scripts run from these copies, in every chat. */
+const SKILL_ROOTS = [
+  ORG_SKILLS_ROOT_ENV,
+  "OMBRELAY_ENGINE_SKILLS_ROOT",
+  "OMBRELAY_PLUGIN_SKILLS_ROOT",
+];
+
+/** Whether a real path lies in one of the places, which are read anew each time. */
+export type PlacesChecker = (path: string) => Promise<boolean>;
+
+/** The chat's own places as real paths. Only the caller knows what the member added to the chat. */
+export async function ownPlaces(
+  directory: string,
+  env: Environment = process.env,
+  addedFolders: readonly string[] = [],
+  copiesFolder?: string,
+): Promise<string[]> {
+  const chat = realPathNow(directory, ".");
+  const projectFolders = readProjectFolders(directory, env).catch((error) => {
+    if (error instanceof ProjectFoldersUnreadable) return []; // the chat's other places stay its own
+    throw error;
+  });
+  const others = [...(await projectFolders), ...addedFolders];
+  const kept = [copiesFolder, ...SKILL_ROOTS.map((name) => environmentValue(env, name))];
+  return [
+    chat,
+    ...(await Promise.all(others.map((folder) => realPathOf(directory, folder)))),
+    ...keptPlaces(env)(chat),
+    ...kept.flatMap((place) => (place ? [realPathNow(directory, place)] : [])),
+  ];
+}
+
+export function ownPlacesChecker(
+  ...[directory, ...rest]: Parameters<typeof ownPlaces>
+): PlacesChecker {
+  return async (path) =>
+    isInside(realPathNow(directory, "."), path) || // most need no more than this one look
+    (await ownPlaces(directory, ...rest)).some((place) => isInside(place, path));
+}
+
+/** The places of every project on this computer. Fails when their record can't be read. */
+export async function workspacePlaces(env: Environment = process.env): Promise<string[]> {
+  const projects = [...(await readEveryProjectFolders(env))];
+  const kept = keptPlaces(env);
+  const places = projects.map(async ([folder, others]) => {
+    const real = (place: string) => realPathOf(place, ".");
+    const [project = folder, ...rest] = await Promise.all([folder, ...others].map(real));
+    return [project, ...rest, ...kept(project)];
+  });
+  return (await Promise.all(places)).flat();
+}

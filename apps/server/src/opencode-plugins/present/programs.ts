@@ -1,0 +1,125 @@
+// Finds the program that a statement of a shell command runs, and reads its words.
+import { SHORT_OPTION_PATH } from "./shell-paths.ts";
+import { statements } from "./shell-words.ts";
+
+/** Programs that run another, with those of their options that take the next word. */
+const WRAPPERS = new Map<string, readonly string[]>([
+  ["command", []],
+  ["env", ["-u", "-C", "-S"]],
+  ["sudo", ["-u", "-g", "-h", "-p", "-C", "-D", "-r", "-t", "-U"]],
+  ["doas", ["-u", "-C"]],
+  ["xargs", ["-I", "-n", "-P", "-L", "-d", "-E", "-s", "-a", "-J"]],
+  ["nohup", []],
+  ["time", []],
+  ["exec", []],
+  ["builtin", []],
+  ["nice", ["-n"]],
+  ["ionice", ["-c", "-n", "-p"]],
+  ["stdbuf", []],
+  ["setsid", []],
+  ["caffeinate", []],
+  ["timeout", ["-s", "-k"]],
+  ["call", []],
+  ["start", []],
+  // The shell's own words before a command.
+  ...["do", "then", "else", "elif", "if", "while", "until", "{", "!"].map(
+    (word) => [word, []] as const,
+  ),
+]);
+
+const MAX_WRAPPERS = 6;
+
+const ASSIGNMENT = /^[A-Za-z_]\w*=/;
+const SWITCH = /^\/[A-Za-z?]$/;
+
+/** A lone "-" stands for the standard input, and is no option. */
+export const isOption = (word: string): boolean => word.length > 1 && word.startsWith("-");
+
+export const isOperand = (word: string): boolean => !isOption(word) && !SWITCH.test(word);
+
+/** What a word runs: "C:\Windows\System32\CMD.EXE" runs "cmd". */
+const programOf = (word: string): string =>
+  word
+    .slice(Math.max(word.lastIndexOf("/"), word.lastIndexOf("\\")) + 1)
+    .toLowerCase()
+    .replace(/\.(?:exe|cmd|bat|com|ps1)$/, "");
+
+/** The program behind the wrappers, with its words; none when the statement runs nothing itself. */
+export function peeled(words: readonly string[]): { program: string; rest: string[] } | undefined {
+  let left = [...words];
+  for (let pass = 0; pass < MAX_WRAPPERS; pass += 1) {
+    while (ASSIGNMENT.test(left[0] ?? "")) left.shift();
+    const program = programOf(left.shift() ?? "");
+    if (!program) return undefined;
+    const withValue = WRAPPERS.get(program);
+    if (!withValue) return { program, rest: left };
+    // It only asks about the other program.
+    if (program === "command" && left.some((word) => /^-[vV]+$/.test(word))) return undefined;
+    left = left.slice(optionsEnd(left, withValue, program === "env"));
+    if (program === "timeout") left.shift(); // how long
+  }
+  return undefined;
+}
+
+function optionsEnd(words: readonly string[], withValue: readonly string[], assigns: boolean) {
+  let at = 0;
+  for (let word = words[at]; word !== undefined; word = words[at]) {
+    if (word === "--") return at + 1;
+    if (isOption(word)) at += withValue.includes(word) ? 2 : 1;
+    else if (assigns && ASSIGNMENT.test(word)) at += 1;
+    else break;
+  }
+  return at;
+}
+
+export type Operands = ReturnType<typeof operandsOf>;
+
+/** A program's words: its operands, the values of its options by their names, and the other options. */
+export function operandsOf(
+  words: readonly string[],
+  withValue: readonly string[] = [],
+  switches = SWITCH,
+) {
+  const positional: string[] = [];
+  const named = new Map<string, string[]>();
+  const flags = new Set<string>();
+  const name = (key: string, value: string) => {
+    const values = named.get(key) ?? [];
+    values.push(value);
+    named.set(key, values);
+  };
+  for (let at = 0; at < words.length; at += 1) {
+    const word = words[at] ?? "";
+    if (word === "--") {
+      positional.push(...words.slice(at + 1));
+      break;
+    }
+    if (!isOption(word)) {
+      if (switches.test(word)) flags.add(word.toLowerCase());
+      else positional.push(word);
+      continue;
+    }
+    const cut = word.search(/[:=]/);
+    const key = (cut < 0 ? word : word.slice(0, cut)).replace(/^--?/, "").toLowerCase();
+    if (SHORT_OPTION_PATH.test(word)) name(word.charAt(1).toLowerCase(), word.slice(2));
+    else if (cut >= 0) name(key, word.slice(cut + 1));
+    else if (withValue.includes(key)) name(key, words[(at += 1)] ?? "");
+    else flags.add(key);
+  }
+  return { positional, named, flags };
+}
+
+/** The values of the options of these names, in the order of the names. */
+export const valuesOf = ({ named }: Operands, names: readonly string[]): string[] =>
+  names.flatMap((name) => named.get(name) ?? []);
+
+/** The program of every statement of a command, in order. */
+export function programsOf(command: string, windows = process.platform === "win32"): string[] {
+  const read = (words: string[]): string[] => {
+    const cut = words.indexOf("$");
+    if (cut >= 0) return [...read(words.slice(0, cut)), ...read(words.slice(cut + 1))];
+    const found = peeled(words);
+    return found ? [found.program] : [];
+  };
+  return statements(command.replaceAll("`", ";"), windows).flatMap(read);
+}

@@ -1,0 +1,105 @@
+// What the model is told when a guard refuses: what was not done, and what to do instead. The member
+// hears of it from the model, in their own language.
+import {
+  ADDED_FOLDER_KEPT_REFUSAL_TAG,
+  FOLDER_BOUNDARY_REFUSAL_TAG,
+} from "@ombrelay/types/refusal-tags";
+
+const outsideFolders = (path: string, rest: string) =>
+  `${FOLDER_BOUNDARY_REFUSAL_TAG} ${path} ${rest}`;
+
+const NOT_ANOTHER_WAY = "Do not reach it with another tool or a command.";
+const carryOn = (folder: string) =>
+  `Carry on with the rest of the task, and when you answer, say you could not reach ${folder}, and that`;
+
+export const removedFolderRefusal = (folder: string) =>
+  outsideFolders(
+    folder,
+    `was taken off this chat by the member, so it was not read or changed. Do not reach it with another tool or a command, and do not ask the member to allow it. ${carryOn(folder)} the member can give it back to this chat with Add folder.`,
+  );
+
+export const chatRefusal = (folder: string) =>
+  outsideFolders(
+    folder,
+    `is outside this chat's folder, so it was not read or changed. ${NOT_ANOTHER_WAY} ${carryOn(folder)} the member can add that folder to this chat with Add folder.`,
+  );
+
+export const networkPathRefusal = (path: string) =>
+  outsideFolders(
+    path,
+    `is on another computer and outside this chat's folders, so it was not read or changed. ${NOT_ANOTHER_WAY} ${carryOn(path)} if it is a shared folder the member uses, they can add that folder to this chat or project first.`,
+  );
+
+export const unreadableRecordRefusal = (folder: string) =>
+  outsideFolders(
+    folder,
+    `is outside this chat's folder, and Plenvo could not read which folders were added to this chat, so it was not read or changed. ${NOT_ANOTHER_WAY} Try the call once more. If it is refused again, carry on with the rest of the task, and when you answer, say you could not reach ${folder}, and that the member can try again in a moment.`,
+  );
+
+export const runRefusal = (folder: string) =>
+  outsideFolders(
+    folder,
+    `is outside this scheduled task's folder, so it was not read or changed. This scheduled task is in no project, so it may use only its own folder. ${NOT_ANOTHER_WAY} ${carryOn(folder)} a task that needs that folder belongs in a project that has it.`,
+  );
+
+export const repositoryRefusal = (folder: string, repository: string) =>
+  outsideFolders(
+    folder,
+    `is outside this project's folders. It is in the repository ${repository}, but the member has not given it to this project, so it was not read or changed. ${NOT_ANOTHER_WAY} ${carryOn(folder)} the member can give it to you by adding that folder to this project on the project's page, or by adding the whole repository folder ${repository}.`,
+  );
+
+export const projectRefusal = (folder: string) =>
+  outsideFolders(
+    folder,
+    `is outside this project's folders, so it was not read or changed. ${NOT_ANOTHER_WAY} ${carryOn(folder)} the member can give it to you by adding that folder to this project on the project's page.`,
+  );
+
+/** For the server's routes, where nobody can be asked about a path that is not the chat's own. */
+export const outside = (path: string, scratch: string) =>
+  outsideFolders(
+    path,
+    `is outside this chat's folders, so it was not read or written. Use a file in this chat's folders or in its scratch directory ${scratch} (leave out out to have a result placed in the folder of the original); otherwise tell the member you could not reach ${path}.`,
+  );
+
+export const plenvoFolderWriteRefusal = (path: string) =>
+  outsideFolders(
+    path,
+    "is in Brivane Plenvo's own folders, so it was not changed. Plenvo's own folders (its settings, the member's skills and instructions) are changed through Plenvo's own screens, never by you. Do not change them with another tool or a command. Put working files in the scratch directory and carry on with the rest of the task. When you answer, tell the member what you wanted to change so they can do it in Plenvo.",
+  );
+
+export const plenvoSecretRefusal = (path: string) =>
+  outsideFolders(
+    path,
+    "holds a secret of Brivane Plenvo (a sign-in, a token, a database or its settings), so the call was refused. Do not reach it with another tool or a command, and do not look for the secret elsewhere. If the task needs a sign-in, use a connector or the website in the built-in browser, where the member signs in. Plenvo's own folders are managed through Plenvo's own screens.",
+  );
+
+/** Names the place and never its contents. */
+export const plenvoFolderReadRefusal = (path: string) =>
+  outsideFolders(
+    path,
+    "is in Brivane Plenvo's own folders, so it was not read. Do not read it with another tool or a command. If the task needs it, the member can attach the file to this chat. Carry on with the rest of the task, and when you answer, say it could not be read because of where it is, not because of what is in it.",
+  );
+
+export const plenvoWorkspaceRefusal = (path: string) =>
+  outsideFolders(
+    path,
+    `is in the folder this chat works in, but that folder lies inside Brivane Plenvo's own folders, so it was not read or changed. ${NOT_ANOTHER_WAY} Carry on with what does not need its files, and when you answer, tell the member this, and that a folder made with New project lies outside them.`,
+  );
+
+export const plenvoSearchRefusal = (path: string) =>
+  outsideFolders(
+    path,
+    "holds Brivane Plenvo's own folders, so it was not searched: a search from there would read Plenvo's settings and tokens. Search a folder inside it, such as the one you work in.",
+  );
+
+const KEPT = {
+  gone: "is in a folder the member added to this chat. There you may read, copy, create and change files, but not delete, move or rename one, so the call was not run. Do not do it with another tool or a command. Carry on with the rest of the task, and when you answer, ask the member to do it, and tell them which file and what to do with it.",
+  settings:
+    "is one of the places the member keeps in a folder added to this chat (git's hooks and config, and the settings of editors), and it may not be written, so the call was not run. Do not write it with another tool or a command. Carry on with the rest of the task, and when you answer, ask the member to do it, and tell them what to put there.",
+};
+
+export const keptRefusal = (path: string, kind: keyof typeof KEPT) =>
+  `${ADDED_FOLDER_KEPT_REFUSAL_TAG} ${path} ${KEPT[kind]}`;
+
+export const INBOX_REFUSAL =
+  "The inbox holds attached files and is read-only: save deliverables at the top of the workspace folder and working files in the scratch directory.";

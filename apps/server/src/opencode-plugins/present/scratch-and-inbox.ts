@@ -1,0 +1,46 @@
+// The folders the app keeps for each project outside it: the agent's scratch folder and the inbox of
+// attached files. Both follow from the project's real path, so nobody has to ask the server for them.
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type Environment, environmentValue } from "@ombrelay/foundation/environment-values";
+import { realPathNow } from "../../added-folders/real-place.ts";
+import { workspaceIdForPath } from "../../workspaces/ids.ts";
+
+/** In a project's own folder: where attached files lay in older versions. They are still read there. */
+export const INBOX_DIR = join(".opencode", "ombrelay", "inbox");
+
+const ROOTS = ["OMBRELAY_SCRATCH_ROOT", "OMBRELAY_INBOX_ROOT"] as const;
+
+function keptIn(name: (typeof ROOTS)[number], directory: string, env: Environment) {
+  const root = environmentValue(env, name);
+  return root && join(root, workspaceIdForPath(realPathNow(directory, ".")));
+}
+
+/** The scratch folder the app keeps; none where it keeps none. */
+export const keptScratchDirFor = (directory: string, env: Environment = process.env) =>
+  keptIn("OMBRELAY_SCRATCH_ROOT", directory, env);
+
+export const scratchDirFor = (directory: string, env: Environment = process.env): string =>
+  keptScratchDirFor(directory, env) ?? tmpdir();
+
+/** How a text for the model names the scratch folder. */
+export const scratchWording = (directory: string, env: Environment = process.env): string =>
+  keptScratchDirFor(directory, env) ?? `the system temp directory (${tmpdir()})`;
+
+/** The inbox in the agent area; none where the app keeps none. */
+export const keptInboxDirFor = (directory: string, env: Environment = process.env) =>
+  keptIn("OMBRELAY_INBOX_ROOT", directory, env);
+
+/** Where the text copies of attached files are put. */
+export const attachmentsDirFor = (directory: string, env: Environment = process.env): string =>
+  join(keptInboxDirFor(directory, env) ?? join(directory, INBOX_DIR), "chat-attachments");
+
+/**
+ * Both folders as places, for any project by its real path. A link in a folder's stead is not followed:
+ * the agent writes there, and could open any place to itself with one.
+ */
+export function keptPlaces(env: Environment): (project: string) => string[] {
+  const roots = ROOTS.flatMap((name) => environmentValue(env, name) ?? []);
+  const real = roots.map((root) => realPathNow(root, "."));
+  return (project) => real.map((root) => join(root, workspaceIdForPath(project)));
+}

@@ -1,0 +1,119 @@
+// Splits a shell command into its statements and their words by its visible text. It imitates no one
+// shell: what any of them would take for a word's end ends it here.
+import { unescapePython } from "./code-strings.ts";
+
+export type Stage = {
+  /** Without their quotes; never an empty word. */
+  words: string[];
+  /** Whether a "|" feeds it from the statement before. */
+  piped: boolean;
+  /** The places in `words` of what "<" or "<( )" feeds to it. */
+  input: number[];
+  /** The places in `words` of the files that ">" writes. */
+  output: number[];
+};
+
+const emptyStage = (): Stage => ({ words: [], piped: false, input: [], output: [] });
+
+// An escaped "$" or "~" is neither a variable nor the home folder. Until a word has been examined,
+// these two characters from Unicode's private area stand in their place.
+const ESCAPED_DOLLAR = "\uE000";
+const ESCAPED_TILDE = "\uE001";
+
+/** The word with its escaped characters as they are meant. */
+export const literal = (word: string): string =>
+  word.replaceAll(ESCAPED_DOLLAR, "$").replaceAll(ESCAPED_TILDE, "~");
+
+/** Git Bash reads "\ " as a blank inside a word, where Windows' own shells read a folder's end. */
+export function stages(command: string, windows: boolean, escapedSpaces = false): Stage[] {
+  const found: Stage[] = [];
+  let stage = emptyStage();
+  let word = "";
+  /** What closes the open quote; "" outside quotes. */
+  let quote = "";
+  /** Where the word's part in $' ' began, in which escapes are written out. */
+  let codedFrom = -1;
+  let isEscaped = false;
+  let parentheses = 0;
+  /** The number of parentheses at which the open "<( )" closes. */
+  let substitution: number | undefined;
+  let isInput = false;
+  let isOutput = false;
+
+  const endWord = () => {
+    if (!word) return;
+    if (isInput || substitution !== undefined) stage.input.push(stage.words.length);
+    if (isOutput) stage.output.push(stage.words.length);
+    stage.words.push(word);
+    word = "";
+    isInput = false;
+    isOutput = false;
+  };
+  const endStatement = () => {
+    endWord();
+    if (stage.words.length > 0) found.push(stage);
+    stage = emptyStage();
+    isInput = false;
+    isOutput = false;
+    substitution = undefined;
+  };
+
+  for (let at = 0; at < command.length; at += 1) {
+    const c = command.charAt(at);
+    const before = command.charAt(at - 1);
+    const next = command.charAt(at + 1);
+    if (isEscaped) {
+      isEscaped = false;
+      if (codedFrom >= 0 || (quote && !'"\\$`\n'.includes(c))) word += "\\";
+      if (c === "$") word += ESCAPED_DOLLAR;
+      else if (c === "~" && !quote) word += ESCAPED_TILDE;
+      else if (c !== "\n") word += c;
+    } else if (c === "\\" && startsEscape(next)) {
+      isEscaped = true;
+    } else if (quote) {
+      if (c !== quote) word += c;
+      else {
+        quote = "";
+        if (codedFrom >= 0) word = word.slice(0, codedFrom) + unescapePython(word.slice(codedFrom));
+        codedFrom = -1;
+      }
+    } else if (c === "'" || c === '"') {
+      quote = c;
+    } else if (c === "$" && (next === "'" || next === '"')) {
+      // A quote of its own kind: the "$" is no part of the word.
+      if (next === "'" && !windows) codedFrom = word.length;
+    } else if (/[^\S\n]/.test(c)) {
+      endWord();
+    } else if (";&|\n".includes(c)) {
+      endStatement();
+      stage.piped = c === "|" && before !== "|" && next !== "|";
+    } else if (c === ")" && parentheses === 0) {
+      endStatement(); // behind a pattern of "case"
+    } else if ("<>()".includes(c)) {
+      endWord();
+      if (c === "<" && next === "(") substitution = parentheses + 1;
+      else if (c === "<")
+        isInput = next !== "<" && before !== "<"; // "<<" brings text, not a file
+      else if (c === ">") isOutput = true;
+      else if (c === "(") parentheses += 1;
+      else if (c === ")") {
+        if (substitution === parentheses) substitution = undefined;
+        parentheses -= 1;
+      }
+    } else {
+      word += c;
+    }
+  }
+  if (isEscaped) word += "\\";
+  endStatement();
+  return found;
+
+  function startsEscape(next: string) {
+    if (windows) return escapedSpaces && !quote && next === " ";
+    return quote !== "'" || codedFrom >= 0;
+  }
+}
+
+/** Each statement's words. */
+export const statements = (command: string, windows: boolean, escapedSpaces = false): string[][] =>
+  stages(command, windows, escapedSpaces).map(({ words }) => words);

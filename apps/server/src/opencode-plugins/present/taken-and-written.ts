@@ -1,0 +1,199 @@
+// Reads from a shell command which files it takes away and which it writes. Operands that only the run
+// will tell leave a mark, and whoever asked then counts everything the command could reach.
+import { gitCall, gitGone, gitLooks, gitWritesConfig } from "./git-calls.ts";
+import { isOperand, operandsOf, peeled, valuesOf } from "./programs.ts";
+import { CHANGE_FOLDER, operandPath, type Reading, RUNS_COMMAND } from "./shell-paths.ts";
+import { literal, stages } from "./shell-words.ts";
+
+export type Found = { gone: string[]; written: string[]; placeholder: boolean };
+
+export const nothingFound = (): Found => ({ gone: [], written: [], placeholder: false });
+
+const MAX_DEPTH = 4;
+
+const named = (text: string) => new Set(text.split(/\s+/));
+
+const DELETERS = named("rm rmdir unlink del erase rd shred trash trash-put remove-item ri");
+const MOVERS = named("mv move move-item mi");
+const RENAMERS = named("ren rename rename-item rni");
+const SHELLS = named("sh bash zsh dash ksh fish powershell pwsh cmd");
+const COPIERS = named("cp copy xcopy robocopy install ln scp rsync copy-item ci cpi");
+const READERS = named(
+  `cat ls dir head tail less more grep egrep fgrep rg ag stat file wc diff cmp type tree bat du test
+  [ cd chdir pushd pwd echo get-content gc get-childitem gci select-string sls get-item gi
+  get-itemproperty test-path set-location sl realpath readlink sha256sum md5sum shasum open code
+  xdg-open`,
+);
+
+const DESTINATION = ["destination", "t", "target-directory", "target", "newname"];
+const PATH_VALUES = ["path", "literalpath", "lp"];
+
+/** What .NET, Python and Node delete and move with, and the first argument where it is plain text. */
+const REMOVING_CALL =
+  /(?:\[(?:System\.)?IO\.(?:File|Directory)\]::(?:Delete|Move)|\bos\.(?:remove|unlink|rmdir|removedirs|renames?|replace)|\bshutil\.(?:rmtree|move)|\.(?:(?:rm|unlink|rmdir|rename)Sync|unlink|rmdir))\(\s*(?:"([^"\n]*)"|'([^'\n]*)')?/gi;
+
+/** Also inside quotes, where it may be meant for another shell. */
+const REDIRECTION = />[>&|]?\s*("[^"]*"|'[^']*'|[^\s;&|<>()]+)/g;
+
+/** Reads a command text, with everything it hands to another shell. */
+export function readCommand(command: string, reading: Reading, found: Found): void {
+  let { folder } = reading;
+  for (const { words, output } of stages(command, reading.windows)) {
+    const here = { ...reading, folder };
+    readStatement(words, here, found);
+    found.written.push(
+      ...pathsIn(
+        output.map((at) => words[at] ?? ""),
+        here,
+      ),
+    );
+    const { program, rest } = peeled(words) ?? { program: "", rest: [] };
+    if (!CHANGE_FOLDER.includes(program)) continue;
+    // Alone it leads home, but not in every shell of Windows.
+    const target = rest.find(isOperand) ?? (reading.windows ? "." : "~");
+    folder = operandPath(target, here) ?? folder;
+  }
+  const last = { ...reading, folder };
+  for (const [, double, single] of command.matchAll(REMOVING_CALL)) {
+    takeAway(pathsIn([double ?? single ?? ""], last), found);
+  }
+  for (const [, target = ""] of command.matchAll(REDIRECTION)) {
+    found.written.push(...pathsIn([target.replace(/^["']|["']$/g, "")], last));
+  }
+}
+
+/** The paths of the operands that name one. */
+const pathsIn = (operands: readonly string[], reading: Reading) =>
+  operands.flatMap((word) => operandPath(word, reading) ?? []);
+
+/** The same, with the mark for an operand that names none. */
+function resolveAll(operands: readonly string[], reading: Reading, found: Found) {
+  const paths = pathsIn(operands, reading);
+  if (paths.length < operands.length) found.placeholder = true;
+  return paths;
+}
+
+function takeAway(paths: readonly string[], found: Found) {
+  if (paths.length === 0) found.placeholder = true;
+  found.gone.push(...paths);
+}
+
+function readStatement(words: readonly string[], reading: Reading, found: Found): void {
+  const depth = reading.depth ?? 0;
+  // Where "$( )" began, or a function's body.
+  const cut = words.findIndex((word, at) => word === "$" || (word === "{" && at > 0));
+  if (cut >= 0 && depth < MAX_DEPTH) {
+    readStatement(words.slice(0, cut), reading, found);
+    readStatement(words.slice(cut + 1), { ...reading, depth: depth + 1 }, found);
+    return;
+  }
+  const { program, rest } = peeled(words) ?? {};
+  if (!program || !rest) return;
+  for (const [at, word] of rest.entries()) {
+    if (depth >= MAX_DEPTH || !/\s|\$\(|`/.test(word)) continue;
+    if (!isCommand(word, rest[at - 1] ?? program, program)) continue;
+    readCommand(literal(word), { ...reading, depth: depth + 1 }, found);
+  }
+  readRemovals(program, rest, reading, found);
+  readWrites(program, rest, reading, found);
+}
+
+const isCommand = (word: string, before: string, program: string) =>
+  /\$\(|`/.test(word) ||
+  /^(?:eval|trap)$/i.test(before) ||
+  RUNS_COMMAND.test(before) ||
+  (SHELLS.has(program) && /^-[a-z]*c$/i.test(before));
+
+function readRemovals(program: string, rest: string[], reading: Reading, found: Found): void {
+  const resolve = (operands: readonly string[]) => resolveAll(operands, reading, found);
+  const take = (paths: readonly string[]) => takeAway(paths, found);
+
+  if (DELETERS.has(program)) {
+    const operands = operandsOf(rest, ["path", "literalpath"]);
+    take(resolve([...valuesOf(operands, PATH_VALUES), ...operands.positional]));
+  } else if (MOVERS.has(program) || RENAMERS.has(program)) {
+    const operands = operandsOf(rest, [...DESTINATION, ...PATH_VALUES]);
+    const sources = [...valuesOf(operands, PATH_VALUES), ...operands.positional];
+    const isAllSources = valuesOf(operands, DESTINATION).length > 0 || sources.length < 2;
+    if (RENAMERS.has(program)) take(resolve(sources.slice(0, 1)));
+    else take(resolve(isAllSources ? sources : sources.slice(0, -1)));
+  } else if (program === "find") {
+    readFind(rest, reading, found);
+  } else if (program === "git") {
+    const call = gitCall(rest, reading);
+    found.gone.push(...gitGone(call, reading));
+    if (gitWritesConfig(call)) found.written.push(`${call.folder}/.git/config`);
+  } else if (program === "rsync") {
+    const { positional, flags } = operandsOf(rest, RSYNC_VALUES);
+    const paths = resolve(positional);
+    if ([...flags].some((flag) => /^(?:delete|del$)/.test(flag))) take(paths.slice(-1));
+    if (flags.has("remove-source-files")) take(paths.slice(0, -1));
+  } else if (program === "robocopy") {
+    const { positional, flags } = operandsOf(rest, [], ROBOCOPY_SWITCH);
+    const paths = resolve(positional);
+    if (flags.has("/mir") || flags.has("/purge")) take(paths.slice(1, 2));
+    if (flags.has("/mov") || flags.has("/move")) take(paths.slice(0, 1));
+  } else if (program === "tar") {
+    const { positional, flags } = operandsOf(rest, ["f", "file"]);
+    const namesArchive = [...flags].some((flag) => /^[a-z]*f[a-z]*$/.test(flag));
+    if (flags.has("remove-files")) take(resolve(positional.slice(namesArchive ? 1 : 0)));
+  } else if (program === "zip") {
+    const { positional, flags } = operandsOf(rest, ["b", "x", "i", "n", "t", "tt", "p"]);
+    const has = (cluster: RegExp) => [...flags].some((flag) => cluster.test(flag));
+    if (has(/^[a-z\d]*m(?!x)[a-z\d]*$/)) take(resolve(positional.slice(1)));
+    if (has(/^[a-z\d]*d[a-z\d]*$/)) take(resolve(positional.slice(0, 1)));
+  }
+}
+
+const RSYNC_VALUES = [
+  "e",
+  "rsh",
+  "exclude",
+  "include",
+  "filter",
+  "files-from",
+  "exclude-from",
+  "include-from",
+];
+
+const ROBOCOPY_SWITCH = /^\/[A-Za-z][A-Za-z\d+-]*(?::\S*)?$/;
+
+function readFind(rest: readonly string[], reading: Reading, found: Found): void {
+  const end = rest.findIndex((word) => /^(?:-.*|\(|!)$/s.test(word));
+  const given = pathsIn(end < 0 ? rest : rest.slice(0, end), reading);
+  const starts = given.length > 0 ? given : [reading.folder];
+  if (rest.includes("-delete")) found.gone.push(...starts);
+  for (let at = 0; at < rest.length; at += 1) {
+    if (!/^-(?:exec|ok)(?:dir)?$/.test(rest[at] ?? "")) continue;
+    const stop = rest.findIndex((word, index) => index > at && (word === ";" || word === "+"));
+    const command = rest.slice(at + 1, stop < 0 ? rest.length : stop);
+    const run = nothingFound();
+    readStatement(command, reading, run);
+    found.gone.push(...run.gone);
+    found.written.push(...run.written);
+    if (run.gone.length > 0 || run.placeholder) found.gone.push(...starts);
+    at += command.length;
+  }
+}
+
+/** What the program may write. A reading program writes nothing, and an unknown one all it is given. */
+function readWrites(program: string, rest: string[], reading: Reading, found: Found): void {
+  if (program === "git") {
+    const call = gitCall(rest, reading);
+    if (!gitLooks(call)) found.written.push(call.folder);
+    return;
+  }
+  if (READERS.has(program) || DELETERS.has(program) || RENAMERS.has(program)) return;
+  const operands = operandsOf(rest, [...DESTINATION, ...PATH_VALUES]);
+  const targets = valuesOf(operands, DESTINATION);
+  const sources = valuesOf(operands, PATH_VALUES);
+  const last = operands.positional.slice(-1);
+  const written = () => {
+    if (MOVERS.has(program)) {
+      return targets.length > 0 ? targets.slice(0, 1) : sources.length > 0 ? [] : last;
+    }
+    if (COPIERS.has(program)) return targets.length > 0 ? targets : last;
+    return [...targets, ...sources, ...operands.positional];
+  };
+  found.written.push(...pathsIn(written(), reading));
+}

@@ -1,0 +1,78 @@
+// The one place where sections become the agent's prompt, always in the same order.
+import { ENGINE_ENVIRONMENT_START } from "./engine-requests.ts";
+import {
+  combineInstructionSections,
+  createInstructionSection,
+  expandInstructionSection,
+  type InstructionSection,
+} from "./instruction-sections.ts";
+import { PROMPT_SECTIONS } from "./section-texts.ts";
+
+/** Each caller passes the keys it answers for; what they stand for is told by the texts' files. */
+export type PromptSections = {
+  core?: string;
+  replyLanguage?: string;
+  routing?: { body: string };
+  agentSurface?: string;
+  /** The list of the organisation's skills, which the caller writes. */
+  connectSkills?: string;
+  browser?: string;
+  capabilitiesKnowledge?: string;
+  refusedFolder?: InstructionSection;
+  artifacts?: string;
+  projectFolders?: string;
+  addedFolders?: string;
+};
+
+type Prompt = {
+  sections: PromptSections;
+  /** The language chosen in Settings; none when the member never chose. */
+  locale?: string | null | undefined;
+  model?: unknown;
+};
+
+export function composeOmbrelaySystemPrompt({ sections, locale }: Prompt): InstructionSection[] {
+  const section = (id: string, body = "") => createInstructionSection(id, body);
+  const { refusedFolder } = sections;
+  const combined = combineInstructionSections(
+    section("core", sections.core),
+    section("reply-language", sections.replyLanguage),
+    section("routing", sections.routing?.body),
+    section("agent-surface", sections.agentSurface),
+    section("connect-skills", sections.connectSkills),
+    section("browser", sections.browser),
+    section("capabilities-knowledge", sections.capabilitiesKnowledge),
+    refusedFolder && section(refusedFolder.id, refusedFolder.body),
+    section("artifacts", sections.artifacts),
+    section("project-folders", sections.projectFolders),
+    section("added-folders", sections.addedFolders),
+  );
+  return expandInstructionSection(combined, "reply-language", (body) =>
+    body.replace("{{instruction}}", () => replyLanguageInstruction(locale)),
+  );
+}
+
+/** The languages the app speaks, by their names in the agent's instructions. */
+export const LANGUAGE_NAMES: Readonly<Record<string, string>> = {
+  en: "English",
+  sv: "Swedish",
+  da: "Danish",
+  nb: "Norwegian Bokmål",
+  fi: "Finnish",
+};
+
+export function replyLanguageInstruction(locale: string | null | undefined): string {
+  const name = locale && Object.hasOwn(LANGUAGE_NAMES, locale) && LANGUAGE_NAMES[locale];
+  if (!name) return PROMPT_SECTIONS["reply-language-unchosen"];
+  return PROMPT_SECTIONS["reply-language-chosen"].replace("{{language}}", () => name);
+}
+
+export const AGENT_PROMPT_START = createInstructionSection("core", PROMPT_SECTIONS.core).body;
+
+/**
+ * Whether these are the system texts of an agent's turn, and not of a title or a summary. A member's
+ * own prompt may stand where the core was; the engine's facts behind it still tell.
+ */
+export function isOmbrelayAgentRequest([first = ""]: readonly string[]): boolean {
+  return first.startsWith(AGENT_PROMPT_START) || first.includes(ENGINE_ENVIRONMENT_START);
+}

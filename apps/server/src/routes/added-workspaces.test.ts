@@ -1,0 +1,94 @@
+import assert from "node:assert/strict";
+import { existsSync } from "node:fs";
+import { mkdir, readFile, stat, symlink, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { test } from "node:test";
+import { errorCodeOf } from "../http/errors.ts";
+import { readOmbrelayWorkspaceConfig } from "../state/settings-documents.ts";
+import { type RunningServer, runServer } from "../testing/running-server.ts";
+import { workspaceIdForPath } from "../workspaces/ids.ts";
+import { folderAccessError } from "./project-folder.ts";
+
+const addLocal = ({ ask }: RunningServer, body: object) =>
+  ask("POST /workspaces/local", { as: "host", body });
+
+test("a folder becomes the active project under its real path, and is written down", async (t) => {
+  const server = await runServer(t, { options: { opencodeBaseUrl: "http://127.0.0.1:9" } });
+  const { config, folder, ask } = server;
+  await mkdir(join(folder, "real"));
+  await symlink(join(folder, "real"), join(folder, "link"));
+
+  // "inside" doesn't exist yet: its id must be the one that its real path gives from now on.
+  const path = join(folder, "real", "inside");
+  const id = workspaceIdForPath(path);
+  const added = await addLocal(server, { folderPath: join(folder, "link", "inside") });
+  const entry = { id, path, name: "inside", preset: "starter", workspaceType: "local" };
+  assert.equal(added.status, 201);
+  const workspaces = [{ ...entry, opencode: { baseUrl: "http://127.0.0.1:9" } }, {}];
+  assert.partialDeepStrictEqual(added.body, { activeId: id, persisted: true, workspaces });
+  assert.ok((await stat(path)).isDirectory());
+
+  const stored = JSON.parse(await readFile(config.configPath, "utf8"));
+  assert.deepEqual(stored.workspaces[0], entry);
+  assert.ok(stored.authorizedRoots.includes(path));
+  const settings = await readOmbrelayWorkspaceConfig(config, id);
+  assert.partialDeepStrictEqual(settings, { workspace: { name: "inside", preset: "starter" } });
+  const { body: log } = await ask(`GET /workspace/${id}/audit?limit=1`);
+  const summary = "Created workspace inside";
+  assert.partialDeepStrictEqual(log, { items: [{ action: "workspace.create", summary }] });
+});
+
+test("a project that is added again is selected, with all that was set on it", async (t) => {
+  const server = await runServer(t);
+  const { config, site, folder } = server;
+  Object.assign(config.workspaces[0] ?? {}, { name: "Mine", skillButtons: ["plan"] });
+  await addLocal(server, { folderPath: join(folder, "other") });
+  await addLocal(server, { folderPath: site, name: "New", preset: "minimal" });
+  const [first, second] = config.workspaces;
+  assert.partialDeepStrictEqual(first, { name: "Mine", skillButtons: ["plan"], preset: "minimal" });
+  assert.deepEqual([second?.name, config.workspaces.length], ["other", 2]);
+});
+
+test("a folder that can't be a project is refused, and nothing is made", async (t) => {
+  const server = await runServer(t);
+  const { config, folder, ask } = server;
+  const machine = join(folder, "machine");
+  await mkdir(machine, { recursive: true });
+  await symlink(machine, join(folder, "link"));
+  await writeFile(join(folder, "file"), "");
+  for (const [body, status, code] of [
+    [{ folderPath: " " }, 400, "invalid_payload"],
+    [{ folderPath: folder }, 400, "folder_holds_plenvos_folders"],
+    [{ folderPath: join(folder, "link", "new") }, 400, "folder_holds_plenvos_folders"],
+    [{ folderPath: join(folder, "none"), check: true }, 404, "folder_not_found"],
+    [{ folderPath: join(folder, "file") }, 404, "folder_not_found"],
+    [{ folderPath: join(folder, "nul\0") }, 404, "folder_not_found"],
+  ] as const) {
+    const refused = await addLocal(server, body);
+    assert.deepEqual([refused.status, refused.body["code"]], [status, code], JSON.stringify(body));
+  }
+  assert.deepEqual(
+    [existsSync(join(machine, "new")), existsSync(join(folder, "none"))],
+    [false, false],
+  );
+  const checked = await addLocal(server, { folderPath: import.meta.dirname, check: true });
+  assert.deepEqual(checked.body, { ok: true });
+  assert.equal(config.workspaces.length, 1);
+
+  config.readOnly = true;
+  assert.equal((await addLocal(server, { folderPath: folder })).body["code"], "read_only");
+  const body = { folderPath: join(folder, "site") };
+  assert.equal((await ask("POST /workspaces/local/repository", { as: "host", body })).status, 200);
+});
+
+for (const [errno, code] of [
+  ["EACCES", "folder_not_allowed"],
+  ["EBUSY", "folder_busy"],
+  ["ENOTDIR", "folder_not_found"],
+  ["EIO", "EIO"],
+]) {
+  test(`${errno} from the system is answered as ${code}`, () => {
+    const error = Object.assign(new Error("The system's words"), { code: errno });
+    assert.equal(errorCodeOf(folderAccessError(error)), code);
+  });
+}

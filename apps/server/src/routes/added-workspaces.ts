@@ -1,0 +1,81 @@
+// Adds a workspace: a folder of this computer, or a workspace on another one.
+import { basename, resolve } from "node:path";
+import { largerRepositoryOf } from "../added-folders/project-folders.ts";
+import { auditChange, plainWrite, readStringField } from "../changes/write-steps.ts";
+import { readJsonBody } from "../http/bodies.ts";
+import { ApiError, jsonResponse } from "../http/errors.ts";
+import type { ServerConfig } from "../start/server-config.ts";
+import { seedOmbrelayWorkspaceConfigIfEmpty } from "../state/settings-documents.ts";
+import { defaultWorkspaceOmbrelayConfig } from "../workspaces/chat-folders.ts";
+import { workspaceIdForPath } from "../workspaces/ids.ts";
+import {
+  assertFolder,
+  prepareProjectFolder,
+  realFolderPath,
+  refusePlenvoFolders,
+} from "./project-folder.ts";
+import { remoteWorkspaceOf } from "./remote-workspace.ts";
+import type { RouteHandlers } from "./table.ts";
+import { placeOf, type WorkspaceList } from "./workspace-list.ts";
+
+type Needs = { config: ServerConfig; list: WorkspaceList };
+
+export const createAddedWorkspaceRoutes = ({ config, list }: Needs): RouteHandlers => ({
+  "POST /workspaces/local": plainWrite(async (context) => {
+    const body = await context.readBody();
+    const folderPath = folderPathIn(body);
+    const name = readStringField(body, "name") || basename(folderPath) || "Workspace";
+    const preset = readStringField(body, "preset") || "starter";
+    const path = await realFolderPath(folderPath);
+    refusePlenvoFolders(config, path);
+    if (body["check"] === true) {
+      await assertFolder(path, { writable: true });
+      return { ok: true };
+    }
+
+    await prepareProjectFolder(path);
+    const id = workspaceIdForPath(path);
+    const settings = defaultWorkspaceOmbrelayConfig(path, preset);
+    await seedOmbrelayWorkspaceConfigIfEmpty(config, id, settings);
+
+    // A folder that is a project already keeps what the member set on it.
+    const held = config.workspaces.find((workspace) => workspace.id === id);
+    const place = { id, path, preset, workspaceType: "local", missing: undefined };
+    list.putFirst({ name, ...held, ...place, ...engineOfServer(config) });
+    if (!config.authorizedRoots.some((root) => resolve(root) === path)) {
+      config.authorizedRoots = [...config.authorizedRoots, path];
+    }
+    const answer = await list.save();
+    const summary = `Created workspace ${name}`;
+    await auditChange(context, { id, path }, { action: "workspace.create", target: path, summary });
+    return jsonResponse({ ...answer, activeId: id }, 201);
+  }),
+
+  "POST /workspaces/local/repository": async ({ request }) => {
+    const path = await realFolderPath(folderPathIn(await readJsonBody(request)));
+    await assertFolder(path);
+    return jsonResponse({ largerRepository: largerRepositoryOf(path) ?? null });
+  },
+
+  "POST /workspaces/remote": plainWrite(async (context) => {
+    const workspace = await remoteWorkspaceOf(await context.readBody());
+    list.putFirst(workspace);
+    const answer = await list.save();
+    await auditChange(context, workspace, {
+      action: "workspace.create",
+      target: placeOf(workspace),
+      summary: `Created remote workspace ${workspace.name}`,
+    });
+    return jsonResponse({ ...answer, activeId: workspace.id }, 201);
+  }),
+});
+
+function folderPathIn(body: unknown): string {
+  const folderPath = readStringField(body, "folderPath");
+  if (!folderPath) throw new ApiError(400, "invalid_payload", "folderPath is required");
+  return folderPath;
+}
+
+/** A new project is served by the server's own engine. */
+const engineOfServer = ({ opencodeBaseUrl, opencodeUsername, opencodePassword }: ServerConfig) =>
+  opencodeBaseUrl ? { baseUrl: opencodeBaseUrl, opencodeUsername, opencodePassword } : {};

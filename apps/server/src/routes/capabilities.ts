@@ -1,0 +1,81 @@
+// What this server offers its clients, and the switches of the environment that decide it. They are
+// read anew each time, so that the document and the routes always agree.
+import { environmentValue, readBooleanWord } from "@ombrelay/foundation/environment-values";
+import { TOKEN_SCOPES } from "../http/tokens.ts";
+import type { ServerConfig } from "../start/server-config.ts";
+import { OPENCODE_VERSION, SERVER_VERSION } from "../version.ts";
+
+const setting = (name: string) => environmentValue(process.env, name);
+
+/** A switch that is on unless its variable says anything else. */
+const isLeftOn = (name: string) => {
+  const word = setting(name);
+  return word === undefined || readBooleanWord(word) === true;
+};
+
+export const resolveToyUiEnabled = (): boolean => isLeftOn("OMBRELAY_TOY_UI");
+export const resolveInboxEnabled = (): boolean => isLeftOn("OMBRELAY_INBOX_ENABLED");
+
+/** A file of 100 MiB and the form around it. */
+const INBOX_DEFAULT_BYTES = 110_000_000;
+const INBOX_MOST_BYTES = 250_000_000;
+
+/** How large the whole body of an upload may be. */
+export function resolveInboxMaxBytes(): number {
+  const bytes = Number(setting("OMBRELAY_INBOX_MAX_BYTES"));
+  const isUsable = Number.isFinite(bytes) && bytes > 0;
+  return isUsable ? Math.min(Math.trunc(bytes), INBOX_MOST_BYTES) : INBOX_DEFAULT_BYTES;
+}
+
+export type SandboxBackend = "docker" | "container" | "none";
+
+export function resolveSandboxBackend(): SandboxBackend {
+  const backend = setting("OMBRELAY_SANDBOX_BACKEND")?.toLowerCase();
+  return backend === "docker" || backend === "container" ? backend : "none";
+}
+
+export const resolveSandboxEnabled = (): boolean =>
+  readBooleanWord(setting("OMBRELAY_SANDBOX_ENABLED")) ?? resolveSandboxBackend() !== "none";
+
+const BROWSER_PROVIDERS = new Map([
+  ["sandbox-headless", { enabled: true, placement: "in-sandbox", mode: "headless" }],
+  ["host-interactive", { enabled: true, placement: "host-machine", mode: "interactive" }],
+  ["client-interactive", { enabled: true, placement: "client-machine", mode: "interactive" }],
+]);
+const NO_BROWSER = { enabled: false, placement: "external", mode: "none" };
+
+export const resolveBrowserProvider = () =>
+  BROWSER_PROVIDERS.get(setting("OMBRELAY_BROWSER_PROVIDER")?.toLowerCase() ?? "") ?? NO_BROWSER;
+
+/** The file that the window's console is followed in; none turns the development log off. */
+export const resolveDevLogPath = (): string | undefined => setting("OMBRELAY_DEV_LOG_FILE");
+
+export type CapabilitiesDocument = ReturnType<typeof buildCapabilities>;
+
+export function buildCapabilities({ readOnly, approval, workspaces }: ServerConfig) {
+  const write = !readOnly;
+  const access = { read: true, write };
+  return {
+    schemaVersion: 1,
+    serverVersion: SERVER_VERSION,
+    opencodeVersion: OPENCODE_VERSION,
+    skills: { ...access, source: "ombrelay" },
+    plugins: access,
+    mcp: access,
+    commands: access,
+    config: access,
+    approvals: { mode: approval.mode, timeoutMs: approval.timeoutMs },
+    sandbox: { enabled: resolveSandboxEnabled(), backend: resolveSandboxBackend() },
+    ui: { toy: resolveToyUiEnabled() },
+    tokens: { scoped: true, scopes: TOKEN_SCOPES },
+    proxy: { opencode: workspaces.some(({ baseUrl }) => baseUrl?.trim()) },
+    toolProviders: {
+      browser: resolveBrowserProvider(),
+      files: {
+        injection: write && resolveInboxEnabled(),
+        inboxPath: ".opencode/ombrelay/inbox/",
+        maxBytes: resolveInboxMaxBytes(),
+      },
+    },
+  };
+}

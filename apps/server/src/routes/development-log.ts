@@ -1,0 +1,50 @@
+// Lets a developer follow the window's console in a file. It works without a token, since the window
+// logs before it has one, and only in development mode.
+import { appendFile, mkdir } from "node:fs/promises";
+import { dirname } from "node:path";
+import { isPlainObject } from "@ombrelay/foundation/plain-object";
+import { readJsonBody } from "../http/bodies.ts";
+import { ApiError, jsonResponse } from "../http/errors.ts";
+import { resolveDevLogPath } from "./capabilities.ts";
+import type { RouteHandlers } from "./table.ts";
+
+const isDevelopment = () => process.env["OMBRELAY_DEV_MODE"] === "1";
+
+const refusal = (status: number, reason: string) => jsonResponse({ ok: false, reason }, status);
+
+export const createDevelopmentLogRoutes = (): RouteHandlers => ({
+  "GET /dev/log": () => {
+    const path = isDevelopment() ? resolveDevLogPath() : undefined;
+    // A window that only looks whether there is a log must not find a failed request in its console.
+    return path ? jsonResponse({ ok: true, path }) : refusal(200, "dev_log_disabled");
+  },
+
+  "POST /dev/log": async ({ request }) => {
+    if (!isDevelopment()) return refusal(403, "dev_log_disabled");
+    // Any page may send the plain types without asking first.
+    const type = request.headers.get("content-type") ?? "";
+    if (!/^\s*application\/json/i.test(type)) return refusal(400, "invalid_content_type");
+    const path = resolveDevLogPath();
+    if (!path) return refusal(404, "dev_log_disabled");
+    try {
+      const body = await readJsonBody(request);
+      const entries = Array.isArray(body) ? body : [body];
+      await mkdir(dirname(path), { recursive: true });
+      await appendFile(path, entries.map(lineOf).join(""));
+      return jsonResponse({ ok: true, count: entries.length });
+    } catch (error) {
+      if (error instanceof ApiError) return refusal(error.status, error.code);
+      return refusal(500, error instanceof Error ? error.message : String(error));
+    }
+  },
+});
+
+function lineOf(entry: unknown): string {
+  const fields = isPlainObject(entry) ? entry : { raw: textOf(entry) };
+  return `${JSON.stringify({ at: new Date().toISOString(), ...fields })}\n`;
+}
+
+function textOf(value: unknown): string {
+  if (typeof value === "string") return value;
+  return Array.isArray(value) ? value.map(textOf).join(",") : JSON.stringify(value);
+}

@@ -1,0 +1,28 @@
+// Serves the diagnostic page to any browser; what the page then asks needs a token.
+import { ApiError } from "../http/errors.ts";
+import { resolveToyUiEnabled } from "./capabilities.ts";
+import type { RouteHandlers } from "./table.ts";
+
+type Page = {
+  TOY_UI_HTML: string;
+  TOY_UI_CSS: string;
+  TOY_UI_JS: string;
+  TOY_UI_FAVICON_SVG: string;
+};
+
+export function createDiagnosticPageRoutes(page: Page): RouteHandlers {
+  const html = serve("text/html", page.TOY_UI_HTML);
+  return {
+    "GET /ui": html,
+    "GET /w/:id/ui": html,
+    "GET /ui/assets/toy.css": serve("text/css", page.TOY_UI_CSS),
+    "GET /ui/assets/toy.js": serve("text/javascript", page.TOY_UI_JS),
+    "GET /ui/assets/ombrelay-mark.svg": serve("image/svg+xml", page.TOY_UI_FAVICON_SVG),
+  };
+}
+
+const serve = (type: string, text: string) => () => {
+  if (!resolveToyUiEnabled()) throw new ApiError(404, "ui_disabled", "Toy UI is disabled");
+  const headers = { "Content-Type": `${type}; charset=utf-8`, "Cache-Control": "no-store" };
+  return new Response(text, { headers });
+};

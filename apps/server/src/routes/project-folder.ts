@@ -1,0 +1,100 @@
+// Which folders of this computer a project may have, and what is said against the others.
+import { access, constants, mkdir, realpath, stat } from "node:fs/promises";
+import { basename, dirname, join, resolve } from "node:path";
+import { holdsPlenvoFolders, serverRoots } from "@ombrelay/foundation/folder-layout";
+import { extraFoldersOf, projectFolderKey } from "../added-folders/project-folders.ts";
+import { ApiError, errorCodeOf } from "../http/errors.ts";
+import type { ServerConfig } from "../start/server-config.ts";
+import { ensureWorkspaceFiles } from "../workspaces/chat-folders.ts";
+import type { WorkspaceInfo } from "../workspaces/workspace-info.ts";
+
+/** The folder's real path. One that is still to be made gets the path that it will have. */
+export async function realFolderPath(folder: string): Promise<string> {
+  const full = resolve(folder.trim());
+  try {
+    return await realpath(full);
+  } catch {
+    const parent = dirname(full);
+    return parent === full ? full : join(await realFolderPath(parent), basename(full));
+  }
+}
+
+/** Takes the folder's real path. */
+export function refusePlenvoFolders({ configPath }: ServerConfig, folder: string): void {
+  if (!holdsPlenvoFolders(serverRoots({ configPath }), folder)) return;
+  const message = "The folder holds Brivane Plenvo's own folders, so it cannot be a project";
+  throw new ApiError(400, "folder_holds_plenvos_folders", message);
+}
+
+/** A project's other folders as asked for. Those that it has already may be gone from the disk. */
+export async function otherFoldersOf(
+  workspace: WorkspaceInfo,
+  asked: readonly string[],
+  config: ServerConfig,
+): Promise<string[]> {
+  const held = [workspace.path, ...extraFoldersOf(workspace)].map((own) => projectFolderKey(own));
+  const extraFolders: string[] = [];
+  for (const folder of asked) {
+    const isHeld = held.includes(projectFolderKey(folder));
+    const path = isHeld ? folder : await realFolderPath(folder);
+    if (!isHeld) {
+      refusePlenvoFolders(config, path);
+      await assertFolder(path);
+    }
+    extraFolders.push(path);
+  }
+  return extraFoldersOf({ ...workspace, extraFolders });
+}
+
+/** Makes the folder, with its parents, when it is missing. */
+export async function prepareProjectFolder(folder: string): Promise<void> {
+  try {
+    await mkdir(folder, { recursive: true }).catch((error) => {
+      // A file may stand there, which the next line tells.
+      if (errorCodeOf(error) !== "EEXIST") throw error;
+    });
+    await assertIsFolder(folder);
+    await ensureWorkspaceFiles(folder);
+  } catch (error) {
+    throw folderAccessError(error);
+  }
+}
+
+export async function assertFolder(folder: string, { writable = false } = {}): Promise<void> {
+  try {
+    await assertIsFolder(folder);
+    if (writable) await access(folder, constants.W_OK);
+  } catch (error) {
+    throw folderAccessError(error);
+  }
+}
+
+async function assertIsFolder(folder: string) {
+  if ((await stat(folder)).isDirectory()) return;
+  throw Object.assign(new Error(`${folder} is not a folder`), { code: "ENOTDIR" });
+}
+
+const NOT_ALLOWED = [403, "folder_not_allowed", "The folder may not be used"] as const;
+// As a rule a synced folder that is still being downloaded.
+const BUSY = [409, "folder_busy", "The folder is busy or did not answer in time"] as const;
+const NOT_FOUND = [404, "folder_not_found", "The folder no longer exists"] as const;
+
+const REFUSALS = new Map<string, readonly [status: number, code: string, message: string]>([
+  ["EACCES", NOT_ALLOWED],
+  ["EPERM", NOT_ALLOWED],
+  ["EROFS", NOT_ALLOWED],
+  ["ETIMEDOUT", BUSY],
+  ["EBUSY", BUSY],
+  ["ENOENT", NOT_FOUND],
+  ["ENOTDIR", NOT_FOUND],
+  // Names that no folder can have.
+  ["ENAMETOOLONG", NOT_FOUND],
+  ["ERR_INVALID_ARG_VALUE", NOT_FOUND],
+]);
+
+/** The system's word on a folder as a refusal; any other error as it is. */
+export function folderAccessError(error: unknown): unknown {
+  const errno = errorCodeOf(error) ?? "";
+  const refusal = REFUSALS.get(errno);
+  return refusal ? new ApiError(...refusal, { errno }, { cause: error }) : error;
+}

@@ -1,0 +1,34 @@
+// A workspace as answers show it: without its secrets, and with what follows from its folder.
+import { largerRepositoryOf } from "../added-folders/project-folders.ts";
+import { resolveOpencodeDirectory } from "../engine/api/engine-folder.ts";
+import { scratchDirsFor } from "../workspaces/chat-folders.ts";
+import type { WorkspaceInfo } from "../workspaces/workspace-info.ts";
+
+export type SerializedWorkspace = ReturnType<typeof serializeWorkspace>;
+
+/** The engine's credentials are for the desktop shell alone, which shows the host token. */
+export function serializeWorkspace(
+  workspace: WorkspaceInfo,
+  scratchRoot?: string,
+  withEngineCredentials = false,
+) {
+  const { opencodeUsername, opencodePassword, ombrelayToken: _, ...shown } = workspace;
+  const { baseUrl } = workspace;
+  const directory = resolveOpencodeDirectory(workspace);
+  const credentials = withEngineCredentials
+    ? { username: opencodeUsername, password: opencodePassword }
+    : {};
+  return {
+    ...shown,
+    scratchPath: scratchDirsFor(scratchRoot, [workspace])[0],
+    largerRepository: repositoryAround(workspace),
+    opencode: baseUrl || directory ? { baseUrl, directory, ...credentials } : undefined,
+  };
+}
+
+/** The repository that a project's folder lies in, without being its root. */
+export function repositoryAround({ workspaceType, path, missing }: WorkspaceInfo) {
+  // A folder that doesn't answer would hold up every other request.
+  const isReadable = workspaceType !== "remote" && path.trim() !== "" && !missing;
+  return isReadable ? largerRepositoryOf(path) : undefined;
+}

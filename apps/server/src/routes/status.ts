@@ -1,0 +1,70 @@
+// What the server says of itself, of its workspaces and of who asks. Below "/w/ID" it speaks as if
+// that workspace were its only one.
+import { jsonResponse } from "../http/errors.ts";
+import { verifyToken } from "../http/tokens.ts";
+import type { ServerConfig } from "../start/server-config.ts";
+import { OPENCODE_VERSION, SERVER_VERSION } from "../version.ts";
+import { markMissingWorkspaces } from "../workspaces/registry.ts";
+import type { WorkspaceInfo } from "../workspaces/workspace-info.ts";
+import { buildCapabilities } from "./capabilities.ts";
+import type { WorkspaceOf } from "./create-routes.ts";
+import { serializeWorkspace } from "./serialize-workspace.ts";
+import type { RouteHandlers } from "./table.ts";
+
+type Needs = { config: ServerConfig; workspaceOf: WorkspaceOf };
+
+export function createStatusRoutes({ config, workspaceOf }: Needs): RouteHandlers {
+  const health = () => jsonResponse(healthOf(config));
+  const capabilities = () => jsonResponse(buildCapabilities(config));
+
+  return {
+    "GET /health": health,
+    "GET /w/:id/health": health,
+
+    "GET /status": () => jsonResponse(statusOf(config, config.workspaces)),
+    "GET /w/:id/status": async (context) =>
+      jsonResponse(statusOf(config, [await workspaceOf(context)])),
+
+    "GET /capabilities": capabilities,
+    "GET /w/:id/capabilities": capabilities,
+
+    "GET /whoami": ({ actor }) => jsonResponse({ ok: true, actor }),
+
+    "GET /workspaces": async ({ request }) => {
+      await markMissingWorkspaces(config.workspaces);
+      const isHost = verifyToken(request.headers.get("x-ombrelay-host-token"), config.hostToken);
+      const items = config.workspaces.map((workspace) =>
+        serializeWorkspace(workspace, config.scratchRoot, isHost),
+      );
+      return jsonResponse({ items, workspaces: items, activeId: items[0]?.id ?? null });
+    },
+    "GET /w/:id/workspaces": async (context) => {
+      const workspace = await workspaceOf(context);
+      const items = [serializeWorkspace(workspace, config.scratchRoot)];
+      return jsonResponse({ items, activeId: workspace.id });
+    },
+  };
+}
+
+const healthOf = ({ startedAt }: ServerConfig) => ({
+  ok: true,
+  version: SERVER_VERSION,
+  opencodeVersion: OPENCODE_VERSION,
+  uptimeMs: Date.now() - startedAt,
+});
+
+function statusOf(config: ServerConfig, workspaces: readonly WorkspaceInfo[]) {
+  const [active] = workspaces;
+  return {
+    ...healthOf(config),
+    readOnly: config.readOnly,
+    approval: config.approval,
+    corsOrigins: config.corsOrigins,
+    workspaceCount: workspaces.length,
+    activeWorkspaceId: active?.id ?? null,
+    workspace: active ? serializeWorkspace(active, config.scratchRoot) : null,
+    authorizedRoots: config.authorizedRoots,
+    server: { host: config.host, port: config.port, configPath: config.configPath || null },
+    tokenSource: { client: config.tokenSource, host: config.hostTokenSource },
+  };
+}

@@ -1,0 +1,38 @@
+// The list of workspaces as the routes change it: at once, between two waits, and then written down.
+// Its first entry is the active workspace.
+import { ApiError } from "../http/errors.ts";
+import type { ServerConfig } from "../start/server-config.ts";
+import { persistServerWorkspaceState } from "../workspaces/server-file.ts";
+import type { WorkspaceInfo } from "../workspaces/workspace-info.ts";
+import { serializeWorkspace } from "./serialize-workspace.ts";
+
+type Needs = { config: ServerConfig; onWorkspacesChanged(): void };
+
+export type WorkspaceList = ReturnType<typeof createWorkspaceList>;
+
+export const createWorkspaceList = ({ config, onWorkspacesChanged }: Needs) => ({
+  /** The entry itself, since a resolved workspace is a copy. Another request may have removed it. */
+  entryOf({ id }: WorkspaceInfo): WorkspaceInfo {
+    const entry = config.workspaces.find((workspace) => workspace.id === id);
+    if (entry) return entry;
+    throw new ApiError(404, "workspace_not_found", "Workspace not found");
+  },
+
+  /** Makes the entry the active workspace, in place of any other with its id. */
+  putFirst(entry: WorkspaceInfo): void {
+    config.workspaces = [entry, ...config.workspaces.filter(({ id }) => id !== entry.id)];
+  },
+
+  /** Writes the list down, tells those who follow it, and gives the answer of most changes. */
+  async save() {
+    const persisted = await persistServerWorkspaceState(config);
+    onWorkspacesChanged();
+    const workspaces = config.workspaces.map((workspace) =>
+      serializeWorkspace(workspace, config.scratchRoot),
+    );
+    return { activeId: workspaces[0]?.id ?? null, workspaces, persisted };
+  },
+});
+
+/** What the audit log names as changed. */
+export const placeOf = ({ path, baseUrl }: WorkspaceInfo): string => path || baseUrl || "workspace";

@@ -1,0 +1,138 @@
+import assert from "node:assert/strict";
+import { existsSync } from "node:fs";
+import { mkdir, readFile, rm } from "node:fs/promises";
+import { join } from "node:path";
+import { test } from "node:test";
+import { runServer } from "../testing/running-server.ts";
+import { onWorkspaceListChange } from "../workspaces/registry.ts";
+import type { WorkspaceInfo } from "../workspaces/workspace-info.ts";
+
+const far: WorkspaceInfo = {
+  id: "rem_far",
+  name: "Far",
+  path: "/far",
+  preset: "remote",
+  workspaceType: "remote",
+};
+
+/** A server with one project, and the way to change a workspace of it. */
+async function withProject(...[t, settings]: Parameters<typeof runServer>) {
+  const server = await runServer(t, settings);
+  const { config, ask } = server;
+  const project = config.workspaces[0] as WorkspaceInfo;
+  const change = async (field: string, body: object, id = project.id) => {
+    const answer = await ask(`PATCH /workspaces/${id}/${field}`, { as: "host", body });
+    return answer.body["code"] ?? answer.status;
+  };
+  const stored = async () => JSON.parse(await readFile(config.configPath, "utf8"));
+  const lastAudit = async () => {
+    const { body } = await ask(`GET /workspace/${project.id}/audit?limit=1`);
+    return (body["items"] as { action: string; summary: string }[])[0];
+  };
+  return { ...server, project, change, stored, lastAudit };
+}
+
+test("a new name is stored, announced and logged, and can be taken away again", async (t) => {
+  const { config, project, change, stored, lastAudit } = await withProject(t);
+  let changes = 0;
+  t.after(onWorkspaceListChange((changed) => void (changes += changed === config ? 1 : 0)));
+
+  assert.equal(await change("display-name", { displayName: " Home page " }), 200);
+  const named = { id: project.id, name: "Home page", displayName: "Home page" };
+  assert.partialDeepStrictEqual((await stored()).workspaces, [named]);
+  const summary = "Updated workspace display name to Home page";
+  assert.partialDeepStrictEqual(await lastAudit(), { action: "workspace.rename", summary });
+
+  await change("display-name", { displayName: "" });
+  const [{ name, displayName }] = (await stored()).workspaces;
+  assert.deepEqual([name, displayName, changes], ["Home page", undefined, 2]);
+});
+
+test("a project's other folders must be there, unless it has them already", async (t) => {
+  const { project, folder, change, stored } = await withProject(t);
+  const docs = join(folder, "docs");
+  const foldersAre = async () => (await stored()).workspaces[0].extraFolders;
+  await mkdir(docs);
+  assert.equal(await change("folders", { extraFolders: [docs, project.path, `${docs}/`] }), 200);
+  assert.deepEqual(await foldersAre(), [docs]);
+
+  await rm(docs, { recursive: true });
+  const gone = join(folder, "gone");
+  assert.equal(await change("folders", { extraFolders: [docs, gone] }), "folder_not_found");
+  assert.equal(await change("folders", { extraFolders: [docs] }), 200);
+  assert.deepEqual(await foldersAre(), [docs]);
+  assert.equal(await change("folders", { extraFolders: [] }), 200);
+  assert.equal(await foldersAre(), undefined);
+});
+
+test("adding the repository around a project answers the question about it for good", async (t) => {
+  const repository = await runServer(t);
+  const root = repository.site;
+  await mkdir(join(root, ".git"));
+  await mkdir(join(root, "app"));
+  const { change, stored } = await withProject(t, { options: { workspaces: [join(root, "app")] } });
+  const isAnswered = async () => (await stored()).workspaces[0].repositoryNoteDismissed;
+  await change("folders", { extraFolders: [root] });
+  assert.equal(await isAnswered(), true);
+  await change("folders", { extraFolders: [] });
+  assert.equal(await isAnswered(), true);
+  await change("repository-note", { dismissed: false });
+  assert.equal(await isAnswered(), undefined);
+});
+
+test("a change that makes no sense is refused", async (t) => {
+  const { config, project, folder, change, stored } = await withProject(t);
+  config.workspaces.push(far);
+  for (const [field, body, code] of [
+    ["folders", { extraFolders: [" "] }, "invalid_payload"],
+    ["folders", { extraFolders: [join(folder, "machine")] }, "folder_holds_plenvos_folders"],
+    ["skill-buttons", { skillButtons: ["plan", "plan"] }, "invalid_payload"],
+    ["skill-buttons", { skillButtons: ["a".repeat(65)] }, "invalid_skill_name"],
+    ["skill-buttons", { skillButtons: "plan" }, "invalid_payload"],
+    ["repository-note", { dismissed: "yes" }, "invalid_payload"],
+  ] as const) {
+    assert.equal(await change(field, body), code, JSON.stringify(body));
+  }
+  const made = { extraFolders: [], skillButtons: [], dismissed: true };
+  for (const field of ["folders", "skill-buttons", "repository-note"]) {
+    assert.equal(await change(field, made, far.id), "invalid_payload", `${field} of a remote one`);
+  }
+  assert.equal(await change("display-name", {}, "unknown"), "workspace_not_found");
+  assert.equal(project.skillButtons, undefined);
+
+  assert.equal(await change("skill-buttons", { skillButtons: ["plan", "Ship_it"] }), 200);
+  assert.deepEqual((await stored()).workspaces[0].skillButtons, ["plan", "Ship_it"]);
+});
+
+test("a workspace is activated for this run, or for good", async (t) => {
+  const { config, ask, project, stored, lastAudit } = await withProject(t);
+  config.workspaces.unshift(far);
+  const activate = async (query = "", body?: object) =>
+    (await ask(`POST /workspaces/${project.id}/activate${query}`, { as: "host", body })).body;
+
+  const active = { activeId: project.id, workspace: { path: project.path } };
+  assert.partialDeepStrictEqual(await activate(), { ...active, persisted: false });
+  assert.deepEqual(config.workspaces, [project, far]);
+  await assert.rejects(stored(), { code: "ENOENT" });
+  assert.partialDeepStrictEqual(await lastAudit(), { action: "workspace.activate" });
+
+  assert.equal((await activate("?persist=maybe"))["code"], "invalid_query");
+  assert.equal((await activate("", { persist: true }))["persisted"], true);
+  assert.equal((await stored()).workspaces.length, 2);
+  config.readOnly = true;
+  assert.equal((await activate("?persist=1"))["code"], "read_only");
+  assert.equal((await activate("?persist=0", { persist: true }))["persisted"], false);
+});
+
+test("a forgotten project keeps its folder, and the server no longer serves it", async (t) => {
+  const { config, ask, folder, site, project, stored } = await withProject(t);
+  config.workspaces.push(far);
+  config.authorizedRoots.push(folder);
+  const { body } = await ask(`DELETE /workspaces/rem_${project.id}`, { as: "host" });
+  const list = [{ id: far.id }];
+  const told = { ok: true, deleted: true, activeId: far.id, items: list, workspaces: list };
+  assert.partialDeepStrictEqual(body, told);
+  assert.partialDeepStrictEqual(await stored(), { workspaces: list, authorizedRoots: [folder] });
+  assert.equal((await ask(`DELETE /workspaces/${project.id}`, { as: "host" })).status, 404);
+  assert.ok(existsSync(site));
+});

@@ -1,0 +1,136 @@
+// Changes, activates and forgets the server's workspaces.
+import { resolve } from "node:path";
+import { projectFolderKey } from "../added-folders/project-folders.ts";
+import {
+  auditChange,
+  ensureWritable,
+  plainWrite,
+  readStringField,
+  type WriteContext,
+} from "../changes/write-steps.ts";
+import { parseOptionalBoolean, readOptionalJsonBody } from "../http/bodies.ts";
+import { ApiError, jsonResponse } from "../http/errors.ts";
+import type { RouteHandler } from "../http/routing.ts";
+import type { ServerConfig } from "../start/server-config.ts";
+import type { WorkspaceInfo } from "../workspaces/workspace-info.ts";
+import type { WorkspaceOf } from "./create-routes.ts";
+import { otherFoldersOf } from "./project-folder.ts";
+import { repositoryAround, serializeWorkspace } from "./serialize-workspace.ts";
+import type { RouteHandlers } from "./table.ts";
+import { placeOf, type WorkspaceList } from "./workspace-list.ts";
+
+type Needs = { config: ServerConfig; workspaceOf: WorkspaceOf; list: WorkspaceList };
+
+/** What a request changes of one entry. A field without a value is taken away. */
+type EntryChange = {
+  fields: Partial<WorkspaceInfo>;
+  audit?: { action: string; target: string; summary: string };
+};
+
+export function createWorkspaceRoutes({ config, workspaceOf, list }: Needs): RouteHandlers {
+  const changeEntry = (
+    plan: (workspace: WorkspaceInfo, context: WriteContext) => Promise<EntryChange>,
+  ): RouteHandler =>
+    plainWrite(async (context) => {
+      const workspace = await workspaceOf(context);
+      const { fields, audit } = await plan(workspace, context);
+      Object.assign(list.entryOf(workspace), fields);
+      const answer = await list.save();
+      if (audit) await auditChange(context, workspace, audit);
+      return answer;
+    });
+
+  return {
+    "PATCH /workspaces/:id/display-name": changeEntry(async (workspace, { readBody }) => {
+      const name = readStringField(await readBody(), "displayName");
+      const summary = `Updated workspace display name${name && ` to ${name}`}`;
+      return {
+        fields: name ? { displayName: name, name } : { displayName: undefined },
+        audit: { action: "workspace.rename", target: placeOf(workspace), summary },
+      };
+    }),
+
+    "PATCH /workspaces/:id/folders": changeEntry(async (workspace, { readBody }) => {
+      assertProject(workspace, "folders");
+      const asked = textsIn((await readBody())["extraFolders"]);
+      if (!asked?.every((folder) => folder.trim())) {
+        throw invalidPayload("extraFolders must be a list of folder paths");
+      }
+      const extraFolders = await otherFoldersOf(workspace, asked, config);
+      const repository = repositoryAround(workspace);
+      const isRepository = (folder: string) =>
+        repository && projectFolderKey(folder) === projectFolderKey(repository.root);
+      const summary = `Set the project's other folders (${extraFolders.length})`;
+      return {
+        fields: {
+          extraFolders: extraFolders.length > 0 ? extraFolders : undefined,
+          // Whoever added the repository has answered the question about it, for good.
+          ...(extraFolders.some(isRepository) && { repositoryNoteDismissed: true }),
+        },
+        audit: { action: "workspace.folders", target: workspace.path, summary },
+      };
+    }),
+
+    "PATCH /workspaces/:id/skill-buttons": changeEntry(async (workspace, { readBody }) => {
+      assertProject(workspace, "skill buttons");
+      const names = textsIn((await readBody())["skillButtons"]);
+      if (!names) throw invalidPayload("skillButtons must be a list of skill names");
+      if (!names.every((name) => /^[A-Za-z0-9_-]{1,64}$/.test(name))) {
+        const message = "A skill name is letters, digits, - and _ (1-64 characters)";
+        throw new ApiError(400, "invalid_skill_name", message);
+      }
+      if (new Set(names).size < names.length) throw invalidPayload("A skill can be a button once");
+      return { fields: { skillButtons: names.length > 0 ? names : undefined } };
+    }),
+
+    "PATCH /workspaces/:id/repository-note": changeEntry(async (workspace, { readBody }) => {
+      assertProject(workspace, "a folder");
+      const { dismissed } = await readBody();
+      if (typeof dismissed !== "boolean") throw invalidPayload("dismissed must be true or false");
+      return { fields: { repositoryNoteDismissed: dismissed || undefined } };
+    }),
+
+    "POST /workspaces/:id/activate": async (context) => {
+      const workspace = await workspaceOf(context);
+      const { request, url } = context;
+      const persist =
+        parseOptionalBoolean(url.searchParams.get("persist"), "persist") ??
+        (await readOptionalJsonBody(request))["persist"] === true;
+      if (persist) ensureWritable(config);
+      list.putFirst(list.entryOf(workspace));
+      const persisted = persist && (await list.save()).persisted;
+      const audit = { action: "workspace.activate", target: "workspace" };
+      await auditChange(context, workspace, { ...audit, summary: "Switched active workspace" });
+      const shown = serializeWorkspace(workspace, config.scratchRoot);
+      return jsonResponse({ activeId: workspace.id, workspace: shown, persisted });
+    },
+
+    "DELETE /workspaces/:id": plainWrite(async (context) => {
+      const workspace = await workspaceOf(context);
+      const left = config.workspaces.filter(({ id }) => id !== workspace.id);
+      const deleted = left.length < config.workspaces.length;
+      config.workspaces = left;
+      if (deleted && workspace.workspaceType !== "remote") {
+        const isBroader = (root: string) => resolve(root) !== workspace.path;
+        config.authorizedRoots = config.authorizedRoots.filter(isBroader);
+      }
+      const answer = await list.save();
+      await auditChange(context, workspace, {
+        action: "workspace.delete",
+        target: "workspace",
+        summary: "Deleted workspace from Ombrelay server",
+      });
+      return { ok: true, deleted, ...answer, items: answer.workspaces };
+    }),
+  };
+}
+
+const invalidPayload = (message: string) => new ApiError(400, "invalid_payload", message);
+
+function assertProject({ workspaceType }: WorkspaceInfo, has: string) {
+  if (workspaceType !== "remote") return;
+  throw invalidPayload(`Only a project on this computer has ${has}`);
+}
+
+const textsIn = (value: unknown): string[] | undefined =>
+  Array.isArray(value) && value.every((item) => typeof item === "string") ? value : undefined;

@@ -1,0 +1,92 @@
+import assert from "node:assert/strict";
+import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import test, { afterEach, beforeEach } from "node:test";
+import {
+  buildCommandContent,
+  commandFile,
+  deleteCommand,
+  listCommands,
+  repairCommands,
+  upsertCommand,
+} from "./commands.ts";
+
+let folder: string;
+beforeEach(async () => {
+  const content = await mkdtemp(join(tmpdir(), "commands-"));
+  process.env["OMBRELAY_CONTENT_ROOT"] = content;
+  folder = join(content, "commands");
+});
+afterEach(() => rm(process.env["OMBRELAY_CONTENT_ROOT"]!, { recursive: true }));
+
+async function write(files: Record<string, string>): Promise<void> {
+  await mkdir(folder, { recursive: true });
+  for (const [name, text] of Object.entries(files)) await writeFile(join(folder, name), text);
+}
+const server = { readOnly: false };
+const namesIn = async () => (await listCommands(server)).map(({ name }) => name).sort();
+const textOf = (name: string) => readFile(join(folder, name), "utf8");
+
+test("a saved command is listed as it was saved", async () => {
+  assert.deepEqual(await listCommands(server), []);
+  const settings = { description: "Says: it", agent: "plan", model: "m/1", subtask: true };
+  const path = await upsertCommand({ name: " //go", template: "\n Do it \n", ...settings });
+  assert.equal(path, join(folder, "go.md"));
+  const item = { name: "go", template: "Do it", ...settings, scope: "workspace" as const };
+  assert.deepEqual(await listCommands(server), [item]);
+  assert.deepEqual(await listCommands(server, "global"), []);
+  assert.deepEqual(buildCommandContent({ name: "go", template: "Do it" }), {
+    name: "go",
+    content: "---\nname: go\nsubtask: false\n---\n\nDo it\n",
+  });
+  const blank = { code: "invalid_command_template" };
+  assert.throws(() => buildCommandContent({ name: "a b", template: " " }), blank);
+  await assert.rejects(upsertCommand({ name: "a b", template: "x" }), { status: 400 });
+});
+
+test("a file that can't be read is told of once and fails no request", async (t) => {
+  const warn = t.mock.method(console, "warn", () => {});
+  await write({
+    "plain.md": "Do it\n",
+    "broken.md": "---\ndescription: a: b\n---\nDo it",
+    "a b.md": "Not a command's name",
+    "notes.txt": "",
+  });
+  await symlink("plain.md", join(folder, "link.md"));
+  assert.deepEqual(await namesIn(), ["plain"]);
+  assert.deepEqual(await namesIn(), ["plain"]);
+  assert.equal(warn.mock.callCount(), 1);
+  assert.match(
+    String(warn.mock.calls[0]?.arguments[0]),
+    /^\[commands\] skipped .*broken\.md, whose/,
+  );
+});
+
+test("an empty model is taken out, and nothing is written on a read-only server", async () => {
+  const older = "---\nmodel:\nagent:\ncost: 1.10\n---\nDo it";
+  await write({ "old.md": older, "new.md": "---\nagent:\n---\nDo it" });
+  const [item] = (await listCommands({ readOnly: true })).filter(({ name }) => name === "old");
+  assert.equal(item?.model, null);
+  assert.equal(await textOf("old.md"), older);
+  assert.equal(await repairCommands(), true);
+  assert.equal(await textOf("old.md"), "---\ncost: 1.10\n---\n\nDo it");
+  assert.equal(await textOf("new.md"), "---\nagent:\n---\nDo it");
+  assert.equal(await repairCommands(), false);
+});
+
+test("a save and a removal act on the file that lists under the name", async () => {
+  await write({ "file.md": "---\nname: shown\n---\nOld", "other.md": "Old" });
+  assert.equal(await commandFile("shown"), join(folder, "file.md"));
+  assert.equal(await upsertCommand({ name: "shown", template: "New" }), join(folder, "file.md"));
+  assert.match(await textOf("file.md"), /New/);
+
+  // The name "file" is free, but its file is another command's.
+  const taken = { status: 409, code: "command_file_taken" };
+  await assert.rejects(upsertCommand({ name: "file", template: "New" }), taken);
+  await deleteCommand("file");
+  assert.deepEqual(await namesIn(), ["other", "shown"]);
+  await deleteCommand("/shown");
+  await deleteCommand("shown");
+  assert.deepEqual(await readdir(folder), ["other.md"]);
+});

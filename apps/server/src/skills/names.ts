@@ -1,0 +1,99 @@
+// Which skill of a name is the agent's: an organisation's skill wins over the member's own, and the
+// member's own over one that a colleague shared. Everyone who must know asks here.
+
+/** A skill as the organisation's catalogue lists it. */
+export type SkillIndexEntry = {
+  name: string;
+  type: "skill-md";
+  title?: string;
+  description: string;
+  marketplaceName?: string;
+  pluginName?: string;
+  /** Begins with "skill://". */
+  url: string;
+  /** "skill:" and a name, or "plugin:", a plugin, ":" and a skill. */
+  capability: string;
+  provenance?: {
+    source: { kind: string; ownerName?: string };
+    trust: "organization" | "untrusted";
+  };
+};
+
+/** A colleague's share that is installed on this computer. */
+export type InstalledShareSkill = {
+  /** The same as the share's on the rail, where its name may be spelled otherwise. */
+  capability: string;
+  name: string;
+  description: string;
+  /** Its SKILL.md. */
+  file: string;
+};
+
+/** Folded skill names with the plugin or marketplace that has each, "" when it has no name. */
+export type OrganisationNames = ReadonlyMap<string, string>;
+
+export type RailNames = { org: OrganisationNames; shares: SkillIndexEntry[] };
+export type Shares = {
+  rail: readonly SkillIndexEntry[];
+  installed: readonly InstalledShareSkill[];
+};
+
+/** A name as clashes compare it: without letter case, width or ligatures. */
+export const foldSkillName = (name: string): string =>
+  name.normalize("NFKC").toUpperCase().toLowerCase().normalize("NFKC");
+
+/** The plugin whose skill has the name, possibly ""; null when the organisation has none. */
+export const clashingPlugin = (name: string, org: OrganisationNames): string | null =>
+  org.get(foldSkillName(name)) ?? null;
+
+/** Parts a catalogue into the organisation's names and the colleagues' shares. */
+export function railSkillNames(skills: readonly SkillIndexEntry[]): RailNames {
+  const org = new Map<string, string>();
+  const shares: SkillIndexEntry[] = [];
+  for (const skill of skills) {
+    const name = foldSkillName(skill.name);
+    if (skill.provenance?.source.kind === "member_plugin") shares.push(skill);
+    else if (!org.has(name)) org.set(name, pluginLabel(skill, name));
+  }
+  return { org, shares };
+}
+
+/** A skill that was added on its own has a plugin of its own name, which would tell nothing. */
+function pluginLabel({ pluginName, marketplaceName }: SkillIndexEntry, name: string): string {
+  return pluginName && foldSkillName(pluginName) !== name ? pluginName : (marketplaceName ?? "");
+}
+
+/**
+ * The shares that give way to a skill of the member's own. Both halves of a share go together, by its
+ * capability. `ownNames` are folded, and only of skills that the engine is given.
+ */
+export function sharesGivingWay({ rail, installed }: Shares, ownNames: ReadonlySet<string>) {
+  const named = [...rail, ...installed].filter(({ name }) => ownNames.has(foldSkillName(name)));
+  const capabilities = new Set(named.map(({ capability }) => capability));
+  const givesWay = ({ capability }: { capability: string }) => capabilities.has(capability);
+  return { rail: rail.filter(givesWay), installed: installed.filter(givesWay) };
+}
+
+/** The installed shares that reach the agent through the rail, so that their copies aren't needed. */
+export function sharesTheRailCarries(
+  { rail, installed }: Shares,
+  givingWay: readonly InstalledShareSkill[],
+): InstalledShareSkill[] {
+  const carried = new Set(rail.map(({ capability }) => capability));
+  return installed.filter((share) => carried.has(share.capability) && !givingWay.includes(share));
+}
+
+/** By engine configuration folder: what its last rebuild left out. */
+const leftOutOf = new Map<string, string>();
+
+const listText = (leftOut: readonly string[]) => JSON.stringify(leftOut.toSorted());
+
+export function recordSkillsLeftOut(engineFolder: string, leftOut: readonly string[]): void {
+  leftOutOf.set(engineFolder, listText(leftOut));
+}
+
+/** Whether a rebuild would leave out something else; false for a folder that was never built. */
+export function skillsLeftOutChanged(engineFolder: string, leftOut: readonly string[]): boolean {
+  const built = leftOutOf.get(engineFolder);
+  return built !== undefined && built !== listText(leftOut);
+}

@@ -1,0 +1,185 @@
+// The settings of one server run: from the start options, else the environment, else `server.json`,
+// else the defaults.
+import { dirname, resolve } from "node:path";
+import {
+  type Environment,
+  environmentValue,
+  readBooleanWord,
+} from "@ombrelay/foundation/environment-values";
+import { serverRoots } from "@ombrelay/foundation/folder-layout";
+import { isPlainObject } from "@ombrelay/foundation/plain-object";
+import { newSecret } from "@ombrelay/foundation/secrets";
+import { projectFolderKey } from "../added-folders/project-folders.ts";
+import { buildWorkspaceInfos, type WorkspaceEntry } from "../workspaces/entries.ts";
+import { normalizeWorkspacePath } from "../workspaces/ids.ts";
+import { readServerConfigFile } from "../workspaces/server-file.ts";
+import { listOf, numberOf } from "./command-line.ts";
+import type { CliOptions, ServerConfig, SettingSource } from "./server-config.ts";
+
+const DEFAULT_HOST = "127.0.0.1";
+const DEFAULT_PORT = 8787;
+const DEFAULT_TIMEOUT_MS = 30_000;
+const DEFAULT_LOG_FORMAT = "pretty";
+const DEFAULT_LOG_REQUESTS = true;
+/** The packaged window needs no CORS; whoever serves a page from elsewhere names its origin. */
+export const getDefaultCorsOrigins = (): string[] => [];
+
+/** A blank text counts as not given, wherever it comes from. */
+export async function resolveServerConfig(
+  options: CliOptions,
+  env: Environment = process.env,
+): Promise<ServerConfig> {
+  const configPath = options.configPath?.trim() || serverRoots({ env }).server.configFile;
+  const file = await readServerConfigFile(configPath);
+  const set = (variable: string) => environmentValue(env, variable);
+
+  const host = firstText(options.host, set("OMBRELAY_HOST"), file["host"]);
+  const token = firstText(options.token, set("OMBRELAY_TOKEN"), file["token"]);
+  const hostToken = firstText(options.hostToken, set("OMBRELAY_HOST_TOKEN"), file["hostToken"]);
+  const ofEngine = (key: keyof EngineConnection, variable: string) =>
+    firstText(options[key], set(variable), file[key])?.text;
+  const engine: EngineConnection = {
+    opencodeBaseUrl: ofEngine("opencodeBaseUrl", "OMBRELAY_OPENCODE_BASE_URL"),
+    opencodeDirectory: ofEngine("opencodeDirectory", "OMBRELAY_OPENCODE_DIRECTORY"),
+    opencodeUsername: ofEngine("opencodeUsername", "OMBRELAY_OPENCODE_USERNAME"),
+    opencodePassword: ofEngine("opencodePassword", "OMBRELAY_OPENCODE_PASSWORD"),
+  };
+
+  const paths = firstFilled(textsIn(options.workspaces), listOf(set("OMBRELAY_WORKSPACES")));
+  const served = await servedFolders(file, dirname(resolve(configPath)), paths, engine);
+
+  const approval = isPlainObject(file["approval"]) ? file["approval"] : {};
+  const mode = options.approvalMode ?? set("OMBRELAY_APPROVAL_MODE") ?? approval["mode"];
+  const timeoutMs = set("OMBRELAY_APPROVAL_TIMEOUT_MS") ?? approval["timeoutMs"];
+  const origins = firstFilled(listOf(set("OMBRELAY_CORS_ORIGINS")), textsIn(file["corsOrigins"]));
+
+  return {
+    host: host?.text ?? DEFAULT_HOST,
+    port: options.port ?? numberOf(set("OMBRELAY_PORT") ?? file["port"]) ?? DEFAULT_PORT,
+    token: token?.text ?? newSecret(),
+    hostToken: hostToken?.text ?? newSecret(),
+    tokenSource: token?.source ?? "generated",
+    hostTokenSource: hostToken?.source ?? "generated",
+    configPath,
+    approval: {
+      mode: mode === "auto" ? "auto" : "manual",
+      timeoutMs: options.approvalTimeoutMs ?? numberOf(timeoutMs) ?? DEFAULT_TIMEOUT_MS,
+    },
+    corsOrigins: options.corsOrigins ?? firstFilled(origins, getDefaultCorsOrigins()),
+    ...served,
+    readOnly:
+      options.readOnly ??
+      readOnlyWord(env["OMBRELAY_READONLY"]) ??
+      switchOf(file["readOnly"]) ??
+      false,
+    startedAt: Date.now(),
+    logFormat:
+      options.logFormat ??
+      logFormatOf(set("OMBRELAY_LOG_FORMAT")) ??
+      logFormatOf(file["logFormat"]) ??
+      DEFAULT_LOG_FORMAT,
+    logRequests:
+      options.logRequests ??
+      readBooleanWord(set("OMBRELAY_LOG_REQUESTS")) ??
+      switchOf(file["logRequests"]) ??
+      DEFAULT_LOG_REQUESTS,
+    ...engine,
+  };
+}
+
+type EngineConnection = Pick<
+  ServerConfig,
+  "opencodeBaseUrl" | "opencodeDirectory" | "opencodeUsername" | "opencodePassword"
+>;
+
+/** The workspaces and the folders they may lie in; `paths` stand in place of the file's workspaces. */
+async function servedFolders(
+  file: Record<string, unknown>,
+  folder: string,
+  paths: readonly string[],
+  engine: EngineConnection,
+): Promise<Pick<ServerConfig, "workspaces" | "authorizedRoots">> {
+  const stored = Array.isArray(file["workspaces"]) ? file["workspaces"].filter(isPlainObject) : [];
+  const named = await Promise.all(paths.map((path) => entryOfFolder(path, stored, folder)));
+  const entries = named.length > 0 ? named : stored;
+  const workspaces = await buildWorkspaceInfos(
+    entries.map((entry) => withEngine(entry, engine, entries.length === 1)),
+    folder,
+  );
+  const roots = textsIn(file["authorizedRoots"]).map((root) => resolve(folder, root));
+  if (roots.length > 0 && named.length === 0) return { workspaces, authorizedRoots: roots };
+  // Whoever starts the server with a folder wants it served, whatever an earlier run wrote down.
+  const projects = workspaces.filter(
+    ({ workspaceType, path }) => workspaceType !== "remote" && path,
+  );
+  const own = projects.map(({ path }) => path);
+  return { workspaces, authorizedRoots: [...new Set([...roots, ...own])] };
+}
+
+/**
+ * A folder given by its path. Whatever the file says of it still holds: its id, under which other
+ * records are kept, its name, its other folders.
+ */
+async function entryOfFolder(
+  path: string,
+  stored: readonly WorkspaceEntry[],
+  folder: string,
+): Promise<WorkspaceEntry> {
+  const storedAs = (place: string) =>
+    stored.find(({ workspaceType, path: own }) => {
+      if (workspaceType === "remote" || typeof own !== "string" || !own.trim()) return false;
+      return projectFolderKey(resolve(folder, own.trim())) === projectFolderKey(place);
+    });
+  // Relative to the current folder, as everything on a command line.
+  const full = resolve(path.trim());
+  return { ...(storedAs(full) ?? storedAs(await normalizeWorkspacePath(full))), path: full };
+}
+
+/** An entry that names no engine of its own gets the server's. */
+function withEngine(
+  entry: WorkspaceEntry,
+  engine: EngineConnection,
+  isOnly: boolean,
+): WorkspaceEntry {
+  // Another machine's server must not be sent this one's credentials.
+  const isElsewhere = entry.workspaceType === "remote" && (entry.baseUrl || entry.ombrelayHostUrl);
+  if (isElsewhere) return entry;
+  return {
+    ...entry,
+    baseUrl: entry.baseUrl || engine.opencodeBaseUrl,
+    directory: entry.directory || (isOnly ? engine.opencodeDirectory : undefined),
+    opencodeUsername: entry.opencodeUsername || engine.opencodeUsername,
+    opencodePassword: entry.opencodePassword || engine.opencodePassword,
+  };
+}
+
+/** The first text that is given, as it stands, and where it comes from. */
+function firstText(cli: unknown, env: unknown, file: unknown) {
+  const sources: [SettingSource, unknown][] = [
+    ["cli", cli],
+    ["env", env],
+    ["file", file],
+  ];
+  for (const [source, text] of sources) {
+    if (typeof text === "string" && text.trim()) return { source, text };
+  }
+  return undefined;
+}
+
+const firstFilled = (...lists: string[][]) => lists.find((list) => list.length > 0) ?? [];
+
+const textsIn = (list: unknown): string[] =>
+  Array.isArray(list) ? list.filter((item) => typeof item === "string" && item.trim()) : [];
+
+/** A switch of the file; a person may have written a word for it. */
+const switchOf = (value: unknown) => readBooleanWord(String(value));
+
+/** Knows fewer words than the other switches, and none with blanks around it. */
+const readOnlyWord = (text = "") =>
+  text.trim() ? ["true", "1", "yes"].includes(text.toLowerCase()) : undefined;
+
+function logFormatOf(value: unknown) {
+  const word = typeof value === "string" ? value.trim().toLowerCase() : "";
+  if (word === "json") return "json";
+  return ["pretty", "text", "human"].includes(word) ? "pretty" : undefined;
+}

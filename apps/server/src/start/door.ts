@@ -1,0 +1,33 @@
+// The server's address is taken before anything else starts: the engine must be told the port that
+// the server really holds, or its model calls, with the server's token, could go to someone else.
+import { jsonResponse } from "../http/errors.ts";
+import { type RequestHandler, serve } from "../http/listener.ts";
+import type { ServerConfig } from "./server-config.ts";
+
+const IDLE_SECONDS = 120;
+
+export type Door = Awaited<ReturnType<typeof openDoor>>;
+
+/** Binds, and puts the port it got into the configuration. Until it is given a handler it answers 503. */
+export async function openDoor(config: ServerConfig) {
+  let handler: RequestHandler = () => {
+    const message = "The server is still starting. Try again in a moment.";
+    const answer = jsonResponse({ code: "server_starting", message }, 503);
+    answer.headers.set("Retry-After", "1");
+    return answer;
+  };
+  const { port, stop } = await serve({
+    hostname: config.host,
+    port: config.port,
+    fetch: (request) => handler(request),
+    idleTimeout: IDLE_SECONDS,
+  });
+  config.port = port;
+  return {
+    port,
+    stop,
+    answerWith(next: RequestHandler): void {
+      handler = next;
+    },
+  };
+}

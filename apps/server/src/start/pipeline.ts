@@ -1,0 +1,136 @@
+// The road of every request: whose host it names, an engine's mount, a route; then one way out.
+import { isMemberRequest } from "../desktop-slots/member-request.ts";
+import { assertOpencodeProxyAllowed } from "../engine/proxy/gates.ts";
+import {
+  parseWorkspaceMount,
+  parseWorkspaceOpencodeMount,
+  proxyOpencodeRequest,
+} from "../engine/proxy/proxy.ts";
+import { authenticate, requireClient } from "../http/authentication.ts";
+import { ApiError, formatError, jsonResponse, type RequestCall } from "../http/errors.ts";
+import { validateHostHeader, withCors } from "../http/host-and-cors.ts";
+import { type AuthMode, matchRoute, type Route, type RouteContext } from "../http/routing.ts";
+import { logRequest, type ServerLogger } from "../http/server-log.ts";
+import type { ResolveWorkspace } from "../workspaces/resolve.ts";
+import type { WorkspaceInfo } from "../workspaces/workspace-info.ts";
+
+type Needs = Pick<RouteContext, "config" | "approvals" | "reloadEvents" | "tokens"> & {
+  routes: readonly Route[];
+  resolveWorkspace: ResolveWorkspace;
+  logger: ServerLogger;
+};
+
+/** What the request's log line tells besides the answer. */
+type Seen = { auth: AuthMode; proxyService?: string; proxyBaseUrl?: string; error?: string };
+
+export type Pipeline = ReturnType<typeof createPipeline>;
+
+export function createPipeline({ routes, resolveWorkspace, logger, ...services }: Needs) {
+  const { config, tokens } = services;
+
+  return async (request: Request, call: RequestCall): Promise<Response> => {
+    const began = performance.now();
+    const url = new URL(request.url);
+    const sentPath = url.pathname;
+    const seen: Seen = { auth: "none" };
+
+    const finalize = (answer: Response): Response => {
+      const sent = withCors(answer, request, config);
+      const durationMs = Math.round(performance.now() - began);
+      const { method } = request;
+      const answered = {
+        method,
+        path: sentPath,
+        status: sent.status,
+        durationMs,
+        ...seen,
+        ...call,
+      };
+      logRequest(logger, answered, config.logRequests);
+      return sent;
+    };
+
+    const refuse = (error: ApiError): Response => {
+      seen.error = error.message;
+      // The engine proxy may have recorded a more exact word for what failed.
+      call.errorType ??= error.code;
+      return finalize(jsonResponse(formatError(error), error.status));
+    };
+
+    const notFound = (): Response => {
+      seen.error = "not_found";
+      return finalize(jsonResponse({ code: "not_found", message: "Not found" }, 404));
+    };
+
+    const foreignHost = validateHostHeader(request);
+    if (foreignHost) {
+      seen.error = "invalid_host";
+      return finalize(foreignHost);
+    }
+    if (request.method === "OPTIONS") return finalize(new Response(null, { status: 204 }));
+
+    /** Forwards to an engine; what fails on the way is answered without its cause. */
+    const forward = async (
+      label: string,
+      proxyPath: string,
+      findWorkspace: () => Promise<WorkspaceInfo | undefined>,
+    ): Promise<Response> => {
+      seen.auth = "client";
+      call.route = label;
+      try {
+        const actor = await requireClient(request, tokens);
+        assertOpencodeProxyAllowed(actor, request.method, proxyPath, isMemberRequest(request));
+        const workspace = await findWorkspace();
+        seen.proxyService = "opencode";
+        seen.proxyBaseUrl = workspace?.baseUrl?.trim() || undefined;
+        const input = { config, request, url, workspace, proxyPath, call };
+        return finalize(await proxyOpencodeRequest(input));
+      } catch (error) {
+        return refuse(error instanceof ApiError ? error : unexpected(error));
+      }
+    };
+
+    const short = parseWorkspaceMount(sentPath);
+    const isShortEngineMount = short && /^\/opencode(?:\/|$)/.test(short.restPath);
+    const mount = isShortEngineMount ? short : parseWorkspaceOpencodeMount(sentPath);
+    if (mount) {
+      return forward("/workspace/:id/opencode/*", mount.restPath, () =>
+        resolveWorkspace(config, mount.workspaceId),
+      );
+    }
+    if (short?.restPath.startsWith("/workspace/")) {
+      if (nestedWorkspaceId(short.restPath) !== short.workspaceId) return notFound();
+      url.pathname = short.restPath;
+    }
+    const path = url.pathname;
+    if (path === "/opencode" || path.startsWith("/opencode/")) {
+      return forward("/opencode/*", path, async () => config.workspaces[0]);
+    }
+
+    const route = matchRoute(routes, request.method, path);
+    if (!route) return notFound();
+    seen.auth = route.auth;
+    call.route = route.path;
+    try {
+      const actor = await authenticate(route.auth, request, config, tokens);
+      const context = { request, url, params: route.params, ...services, actor };
+      return finalize(await route.handler(context));
+    } catch (error) {
+      if (error instanceof ApiError) return refuse(error);
+      console.error("[ombrelay-server] Unhandled error:", error);
+      return refuse(unexpected(error));
+    }
+  };
+}
+
+const unexpected = (cause: unknown) =>
+  new ApiError(500, "internal_error", "Unexpected server error", undefined, { cause });
+
+/** The id in "/workspace/ID/…"; none when it doesn't decode. */
+function nestedWorkspaceId(path: string): string | undefined {
+  try {
+    return decodeURIComponent(path.split("/")[2] ?? "");
+  } catch {
+    return undefined;
+  }
+}

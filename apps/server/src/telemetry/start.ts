@@ -1,0 +1,191 @@
+// The server's telemetry: the one level, from the organisation and the member, and two services.
+import { setTimeout as after } from "node:timers/promises";
+import { APP_IDENTITY, osTypeOf } from "@ombrelay/foundation/build-identity";
+import {
+  createRelayTransport,
+  createTelemetry,
+  type Limits,
+  lowerLevel,
+  type TelemetryLevel,
+} from "@ombrelay/telemetry";
+import type { AccessTokenProvider } from "../desktop-slots/access-token.ts";
+import { externalFetch, vouchBrivaneOrigins } from "../http/outbound.ts";
+import {
+  forgetServerTelemetry,
+  keepServerTelemetry,
+  type ServerTelemetry,
+} from "../http/running-telemetry.ts";
+import type { ServerConfig } from "../start/server-config.ts";
+
+/** What is remembered between runs. */
+export type StoredTelemetry = {
+  /** The member's own level; none follows the organisation. */
+  choice: TelemetryLevel | null;
+  /** The level that applied last, once the organisation's was known. */
+  lastLevel: TelemetryLevel | null;
+};
+
+const NOTHING_STORED: StoredTelemetry = { choice: null, lastLevel: null };
+const NEW_INSTALL_LEVEL: TelemetryLevel = "errors";
+
+type LevelNeeds = {
+  stored: StoredTelemetry;
+  /** Not waited for; the state goes on without it. */
+  save(record: StoredTelemetry): void | Promise<void>;
+  onLowered(): void;
+};
+
+export type LevelState = ReturnType<typeof createLevelState>;
+
+/** The organisation's level is a ceiling, which the member's choice never raises. */
+export function createLevelState({ stored, save, onLowered }: LevelNeeds) {
+  let { choice, lastLevel } = stored;
+  let ceiling: TelemetryLevel | null = null;
+  let saved = stored;
+  const known = () => ceiling ?? lastLevel ?? NEW_INSTALL_LEVEL;
+  const worked = () => lowerLevel(known(), choice ?? "performance");
+  let current = worked();
+
+  function change(): void {
+    const before = current;
+    current = worked();
+    if (ceiling) lastLevel = current;
+    if (choice !== saved.choice || lastLevel !== saved.lastLevel) {
+      saved = { choice, lastLevel };
+      Promise.try(save, saved).catch(() => {});
+    }
+    if (current !== before && lowerLevel(current, before) === current) onLowered();
+  }
+
+  return {
+    current: () => current,
+    ceiling: () => ceiling,
+    choice: () => choice,
+    setBy: () => (current !== known() ? "member" : "organisation"),
+    setChoice(next: TelemetryLevel | null): void {
+      choice = next;
+      change();
+    },
+    /** Within a run the ceiling only falls: a raised one applies from the next start. */
+    adoptCeiling(read: TelemetryLevel): void {
+      ceiling = ceiling ? lowerLevel(ceiling, read) : read;
+      change();
+    },
+  };
+}
+
+/** Where telemetry may go; the desktop decides. */
+export type TelemetryTarget = { tesselApiUrl: string; environment: "prod" | "staging" };
+
+/** What an embedding program gives the server; a server of its own has none of it. */
+export type TelemetryStartOptions = {
+  target?: TelemetryTarget | null;
+  installId?: string;
+  /** The organisation's level, when it can be read. */
+  readCeiling?(): Promise<TelemetryLevel | null>;
+  limits?: Partial<Limits>;
+  checkIntervalMs?: number;
+};
+
+type TelemetryNeeds = {
+  config: ServerConfig;
+  version: string;
+  options?: TelemetryStartOptions;
+  getAccessToken(): AccessTokenProvider | null;
+  getOrganisation(): string | null | undefined | Promise<string | null | undefined>;
+  /** Where the level is remembered; without it every run begins anew. */
+  memory?: {
+    read(): StoredTelemetry | Promise<StoredTelemetry>;
+    write(record: StoredTelemetry): void | Promise<void>;
+  };
+};
+
+const LEVEL_CHECK_INTERVAL_MS = 30_000;
+const LAST_FLUSH_MS = 1000;
+
+export async function startServerTelemetry({
+  config,
+  version,
+  options = {},
+  getAccessToken,
+  getOrganisation,
+  memory,
+}: TelemetryNeeds): Promise<ServerTelemetry> {
+  const { target, installId, limits, readCeiling } = options;
+  const level = createLevelState({
+    stored: await Promise.try(() => memory?.read() ?? NOTHING_STORED).catch(() => NOTHING_STORED),
+    save: (record) => memory?.write(record),
+    onLowered: () => {
+      for (const service of [telemetry, screens]) service.discardQueued();
+    },
+  });
+
+  vouchBrivaneOrigins(() => [
+    ...(config.tesselApiOrigins?.() ?? []),
+    ...(target ? [target.tesselApiUrl] : []),
+  ]);
+  const transport =
+    target &&
+    createRelayTransport({
+      tesselApiUrl: target.tesselApiUrl,
+      fetch: externalFetch,
+      async getIdentity() {
+        const [token, organisation] = await Promise.all([getAccessToken()?.(), getOrganisation()]);
+        return token && organisation ? { token, organisation } : null;
+      },
+    });
+  const createService = (service: string) =>
+    createTelemetry({
+      service,
+      version,
+      osType: osTypeOf(process.platform),
+      installId,
+      level: level.current,
+      export: transport ? { environment: target.environment, transport, limits } : undefined,
+    });
+  const telemetry = createService(APP_IDENTITY.telemetryServices.server);
+  const screens = createService(APP_IDENTITY.telemetryServices.screens);
+
+  const stopChecks = readCeiling && checkCeiling(readCeiling, level, options.checkIntervalMs);
+
+  const started: ServerTelemetry = {
+    telemetry,
+    screens,
+    level,
+    async stop() {
+      stopChecks?.();
+      forgetServerTelemetry(config, started);
+      const flushed = Promise.allSettled([telemetry.flush(), screens.flush()]);
+      const limit = new AbortController();
+      await Promise.race([flushed, after(LAST_FLUSH_MS, undefined, { signal: limit.signal })]);
+      limit.abort();
+      for (const service of [telemetry, screens]) service.shutdown().catch(() => {});
+    },
+  };
+  keepServerTelemetry(config, started);
+  return started;
+}
+
+/** Reads the organisation's level now and then, one read at a time. Answers the way to end it. */
+function checkCeiling(
+  read: () => Promise<TelemetryLevel | null>,
+  level: LevelState,
+  intervalMs = LEVEL_CHECK_INTERVAL_MS,
+): () => void {
+  let isReading = false;
+  async function check(): Promise<void> {
+    if (isReading) return;
+    isReading = true;
+    try {
+      const ceiling = await read();
+      if (ceiling) level.adoptCeiling(ceiling);
+    } catch {
+      // Without an answer the level stays as it is.
+    } finally {
+      isReading = false;
+    }
+  }
+  check();
+  const timer = setInterval(check, intervalMs).unref();
+  return () => clearInterval(timer);
+}

@@ -1,0 +1,28 @@
+/** A workspace as the server holds it: a project's folder here, or one on another machine. */
+export type WorkspaceInfo = {
+  id: string;
+  name: string;
+  /** A project's folder; for a remote workspace its folder over there, or "". */
+  path: string;
+  extraFolders?: string[];
+  skillButtons?: string[];
+  repositoryNoteDismissed?: true;
+  preset: string;
+  /** "remote" or, as anything else, a project on this computer. */
+  workspaceType: string;
+  remoteType?: string;
+  baseUrl?: string;
+  directory?: string;
+  displayName?: string;
+  ombrelayHostUrl?: string;
+  ombrelayToken?: string;
+  ombrelayWorkspaceId?: string;
+  ombrelayWorkspaceName?: string;
+  sandboxBackend?: string;
+  sandboxRunId?: string;
+  sandboxContainerName?: string;
+  opencodeUsername?: string;
+  opencodePassword?: string;
+  /** Set while the project's folder doesn't answer; never stored. */
+  missing?: true;
+};
