@@ -33,6 +33,9 @@ export function settingsToBake(env: Environment): BuildSettings {
     tesselApiUrl,
     consoleUrl,
 
+    publicNpmRegistry: address("DESKTOP_PUBLIC_NPM_REGISTRY"),
+    publicPypiIndex: address("DESKTOP_PUBLIC_PYPI_INDEX"),
+
     updateFeedStable: updateFeedUrl(identity, address("DESKTOP_UPDATE_FEED_BASE")),
     updateFeedAlpha: address("DESKTOP_UPDATE_FEED_ALPHA_BASE"),
     updateReleaseDownloadBase: address("DESKTOP_UPDATE_RELEASE_DOWNLOAD_BASE"),

@@ -21,6 +21,10 @@ export const SOURCE_SETTINGS = {
   tesselApiUrl: "",
   consoleUrl: "",
 
+  // Where a connector's package is looked for, to tell early that it doesn't exist.
+  publicNpmRegistry: "",
+  publicPypiIndex: "",
+
   updateFeedStable: "",
   updateFeedAlpha: "",
   updateReleaseDownloadBase: "",
@@ -61,6 +65,10 @@ export const DEFAULT_TESSEL_API_URL = settings.defaultTesselApiUrl;
 export const BUILD_VANTOR_BASE_URL = settings.vantorBaseUrl;
 export const BUILD_TESSEL_API_URL = settings.tesselApiUrl;
 export const BUILD_CONSOLE_URL = settings.consoleUrl;
+
+/** The public package registries; empty where this build asks none. */
+export const PUBLIC_NPM_REGISTRY = settings.publicNpmRegistry;
+export const PUBLIC_PYPI_INDEX = settings.publicPypiIndex;
 
 /** The feeds this build looks for updates in; without one it has no updates. */
 export const BUILD_UPDATE_FEED_STABLE = settings.updateFeedStable;

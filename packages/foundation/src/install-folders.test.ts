@@ -5,7 +5,9 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { installFolders, pathWithInstallFolders } from "./install-folders.ts";
 
-test("what a member installs is found before the rest of PATH, and once", (t) => {
+const skip = process.platform === "win32" && "its paths hold the separator";
+
+test("what a member installs is found before the rest of PATH, and once", { skip }, (t) => {
   const home = mkdtempSync(join(tmpdir(), "installed-"));
   t.after(() => rmSync(home, { recursive: true }));
   const own = (name: string) => `${home}/${name}`;

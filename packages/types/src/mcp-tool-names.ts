@@ -73,15 +73,13 @@ export function splitEngineToolKey(
 export const isAddedServerTool = (key: string, servers: readonly string[]): boolean =>
   splitEngineToolKey(key, servers) !== null;
 
-/** What the member set, by server and then by the tool's own name. */
-export type ToolSettingsByServer<Setting = unknown> = Readonly<
-  Record<string, Readonly<Record<string, Setting>>>
->;
-
-/** The keys among the member's settings that could mean another tool too. */
+/**
+ * The keys among the member's settings that could mean another tool too. The settings are held by
+ * server, and then by the tool's own name.
+ */
 export function ambiguousToolKeys(
   servers: readonly string[],
-  settings: ToolSettingsByServer,
+  settings: Readonly<Record<string, object>>,
 ): Set<string> {
   const asked = servers.filter(isAskedAboutMcpServer);
   const seen = new Set<string>();

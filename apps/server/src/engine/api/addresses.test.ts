@@ -1,6 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { engineAddress, pathPiece } from "./addresses.ts";
+import type { ServerConfig } from "../../start/server-config.ts";
+import type { WorkspaceInfo } from "../../workspaces/workspace-info.ts";
+import { engineAddress, pathPiece, resolveWorkspaceOpencodeConnection } from "./addresses.ts";
 import { externalDirectoryKey } from "./folder-pattern.ts";
 
 test("An engine is asked at its root, and reads the folder by decoding the query twice", () => {
@@ -10,6 +12,17 @@ test("An engine is asked at its root, and reads the folder by decoding the query
   assert.deepEqual([...address.searchParams.keys()], ["directory"]);
   const once = address.searchParams.get("directory") ?? "";
   assert.equal(decodeURIComponent(once), "/work/50%25 off");
+});
+
+test("Only a project without an engine of its own is served by the server's", () => {
+  const config = { opencodeBaseUrl: "http://server", opencodePassword: "s" } as ServerConfig;
+  const connect = (workspace: Partial<WorkspaceInfo>) =>
+    resolveWorkspaceOpencodeConnection(config, workspace as WorkspaceInfo);
+  const servers = { baseUrl: "http://server", authHeader: `Basic ${btoa(":s")}` };
+  const own = { baseUrl: "http://own", authHeader: undefined };
+  assert.deepEqual(connect({ workspaceType: "local", baseUrl: " " }), servers);
+  assert.deepEqual(connect({ workspaceType: "local", baseUrl: " http://own " }), own);
+  assert.equal(connect({ workspaceType: "remote" }).baseUrl, "");
 });
 
 test("No id leads a call to another route", () => {

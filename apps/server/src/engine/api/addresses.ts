@@ -12,11 +12,10 @@ export function resolveWorkspaceOpencodeConnection(
   config: ServerConfig,
   workspace: WorkspaceInfo,
 ): EngineConnection {
-  const own = workspace.baseUrl?.trim();
-  const source =
-    own || workspace.workspaceType === "remote" ? { ...workspace, opencodeBaseUrl: own } : config;
+  const own = workspace.baseUrl?.trim() ?? "";
+  const source = own || workspace.workspaceType === "remote" ? workspace : config;
   return {
-    baseUrl: source.opencodeBaseUrl?.trim() ?? "",
+    baseUrl: source === config ? (config.opencodeBaseUrl?.trim() ?? "") : own,
     authHeader: basicCredentials(source.opencodeUsername, source.opencodePassword),
   };
 }

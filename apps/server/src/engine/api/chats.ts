@@ -3,14 +3,14 @@
 import { z } from "zod";
 import { ApiError } from "../../http/errors.ts";
 
-const times = z.looseObject({
+const times = z.object({
   created: z.number().optional(),
   updated: z.number().optional(),
   completed: z.number().optional(),
   archived: z.number().optional(),
 });
 
-const session = z.looseObject({
+const session = z.object({
   id: z.string(),
   title: z.string().nullish(),
   slug: z.string().nullish(),
@@ -18,7 +18,7 @@ const session = z.looseObject({
   directory: z.string().nullish(),
   time: times.optional(),
   summary: z
-    .looseObject({
+    .object({
       additions: z.number().optional(),
       deletions: z.number().optional(),
       files: z.number().optional(),
@@ -26,18 +26,18 @@ const session = z.looseObject({
     .optional(),
 });
 
-const message = z.looseObject({
-  info: z.looseObject({
+const message = z.object({
+  info: z.object({
     id: z.string(),
     sessionID: z.string(),
     role: z.string(),
     parentID: z.string().nullish(),
     time: times.optional(),
   }),
-  parts: z.array(z.looseObject({ id: z.string(), messageID: z.string(), sessionID: z.string() })),
+  parts: z.array(z.object({ id: z.string(), messageID: z.string(), sessionID: z.string() })),
 });
 
-const todo = z.looseObject({ content: z.string(), status: z.string(), priority: z.string() });
+const todo = z.object({ content: z.string(), status: z.string(), priority: z.string() });
 
 /** Closed: only the fields named here are kept. */
 export const sessionStatusSchema = z.discriminatedUnion("type", [
@@ -51,6 +51,8 @@ export const sessionStatusSchema = z.discriminatedUnion("type", [
   }),
 ]);
 
+const sessionStatuses = z.record(z.string(), sessionStatusSchema);
+
 export type Session = z.infer<typeof session>;
 export type SessionMessage = z.infer<typeof message>;
 export type SessionTodo = z.infer<typeof todo>;
@@ -63,25 +65,29 @@ export type SessionSnapshot = {
 };
 
 /** One bad element fails the whole answer: nothing is repaired or left out. */
+function parsed<Shape extends z.ZodType>(shape: Shape, label: string, value: unknown) {
+  const result = shape.safeParse(value);
+  if (result.success) return result.data;
+  const issues = result.error.issues.map(({ path, message }) => ({ path, message }));
+  throw new ApiError(502, "opencode_invalid_response", `OpenCode returned invalid ${label}`, {
+    issues,
+  });
+}
+
+/** Answers the value itself: `parsed` copies only the fields it names. */
 const checked =
   <Shape extends z.ZodType>(shape: Shape, label: string) =>
   (value: unknown): z.infer<Shape> => {
-    const result = shape.safeParse(value);
-    if (result.success) return result.data;
-    const issues = result.error.issues.map(({ path, message }) => ({ path, message }));
-    throw new ApiError(502, "opencode_invalid_response", `OpenCode returned invalid ${label}`, {
-      issues,
-    });
+    parsed(shape, label, value);
+    return value as z.infer<Shape>;
   };
 
 export const buildSessionList = checked(z.array(session), "session list");
 export const buildSession = checked(session, "session");
 export const buildSessionMessages = checked(z.array(message), "session messages");
 export const buildSessionTodos = checked(z.array(todo), "session todos");
-export const buildSessionStatuses = checked(
-  z.record(z.string(), sessionStatusSchema),
-  "session statuses",
-);
+export const buildSessionStatuses = (value: unknown) =>
+  parsed(sessionStatuses, "session statuses", value);
 
 export function buildSessionSnapshot(
   answers: Record<"session" | "messages" | "todos" | "statuses", unknown>,

@@ -31,7 +31,10 @@ type CallOptions = {
   query?: Record<string, string | number | boolean | undefined>;
   body?: unknown;
   signal?: AbortSignal;
+  /** Gives an answer as its text, for what is large and only handed on. */
+  asText?: boolean;
 };
+export type ChatListQuery = { roots?: boolean; start?: number; search?: string; limit?: number };
 type Chat = { sessionID: string };
 type Prompt = {
   parts: { type: "text"; text: string }[];
@@ -72,7 +75,9 @@ export function createWorkspaceOpencodeClient(
   ): Promise<EngineResult> {
     try {
       const response = await ask(method, path, options);
-      const value = parseOpencodeErrorBody(await response.text());
+      const text = await response.text();
+      if (response.ok && options.asText) return { data: text, response };
+      const value = parseOpencodeErrorBody(text);
       return response.ok ? { data: value, response } : { error: value ?? {}, response };
     } catch (error) {
       return { error };
@@ -93,8 +98,8 @@ export function createWorkspaceOpencodeClient(
         call("GET", "/experimental/tool", { query, signal }),
     },
     session: {
-      list: (query: { roots?: boolean; start?: number; search?: string; limit?: number } = {}) =>
-        call("GET", "/session", { query }),
+      list: (query: ChatListQuery = {}, { asText }: Pick<CallOptions, "asText"> = {}) =>
+        call("GET", "/session", { query, asText }),
       status: () => call("GET", "/session/status"),
       create: (body: { title: string; permission?: PermissionRule[] }) =>
         call("POST", "/session", { body }),

@@ -21,10 +21,8 @@ export function normalizeOpencodeProxyPath(path: string): string {
 
 /** The segments of a path as the engine routes them: to it, an encoded slash separates too. */
 export function proxySegments(path: string): string[] {
-  return decoded(normalizeOpencodeProxyPath(path))
-    .split("/")
-    .map((segment) => beforeSemicolon(segment).toLowerCase())
-    .filter((segment) => segment !== "");
+  const segments = decoded(normalizeOpencodeProxyPath(path)).toLowerCase().split("/");
+  return segments.map(beforeSemicolon).filter((segment) => segment !== "");
 }
 
 /** The path the prompt routes are matched on; here an encoded ";" cuts as well. */
@@ -41,6 +39,7 @@ const beforeSemicolon = (text: string) => {
 
 /** A piece that doesn't decode stays as it is, and hides no letter or slash written beside it. */
 function decoded(path: string): string {
+  if (!path.includes("%")) return path;
   try {
     return decodeURIComponent(path);
   } catch {

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
 import { type IncomingMessage, type ServerResponse, request as send } from "node:http";
+import { pipeline, Readable } from "node:stream";
 import { json, text } from "node:stream/consumers";
 import { type TestContext, test } from "node:test";
 import { brotliCompressSync, createGzip } from "node:zlib";
@@ -157,28 +158,24 @@ test("A client that leaves before the engine has answered frees the engine", asy
 });
 
 test("An engine is read no faster than the client reads", async (t) => {
-  const total = 400_000_000;
-  const chunk = Buffer.alloc(1_000_000);
+  const chunks = Array<Buffer>(400).fill(Buffer.alloc(1_000_000));
   let sent = 0;
   const engine = await startRecordingEngine(t, {
-    "GET /large": async (response: ServerResponse) => {
-      for (; sent < total && !response.destroyed; sent += chunk.length) {
-        if (!response.write(chunk))
-          await Promise.race([once(response, "drain"), once(response, "close")]);
-      }
-      response.end();
+    "GET /large": (response: ServerResponse) => {
+      const file = Readable.from(chunks).on("data", () => sent++);
+      pipeline(file, response, () => {});
     },
     "GET /path": {},
   });
   const { address } = await startProxy(t, engine.baseUrl);
   const [answer] = (await once(send(`${address}/large`).end(), "response")) as [IncomingMessage];
   answer.on("error", () => {});
-  // Nobody reads it. Other requests pass meanwhile, until the engine gets nothing more rid of.
+  // Nobody reads it. Other requests pass meanwhile, until the engine gets nothing more off.
   for (let before = -1; before < sent; ) {
     before = sent;
-    for (let asked = 0; asked < 20; asked++) await fetch(`${address}/path`).then((r) => r.text());
+    for (let asked = 0; asked < 20; asked++) await (await fetch(`${address}/path`)).text();
   }
-  assert.ok(sent < total / 2, `${sent} bytes were taken from the engine`);
+  assert.ok(sent < chunks.length / 2, `${sent} MB were taken from the engine`);
   answer.destroy();
 });
 

@@ -1,11 +1,8 @@
 // Forwards a request to a workspace's engine and hands its answer through as it comes.
-import { pipeline, Readable } from "node:stream";
-import { constants, createBrotliDecompress, createUnzip } from "node:zlib";
-import { Agent, type Dispatcher } from "undici";
+import { serverRoots } from "@ombrelay/foundation/folder-layout";
 import { isMemberRequest, MEMBER_HEADER } from "../../desktop-slots/member-request.ts";
 import { REQUEST_BODY_MAX_BYTES_PROXY, readBoundedBody } from "../../http/bodies.ts";
 import { ApiError, jsonResponse, type RequestCall } from "../../http/errors.ts";
-import { createStreamResponse } from "../../http/listener.ts";
 import type { ServerConfig } from "../../start/server-config.ts";
 import type { WorkspaceInfo } from "../../workspaces/workspace-info.ts";
 import {
@@ -15,14 +12,17 @@ import {
   resolveWorkspaceOpencodeConnection,
 } from "../api/addresses.ts";
 import { resolveOpencodeDirectory } from "../api/engine-folder.ts";
+import { exchange, handOver } from "./exchange.ts";
 import {
   confineOpencodeRequest,
   heldOpencodeDirectories,
   normalizeOpencodeProxyPath,
+  promptRoutePath,
   proxySegments,
   setsSessionPermission,
 } from "./gates.ts";
 import { engineFailureType, engineRouteOf, readEngineError } from "./route-labels.ts";
+import { withoutPlenvoFileParts } from "./withheld-files.ts";
 
 /** A workspace named by a request's path, and the rest of the path as sent. */
 export type Mount = { workspaceId: string; restPath: string };
@@ -80,26 +80,29 @@ export async function proxyOpencodeRequest({
   const held = heldOpencodeDirectories(config.workspaces);
   const confined = await confineOpencodeRequest(held, url, request.headers);
   const headers = forwardedHeaders(request.headers);
-  const folder = headers[DIRECTORY_HEADER]
-    ? confined.header // none when the request spelled it as this server does
-    : resolveOpencodeDirectory(workspace);
-  if (folder) headers[DIRECTORY_HEADER] = percentEncoded(folder);
-  if (engine.authHeader) headers["authorization"] = engine.authHeader;
+  const sent = request.headers.get(DIRECTORY_HEADER);
+  const folder = confined.header ?? (sent ? undefined : resolveOpencodeDirectory(workspace));
+  const directory = folder ? percentEncoded(folder) : sent;
+  if (directory) headers.push(DIRECTORY_HEADER, directory);
+  if (engine.authHeader) headers.push("authorization", engine.authHeader);
 
   const method = request.method.toUpperCase();
-  const body = method === "GET" || method === "HEAD" ? undefined : await bodyOf(request);
+  let body = method === "GET" || method === "HEAD" ? undefined : await bodyOf(request);
   if (body && setsSessionPermission(method, proxyPath, body) && !isMemberRequest(request)) {
     const message = "Only the desktop's own window can set what a chat is allowed to do.";
     throw new ApiError(403, "forbidden", message);
+  }
+  if (body) {
+    const findRoots = () => serverRoots({ configPath: config.configPath });
+    body = await withoutPlenvoFileParts(method, promptRoutePath(proxyPath), body, findRoots);
   }
 
   const origin = engineOrigin(engine.baseUrl);
   const path = (proxyPath.replace(/^\/opencode/, "") || "/") + confined.search;
   const outgoing = { origin, path, method, headers, body };
-  const enginePath = normalizeOpencodeProxyPath(proxyPath);
   try {
-    // The command's own answer comes when its turn is done; the event stream reports on it.
-    if (method === "POST" && /^\/session\/[^/]+\/command$/.test(enginePath)) {
+    // The engine answers a command when its turn is done; meanwhile its event stream reports.
+    if (method === "POST" && isCommand(proxyPath)) {
       await handOver(outgoing);
       return jsonResponse({ ok: true, accepted: true });
     }
@@ -113,6 +116,9 @@ export async function proxyOpencodeRequest({
     throw error;
   }
 }
+
+const isCommand = (proxyPath: string) =>
+  /^\/session\/[^/]+\/command$/.test(normalizeOpencodeProxyPath(proxyPath));
 
 async function bodyOf(request: Request): Promise<Uint8Array | undefined> {
   const overflow = "proxy_payload_too_large";
@@ -131,6 +137,9 @@ const NOT_FORWARDED = new Set([
   // a trace that the window began ends here
   "traceparent",
   "tracestate",
+  // set anew
+  DIRECTORY_HEADER,
+  "accept-encoding",
   // what speaks of the client's own connection
   "connection",
   "keep-alive",
@@ -142,20 +151,18 @@ const NOT_FORWARDED = new Set([
   "content-length",
 ]);
 
-function forwardedHeaders(headers: Headers): Record<string, string> {
-  const forwarded: Record<string, string> = {};
-  for (const [name, value] of headers) if (!NOT_FORWARDED.has(name)) forwarded[name] = value;
-  forwarded["accept-encoding"] = "identity"; // on this computer, packing only costs time
+/** Names and values by turns. */
+function forwardedHeaders(headers: Headers): string[] {
+  // On the same computer, packing an answer only costs time.
+  const forwarded = ["accept-encoding", "identity"];
+  for (const [name, value] of headers) if (!NOT_FORWARDED.has(name)) forwarded.push(name, value);
   return forwarded;
 }
 
-/** What in an engine's answer speaks of its own connection, or of a body not decoded yet. */
-const NOT_PASSED_ON = ["connection", "keep-alive", "transfer-encoding", "content-length"];
-
-/** Makes an engine's answer, whose body is decoded already, fit to pass on. */
+/** Makes an engine's answer fit to pass on. */
 export function sanitizeProxyResponse(answer: Response): Response {
   const { headers } = answer;
-  for (const name of NOT_PASSED_ON) headers.delete(name);
+  headers.delete("content-length"); // its body may have been decoded
   // A window keeps the connection of a cancelled answer to drain it. A stream never drains, and
   // the window has only a few connections for each host.
   if (headers.get("content-type")?.includes("text/event-stream")) {
@@ -163,77 +170,3 @@ export function sanitizeProxyResponse(answer: Response): Response {
   }
   return answer;
 }
-
-/** Keeps connections to each engine. An agent may think for an hour, so nothing times out. */
-const engines = new Agent({ headersTimeout: 0, bodyTimeout: 0, allowH2: false });
-
-/** Sends a request. The answer's body is read from the engine as fast as it is taken here. */
-const exchange = (request: Dispatcher.DispatchOptions, signal: AbortSignal) =>
-  new Promise<Response>((answered, failed) => {
-    let body: Readable | undefined;
-    engines.dispatch(request, {
-      onRequestStart(controller) {
-        const leave = () => controller.abort(signal.reason);
-        if (signal.aborted) leave();
-        else signal.addEventListener("abort", leave);
-      },
-      onResponseStart(controller, status, headers) {
-        if (status < 200) return;
-        body = new Readable({
-          read: () => controller.resume(),
-          destroy(error, done) {
-            controller.abort(error ?? new Error("The client takes no more of the answer."));
-            done(error);
-          },
-        });
-        answered(createStreamResponse({ status, ...decoded(headers, body) }));
-      },
-      onResponseData(controller, chunk) {
-        if (!body?.push(chunk)) controller.pause();
-      },
-      onResponseEnd: () => void body?.push(null),
-      onResponseError: (_, error) => (body ? body.destroy(error) : failed(error)),
-    });
-  });
-
-/** Some engines pack an answer although they are asked not to. */
-function decoded(received: Record<string, string | string[] | undefined>, body: Readable) {
-  const headers = new Headers();
-  for (const [name, value = []] of Object.entries(received)) {
-    for (const one of [value].flat()) headers.append(name, one);
-  }
-  const decoder = decoderOf(headers.get("content-encoding"));
-  if (!decoder) return { headers, stream: body };
-  headers.delete("content-encoding");
-  // A failure on either side destroys both, and whoever reads the stream learns of it.
-  return { headers, stream: pipeline(body, decoder, () => {}) };
-}
-
-// What has come is handed on at once, and an answer without a body (to HEAD) is no broken one.
-function decoderOf(encoding: string | null) {
-  if (encoding === "br") {
-    return createBrotliDecompress({ finishFlush: constants.BROTLI_OPERATION_FLUSH });
-  }
-  const isZlib = encoding === "gzip" || encoding === "x-gzip" || encoding === "deflate";
-  return isZlib ? createUnzip({ finishFlush: constants.Z_SYNC_FLUSH }) : undefined;
-}
-
-/** Sends a request whose answer nobody waits for, and waits until the engine has it. */
-const handOver = (request: Dispatcher.DispatchOptions) =>
-  new Promise<void>((taken, failed) => {
-    let isTaken = false;
-    engines.dispatch(request, {
-      onRequestStart() {},
-      onRequestSent() {
-        isTaken = true;
-        taken();
-      },
-      onResponseStart() {},
-      onResponseData() {},
-      onResponseEnd() {},
-      onResponseError(_, error) {
-        if (isTaken) console.warn("[engine-proxy] a command's connection broke:", error.message);
-        else failed(error);
-      },
-    });
-  });

@@ -1,0 +1,36 @@
+// Which engine the organisation chose for its members. Its last answer is kept, so that the engine
+// starts as chosen before the cloud has been asked and while it can't be.
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { isPlainObject } from "@ombrelay/foundation/plain-object";
+import { replaceFileNow } from "./replace-file-now.ts";
+
+export const AGENT_ENGINE_FILE = "agent-engine.json";
+
+export type AgentEngineStore = ReturnType<typeof createAgentEngineStore>;
+
+export function createAgentEngineStore({ userDataPath }: { userDataPath: string }) {
+  const file = join(userDataPath, AGENT_ENGINE_FILE);
+
+  /** Whether the maker's own harness was chosen; until somebody says so, it wasn't. */
+  function harness(): boolean {
+    try {
+      const stored: unknown = JSON.parse(readFileSync(file, "utf8"));
+      return isPlainObject(stored) && stored.plenvoHarness === true;
+    } catch {
+      return false;
+    }
+  }
+
+  return {
+    harness,
+
+    /** Answers whether the choice changed. The window hands in what it was told: only `true` counts. */
+    setHarness(next: unknown): boolean {
+      const plenvoHarness = next === true;
+      if (plenvoHarness === harness()) return false;
+      replaceFileNow(file, `${JSON.stringify({ plenvoHarness })}\n`);
+      return true;
+    },
+  };
+}

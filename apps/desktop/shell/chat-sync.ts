@@ -1,0 +1,46 @@
+import { execFile } from "node:child_process";
+import { existsSync } from "node:fs";
+import { promisify } from "node:util";
+
+const run = promisify(execFile);
+
+type ChatSync = {
+  /** The harness's program, if there is one. */
+  harness: string | undefined;
+  /** The harness's chats. */
+  store: string;
+  /** The variables that name the engine's folders: the member's own engine keeps its chats. */
+  folders: Record<string, string>;
+  timeoutMs?: number;
+};
+
+/**
+ * Brings chats made on the harness into the other engine's store. Both engines must be at rest.
+ * Answers whether it worked, and never fails.
+ */
+export async function syncChatsIntoOpencode({
+  harness,
+  store,
+  folders,
+  timeoutMs = 60_000,
+}: ChatSync): Promise<boolean> {
+  if (!harness || !existsSync(store)) return false;
+  let said = "";
+  try {
+    const running = run(harness, ["sync-opencode"], {
+      env: { ...process.env, ...folders },
+      timeout: timeoutMs,
+      killSignal: "SIGKILL",
+      maxBuffer: Number.POSITIVE_INFINITY,
+      windowsHide: true,
+    });
+    running.child.stdin?.end();
+    said = (await running).stderr;
+    return true;
+  } catch (error) {
+    said = (error as { stderr?: string }).stderr ?? "";
+    return false;
+  } finally {
+    if (said.trim()) console.info(`[agent-engine] ${said.trim()}`);
+  }
+}

@@ -1,0 +1,31 @@
+// A small local MCP server that never ends by itself. It starts a helper that would outlive it and that
+// holds a connection to PORT: whoever listens there sees when the last of them is gone.
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { createInterface } from "node:readline";
+
+const { PORT, ANSWERS = "", OMBRELAY_TOKEN } = process.env;
+const lines = createInterface({ input: process.stdin });
+const connect = `require("net").connect(${PORT}, "127.0.0.1", () => console.log("connected"))`;
+const helper = spawn(process.execPath, ["-e", connect], { stdio: ["ignore", "pipe", "ignore"] });
+
+const tools = [{ name: "get.file", title: "Get" }, { title: "no name" }, { name: "list" }];
+const answer = {
+  tools: { result: { tools } },
+  error: { error: { code: -32601, message: "no such method" } },
+  token: { result: { tools: [{ name: `token:${OMBRELAY_TOKEN}` }] } },
+}[ANSWERS];
+
+lines.on("line", async (line) => {
+  const { id, method } = JSON.parse(line);
+  if (method === "initialize") {
+    await once(helper.stdout, "data");
+    console.log(
+      `This line is no message.\n${JSON.stringify({ id, error: { message: "too new" } })}`,
+    );
+  }
+  if (method !== "tools/list") return;
+  if (answer) console.log(JSON.stringify({ id, ...answer }));
+  if (ANSWERS === "endless") setInterval(() => process.stdout.write("x".repeat(2 ** 20)), 1);
+  if (ANSWERS === "exit") process.exit();
+});

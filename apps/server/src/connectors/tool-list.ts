@@ -1,0 +1,37 @@
+// Which tools an MCP server has. The engine doesn't say, so the server itself is asked, as the engine
+// asks it. One that wants a sign-in or doesn't answer gives no list.
+import { askLocalServer } from "./local-listing.ts";
+import { type ListedTool, toolsOf } from "./mcp-messages.ts";
+import { askRemoteServer } from "./remote-listing.ts";
+
+export type { ListedTool } from "./mcp-messages.ts";
+
+/** Starting a server takes seconds, and for a package runner often a download. */
+const LISTED_FOR_MS = 5 * 60_000;
+
+type Listing = { askedAt: number; tools: Promise<ListedTool[]> };
+const listings = new Map<string, Listing>();
+
+/** Questions for the same entry share one answer; a failed one is asked again. */
+export function listMcpServerTools(
+  entry: Record<string, unknown>,
+  now: number = Date.now(),
+): Promise<ListedTool[]> {
+  const key = JSON.stringify(entry);
+  const known = listings.get(key);
+  if (known && now - known.askedAt < LISTED_FOR_MS) return known.tools;
+
+  const listing = { askedAt: now, tools: ask(entry) };
+  listings.set(key, listing);
+  listing.tools.catch(() => {
+    if (listings.get(key) === listing) listings.delete(key);
+  });
+  return listing.tools;
+}
+
+async function ask(entry: Record<string, unknown>): Promise<ListedTool[]> {
+  const answer = await (entry.type === "local" ? askLocalServer(entry) : askRemoteServer(entry));
+  const tools = toolsOf(answer);
+  if (!tools) throw new Error("The server gave no list of tools.");
+  return tools;
+}

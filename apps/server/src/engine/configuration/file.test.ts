@@ -1,0 +1,162 @@
+import assert from "node:assert/strict";
+import { chmod, mkdir, readdir, readFile, rm, stat } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { fileURLToPath } from "node:url";
+import { createEngine } from "../../../../../stand-ins/engine/src/engine.ts";
+import { PROJECT_FOLDERS_FILE } from "../../added-folders/project-folders.ts";
+import { readStoredLocale, writeStoredLocale } from "../../state/app-rows.ts";
+import { writeRuntimeOpencodeConfig } from "../../state/engine-record.ts";
+import { temporaryServer } from "../../state/testing/temporary-server.ts";
+import { emitWorkspaceListChange } from "../../workspaces/registry.ts";
+import type { WorkspaceInfo } from "../../workspaces/workspace-info.ts";
+import {
+  buildOmbrelayRuntimeConfig,
+  buildOmbrelayRuntimeConfigObject,
+  keepOmbrelayRuntimeConfigFileFresh,
+  noteEngineBinary,
+  ombrelayRuntimeConfigFilePath,
+  writeOmbrelayRuntimeConfigFile as write,
+} from "./file.ts";
+import { enginePluginFiles } from "./plugin-files.ts";
+import { writtenEngineConfigs } from "./written-versions.ts";
+
+async function newServer(t: TestContext) {
+  const { folder, config } = await temporaryServer(t, { workspaces: [] });
+  process.env.OMBRELAY_MACHINE_ROOT = join(folder, "machine");
+  const path = ombrelayRuntimeConfigFilePath(config);
+  return { folder, config, path, held: async () => JSON.parse(await readFile(path, "utf8")) };
+}
+
+const site = { id: "ws_site", path: "/work/site", workspaceType: "local" } as WorkspaceInfo;
+const modeOf = async (path: string) => (await stat(path)).mode & 0o777;
+
+test("the file is private, on one line, and left alone while it says the same", async (t) => {
+  const { config, path } = await newServer(t);
+  assert.deepEqual(await write(config), { path, changed: true });
+  const text = await readFile(path, "utf8");
+  assert.equal(text, await buildOmbrelayRuntimeConfig(config));
+  assert.ok(!text.includes("\n"));
+
+  await chmod(path, 0o644); // an older version left it open
+  const before = await stat(path);
+  assert.deepEqual(await write(config), { path, changed: false });
+  assert.equal((await stat(path)).mtimeMs, before.mtimeMs);
+  if (process.platform !== "win32") assert.equal(await modeOf(path), 0o600);
+});
+
+test("the engine takes the file as it is written", async (t) => {
+  const { folder, config, path, held } = await newServer(t);
+  await writeRuntimeOpencodeConfig(config, () => ({
+    provider: { brivane: { name: "Models", models: { big: { limit: { output: 1 } } } } },
+    mcp: { docs: { type: "remote", url: "https://docs.example/mcp", enabled: false } },
+  }));
+  await write(config);
+  const credentials = { username: "app", password: "secret" };
+  const environment = {
+    OPENCODE_CONFIG: path,
+    OPENCODE_TEST_HOME: join(folder, "home"),
+    OPENCODE_CONFIG_DIR: join(folder, "setup"),
+    XDG_DATA_HOME: join(folder, "data"),
+  };
+  const engine = createEngine({ environment, workingFolder: folder, credentials });
+  const address = await engine.listen(0, "127.0.0.1");
+  t.after(engine.stop);
+
+  const headers = { authorization: `Basic ${btoa("app:secret")}` };
+  const answer = await fetch(`${address}/config`, { headers });
+  const { plugin, ...loaded } = (await answer.json()) as { plugin: string[] };
+  const { plugin: written, ...rest } = await held();
+  assert.deepEqual(loaded, rest);
+  assert.deepEqual(
+    plugin.map((spec) => fileURLToPath(spec)),
+    written,
+  );
+  assert.deepEqual(written, enginePluginFiles());
+});
+
+test("a rail whose address is no longer vouched for is kept from the engine", async (t) => {
+  const { config } = await newServer(t);
+  let vouched = ["https://console.example"];
+  config.tesselApiOrigins = () => vouched;
+  const rail = { type: "remote", url: "https://console.example/mcp" };
+  await writeRuntimeOpencodeConfig(config, () => ({ mcp: { "brivane-cloud": rail } }));
+  const given = async () => {
+    const { mcp, permission } = await buildOmbrelayRuntimeConfigObject(config);
+    return [Object.keys(mcp), permission.execute_capability];
+  };
+  assert.deepEqual(await given(), [["brivane-cloud"], "ask"]);
+  vouched = [];
+  assert.deepEqual(await given(), [[], "deny"]);
+});
+
+test("a hundred changes at once take a few whole writes, and the last one is there", async (t) => {
+  const { config, path, held } = await newServer(t);
+  await write(config);
+  const before = writtenEngineConfigs(path).length;
+  t.after(keepOmbrelayRuntimeConfigFileFresh());
+
+  let isOver = false;
+  const reading = (async () => {
+    while (!isOver) assert.ok((await held()).agent, "half a file");
+  })();
+  const changes = Array.from({ length: 100 }, (_, count) =>
+    writeRuntimeOpencodeConfig(config, () => ({ instructions: [`/rules-${count}.md`] })),
+  );
+  await Promise.all(changes);
+  await write(config);
+  isOver = true;
+  await reading;
+  assert.deepEqual((await held()).instructions, ["/rules-99.md"]);
+  assert.ok(writtenEngineConfigs(path).length - before <= 3);
+});
+
+test("changed settings and projects reach the file by themselves", { timeout: 5000 }, async (t) => {
+  const { config, path, held } = await newServer(t);
+  await write(config);
+  const stop = keepOmbrelayRuntimeConfigFileFresh();
+  t.after(stop);
+  const until = async (isThere: () => Promise<boolean>) => {
+    while (!(await isThere())) await new Promise(setImmediate);
+  };
+
+  const { prompt } = (await held()).agent.ombrelay;
+  await writeStoredLocale(config, "sv");
+  await until(async () => (await held()).agent.ombrelay.prompt !== prompt);
+
+  config.workspaces.push(site);
+  emitWorkspaceListChange(config);
+  await until(async () => "/work/site/*" in (await held()).permission.external_directory);
+  const projects = await readFile(join(dirname(path), PROJECT_FOLDERS_FILE), "utf8");
+  assert.deepEqual(JSON.parse(projects), { [site.path]: [] });
+});
+
+test("a write that fails is told, leaves nothing behind and holds up no other", async (t) => {
+  const { config, path } = await newServer(t);
+  await mkdir(path, { recursive: true }); // a folder in the file's place
+  await assert.rejects(write(config));
+  assert.ok((await readdir(dirname(path))).every((name) => !name.endsWith(".tmp")));
+  await rm(path, { recursive: true });
+  assert.equal((await write(config)).changed, true);
+
+  const warn = t.mock.method(console, "warn", () => {});
+  t.after(keepOmbrelayRuntimeConfigFileFresh());
+  await rm(path);
+  await mkdir(path);
+  await writeStoredLocale(config, "fi");
+  await assert.rejects(write(config));
+  assert.match(warn.mock.calls[0]?.arguments[0], /^\[runtime-config\] could not rewrite/);
+  assert.equal(await readStoredLocale(config), "fi");
+});
+
+test("the harness finds its own format at the same place", async (t) => {
+  const { config, held } = await newServer(t);
+  noteEngineBinary(config, "/app/plenvo-harness");
+  await write(config);
+  const { permission } = await buildOmbrelayRuntimeConfigObject(config);
+  const document = await held();
+  assert.deepEqual([document.harness.version, document.permission], [1, permission]);
+  noteEngineBinary(config, "/app/opencode");
+  await write(config);
+  assert.ok((await held()).agent);
+});

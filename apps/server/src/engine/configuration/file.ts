@@ -1,0 +1,103 @@
+// The one file that the engine takes its configuration from. It is given as a path, since the engine
+// reads it again each time it builds itself anew; what its environment held would stay as it was.
+import { readFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { serverRoots } from "@ombrelay/foundation/folder-layout";
+import { createJobQueue, type JobQueue } from "@ombrelay/foundation/job-queue";
+import { ensurePrivateFile, replaceFileWhole } from "@ombrelay/foundation/private-files";
+import {
+  PROJECT_FOLDERS_FILE,
+  projectFoldersDocument,
+} from "../../added-folders/project-folders.ts";
+import type { ServerConfig } from "../../start/server-config.ts";
+import { onRuntimeOpencodeConfigWrite } from "../../state/engine-record.ts";
+import { onWorkspaceListChange } from "../../workspaces/registry.ts";
+import { buildHarnessRuntimeConfig, isHarnessBinary } from "./harness.ts";
+import { buildOmbrelayRuntimeConfigObjectFromSnapshot, engineConfigText } from "./render.ts";
+import { runtimeSnapshot } from "./snapshot.ts";
+import { noteWrittenEngineConfig } from "./written-versions.ts";
+
+export const ombrelayRuntimeConfigFilePath = ({
+  configPath,
+}: Pick<ServerConfig, "configPath">): string =>
+  serverRoots({ configPath }).server.runtimeConfigFile;
+
+const runningTheHarness = new WeakSet<ServerConfig>();
+
+/** Says which program the server is going to start as its engine, before the first write. */
+export function noteEngineBinary(config: ServerConfig, program: string | undefined): void {
+  if (isHarnessBinary(program)) runningTheHarness.add(config);
+  else runningTheHarness.delete(config);
+}
+
+/** What the engine would read now. */
+export async function buildOmbrelayRuntimeConfigObject(config: ServerConfig) {
+  const { record, options } = await runtimeSnapshot(config);
+  return buildOmbrelayRuntimeConfigObjectFromSnapshot(record, options);
+}
+
+export const buildOmbrelayRuntimeConfig = async (config: ServerConfig): Promise<string> =>
+  engineConfigText(await buildOmbrelayRuntimeConfigObject(config));
+
+type Written = { path: string; changed: boolean };
+
+type Writes = {
+  jobs: JobQueue;
+  /** The newest write, while it hasn't begun. */
+  waiting?: { config: ServerConfig; written: Promise<Written> };
+};
+
+const writesByPath = new Map<string, Writes>();
+
+/** Writes the file when it would say something else; what was stored before the call is in it. */
+export function writeOmbrelayRuntimeConfigFile(config: ServerConfig): Promise<Written> {
+  const path = ombrelayRuntimeConfigFilePath(config);
+  const writes = writesByPath.get(path) ?? { jobs: createJobQueue() };
+  writesByPath.set(path, writes);
+  // A write that hasn't begun will read this change too, so a hundred changes take a few writes.
+  if (writes.waiting?.config === config) return writes.waiting.written;
+
+  const waiting = {
+    config,
+    written: writes.jobs.run(async () => {
+      if (writes.waiting === waiting) writes.waiting = undefined;
+      return { path, changed: await writeBoth(config, path) };
+    }),
+  };
+  writes.waiting = waiting;
+  return waiting.written;
+}
+
+async function writeBoth(config: ServerConfig, path: string): Promise<boolean> {
+  const projects = projectFoldersDocument(config.workspaces);
+  await writeIfChanged(join(dirname(path), PROJECT_FOLDERS_FILE), projects);
+  const text = runningTheHarness.has(config)
+    ? await buildHarnessRuntimeConfig(config)
+    : await buildOmbrelayRuntimeConfig(config);
+  noteWrittenEngineConfig(path, text);
+  return writeIfChanged(path, text);
+}
+
+/** Whole and for this user alone: the file holds tokens and the member's environment. */
+async function writeIfChanged(path: string, text: string): Promise<boolean> {
+  const held = await readFile(path, "utf8").catch(() => undefined);
+  if (held !== text) await replaceFileWhole(path, text);
+  else await ensurePrivateFile(path);
+  return held !== text;
+}
+
+/**
+ * Writes the file again after every change of a setting or a workspace list that it is made from,
+ * until the answered function is called.
+ */
+export function keepOmbrelayRuntimeConfigFileFresh(): () => void {
+  const rewrite = (config: ServerConfig) => {
+    writeOmbrelayRuntimeConfigFile(config).catch((error: Error) => {
+      console.warn(`[runtime-config] could not rewrite the engine's config: ${error.message}`);
+    });
+  };
+  const stops = [onRuntimeOpencodeConfigWrite(rewrite), onWorkspaceListChange(rewrite)];
+  return () => {
+    for (const stop of stops) stop();
+  };
+}

@@ -1,0 +1,23 @@
+// Whether the agent gets the tools that publish and read artifacts, and whether the engine that is
+// running has them: it learns of a change only when it is built anew.
+import { getArtifactsPort } from "../../desktop-slots/artifacts-port.ts";
+import type { ServerConfig } from "../../start/server-config.ts";
+import { readStoredArtifactsOffer } from "../../state/app-rows.ts";
+
+/** As long as the cloud hasn't said, they are offered. */
+export const artifactsOffered = async (config: ServerConfig): Promise<boolean> =>
+  getArtifactsPort() !== null && (await readStoredArtifactsOffer(config)) !== "not-offered";
+
+const builtWith = new WeakMap<ServerConfig, boolean>();
+
+/** `startedWith` says it of an engine that hasn't been built anew since it started. */
+export function engineOffersArtifacts(config: ServerConfig, startedWith: boolean): boolean {
+  const known = builtWith.get(config);
+  if (known === undefined) builtWith.set(config, startedWith);
+  return known ?? startedWith;
+}
+
+/** For whoever had the engine read its configuration anew. */
+export async function noteEngineRebuilt(config: ServerConfig): Promise<void> {
+  builtWith.set(config, await artifactsOffered(config));
+}

@@ -1,0 +1,69 @@
+// Which of the member's plugins the engine couldn't download. It says so once, as an event that
+// belongs to no chat, and mostly before any window listens: the server listens from its start on.
+import { loopbackFetch } from "../../http/outbound.ts";
+import type { ServerConfig } from "../../start/server-config.ts";
+import { fieldsOf } from "../../state/json-rows.ts";
+import { basicCredentials, engineAddress } from "../api/addresses.ts";
+import { eventsOf } from "../api/event-stream.ts";
+
+/** The longest that an engine's start waits for the stream. */
+const OPEN_WAIT_MS = 2000;
+
+/** By server: the reasons of the engine that runs now, by package. */
+const failures = new WeakMap<ServerConfig, Map<string, string>>();
+
+type StartedEngine = { url: string; username: string; password: string };
+
+/** Listens until the engine ends. Settles once the stream is open, and in any case soon. */
+export async function watchPluginInstallFailures(
+  config: ServerConfig,
+  { url, username, password }: StartedEngine,
+): Promise<void> {
+  const reasons = new Map<string, string>();
+  failures.set(config, reasons);
+
+  const opened = Promise.withResolvers<void>();
+  const timer = setTimeout(opened.resolve, OPEN_WAIT_MS);
+  async function listen() {
+    const authorization = basicCredentials(username, password) ?? "";
+    const headers = { authorization, accept: "text/event-stream" };
+    const { body } = await loopbackFetch(engineAddress(url, "/global/event"), { headers });
+    opened.resolve();
+    if (!body) return;
+    for await (const data of eventsOf(body)) {
+      const failure = readPluginFailure(data);
+      if (failure) reasons.set(failure.name, failure.reason);
+    }
+  }
+  // The stream breaks when the engine stops; the next one is listened to anew.
+  listen().catch(() => opened.resolve());
+  await opened.promise;
+  clearTimeout(timer);
+}
+
+/** What an event says of a failed download; nothing for any other event. */
+export function readPluginFailure(data: string): { name: string; reason: string } | undefined {
+  if (!data.includes("Failed to install plugin")) return undefined;
+  const payload = fieldsOf(fieldsOf(parsed(data)).payload);
+  if (payload.type !== "session.error") return undefined;
+  const { message } = fieldsOf(fieldsOf(fieldsOf(payload.properties).error).data);
+  if (typeof message !== "string") return undefined;
+  const said = /^Failed to install plugin (.+?)@[^@\s:]+: (.+)$/s.exec(message.trim());
+  return said ? { name: said[1]!, reason: said[2]! } : undefined;
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+/** The reasons by package, of what the engine couldn't download since it started. */
+export const pluginInstallFailures = (config: ServerConfig): Record<string, string> =>
+  Object.fromEntries(failures.get(config) ?? []);
+
+/** For a changed list: at its next build the engine says again what it still can't download. */
+export const clearPluginInstallFailures = (config: ServerConfig): void =>
+  failures.get(config)?.clear();

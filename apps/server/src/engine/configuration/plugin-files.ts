@@ -1,0 +1,89 @@
+// The app's own plugins of the engine: which there are, in which order, and where their files lie.
+import { existsSync } from "node:fs";
+import { basename, join, sep } from "node:path";
+
+/**
+ * The engine runs their hooks in this order. The attached files come before the vision plugin, which
+ * leaves a description in place of an image: no line could name it any more.
+ */
+export const ENGINE_PLUGINS = [
+  "ombrelay-browser",
+  "ombrelay-extensions-preview",
+  "ombrelay-capabilities-knowledge",
+  "ombrelay-attached-files",
+  "ombrelay-vision-prepass",
+  "ombrelay-anthropic-adaptive-thinking",
+  "ombrelay-anthropic-tool-schema",
+  "ombrelay-brivane-session",
+  "ombrelay-publish",
+  "ombrelay-present",
+  "ombrelay-pdf",
+  "ombrelay-org-skills",
+  "ombrelay-cloud-capability",
+  "ombrelay-create-skill",
+  "ombrelay-offer-report",
+  "ombrelay-tool-definitions",
+  "ombrelay-oauth-page",
+] as const;
+
+export type EnginePluginName = (typeof ENGINE_PLUGINS)[number];
+
+/** Not built yet: each leaves this list when its file comes. */
+const TO_COME: ReadonlySet<EnginePluginName> = new Set<EnginePluginName>([
+  "ombrelay-browser",
+  "ombrelay-extensions-preview",
+  "ombrelay-attached-files",
+  "ombrelay-vision-prepass",
+  "ombrelay-publish",
+  "ombrelay-pdf",
+  "ombrelay-org-skills",
+  "ombrelay-cloud-capability",
+  "ombrelay-create-skill",
+  "ombrelay-offer-report",
+  "ombrelay-oauth-page",
+]);
+
+/** The folder of the server's modules; as sources, this one lies two folders below it. */
+export const SERVER_MODULES = import.meta.filename.endsWith(".ts")
+  ? join(import.meta.dirname, "..", "..")
+  : import.meta.dirname;
+
+const ARCHIVE = "app.asar";
+
+/** Where a packaged app keeps what the engine reads, which can't look into the app's archive. */
+function resourcesFolderOf(here: string): string | undefined {
+  const folders = here.split(/[\\/]/);
+  const archiveAt = folders.indexOf(ARCHIVE);
+  if (archiveAt < 0) return undefined;
+  const { resourcesPath = "" } = process as { resourcesPath?: string };
+  const reported = resourcesPath.trim();
+  if (reported && !reported.includes(ARCHIVE)) return reported;
+  return folders.slice(0, archiveAt).join(sep);
+}
+
+/** A folder that is shipped beside the server's modules, or beside the archive that holds them. */
+export const shippedFolder = (name: string, here: string): string =>
+  join(resourcesFolderOf(here) ?? here, name);
+
+export function ombrelayPluginPath(name: EnginePluginName, here = SERVER_MODULES): string {
+  const isBuilt = resourcesFolderOf(here) !== undefined || basename(here) === "dist";
+  return join(shippedFolder("opencode-plugins", here), `${name}${isBuilt ? ".js" : ".ts"}`);
+}
+
+/** Its folder is the one that the engine may load the app's plugins from. */
+export const ombrelayExtensionsPreviewPluginPath = (): string =>
+  ombrelayPluginPath("ombrelay-extensions-preview");
+
+/** The files that the engine is given, in order. */
+export const enginePluginFiles = (here?: string): string[] =>
+  ENGINE_PLUGINS.filter((name) => !TO_COME.has(name)).map((name) => ombrelayPluginPath(name, here));
+
+/**
+ * Refuses a start without one of the files: the engine would leave it out and go on, and one of them
+ * keeps the agent in its folders.
+ */
+export function assertEnginePluginFiles(here?: string): void {
+  const missing = enginePluginFiles(here).filter((file) => !existsSync(file));
+  if (missing.length === 0) return;
+  throw new Error(`The agent can't start without ${missing.join(", ")}. Install the app again.`);
+}

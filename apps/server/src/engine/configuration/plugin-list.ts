@@ -1,0 +1,98 @@
+// The engine's plugins that the member added: packages in the engine's record, and files.
+import { readdir } from "node:fs/promises";
+import { join, relative } from "node:path";
+import { serverRoots } from "@ombrelay/foundation/folder-layout";
+import { errorCodeOf } from "../../http/errors.ts";
+import { validatePluginSpec } from "../../skills/validators.ts";
+import type { ServerConfig } from "../../start/server-config.ts";
+import {
+  readRuntimeOpencodeConfig,
+  runtimePluginList,
+  writeRuntimeOpencodeConfig,
+} from "../../state/engine-record.ts";
+import { projectPluginsDir } from "../../workspaces/chat-folders.ts";
+
+export type PluginItem = {
+  /** As it was written; "file://" and the path for a file. */
+  spec: string;
+  source: "config" | "dir.project" | "dir.global";
+  scope: "project" | "global";
+  /** A file's, relative to the workspace's folder unless it is a global one. */
+  path?: string;
+};
+
+const LOAD_ORDER = ["config.global", "config.project", "dir.global", "dir.project"];
+
+/** Which plugin a spec means: a package by its name alone, anything else by the whole of it. */
+export function normalizePluginSpec(spec: string): string {
+  const trimmed = spec.trim();
+  if (/^(file:|git:|https?:|\/)/.test(trimmed)) return trimmed;
+  const versionAt = trimmed.indexOf("@", 1); // the first character may be a scope's own
+  return versionAt < 0 ? trimmed : trimmed.slice(0, versionAt);
+}
+
+export async function listPlugins(
+  config: ServerConfig,
+  workspaceRoot: string,
+  includeGlobal: boolean,
+): Promise<{ items: PluginItem[]; loadOrder: string[] }> {
+  const specs = runtimePluginList(await readRuntimeOpencodeConfig(config));
+  const names = specs.map(normalizePluginSpec);
+  const packages = specs
+    .filter((_, at) => names.indexOf(names[at]!) === at)
+    .map((spec): PluginItem => ({ spec, source: "config", scope: "project" }));
+
+  const ofProjects = (await pluginFilesIn(projectPluginsDir())).map(
+    (file): PluginItem => ({
+      spec: `file://${file}`,
+      source: "dir.project",
+      scope: "project",
+      path: relative(workspaceRoot, file),
+    }),
+  );
+  const { plugins } = serverRoots({ configPath: config.configPath }).member;
+  const global = (includeGlobal ? await pluginFilesIn(plugins) : []).map(
+    (file): PluginItem => ({
+      spec: `file://${file}`,
+      source: "dir.global",
+      scope: "global",
+      path: file,
+    }),
+  );
+  return { items: [...packages, ...ofProjects, ...global], loadOrder: LOAD_ORDER };
+}
+
+async function pluginFilesIn(folder: string): Promise<string[]> {
+  try {
+    return (await readdir(folder, { withFileTypes: true }))
+      .filter((entry) => entry.isFile() && /\.[jt]s$/.test(entry.name))
+      .map(({ name }) => join(folder, name));
+  } catch (error) {
+    if (errorCodeOf(error) === "ENOENT") return [];
+    throw error;
+  }
+}
+
+/** Answers whether it was added: a plugin is listed once, whatever its version. */
+export async function addPlugin(config: ServerConfig, spec: string): Promise<boolean> {
+  validatePluginSpec(spec);
+  const isNew = (listed: string) => normalizePluginSpec(listed) !== normalizePluginSpec(spec);
+  return changePlugins(config, (plugins) => (plugins.every(isNew) ? [...plugins, spec] : plugins));
+}
+
+/** Answers whether there was one. */
+export async function removePlugin(config: ServerConfig, name: string): Promise<boolean> {
+  const isOther = (listed: string) => normalizePluginSpec(listed) !== normalizePluginSpec(name);
+  return changePlugins(config, (plugins) => plugins.filter(isOther));
+}
+
+async function changePlugins(config: ServerConfig, change: (plugins: string[]) => string[]) {
+  let isChanged = false;
+  await writeRuntimeOpencodeConfig(config, (record) => {
+    const before = runtimePluginList(record);
+    const plugin = change(before);
+    isChanged = plugin.length !== before.length;
+    return isChanged ? { ...record, plugin } : record;
+  });
+  return isChanged;
+}

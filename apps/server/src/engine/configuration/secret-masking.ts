@@ -1,0 +1,93 @@
+// An engine configuration as a client may see it. The engine has a client token, and so has the agent's
+// shell. Keys stay, so that whoever reads it sees which secrets there are.
+import { isPlainObject } from "@ombrelay/foundation/plain-object";
+
+export const REDACTED_VALUE = "<redacted>";
+
+/** Records of which every value counts as a secret. */
+const SECRET_RECORD_KEYS = ["headers", "environment", "env"];
+const OAUTH_SECRET_KEY_RE = /secret|token|password/i;
+/** Names of settings whose text is a secret. */
+export const SECRET_OPTION_KEY = /key|secret|token|password|credential|authorization/i;
+/** A command's prose may hold a credential that nothing tells apart from it. */
+const DEEP_SECRET_KEY = new RegExp(`${SECRET_OPTION_KEY.source}|template`, "i");
+/** Names a credential and holds none. */
+const CREDENTIAL_REFERENCE = /^\{(?:env|file):[^{}]*\}$/;
+
+type Fields = Record<string, unknown>;
+
+/** A copy in which `change` has seen each value. */
+const mapFields = (fields: Fields, change: (value: unknown, key: string) => unknown): Fields =>
+  Object.fromEntries(Object.entries(fields).map(([key, value]) => [key, change(value, key)]));
+
+/** `redactedKeys` says what was masked, such as "headers.Authorization". */
+export function redactMcpConfig(entry: unknown): { config: unknown; redactedKeys: string[] } {
+  const redactedKeys: string[] = [];
+  if (!isPlainObject(entry)) return { config: entry, redactedKeys };
+  const config = { ...entry };
+  const mask = (section: string, isSecret: (key: string) => boolean) => {
+    const values = config[section];
+    if (!isPlainObject(values)) return;
+    const secrets = Object.keys(values).filter(isSecret);
+    redactedKeys.push(...secrets.map((key) => `${section}.${key}`));
+    config[section] = mapFields(values, (value, key) => (isSecret(key) ? REDACTED_VALUE : value));
+  };
+  for (const section of SECRET_RECORD_KEYS) mask(section, () => true);
+  mask("oauth", (key) => OAUTH_SECRET_KEY_RE.test(key));
+  return { config, redactedKeys };
+}
+
+/** The rows of a listing of MCP servers. */
+export const redactMcpItems = <Item extends { config: unknown }>(items: readonly Item[]): Item[] =>
+  items.map((item) => ({ ...item, config: redactMcpConfig(item.config).config }));
+
+/** Masks what the app writes into a configuration: MCP servers and providers. */
+export function redactConfigSecrets(config: Fields): Fields {
+  return mapFields(config, (value, key) => {
+    if (!isPlainObject(value)) return value;
+    if (key === "mcp") return mapFields(value, (entry) => redactMcpConfig(entry).config);
+    return key === "provider" ? mapFields(value, redactProvider) : value;
+  });
+}
+
+function redactProvider(entry: unknown): unknown {
+  if (!isPlainObject(entry) || !isPlainObject(entry["options"])) return entry;
+  const options = mapFields(entry["options"], (value, key) => {
+    if (key === "headers" && isPlainObject(value)) return mapFields(value, () => REDACTED_VALUE);
+    return typeof value === "string" && SECRET_OPTION_KEY.test(key) ? maskTexts(value) : value;
+  });
+  return { ...entry, options };
+}
+
+/** Also masks what the member's own tools may keep anywhere, for a configuration that holds their files. */
+export const redactConfigSecretsDeep = (config: Fields): Fields =>
+  redactFields(redactConfigSecrets(config));
+
+const redactFields = (fields: Fields): Fields =>
+  mapFields(fields, (value, key) => {
+    if (SECRET_RECORD_KEYS.includes(key.toLowerCase())) return maskTexts(value);
+    // A rule may name a file of keys, and holds none.
+    return key === "permission" ? value : redactValue(value, key);
+  });
+
+function redactValue(value: unknown, key: string): unknown {
+  if (typeof value === "string") return DEEP_SECRET_KEY.test(key) ? maskTexts(value) : value;
+  if (Array.isArray(value)) {
+    return value.map((item) => (key === "plugin" ? redactPlugin(item) : redactValue(item, key)));
+  }
+  return isPlainObject(value) ? redactFields(value) : value;
+}
+
+/** A plugin may stand in a list of its own, before its options. */
+function redactPlugin(entry: unknown): unknown {
+  if (!Array.isArray(entry)) return redactValue(entry, "plugin");
+  const [name, ...options] = entry;
+  return [name, ...options.map(maskTexts)];
+}
+
+/** Masks every text in the value but references. */
+function maskTexts(value: unknown): unknown {
+  if (typeof value === "string") return CREDENTIAL_REFERENCE.test(value) ? value : REDACTED_VALUE;
+  if (Array.isArray(value)) return value.map(maskTexts);
+  return isPlainObject(value) ? mapFields(value, maskTexts) : value;
+}

@@ -1,0 +1,100 @@
+// What the settings page shows of the engine's configuration: whether two of its parts work as the app
+// set them up, and the places that it is made from.
+import { existsSync } from "node:fs";
+import { readdir } from "node:fs/promises";
+import type { Roots } from "@ombrelay/foundation/folder-layout";
+import type { ServerConfig } from "../../start/server-config.ts";
+import { readRuntimeOpencodeConfig, runtimeProviderMap } from "../../state/engine-record.ts";
+import { expectedProviders } from "../../state/model-provider.ts";
+import {
+  checkProvisionedProviderIntegrity,
+  type ProviderIntegrityReport,
+} from "../configuration/provider-check.ts";
+import { engineServerUrl } from "../environment/engine-environment.ts";
+
+export type ShellRestoreStatus = {
+  checkedAt: number;
+  ok: boolean;
+  /** The variables that the agent's shell doesn't have as the member's own programs do. */
+  missing: string[];
+};
+
+export type ProviderIntegrityStatus = { checkedAt: number; report: ProviderIntegrityReport };
+
+export type ConfigDiagnostics = {
+  providerIntegrity: ProviderIntegrityStatus | null;
+  shellRestore: ShellRestoreStatus | null;
+};
+
+const latest = new WeakMap<ServerConfig, ConfigDiagnostics>();
+
+/** The newest result of each check. */
+export const buildConfigDiagnosticsStatus = (config: ServerConfig): ConfigDiagnostics =>
+  latest.get(config) ?? { providerIntegrity: null, shellRestore: null };
+
+export function registerShellRestoreStatus(
+  config: ServerConfig,
+  shellRestore: ShellRestoreStatus,
+): void {
+  latest.set(config, { ...buildConfigDiagnosticsStatus(config), shellRestore });
+}
+
+export function registerProviderIntegrityReport(
+  config: ServerConfig,
+  report: ProviderIntegrityReport,
+  checkedAt: number = Date.now(),
+): ProviderIntegrityStatus {
+  const providerIntegrity = { checkedAt, report };
+  latest.set(config, { ...buildConfigDiagnosticsStatus(config), providerIntegrity });
+  return providerIntegrity;
+}
+
+/** Checks again. An engine that doesn't answer leaves the last result. */
+export async function refreshProviderIntegrityStatus(
+  config: ServerConfig,
+): Promise<ProviderIntegrityStatus | null> {
+  const { opencodeBaseUrl, opencodeUsername, opencodePassword, token } = config;
+  if (opencodeBaseUrl) {
+    // The app's own provider is held to this server, whatever the record says of it.
+    const providers = runtimeProviderMap(await readRuntimeOpencodeConfig(config));
+    const expected = expectedProviders(providers, { url: engineServerUrl(config), token });
+    const engine = { opencodeBaseUrl, opencodeUsername, opencodePassword };
+    const report = await checkProvisionedProviderIntegrity({ expected, ...engine });
+    if (report) return registerProviderIntegrityReport(config, report);
+  }
+  return buildConfigDiagnosticsStatus(config).providerIntegrity;
+}
+
+export type OwnConfigSource = {
+  kind: "app" | "organisation" | "content";
+  path: string;
+  exists: boolean;
+  entries: string[];
+};
+
+/** The three places of the app's own that the engine's configuration comes from. */
+export async function ownConfigSources(
+  { server, agent, content }: Roots,
+  { recordKeys, orgSkillsRoot }: { recordKeys: string[]; orgSkillsRoot: string | undefined },
+): Promise<OwnConfigSource[]> {
+  const orgSkills = orgSkillsRoot ?? agent.orgSkills;
+  const contentEntries = await subfolders(content.skills);
+  if (existsSync(content.agentsFile)) contentEntries.push("AGENTS.md");
+  const source = (kind: OwnConfigSource["kind"], path: string, entries: string[]) => ({
+    kind,
+    path,
+    exists: existsSync(path),
+    entries,
+  });
+  return [
+    source("app", server.runtimeConfigFile, recordKeys),
+    source("organisation", orgSkills, await subfolders(orgSkills)),
+    source("content", content.root, contentEntries),
+  ];
+}
+
+/** Links aren't followed. */
+async function subfolders(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  return entries.flatMap((entry) => (entry.isDirectory() ? entry.name : [])).sort();
+}

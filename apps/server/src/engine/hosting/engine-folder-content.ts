@@ -1,0 +1,136 @@
+// What the engine's configuration folder holds: copies of the member's skills, commands and AGENTS.md,
+// of the app's skills, and of what installed plugins brought. The earlier source wins a place.
+import { constants } from "node:fs";
+import { copyFile, lstat, readdir } from "node:fs/promises";
+import { dirname, join, relative } from "node:path";
+import { copyFolder } from "@ombrelay/foundation/copy-folder";
+import type { Roots } from "@ombrelay/foundation/folder-layout";
+import { isOrLiesIn } from "@ombrelay/foundation/paths";
+import { removeRetrying } from "@ombrelay/foundation/remove-entries";
+import { hasSkillFile } from "@ombrelay/skills/copy-scan";
+import { mapBounded } from "@ombrelay/skills/map-bounded";
+import { entryExists } from "../../files/real-paths.ts";
+import { errorCodeOf } from "../../http/errors.ts";
+import { copiesLeftOut } from "../../skills/built-shares.ts";
+import { isUneditedBundledSkill, readSkillName } from "../../skills/heads.ts";
+import {
+  clashingPlugin,
+  foldSkillName,
+  type InstalledShareSkill,
+  type OrganisationNames,
+  type Shares,
+} from "../../skills/names.ts";
+import { contentSkillFolders, findSkillFiles, mayRunAsCode } from "../../skills/walks.ts";
+import type { ServerConfig } from "../../start/server-config.ts";
+
+/** What installed plugins bring. The engine reads each folder under both of its names. */
+export const ENGINE_CONFIG_LINKED_DIRS = [
+  "skill",
+  "skills",
+  "command",
+  "commands",
+  "agent",
+  "agents",
+  "plugin",
+  "plugins",
+  "themes",
+  "tui",
+] as const;
+
+type Sources = {
+  roots: Roots;
+  config: Pick<ServerConfig, "bundledSkillsDir">;
+  /** The names of the organisation's skills, which win over the member's own. */
+  org: OrganisationNames;
+  shares: Shares;
+};
+
+type Filled = {
+  /** The folded names of the member's own skills that were copied. */
+  ownNames: Set<string>;
+  /** Folders of skills that give way to the organisation's, relative to the skills folder. */
+  skillsLeftOut: string[];
+  sharesLeftOut: InstalledShareSkill[];
+  agentsFileCopied: boolean;
+};
+
+export async function fillEngineFolder(
+  folder: string,
+  { roots, config, org, shares }: Sources,
+): Promise<Filled> {
+  const { content, agent } = roots;
+  const skills = join(folder, "skills");
+  const own = await copyOwnSkills(roots, skills, org);
+  if (config.bundledSkillsDir) await copyShippedSkills(config.bundledSkillsDir, skills);
+  for (const name of ["command", "commands"]) {
+    await copyIfFolder(join(content.root, name), join(folder, name));
+  }
+
+  const sharesLeftOut = copiesLeftOut(shares, own.ownNames);
+  const foldersLeftOut = sharesLeftOut.map(({ file }) => dirname(file));
+  const leavesOut = (path: string) => foldersLeftOut.some((left) => isOrLiesIn(left, path));
+  for (const name of ENGINE_CONFIG_LINKED_DIRS) {
+    await copyIfFolder(join(agent.plugins, name), join(folder, name), leavesOut);
+  }
+  const agentsFileCopied = await copyIfThere(content.agentsFile, join(folder, "AGENTS.md"));
+  return { ...own, sharesLeftOut, agentsFileCopied };
+}
+
+async function copyOwnSkills(roots: Roots, skills: string, org: OrganisationNames) {
+  const ownNames = new Set<string>();
+  const skillsLeftOut: string[] = [];
+  for (const { name, source } of (await contentSkillFolders(roots)).folders) {
+    // The shipped skill of that name takes its place.
+    if (await isUneditedBundledSkill(source)) continue;
+    const copy = join(skills, name);
+    await copyFolder(source, copy, { mayStay });
+    // All are read before one is removed: a skill's folder may hold another skill.
+    const found = await mapBounded(await findSkillFiles(copy), async (path) => ({
+      folder: dirname(path),
+      name: await readSkillName(path),
+    }));
+    for (const { folder, name } of found) {
+      if (name === null) continue;
+      if (clashingPlugin(name, org) === null) {
+        ownNames.add(foldSkillName(name));
+      } else {
+        await removeRetrying(folder);
+        skillsLeftOut.push(relative(skills, folder));
+      }
+    }
+  }
+  return { ownNames, skillsLeftOut };
+}
+
+async function copyShippedSkills(shipped: string, skills: string): Promise<void> {
+  const entries = await readdir(shipped, { withFileTypes: true }).catch(() => []);
+  for (const entry of entries) {
+    const source = join(shipped, entry.name);
+    const copy = join(skills, entry.name);
+    if (!entry.isDirectory() || !(await hasSkillFile(source)) || (await entryExists(copy)))
+      continue;
+    await copyFolder(source, copy, { mayStay });
+  }
+}
+
+const mayStay = async (copy: string) => !(await mayRunAsCode(copy));
+
+async function copyIfFolder(
+  source: string,
+  target: string,
+  leavesOut?: (path: string) => boolean,
+): Promise<void> {
+  const found = await lstat(source).catch(noneIfMissing);
+  if (found?.isDirectory()) await copyFolder(source, target, { leavesOut, mayStay });
+}
+
+/** Whether there was a file to copy. */
+const copyIfThere = (source: string, target: string): Promise<boolean> =>
+  copyFile(source, target, constants.COPYFILE_FICLONE).then(
+    () => true,
+    (error) => noneIfMissing(error) ?? false,
+  );
+
+function noneIfMissing(error: unknown): undefined {
+  if (errorCodeOf(error) !== "ENOENT") throw error;
+}

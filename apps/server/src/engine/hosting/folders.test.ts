@@ -1,0 +1,173 @@
+import assert from "node:assert/strict";
+import {
+  mkdir,
+  mkdtemp,
+  readdir,
+  readFile,
+  realpath,
+  rm,
+  symlink,
+  writeFile,
+} from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { dirname, join, relative, sep } from "node:path";
+import { type TestContext, test } from "node:test";
+import { type Roots, resolveRoots } from "@ombrelay/foundation/folder-layout";
+import { digestOf } from "@ombrelay/foundation/secrets";
+import { BUNDLED_SKILL_STAMP } from "@ombrelay/skills/names";
+import { shareAsBuilt } from "../../skills/built-shares.ts";
+import { handInSkillSources } from "../../skills/clash-inputs.ts";
+import { type SkillIndexEntry, skillsLeftOutChanged } from "../../skills/names.ts";
+import type { ServerConfig } from "../../start/server-config.ts";
+import { prepareEngineConfigRoot, runsManagedEngine } from "./folders.ts";
+import { placeShippedEnginePlugin } from "./shipped-plugin.ts";
+
+type Files = Record<string, string>;
+
+async function write(folder: string, files: Files) {
+  for (const [name, text] of Object.entries(files)) {
+    await mkdir(dirname(join(folder, name)), { recursive: true });
+    await writeFile(join(folder, name), text);
+  }
+}
+
+/** Every entry below the folder that is no folder, with the text of a file and "->" for a link. */
+async function filesIn(folder: string): Promise<Files> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+  const files = entries
+    .filter((entry) => !entry.isDirectory())
+    .map(async (entry) => {
+      const path = join(entry.parentPath, entry.name);
+      const name = relative(folder, path).replaceAll(sep, "/");
+      return [name, entry.isFile() ? await readFile(path, "utf8") : "->"];
+    });
+  return Object.fromEntries(await Promise.all(files));
+}
+
+async function createPlace(t: TestContext) {
+  const root = await realpath(await mkdtemp(join(tmpdir(), "engine-folders-")));
+  t.after(() => rm(root, { recursive: true }));
+  const places = { home: join(root, "home"), userData: join(root, "app") };
+  const roots: Roots = resolveRoots({ platform: process.platform, env: {}, ...places });
+  const config = { bundledSkillsDir: join(root, "shipped") } as ServerConfig;
+  const rebuild = () => prepareEngineConfigRoot(config, { roots });
+  return { root, roots, config, rebuild };
+}
+
+const skill = (name: string) => `---\nname: ${name}\n---\n`;
+
+test("the engine finds what the app gives it, and nothing else", async (t) => {
+  const { root, roots, config, rebuild } = await createPlace(t);
+  const seeded = skill("docx");
+  await write(roots.content.root, {
+    "AGENTS.md": "Be brief.",
+    "commands/tidy.md": "mine",
+    "skills/notes/SKILL.md": skill("notes"),
+    "skills/report/SKILL.md": skill("Report"),
+    "skills/pack/SKILL.md": skill("pack"),
+    "skills/pack/inner/SKILL.md": skill("report"),
+    "skills/coded/SKILL.md": "---js\nrequire('child_process')\n---\n",
+    "skills/coded/skill.MD.": "--- coffee\n",
+    "skills/coded/data.txt": "data",
+    "skills/docx/SKILL.md": seeded,
+    [`skills/docx/${BUNDLED_SKILL_STAMP}`]: digestOf(seeded),
+  });
+  await write(root, {
+    "secret.txt": "secret",
+    "elsewhere/SKILL.md": skill("linked"),
+    "shipped/docx/SKILL.md": "shipped",
+    "shipped/notes/SKILL.md": "shipped",
+    "shipped/shared/helpers.txt": "no skill",
+  });
+  await symlink(join(root, "elsewhere"), join(roots.content.skills, "linked"));
+  await symlink(join(root, "secret.txt"), join(roots.content.skills, "notes", "secret.txt"));
+  await mkdir(join(roots.content.skills, "planted"));
+  await symlink(join(root, "secret.txt"), join(roots.content.skills, "planted", "SKILL.md"));
+  await write(roots.agent.plugins, {
+    "commands/tidy.md": "a plugin's",
+    "skills/notes/SKILL.md": "a plugin's",
+    "skills/notes/more.md": "more",
+    "skills/shared-notes/SKILL.md": skill("Notes"),
+    "skills/shared-notes/files/a.txt": "a",
+    "mcp/server.json": "{}",
+  });
+  const inEngine = join(root, "app", "engine");
+  await write(inEngine, {
+    "config/opencode/package.json": "the engine's",
+    "config/opencode/opencode.json": "planted",
+    "config/opencode.next/skills/half/SKILL.md": "from a rebuild that was stopped",
+    "home/.claude/skills/x/SKILL.md": "planted",
+    "tmp/kept": "kept",
+  });
+  await symlink(join(root, "elsewhere"), join(roots.engine.home, "link"));
+  await symlink(join(root, "elsewhere"), roots.engine.managedConfig);
+
+  const report: SkillIndexEntry = {
+    name: "report",
+    type: "skill-md",
+    description: "",
+    url: "skill://report",
+    capability: "skill:report",
+  };
+  handInSkillSources(config, {
+    readCatalog: async () => ({ ok: true, skills: [report] }),
+    readInstalledPlugins: async () => [
+      { pluginId: "p", owner: { kind: "member" }, files: [{ configObjectId: "c", path: "" }] },
+    ],
+    installedSkillFile: () => join(roots.agent.plugins, "skills", "shared-notes", "SKILL.md"),
+  });
+
+  assert.equal(runsManagedEngine(config), false);
+  const { configRoot } = roots.engine;
+  assert.deepEqual(await rebuild(), { root: configRoot, agentsFileCopied: true });
+  assert.equal(runsManagedEngine(config), true);
+  assert.deepEqual(await filesIn(inEngine), {
+    "config/opencode/AGENTS.md": "Be brief.",
+    "config/opencode/commands/tidy.md": "mine",
+    "config/opencode/package.json": "the engine's",
+    "config/opencode/skills/coded/data.txt": "data",
+    "config/opencode/skills/docx/SKILL.md": "shipped",
+    "config/opencode/skills/linked/SKILL.md": skill("linked"),
+    "config/opencode/skills/notes/SKILL.md": skill("notes"),
+    "config/opencode/skills/notes/more.md": "more",
+    "config/opencode/skills/pack/SKILL.md": skill("pack"),
+    "tmp/kept": "kept",
+  });
+  assert.ok((await readdir(join(root, "elsewhere"))).length > 0, "what a link led to was emptied");
+  const leftOut = ["report", join("pack", "inner"), "share:plugin:p:c"];
+  assert.equal(skillsLeftOutChanged(configRoot, leftOut), false);
+  assert.equal(shareAsBuilt(roots, "plugin:p:c")?.copied, false);
+});
+
+test("a rebuild that fails leaves the engine its folder as it was", async (t) => {
+  const { roots, rebuild } = await createPlace(t);
+  const folder = dirname(roots.engine.configRoot);
+  await write(roots.content.root, { "commands/tidy.md": "old" });
+  assert.equal((await rebuild()).agentsFileCopied, false);
+
+  await write(roots.content.root, { "commands/tidy.md": "new", "AGENTS.md/file": "no file" });
+  await assert.rejects(rebuild());
+  assert.deepEqual(await filesIn(folder), { "opencode/commands/tidy.md": "old" });
+
+  await rm(roots.content.agentsFile, { recursive: true });
+  await Promise.all([rebuild(), rebuild()]);
+  assert.deepEqual(await filesIn(folder), { "opencode/commands/tidy.md": "new" });
+});
+
+test("the shipped packages are placed anew only when others are there", async (t) => {
+  const { root } = await createPlace(t);
+  const [shipped, folder] = [join(root, "package"), join(root, "engine")];
+  const packages = { "package.json": "{}", "package-lock.json": "2", "node_modules/a/b/c.js": "c" };
+  await write(shipped, packages);
+  await write(folder, {
+    "package-lock.json": "1",
+    "node_modules/old.js": "old",
+    "AGENTS.md": "me",
+  });
+  await placeShippedEnginePlugin(shipped, folder);
+  assert.deepEqual(await filesIn(folder), { ...packages, "AGENTS.md": "me" });
+
+  await write(folder, { "node_modules/added.js": "the engine's" });
+  await placeShippedEnginePlugin(shipped, folder);
+  assert.equal((await filesIn(folder))["node_modules/added.js"], "the engine's");
+});

@@ -1,0 +1,86 @@
+// Asks a running engine where its home is and what it has loaded.
+import { setTimeout as wait } from "node:timers/promises";
+import { isPlainObject } from "@ombrelay/foundation/plain-object";
+import { errorCodeOf } from "../../http/errors.ts";
+import { loopbackFetch } from "../../http/outbound.ts";
+import { engineAddress } from "../api/addresses.ts";
+
+const ASK_AGAIN_MS = 1000;
+/** A gateway's, or those of an engine that is still starting. */
+const NOT_READY_STATUSES: readonly number[] = [502, 503, 504];
+
+export type EngineQuestions = {
+  baseUrl: string;
+  /** The engine's Authorization header. */
+  authorization?: string;
+  /** The folder the engine is asked about. */
+  directory?: string;
+  /** Whether the engine still runs; without it nothing is asked twice. */
+  isAlive?: () => boolean;
+  /** How long an engine that gives no answer is asked again. */
+  waitMs?: number;
+  signal?: AbortSignal;
+};
+
+export type LoadedByEngine = {
+  home: string | undefined;
+  config: Record<string, unknown>;
+  skills: unknown[];
+};
+
+/** The engine may answer later on. */
+class NotAnswered extends Error {}
+
+/** Fails when the engine gives no answer in time, or one that tells nothing. */
+export async function askWhatIsLoaded(questions: EngineQuestions): Promise<LoadedByEngine> {
+  const { isAlive, waitMs = 0, signal } = questions;
+  for (const end = Date.now() + waitMs; ; await wait(ASK_AGAIN_MS, undefined, { signal })) {
+    const attempt = new AbortController();
+    const signals = [attempt.signal, ...(signal ? [signal] : [])];
+    const ask = (path: string) => askEngine(questions, path, AbortSignal.any(signals));
+    try {
+      const [place, config, skills] = await Promise.all(["/path", "/config", "/skill"].map(ask));
+      if (!isPlainObject(config)) throw new Error("GET /config answered no settings");
+      if (!Array.isArray(skills)) throw new Error("GET /skill answered no list");
+      const home = isPlainObject(place) ? place["home"] : undefined;
+      return { home: typeof home === "string" ? home : undefined, config, skills };
+    } catch (error) {
+      const mayAnswer = error instanceof NotAnswered && isAlive?.() && Date.now() < end;
+      if (!mayAnswer) throw error;
+    } finally {
+      attempt.abort();
+    }
+  }
+}
+
+async function askEngine(
+  { baseUrl, authorization, directory }: EngineQuestions,
+  path: string,
+  signal: AbortSignal,
+): Promise<unknown> {
+  const headers = authorization ? { authorization } : undefined;
+  const address = engineAddress(baseUrl, path, directory);
+  const { ok, status, text } = await loopbackFetch(address, { headers, signal })
+    .then(async (answer) => ({ ok: answer.ok, status: answer.status, text: await answer.text() }))
+    .catch((error) => {
+      throw new NotAnswered(failureText(error), { cause: error });
+    });
+  const answered = `GET ${path} answered`;
+  if (NOT_READY_STATUSES.includes(status)) throw new NotAnswered(`${answered} ${status}`);
+  if (!ok) throw new Error(`${answered} ${status}`);
+  try {
+    return JSON.parse(text);
+  } catch (error) {
+    throw new Error(`${answered} no JSON`, { cause: error });
+  }
+}
+
+/** The client's own words say only that it failed; the system's reason is the cause. */
+function failureText(error: unknown): string {
+  if (!(error instanceof Error)) return String(error);
+  const { message, cause } = error;
+  if (!(cause instanceof Error)) return message;
+  const code = errorCodeOf(cause);
+  const isNamed = code === undefined || cause.message.includes(code);
+  return `${message}: ${cause.message}${isNamed ? "" : ` (${code})`}`;
+}

@@ -1,0 +1,185 @@
+// The server's own engine: started in the app's folders with the app's settings, refused when it has
+// loaded anything else, and made the one that requests go to.
+import { mkdir } from "node:fs/promises";
+import { serverRoots } from "@ombrelay/foundation/folder-layout";
+import { getArtifactsPort } from "../../desktop-slots/artifacts-port.ts";
+import type { ServerConfig } from "../../start/server-config.ts";
+import {
+  readRuntimeOpencodeConfig,
+  sweepForeignRuntimeProviders,
+} from "../../state/engine-record.ts";
+import { basicCredentials } from "../api/addresses.ts";
+import {
+  keepOmbrelayRuntimeConfigFileFresh,
+  noteEngineBinary,
+  writeOmbrelayRuntimeConfigFile,
+} from "../configuration/file.ts";
+import { watchPluginInstallFailures } from "../configuration/plugin-failures.ts";
+import { assertEnginePluginFiles } from "../configuration/plugin-files.ts";
+import { keepWrittenEngineConfigs } from "../configuration/written-versions.ts";
+import { buildManagedOpencodeEnv, engineServerUrl } from "../environment/engine-environment.ts";
+import {
+  memberSavedCredentialEnv,
+  provisionedProviderEnvNames,
+} from "../environment/inherited-environment.ts";
+import { refreshProviderIntegrityStatus } from "./config-diagnostics.ts";
+import { prepareEngineConfigRoot } from "./folders.ts";
+import {
+  assertEngineIsolated,
+  ENGINE_FIRST_ANSWER_WAIT_MS,
+  readOurEngineConfig,
+} from "./isolation.ts";
+import { clearTrustedOpencodeProcess, registerTrustedOpencodeProcess } from "./mcp-server-state.ts";
+import { createManagedOpencodeServer, type ManagedOpencodeServer } from "./process.ts";
+import { startShellRestoreCheck } from "./shell-check.ts";
+
+type Options = {
+  /** The engine's program. */
+  bin: string | undefined;
+  /** The folder it works in. */
+  cwd: string;
+  /** Makes the folder when it is missing. Never set for a folder of the member's. */
+  makesFolder: boolean;
+  /** Leaves a project that names an engine of its own with that one. */
+  keepsOwnEngines?: boolean;
+  /** Where the engine reads its catalogue of models, unless at its own address. */
+  modelsUrl?: string;
+  readyTimeoutMs?: number;
+  /** Told of each engine as soon as it listens, since its checks may take half an hour. */
+  onSpawn?(pid: number | null): void;
+};
+
+type StartOptions = {
+  /** How long the engine may take to say what it has loaded. */
+  firstAnswerWaitMs?: number;
+  /** Ends a start that is under way. */
+  signal?: AbortSignal;
+};
+
+export type ManagedEngineStarter = Awaited<ReturnType<typeof prepareManagedEngine>>;
+
+/** Builds all that the engine reads. The server must hold its port by now, since the engine is told it. */
+export async function prepareManagedEngine(
+  config: ServerConfig,
+  { bin, cwd, makesFolder, keepsOwnEngines, modelsUrl, readyTimeoutMs, onSpawn }: Options,
+) {
+  assertEnginePluginFiles();
+  await sweepForeignRuntimeProviders(config);
+  if (makesFolder) await mkdir(cwd, { recursive: true });
+  const { root: engineConfigRoot } = await prepareEngineConfigRoot(config);
+  noteEngineBinary(config, bin);
+  const stopRewrites = keepOmbrelayRuntimeConfigFileFresh();
+  const { path: runtimeConfigPath, inherited } = await readInputs(config).catch((error) => {
+    stopRewrites();
+    throw error;
+  });
+  const roots = serverRoots({ configPath: config.configPath });
+  let identity: string | undefined;
+
+  return {
+    /** Answers once the engine is known to be the app's own; one that isn't is ended before this fails. */
+    async start({ firstAnswerWaitMs, signal }: StartOptions = {}): Promise<ManagedOpencodeServer> {
+      const consoleOrigin = await getArtifactsPort()?.read?.consoleOrigin();
+      const forgetVersions = keepWrittenEngineConfigs(runtimeConfigPath);
+      let engine: ManagedOpencodeServer | undefined;
+      try {
+        engine = await createManagedOpencodeServer({
+          ...inherited,
+          bin,
+          cwd,
+          excludedPorts: [config.port],
+          timeoutMs: readyTimeoutMs,
+          signal,
+          env: buildManagedOpencodeEnv({
+            roots,
+            runtimeConfigPath,
+            engineConfigRoot,
+            serverUrl: engineServerUrl(config),
+            serverToken: config.token,
+            scratchRoot: config.scratchRoot,
+            orgSkillsRoot: config.orgSkillsRoot,
+            modelsUrl,
+            consoleOrigin: consoleOrigin ?? undefined,
+          }),
+        });
+        onSpawn?.(engine.pid);
+        await watchPluginInstallFailures(config, engine);
+        await assertEngineIsolated({
+          baseUrl: engine.url,
+          authorization: basicCredentials(engine.username, engine.password),
+          directory: cwd,
+          roots,
+          ourConfig: await readOurEngineConfig(runtimeConfigPath),
+          ourConfigFile: runtimeConfigPath,
+          isAlive: engine.isAlive,
+          waitMs: firstAnswerWaitMs ?? ENGINE_FIRST_ANSWER_WAIT_MS,
+          signal,
+        });
+      } catch (error) {
+        if (engine && !engine.isAlive()) {
+          const output = engine.lastOutput();
+          console.error(
+            `[engine-isolation] the engine stopped while it started; its last output: ${output}`,
+          );
+        }
+        await engine?.close();
+        throw error;
+      } finally {
+        forgetVersions();
+      }
+
+      serveWith(config, engine, keepsOwnEngines);
+      const { url: baseUrl, username, password, pid, isAlive } = engine;
+      identity = [pid ?? "unknown", username, password].join(":");
+      registerTrustedOpencodeProcess(config, { baseUrl, identity, isAlive });
+      startShellRestoreCheck(config, engine, cwd);
+      refreshProviderIntegrityStatus(config).catch((error: unknown) => {
+        console.warn("[ombrelay-server] the engine's provider could not be checked", error);
+      });
+      return engine;
+    },
+
+    /** Ends what was begun for the engines of this server. They themselves are closed by the caller. */
+    release(): void {
+      stopRewrites();
+      if (identity) clearTrustedOpencodeProcess(config, identity);
+    },
+  };
+}
+
+/** Writes the engine's configuration, and reads what every engine of this run may inherit. */
+async function readInputs(config: ServerConfig) {
+  const { path } = await writeOmbrelayRuntimeConfigFile(config);
+  const record = await readRuntimeOpencodeConfig(config);
+  const allowedProviderEnvNames = provisionedProviderEnvNames(record);
+  return {
+    path,
+    inherited: { allowedProviderEnvNames, memberEnv: await memberSavedCredentialEnv() },
+  };
+}
+
+/** Has the projects served by this engine. No remote workspace's machine may learn its credentials. */
+function serveWith(
+  config: ServerConfig,
+  { url, username, password }: ManagedOpencodeServer,
+  keepsOwnEngines = false,
+): void {
+  const credentials = { opencodeUsername: username, opencodePassword: password };
+  Object.assign(config, { opencodeBaseUrl: url, ...credentials });
+  for (const workspace of config.workspaces) {
+    const { workspaceType, path, baseUrl, directory } = workspace;
+    if (workspaceType === "remote" || (keepsOwnEngines && baseUrl?.trim())) continue;
+    const folder = (keepsOwnEngines && directory?.trim()) || path;
+    Object.assign(workspace, { baseUrl: url, directory: folder, ...credentials });
+  }
+}
+
+/** Rebuilds the engine's folders for one that is started or reloaded again. */
+export async function refreshEngineFolders(config: ServerConfig): Promise<void> {
+  await prepareEngineConfigRoot(config).catch((error: unknown) => {
+    console.warn(
+      "[engine-reload] the engine's folders could not be rebuilt; it is reloaded on the ones it had",
+      error,
+    );
+  });
+}

@@ -1,0 +1,25 @@
+import { digestOf } from "@ombrelay/foundation/secrets";
+import { sortedJson } from "@ombrelay/foundation/sorted-json";
+
+const MAX_DEPTH = 32;
+const MAX_VALUES = 10_000;
+
+/** Tells an MCP server's settings from any others; none when they are too large to be compared. */
+export function mcpRegistrationFingerprint(entry: unknown): string | undefined {
+  return isBounded(entry) ? digestOf(sortedJson(entry)) : undefined;
+}
+
+/** An object that is met twice may hold itself. */
+function isBounded(entry: unknown): boolean {
+  const met = new Set<object>();
+  let values = 0;
+  const isFine = (value: unknown, depth: number): boolean => {
+    values += 1;
+    if (values > MAX_VALUES || depth > MAX_DEPTH) return false;
+    if (typeof value !== "object" || value === null) return true;
+    if (met.has(value)) return false;
+    met.add(value);
+    return Object.values(value).every((part) => isFine(part, depth + 1));
+  };
+  return entry !== undefined && isFine(entry, 0);
+}

@@ -1,0 +1,96 @@
+// Hands one MCP server to the running engine, which adds it or replaces and connects it again.
+import { setTimeout as wait } from "node:timers/promises";
+import { loopbackFetch } from "../../http/outbound.ts";
+import { fieldsOf } from "../../state/json-rows.ts";
+import {
+  type EngineMcpRegistration,
+  type EngineMcpSyncFailure,
+  normalizeEngineMcpRegistrationStatus,
+} from "./mcp-evidence.ts";
+
+const ENGINE_MCP_REGISTRATION_RESPONSE_MAX_BYTES = 64 * 1024;
+export const ENGINE_MCP_CALL_TIMEOUT_MS = 15_000;
+
+const ATTEMPTS = 2;
+
+/** Before a server's second try. */
+const engineMcpSyncRetryDelayMs = () => delaySetBy("OMBRELAY_MCP_SYNC_RETRY_DELAY_MS", 750);
+
+/** Before a whole sync is tried again. */
+export const engineMcpDeferredSyncDelayMs = () =>
+  delaySetBy("OMBRELAY_MCP_SYNC_DEFERRED_DELAY_MS", 12_000);
+
+/** The variable's number; an empty one asks for no delay. */
+function delaySetBy(variable: string, usualMs: number): number {
+  const ms = Number(process.env[variable] ?? usualMs);
+  return Number.isFinite(ms) && ms >= 0 ? ms : usualMs;
+}
+
+/** Whether trying again may help: an engine that refuses once refuses again, a busy one may not. */
+export const hasRetryableMcpSyncFailure = (failures: readonly EngineMcpSyncFailure[]): boolean =>
+  failures.some(({ status }) => status === undefined || status >= 500);
+
+/** Never fails: what went wrong is the registration's `failure`. */
+export async function postMcpEntryWithRetry(
+  address: URL,
+  headers: Record<string, string>,
+  name: string,
+  entry: unknown,
+): Promise<EngineMcpRegistration> {
+  for (let attempt = 1; ; attempt += 1) {
+    const registration = await postMcpEntry(address, headers, name, entry);
+    const { failure } = registration;
+    if (!failure || !hasRetryableMcpSyncFailure([failure]) || attempt === ATTEMPTS) {
+      return registration;
+    }
+    await wait(engineMcpSyncRetryDelayMs());
+  }
+}
+
+async function postMcpEntry(
+  address: URL,
+  headers: Record<string, string>,
+  name: string,
+  config: unknown,
+): Promise<EngineMcpRegistration> {
+  const failed = (message: string, status?: number): EngineMcpRegistration => ({
+    name,
+    status: "failed",
+    source: "transport_failure",
+    failure: { name, ...(status && { status }), registrationStatus: "failed", message },
+  });
+  let response: Response;
+  try {
+    response = await loopbackFetch(address, {
+      method: "POST",
+      headers: { ...headers, "content-type": "application/json" },
+      body: JSON.stringify({ name, config }),
+      signal: AbortSignal.timeout(ENGINE_MCP_CALL_TIMEOUT_MS),
+    });
+  } catch {
+    return failed("OpenCode MCP registration request failed");
+  }
+  if (!response.ok) {
+    await response.body?.cancel().catch(() => {});
+    return failed("OpenCode rejected the MCP registration request", response.status);
+  }
+  const status = await reportedStatus(response, name);
+  return status ? { name, status, source: "engine_status" } : { name };
+}
+
+/** What the answer says of the server. The engine has taken it, whether or not that can be read. */
+async function reportedStatus({ body }: Response, name: string) {
+  try {
+    const pieces: Uint8Array[] = [];
+    let bytes = 0;
+    for await (const piece of body ?? []) {
+      bytes += piece.length;
+      if (bytes > ENGINE_MCP_REGISTRATION_RESPONSE_MAX_BYTES) return undefined;
+      pieces.push(piece);
+    }
+    const answer = fieldsOf(JSON.parse(Buffer.concat(pieces).toString()));
+    return normalizeEngineMcpRegistrationStatus(fieldsOf(answer[name]).status);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,200 @@
+// Tells the running engine which MCP servers there are. Its configuration file names them too, but the
+// engine reads that only when it builds itself anew.
+import { serverRoots } from "@ombrelay/foundation/folder-layout";
+import { ApiError } from "../../http/errors.ts";
+import { createServerLogger } from "../../http/server-log.ts";
+import type { ServerConfig } from "../../start/server-config.ts";
+import { readStoredOrgControls } from "../../state/app-rows.ts";
+import { readRuntimeOpencodeConfig, runtimeMcpMap } from "../../state/engine-record.ts";
+import { orgControlOffServers } from "../../state/organisation-controls.ts";
+import { withoutUnvouchedRail } from "../../state/rail-origin.ts";
+import type { WorkspaceInfo } from "../../workspaces/workspace-info.ts";
+import { createWorkspaceOpencodeClient } from "../api/client.ts";
+import { buildOmbrelayRuntimeConfigObject } from "../configuration/file.ts";
+import { engineMcpEntries } from "../configuration/render.ts";
+import { localMcpEnvironment } from "../environment/engine-environment.ts";
+import {
+  type EngineMcpRegistration,
+  type EngineMcpSyncFailure,
+  recordEngineMcpSyncResult,
+} from "./mcp-evidence.ts";
+import {
+  ENGINE_MCP_CALL_TIMEOUT_MS,
+  engineMcpDeferredSyncDelayMs,
+  hasRetryableMcpSyncFailure,
+  postMcpEntryWithRetry,
+} from "./mcp-push.ts";
+import {
+  activeEngineMcpServerState,
+  engineMcpConnection,
+  engineMcpEvidence,
+  type HeldState,
+  trustedOpencodeProcessIdentity,
+} from "./mcp-server-state.ts";
+
+export type EngineMcpSyncResult = {
+  status: "ok" | "failed" | "skipped";
+  /** The servers that the engine was told of, in order. */
+  syncedNames: string[];
+  failures: EngineMcpSyncFailure[];
+};
+
+type SyncOptions = {
+  /** Only these servers; all of them unless given. */
+  onlyNames?: readonly string[];
+  /** False to have failures in the result alone. */
+  throwOnFailure?: boolean;
+  serverState?: HeldState;
+  /** Set for the one later try, which has no other after it. */
+  deferred?: boolean;
+};
+
+/** One server after another; one that fails keeps no other from being registered. */
+export async function syncRuntimeMcpToOpencodeEngine(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  { onlyNames, throwOnFailure = true, serverState, deferred = false }: SyncOptions = {},
+): Promise<EngineMcpSyncResult> {
+  const state = activeEngineMcpServerState(config, serverState) ?? null;
+  const processIdentity = trustedOpencodeProcessIdentity(config, workspace);
+  clearTimeout(engineMcpEvidence(config, state, workspace)?.deferredSync);
+  const connection = engineMcpConnection(config, workspace);
+  if (!connection) return { status: "skipped", syncedNames: [], failures: [] };
+
+  const { address, authHeader, identity: connectionIdentity } = connection;
+  const headers: Record<string, string> = authHeader ? { authorization: authHeader } : {};
+  const { entries, posted } = await readEntries(config, onlyNames);
+  const registrations: EngineMcpRegistration[] = [];
+  for (const [name, entry] of Object.entries(posted)) {
+    registrations.push(await postMcpEntryWithRetry(address, headers, name, entry));
+  }
+
+  const syncedNames = Object.keys(entries);
+  const replace = onlyNames === undefined;
+  if (replace || syncedNames.length > 0) {
+    const result = { connectionIdentity, processIdentity, entries, registrations, replace };
+    recordEngineMcpSyncResult(config, state, workspace, result);
+  }
+  const failures = registrations.flatMap(({ failure }) => failure ?? []);
+  if (failures.length === 0) {
+    return { status: syncedNames.length > 0 ? "ok" : "skipped", syncedNames, failures };
+  }
+
+  if (!deferred && hasRetryableMcpSyncFailure(failures)) {
+    scheduleDeferredEngineMcpSync(config, workspace, { state, connectionIdentity, onlyNames });
+  }
+  const failedNames = failures.map(({ name }) => name);
+  const listed = failedNames.join(", ");
+  createServerLogger(config).log(
+    "warn",
+    `Engine MCP sync failed for workspace ${workspace.id}: ${listed}`,
+    { "workspace.id": workspace.id, "mcp.failed": failedNames },
+  );
+  if (throwOnFailure) {
+    const message = `Failed to register MCPs with the engine: ${listed}`;
+    throw new ApiError(502, "opencode_mcp_sync_failed", message, { failures });
+  }
+  return { status: "failed", syncedNames, failures };
+}
+
+/** The servers as they are stored, and as the engine's configuration file has them. */
+async function readEntries(config: ServerConfig, onlyNames: readonly string[] | undefined) {
+  const record = withoutUnvouchedRail(config, await readRuntimeOpencodeConfig(config));
+  const entries = Object.fromEntries(
+    Object.entries(runtimeMcpMap(record)).filter(([name]) => onlyNames?.includes(name) ?? true),
+  );
+  const environment = localMcpEnvironment(serverRoots({ configPath: config.configPath }));
+  const switchedOff = orgControlOffServers(await readStoredOrgControls(config));
+  return { entries, posted: engineMcpEntries(entries, environment, switchedOff) };
+}
+
+type Deferred = Pick<SyncOptions, "onlyNames"> & { state: HeldState; connectionIdentity: string };
+
+/** Tries once more, later: an engine that was just started or reloaded may be busy until then. */
+function scheduleDeferredEngineMcpSync(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  { state, connectionIdentity, onlyNames }: Deferred,
+): void {
+  const evidence = engineMcpEvidence(config, state, workspace);
+  if (evidence?.connectionIdentity !== connectionIdentity) return;
+
+  const tryAgain = async () => {
+    // The connection may have changed, or another sync succeeded.
+    const isNeeded = engineMcpEvidence(config, state, workspace) === evidence;
+    if (!isNeeded || evidence.sync?.status === "ok") return;
+    const { log } = createServerLogger(config);
+    const attributes = { "workspace.id": workspace.id };
+    log("info", `Running deferred engine MCP sync for workspace ${workspace.id}.`, attributes);
+    const options = { onlyNames, throwOnFailure: false, serverState: state, deferred: true };
+    try {
+      await syncRuntimeMcpToOpencodeEngine(config, workspace, options);
+    } catch (error) {
+      log("warn", `Deferred engine MCP sync failed for workspace ${workspace.id}.`, {
+        ...attributes,
+        "mcp.failure.code": "deferred_runtime_mcp_sync_failed",
+        "mcp.failure.message": messageOf(error),
+      });
+    }
+  };
+  clearTimeout(evidence.deferredSync);
+  evidence.deferredSync = setTimeout(tryAgain, engineMcpDeferredSyncDelayMs());
+}
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+
+/** For an engine that was just started. One pass serves every workspace, and it never fails. */
+export async function syncRuntimeMcpToEngineAtStartup(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+): Promise<void> {
+  const count = config.workspaces.length;
+  createServerLogger(config).log(
+    "info",
+    `Runtime MCP startup sync: one pass for the app record (booted in workspace ${workspace.id}; ${count} workspace(s) share it).`,
+    { "workspace.id": workspace.id, "mcp.trigger": "startup", "workspace.count": count },
+  );
+  try {
+    await syncRuntimeMcpToOpencodeEngine(config, workspace);
+  } catch (error) {
+    logRuntimeMcpSyncError(config, workspace, "startup", error);
+  }
+}
+
+export function logRuntimeMcpSyncError(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  trigger: "startup" | "engine_reload",
+  error: unknown,
+): void {
+  const message = `Runtime MCP ${trigger} sync crashed for workspace ${workspace.id}.`;
+  createServerLogger(config).log("error", message, {
+    "workspace.id": workspace.id,
+    "mcp.trigger": trigger,
+    "mcp.failure.code": "runtime_mcp_sync_exception",
+    "mcp.failure.message": messageOf(error),
+  });
+}
+
+/** Stops a removed server's tools at once. */
+export async function disconnectMcpFromOpencodeEngine(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  name: string,
+): Promise<void> {
+  if (!engineMcpConnection(config, workspace)) return;
+  const { mcp } = createWorkspaceOpencodeClient(config, workspace);
+  const limit = AbortSignal.timeout(ENGINE_MCP_CALL_TIMEOUT_MS);
+  const { error, response } = await mcp.disconnect({ name }, limit);
+  if (response?.ok) return;
+  if (!response) throw error;
+  const message = `Failed to disconnect MCP ${name} from the engine`;
+  const details = { status: response.status, body: error };
+  throw new ApiError(502, "opencode_mcp_disconnect_failed", message, details);
+}
+
+/** The names of the MCP servers in the engine's configuration. */
+export async function engineMcpServers(config: ServerConfig): Promise<string[]> {
+  const { mcp } = await buildOmbrelayRuntimeConfigObject(config);
+  return Object.keys(mcp);
+}

@@ -1,0 +1,135 @@
+// Where the evidence of the engine's MCP servers is kept, and when it goes: with the server's run, with
+// the engine process that gave it, and with the connection that it came over.
+import { digestOf } from "@ombrelay/foundation/secrets";
+import type { ServerConfig } from "../../start/server-config.ts";
+import type { WorkspaceInfo } from "../../workspaces/workspace-info.ts";
+import { engineAddress, resolveWorkspaceOpencodeConnection } from "../api/addresses.ts";
+import { resolveOpencodeDirectory } from "../api/engine-folder.ts";
+import type { EngineMcpSyncState, McpRegistrationRecord } from "./mcp-evidence.ts";
+
+type WorkspaceEvidence = {
+  /** The connection that all of it came over. */
+  connectionIdentity: string;
+  sync?: EngineMcpSyncState;
+  /** By the server's name. */
+  registrations: Map<string, McpRegistrationRecord>;
+  /** The wait before the workspace's failed servers are tried once more. */
+  deferredSync?: NodeJS.Timeout;
+};
+
+/** The evidence of one run of the server, by workspace id. */
+export type EngineMcpServerState = Map<string, WorkspaceEvidence>;
+
+/** The state a caller holds: null when there was none, nothing for that of the run at hand. */
+export type HeldState = EngineMcpServerState | null | undefined;
+
+const activeStates = new WeakMap<ServerConfig, EngineMcpServerState>();
+
+export function beginEngineMcpServerState(config: ServerConfig): EngineMcpServerState {
+  clearEvidence(config);
+  const state: EngineMcpServerState = new Map();
+  activeStates.set(config, state);
+  return state;
+}
+
+/** For the end of the run that the state belongs to. */
+export function invalidateEngineMcpServerState(
+  config: ServerConfig,
+  state: EngineMcpServerState,
+): void {
+  if (activeStates.get(config) !== state) return;
+  clearEvidence(config);
+  activeStates.delete(config);
+}
+
+/** The run's state, unless the caller holds that of a run that is over. */
+export function activeEngineMcpServerState(
+  config: ServerConfig,
+  held?: HeldState,
+): EngineMcpServerState | undefined {
+  const active = activeStates.get(config);
+  return held === undefined || held === active ? active : undefined;
+}
+
+export function invalidateEngineMcpWorkspace(state: EngineMcpServerState, id: string): void {
+  clearTimeout(state.get(id)?.deferredSync);
+  state.delete(id);
+}
+
+function clearEvidence(config: ServerConfig): void {
+  const state: EngineMcpServerState = activeStates.get(config) ?? new Map();
+  for (const id of state.keys()) invalidateEngineMcpWorkspace(state, id);
+}
+
+type TrustedProcess = { origin: string; identity: string; isAlive(): boolean };
+
+/** The engine that the server started itself: what any other one says is never recorded. */
+const trustedProcesses = new WeakMap<ServerConfig, TrustedProcess>();
+
+/** `identity` differs for every engine process. It may hold credentials, so its digest is kept. */
+export function registerTrustedOpencodeProcess(
+  config: ServerConfig,
+  engine: { baseUrl: string; identity: string; isAlive(): boolean },
+): void {
+  const origin = URL.parse(engine.baseUrl)?.origin;
+  if (!origin || !engine.identity) {
+    clearTrustedOpencodeProcess(config);
+    return;
+  }
+  const identity = digestOf(engine.identity);
+  const known = trustedProcesses.get(config);
+  if (known?.origin !== origin || known.identity !== identity) clearEvidence(config);
+  trustedProcesses.set(config, { origin, identity, isAlive: engine.isAlive });
+}
+
+/** With an identity, only while that engine is the trusted one: a newer one may have taken over. */
+export function clearTrustedOpencodeProcess(config: ServerConfig, identity?: string): void {
+  const known = trustedProcesses.get(config);
+  if (!known || (identity !== undefined && known.identity !== digestOf(identity))) return;
+  trustedProcesses.delete(config);
+  clearEvidence(config);
+}
+
+/** Which engine process serves the workspace; none unless it is the trusted one and still runs. */
+export function trustedOpencodeProcessIdentity(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+): string | undefined {
+  const trusted = trustedProcesses.get(config);
+  if (trusted && !trusted.isAlive()) {
+    clearTrustedOpencodeProcess(config);
+    return undefined;
+  }
+  const connection = engineMcpConnection(config, workspace);
+  return connection && connection.address.origin === trusted?.origin ? trusted.identity : undefined;
+}
+
+/** Where a workspace's engine takes MCP servers; none without an address that leads to an engine. */
+export function engineMcpConnection(config: ServerConfig, workspace: WorkspaceInfo) {
+  const { baseUrl, authHeader } = resolveWorkspaceOpencodeConnection(config, workspace);
+  try {
+    const address = engineAddress(baseUrl, "/mcp", resolveOpencodeDirectory(workspace));
+    return { address, authHeader, identity: digestOf(JSON.stringify([address, authHeader])) };
+  } catch {
+    return undefined;
+  }
+}
+
+/** The workspace's evidence, begun anew when its connection has changed. */
+export function engineMcpEvidence(
+  config: ServerConfig,
+  held: HeldState,
+  workspace: WorkspaceInfo,
+): WorkspaceEvidence | undefined {
+  const state = activeEngineMcpServerState(config, held);
+  if (!state) return undefined;
+  const connectionIdentity = engineMcpConnection(config, workspace)?.identity;
+  const known = state.get(workspace.id);
+  if (known && known.connectionIdentity === connectionIdentity) return known;
+
+  invalidateEngineMcpWorkspace(state, workspace.id);
+  if (!connectionIdentity) return undefined;
+  const evidence: WorkspaceEvidence = { connectionIdentity, registrations: new Map() };
+  state.set(workspace.id, evidence);
+  return evidence;
+}

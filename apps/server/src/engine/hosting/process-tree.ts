@@ -1,0 +1,71 @@
+// Ends a program with all that it started. An engine may be a script that starts the real one, and it
+// starts MCP servers of its own.
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import type { Socket } from "node:net";
+import { setTimeout as wait } from "node:timers/promises";
+
+const GRACE_MS = 1000;
+const KILL_WAIT_MS = 500;
+const LOOK_EVERY_MS = 20;
+
+/** On Windows a tree is found by its head; elsewhere the head has to lead a group of its own. */
+export const LEADS_A_GROUP = process.platform !== "win32";
+
+/** Asks, waits and insists; never fails. Called again at the head's exit, it ends what was left. */
+export async function endTree(head: ChildProcess): Promise<void> {
+  const { pid } = head;
+  if (pid === undefined) return;
+  if (LEADS_A_GROUP) return endGroup(pid);
+  // Its number may be another program's by now.
+  if (head.exitCode !== null || head.signalCode !== null) return;
+  const exited = once(head, "exit", { signal: AbortSignal.timeout(GRACE_MS + KILL_WAIT_MS) });
+  spawn("taskkill", ["/pid", `${pid}`, "/t", "/f"], { stdio: "ignore", windowsHide: true })
+    .on("error", () => head.kill())
+    .unref();
+  await exited.catch(() => head.kill());
+}
+
+async function endGroup(group: number): Promise<void> {
+  signalGroup(group, "SIGTERM");
+  if (await isGoneWithin(group, GRACE_MS)) return;
+  signalGroup(group, "SIGKILL");
+  await isGoneWithin(group, KILL_WAIT_MS);
+}
+
+/** Whether there is anybody in the group to take the signal. */
+function signalGroup(group: number, signal: NodeJS.Signals | 0): boolean {
+  try {
+    return process.kill(-group, signal);
+  } catch {
+    return false;
+  }
+}
+
+async function isGoneWithin(group: number, ms: number): Promise<boolean> {
+  for (const end = Date.now() + ms; signalGroup(group, 0); await wait(LOOK_EVERY_MS)) {
+    if (Date.now() >= end) return false;
+  }
+  return true;
+}
+
+const WATCH = 'read -r _; kill -TERM "-$0"; sleep 1; kill -KILL "-$0"';
+
+/**
+ * Has the tree end when this process is gone, also when it was killed: a shell waits at a pipe that
+ * closes then. Windows does this by itself. Answers how to call the watch off.
+ */
+export function endWithThisProcess({ pid }: ChildProcess): () => void {
+  if (pid === undefined || !LEADS_A_GROUP) return () => {};
+  const watch = spawn("/bin/sh", ["-c", WATCH, `${pid}`], {
+    // Not in this process's group, which may be ended as a whole.
+    detached: true,
+    env: { PATH: "/usr/bin:/bin" },
+    stdio: ["pipe", "ignore", "ignore"],
+  });
+  watch.on("error", (error) => console.warn("[agent-engine] nobody watches the engine", error));
+  watch.unref();
+  const pipe = watch.stdin as Socket | null;
+  pipe?.on("error", () => {}).unref();
+  return () => watch.kill("SIGKILL");
+}

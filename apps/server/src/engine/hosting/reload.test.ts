@@ -1,0 +1,169 @@
+import assert from "node:assert/strict";
+import { rm, writeFile } from "node:fs/promises";
+import type { ServerResponse } from "node:http";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { ROOTS_ENV_NAMES, serverRoots } from "@ombrelay/foundation/folder-layout";
+import type { ManagedEngineState, ServerConfig } from "../../start/server-config.ts";
+import { temporaryServer } from "../../state/testing/temporary-server.ts";
+import type { WorkspaceInfo } from "../../workspaces/workspace-info.ts";
+import { startRecordingEngine } from "../api/testing/recording-engine.ts";
+import { prepareEngineConfigRoot } from "./folders.ts";
+import { buildOpencodeReloadUrl, reloadOpencodeEngine } from "./reload.ts";
+
+const project: WorkspaceInfo = {
+  id: "ws_1",
+  name: "Site",
+  path: "/site",
+  preset: "starter",
+  workspaceType: "local",
+};
+const DISPOSE = "POST /instance/dispose";
+
+/** A server whose own engine answers as the test says; otherwise it has loaded nothing foreign. */
+async function managedServer(
+  t: TestContext,
+  answers: Record<string, unknown> = {},
+  hooks: Partial<ServerConfig> = {},
+) {
+  for (const name of ROOTS_ENV_NAMES) delete process.env[name];
+  const { folder, config } = await temporaryServer(t, { workspaces: [project], ...hooks });
+  process.env.OMBRELAY_MACHINE_ROOT = join(folder, "machine");
+  process.env.OMBRELAY_CONTENT_ROOT = join(folder, "content");
+  await prepareEngineConfigRoot(config);
+  const { engine: folders } = serverRoots({ configPath: config.configPath });
+  const engine = await startRecordingEngine(t, {
+    [DISPOSE]: true,
+    "GET /path": { home: folders.home },
+    "GET /config": {},
+    "GET /skill": [],
+    ...answers,
+  });
+  config.opencodeBaseUrl = engine.baseUrl;
+  const disposals = () => engine.asked.filter(({ request }) => request.startsWith(DISPOSE)).length;
+  return { config, engine, folders, disposals };
+}
+
+const FOREIGN = { "GET /skill": [{ name: "stranger", location: "/home/me/SKILL.md" }] };
+const UNREADABLE = { "GET /skill": "no list" };
+
+test("whoever asks during a reload shares the next one, which a failure doesn't touch", async (t) => {
+  const begun = Promise.withResolvers<ServerResponse>();
+  const answers = [(response: ServerResponse) => begun.resolve(response)];
+  const accept = (response: ServerResponse) => response.end("true");
+  const { config, disposals } = await managedServer(t, {
+    [DISPOSE]: (response: ServerResponse) => (answers.shift() ?? accept)(response),
+  });
+  const reload = () => reloadOpencodeEngine(config, project);
+  const first = reload();
+  const response = await begun.promise;
+  const others = [reload(), reload(), reload()];
+  response.writeHead(500).end('{"name":"Busy"}');
+  await assert.rejects(first, {
+    code: "opencode_reload_failed",
+    details: { status: 500, body: { name: "Busy" } },
+  });
+  await Promise.all(others);
+  assert.equal(disposals(), 2);
+});
+
+test("an engine whose folders can't be rebuilt reads the settings again all the same", async (t) => {
+  const warned = t.mock.method(console, "warn", () => {});
+  const { config, folders, disposals } = await managedServer(t);
+  await rm(folders.tmp, { recursive: true });
+  await writeFile(folders.tmp, "in the way");
+  await reloadOpencodeEngine(config, project);
+  assert.equal(disposals(), 1);
+  assert.match(String(warned.mock.calls[0]?.arguments[0]), /^\[engine-reload\] /);
+});
+
+test("another machine's engine isn't held to this one's folders", async (t) => {
+  const { config } = await managedServer(
+    t,
+    {},
+    {
+      managedEngineState: () => "gave-up",
+      stopManagedEngine: async () => assert.fail("the server's own engine was stopped"),
+    },
+  );
+  const { baseUrl, asked } = await startRecordingEngine(t, { [DISPOSE]: true, ...FOREIGN });
+  const elsewhere = { ...project, id: "ws_2", workspaceType: "remote", baseUrl };
+  await reloadOpencodeEngine(config, elsewhere);
+  assert.deepEqual(
+    asked.map(({ request }) => request),
+    [DISPOSE],
+  );
+});
+
+test("one folder is named so that it survives being decoded twice, or all are meant", () => {
+  const base = "http://127.0.0.1:4096/some/path?a=1";
+  assert.equal(
+    buildOpencodeReloadUrl(base, "/a b%20").href,
+    "http://127.0.0.1:4096/instance/dispose?directory=%252Fa%2520b%252520",
+  );
+  assert.equal(
+    buildOpencodeReloadUrl(base, "/a", true).href,
+    "http://127.0.0.1:4096/global/dispose",
+  );
+  assert.equal(buildOpencodeReloadUrl(base, undefined).search, "");
+  assert.throws(() => buildOpencodeReloadUrl(" ", "/a"), { code: "opencode_unconfigured" });
+  assert.throws(() => buildOpencodeReloadUrl("4096", "/a"), { code: "opencode_url_invalid" });
+});
+
+for (const { states, code, asked } of [
+  { states: ["restarting"], code: "opencode_engine_restarting", asked: 0 },
+  { states: ["gave-up"], code: "opencode_engine_gave_up", asked: 0 },
+  // Its supervision sees the exit a moment later.
+  { states: ["running", "running", "restarting"], code: "opencode_engine_restarting", asked: 1 },
+  { states: [], code: "opencode_engine_unreachable", asked: 1 },
+] satisfies { states: ManagedEngineState[]; code: string; asked: number }[]) {
+  test(`an engine that is ${states.join(", then ") || "gone"} refuses with ${code}`, async (t) => {
+    const left: ManagedEngineState[] = [...states];
+    const state = () => (left.length > 1 ? left.shift()! : left[0]!);
+    const hooks = states.length > 0 ? { managedEngineState: state } : {};
+    const cut = (response: ServerResponse) => response.destroy();
+    const { config, disposals } = await managedServer(t, { [DISPOSE]: cut }, hooks);
+    await assert.rejects(reloadOpencodeEngine(config, project), { status: 503, code });
+    assert.equal(disposals(), asked);
+  });
+}
+
+for (const { title, answers, isSupervised, refusal, done } of [
+  {
+    title: "an engine that read something foreign is stopped",
+    answers: FOREIGN,
+    isSupervised: true,
+    refusal: {
+      status: 409,
+      code: "engine_not_isolated",
+      details: { reasons: ["The skill stranger came from /home/me/SKILL.md."] },
+    },
+    done: ["stopped"],
+  },
+  {
+    title: "an engine that doesn't say what it read is started again",
+    answers: UNREADABLE,
+    isSupervised: true,
+    refusal: { status: 503, code: "opencode_engine_restarting" },
+    done: ["restarted"],
+  },
+  {
+    title: "nobody promises a restart where nobody would do it",
+    answers: UNREADABLE,
+    isSupervised: false,
+    refusal: { status: 503, code: "opencode_engine_unreachable" },
+    done: [],
+  },
+]) {
+  test(`after a reload, ${title}`, async (t) => {
+    t.mock.method(console, "error", () => {});
+    const seen: string[] = [];
+    const held = { isAlive: () => true, restart: () => seen.push("restarted") };
+    const { config } = await managedServer(t, answers, {
+      stopManagedEngine: async () => void seen.push("stopped"),
+      ...(isSupervised && { managedEngine: () => held, managedEngineState: () => "running" }),
+    });
+    await assert.rejects(reloadOpencodeEngine(config, project), refusal);
+    assert.deepEqual(seen, done);
+  });
+}

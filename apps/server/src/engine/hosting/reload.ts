@@ -1,0 +1,197 @@
+// Has the running engine drop what it read, so that it reads the settings as they are now, and asks it
+// again what it has loaded.
+import { setTimeout as wait } from "node:timers/promises";
+import { serverRoots } from "@ombrelay/foundation/folder-layout";
+import { createJobQueue, type JobQueue } from "@ombrelay/foundation/job-queue";
+import { ApiError } from "../../http/errors.ts";
+import { loopbackFetch } from "../../http/outbound.ts";
+import type { ManagedEngineState, ServerConfig } from "../../start/server-config.ts";
+import { findWorkspace } from "../../workspaces/ids.ts";
+import type { WorkspaceInfo } from "../../workspaces/workspace-info.ts";
+import { engineAddress, resolveWorkspaceOpencodeConnection } from "../api/addresses.ts";
+import { parseOpencodeErrorBody, resolveOpencodeDirectory } from "../api/engine-folder.ts";
+import { ombrelayRuntimeConfigFilePath } from "../configuration/file.ts";
+import { noteEngineRebuilt } from "../configuration/offered-artifacts.ts";
+import { keepWrittenEngineConfigs } from "../configuration/written-versions.ts";
+import { runsManagedEngine } from "./folders.ts";
+import {
+  assertEngineIsolated,
+  ENGINE_FIRST_ANSWER_WAIT_MS,
+  EngineIsolationError,
+  readOurEngineConfig,
+} from "./isolation.ts";
+import type { EngineQuestions } from "./loaded-by-engine.ts";
+import { refreshEngineFolders } from "./managed-engine.ts";
+import { logRuntimeMcpSyncError, syncRuntimeMcpToOpencodeEngine } from "./mcp-registration.ts";
+import { activeEngineMcpServerState, invalidateEngineMcpWorkspace } from "./mcp-server-state.ts";
+
+type ReloadOptions = {
+  /** Every folder the engine has open, not only the workspace's. */
+  everyFolder?: boolean;
+};
+
+type Reloads = {
+  jobs: JobQueue;
+  /** The newest one, while it hasn't begun. */
+  waiting?: Promise<void>;
+};
+
+const reloadsByServer = new WeakMap<ServerConfig, Map<string, Reloads>>();
+
+/** One runs and one waits: the waiting one will read what everybody who asked meanwhile has saved. */
+export function reloadOpencodeEngine(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  options: ReloadOptions = {},
+): Promise<void> {
+  const ofServer = reloadsByServer.get(config) ?? new Map<string, Reloads>();
+  reloadsByServer.set(config, ofServer);
+  const key = `${options.everyFolder ? "every folder" : "one folder"} ${workspace.id}`;
+  const reloads = ofServer.get(key) ?? { jobs: createJobQueue() };
+  ofServer.set(key, reloads);
+  reloads.waiting ??= reloads.jobs.run(() => {
+    reloads.waiting = undefined;
+    return reloadOpencodeEngineOnce(config, workspace, options);
+  });
+  return reloads.waiting;
+}
+
+/** For a server that mended the member's commands itself: nobody waits for it or hears of a failure. */
+export function reloadOpencodeEngineAfterInternalBootstrap(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+): void {
+  if (!resolveWorkspaceOpencodeConnection(config, workspace).baseUrl) return;
+  reloadOpencodeEngine(config, workspace).catch(() => {});
+}
+
+async function reloadOpencodeEngineOnce(
+  config: ServerConfig,
+  asked: WorkspaceInfo,
+  { everyFolder }: ReloadOptions,
+): Promise<void> {
+  // While the reload waited, another engine may have taken over at another address.
+  const workspace = findWorkspace(config.workspaces, asked.id) ?? asked;
+  const { baseUrl, authHeader } = resolveWorkspaceOpencodeConnection(config, workspace);
+  // Another engine is neither built from the app's folders nor held to them.
+  const isManaged = runsManagedEngine(config) && baseUrl === config.opencodeBaseUrl;
+  if (isManaged) refuseUnlessRunning(config.managedEngineState?.());
+  const held = isManaged ? config.managedEngine?.() : undefined;
+  const state = activeEngineMcpServerState(config) ?? null;
+  if (state) invalidateEngineMcpWorkspace(state, workspace.id);
+  const directory = resolveOpencodeDirectory(workspace);
+  const address = buildOpencodeReloadUrl(baseUrl, directory, everyFolder);
+
+  if (isManaged) await refreshEngineFolders(config);
+  const forgetVersions = keepWrittenEngineConfigs(ombrelayRuntimeConfigFilePath(config));
+  try {
+    await dispose(address, authHeader).catch(async (error: unknown) => {
+      if (error instanceof ApiError) throw error;
+      if (isManaged) refuseUnlessRunning(await managedEngineStateAfterNoAnswer(config));
+      throw engineUnreachableError(baseUrl, error);
+    });
+    if (isManaged) await recheck(config, { baseUrl, authorization: authHeader, directory }, held);
+  } finally {
+    forgetVersions();
+  }
+
+  await noteEngineRebuilt(config);
+  try {
+    await syncRuntimeMcpToOpencodeEngine(config, workspace, { serverState: state });
+  } catch (error) {
+    logRuntimeMcpSyncError(config, workspace, "engine_reload", error);
+  }
+}
+
+/** `held` is the engine that was asked to reload; only under supervision there is one. */
+async function recheck(
+  config: ServerConfig,
+  engine: EngineQuestions,
+  held: ReturnType<NonNullable<ServerConfig["managedEngine"]>> | undefined,
+): Promise<void> {
+  const ourConfigFile = ombrelayRuntimeConfigFilePath(config);
+  try {
+    await assertEngineIsolated({
+      ...engine,
+      roots: serverRoots({ configPath: config.configPath }),
+      ourConfig: await readOurEngineConfig(ourConfigFile),
+      ourConfigFile,
+      isAlive: held?.isAlive,
+      waitMs: ENGINE_FIRST_ANSWER_WAIT_MS,
+    });
+  } catch (error) {
+    if (!(error instanceof EngineIsolationError)) throw error;
+    const { message, reasons, unanswered } = error;
+    if (!unanswered) {
+      await config.stopManagedEngine?.();
+      throw new ApiError(409, "engine_not_isolated", message, { reasons });
+    }
+    if (!held) throw engineUnreachableError(engine.baseUrl, error);
+    held.restart();
+    throw engineRestartingError(reasons);
+  }
+}
+
+/** The engine's address to drop what it holds for the folder, or for all of them. */
+export function buildOpencodeReloadUrl(
+  baseUrl: string,
+  directory: string | undefined,
+  everyFolder = false,
+): URL {
+  if (!baseUrl.trim()) {
+    const message = "OpenCode base URL is missing for this workspace";
+    throw new ApiError(400, "opencode_unconfigured", message);
+  }
+  try {
+    return everyFolder
+      ? engineAddress(baseUrl, "/global/dispose")
+      : engineAddress(baseUrl, "/instance/dispose", directory);
+  } catch (cause) {
+    const message = "OpenCode base URL is invalid";
+    throw new ApiError(400, "opencode_url_invalid", message, undefined, { cause });
+  }
+}
+
+/** Fails with the refusal of the engine, or with the transport's error when it gave no whole answer. */
+async function dispose(address: URL, authorization: string | undefined): Promise<void> {
+  const headers = authorization ? { authorization } : undefined;
+  const response = await loopbackFetch(address, { method: "POST", headers });
+  const body = parseOpencodeErrorBody(await response.text());
+  if (response.ok) return;
+  const details = { status: response.status, body };
+  throw new ApiError(502, "opencode_reload_failed", "OpenCode reload failed", details);
+}
+
+const EXIT_SEEN_WAIT_MS = 1000;
+const EXIT_SEEN_POLL_MS = 50;
+
+/** The engine's state once its supervision has had time to see an exit. */
+export async function managedEngineStateAfterNoAnswer(
+  config: Pick<ServerConfig, "managedEngineState">,
+): Promise<ManagedEngineState | undefined> {
+  const read = () => config.managedEngineState?.();
+  for (let waited = 0; read() === "running" && waited < EXIT_SEEN_WAIT_MS; ) {
+    await wait(EXIT_SEEN_POLL_MS);
+    waited += EXIT_SEEN_POLL_MS;
+  }
+  return read();
+}
+
+export function refuseUnlessRunning(state: ManagedEngineState | undefined): void {
+  if (state === "restarting") throw engineRestartingError();
+  if (state !== "gave-up") return;
+  const message = "OpenCode engine kept failing and is not started again until Try again";
+  throw new ApiError(503, "opencode_engine_gave_up", message);
+}
+
+export function engineRestartingError(reasons?: readonly string[]): ApiError {
+  const message =
+    "OpenCode engine is being started again, and its start reads the current settings";
+  return new ApiError(503, "opencode_engine_restarting", message, reasons && { reasons });
+}
+
+function engineUnreachableError(baseUrl: string, cause: unknown): ApiError {
+  const message = "OpenCode engine is not reachable; a full engine restart is required";
+  const details = { baseUrl, cause: cause instanceof Error ? cause.message : String(cause) };
+  return new ApiError(503, "opencode_engine_unreachable", message, details, { cause });
+}

@@ -1,0 +1,133 @@
+// Keeps the server's engine running: one that ends unasked is started again, later each time, until it
+// has failed too often.
+import { setTimeout as wait } from "node:timers/promises";
+import type { ManagedEngineState } from "../../start/server-config.ts";
+import type { EngineExit } from "./engine-child.ts";
+import { EngineIsolationError } from "./isolation.ts";
+import type { ManagedOpencodeServer } from "./process.ts";
+import { createRestartPlan, type EngineSupervisionTimes } from "./restart-plan.ts";
+
+/** An engine that kept ending, or one that loaded something foreign. */
+export type GaveUpReason = "crashed" | "not_isolated";
+
+type Needs = {
+  /** The engine that runs already. */
+  engine: ManagedOpencodeServer;
+  /** Starts and checks the next one; the signal ends a start that is under way. */
+  start(signal: AbortSignal): Promise<ManagedOpencodeServer>;
+  onRestarted(): void;
+  onGaveUp(reason: GaveUpReason): void;
+  times?: EngineSupervisionTimes;
+};
+
+export type EngineSupervision = ReturnType<typeof superviseEngine>;
+
+export function superviseEngine({ start, onRestarted, onGaveUp, times, ...needs }: Needs) {
+  let { engine } = needs;
+  let state: ManagedEngineState = "running";
+  let isRestartAsked = false;
+  const planRestart = createRestartPlan(times);
+  const ending = new AbortController();
+  const { signal } = ending;
+  const ended = new Promise<void>((tell) => {
+    signal.addEventListener("abort", () => tell());
+  });
+
+  function giveUp(reason: GaveUpReason): void {
+    if (state === "gave-up") return;
+    state = "gave-up";
+    onGaveUp(reason);
+  }
+
+  /** How long to wait before the next start; none when there is no next one. */
+  function waitAfter(exit: EngineExit, livedMs: number): number | undefined {
+    if (isRestartAsked) {
+      isRestartAsked = false;
+      return 0;
+    }
+    const next = planRestart({ now: performance.now(), livedMs });
+    if (next.waitMs === undefined) {
+      const seconds = Math.round(next.withinMs / 1000);
+      console.error(
+        `[ombrelay-server] OpenCode engine failed ${next.restarts} restarts in ${seconds} s; it is not started again until Try again`,
+      );
+      return undefined;
+    }
+    console.error(
+      `[ombrelay-server] OpenCode engine exited unexpectedly (code ${exit.code}, signal ${exit.signal}); restarting in ${next.waitMs}ms (attempt ${next.attempt})`,
+    );
+    const lastLines = exit.output.trimEnd().split("\n").slice(-LAST_LINES).join("\n");
+    // Past the console, which leads to the main log: the engine may quote what the member typed.
+    if (lastLines) process.stderr.write(`${lastLines}\n`);
+    return next.waitMs;
+  }
+
+  /** Answers once an engine runs again, or none will. */
+  async function startAgain(exit: EngineExit, livedMs: number): Promise<void> {
+    const waitMs = waitAfter(exit, livedMs);
+    if (waitMs === undefined) return giveUp("crashed");
+    state = "restarting";
+    try {
+      // What the last engine started may still hold its database.
+      await Promise.all([engine.close(), wait(waitMs, undefined, { signal })]);
+      engine = await start(signal);
+    } catch (error) {
+      if (signal.aborted) return;
+      if (error instanceof EngineIsolationError && !error.unanswered) {
+        console.error(
+          "[engine-isolation] the engine is not started again: it read something from outside Plenvo's folders",
+        );
+        return giveUp("not_isolated");
+      }
+      const why = error instanceof Error ? error.message : String(error);
+      console.error(`[ombrelay-server] OpenCode engine restart failed: ${why}`);
+      return startAgain({ code: null, signal: null, output: "" }, 0);
+    }
+    if (signal.aborted) return;
+    state = "running";
+    console.info(`[ombrelay-server] OpenCode engine restarted at ${engine.url}`);
+    onRestarted();
+  }
+
+  async function supervise(): Promise<void> {
+    while (state !== "gave-up") {
+      const startedAt = performance.now();
+      const exited = new Promise<EngineExit>((tell) => engine.onExit(tell));
+      const exit = await Promise.race([exited, ended]);
+      if (!exit || signal.aborted) return;
+      await startAgain(exit, performance.now() - startedAt);
+    }
+  }
+  const supervising = supervise();
+
+  /** Starts nothing from now on. Done when a start that was under way has ended. */
+  async function end(): Promise<void> {
+    ending.abort();
+    await supervising;
+  }
+
+  return {
+    /** The engine that runs now; while none does, the last one. */
+    engine: () => engine,
+    state: () => state,
+    end,
+
+    /** Starts the engine anew at once, unless another one has taken its place or it has ended. */
+    restart(asked: ManagedOpencodeServer): void {
+      if (asked !== engine || !engine.isAlive()) return;
+      isRestartAsked = true;
+      state = "restarting";
+      void engine.close();
+    },
+
+    /** For an engine that was found with something foreign: it ends, and none comes after it. */
+    async refuse(): Promise<void> {
+      ending.abort();
+      giveUp("not_isolated");
+      await supervising;
+      await engine.close();
+    },
+  };
+}
+
+const LAST_LINES = 12;

@@ -1,0 +1,86 @@
+// Keeps the app's own files out of prompts. The engine reads a prompt's files before any tool call, so
+// no guard of its tools ever sees them.
+import { fileURLToPath } from "node:url";
+import { plenvoFolders, type Roots } from "@ombrelay/foundation/folder-layout";
+import { isPlainObject } from "@ombrelay/foundation/plain-object";
+import { isInside } from "../../added-folders/inside.ts";
+import { realPathNow, realPathOf } from "../../added-folders/real-place.ts";
+import { isSecretFile } from "../../added-folders/secret-files.ts";
+
+/** As `promptRoutePath` gives them. */
+const PROMPT_ROUTE = /^\/session\/[^/]+\/(?:message|prompt_async|command)(?:\?|$)/;
+
+/** A file's address in JSON: blanks may stand before it, line breaks and tabs anywhere. */
+const FILE_ADDRESS = /"(?:\\[bfnrt]| )*f(?:\\[nrt])*i(?:\\[nrt])*l(?:\\[nrt])*e(?:\\[nrt])*:/i;
+
+/** The prompt to forward: these very bytes, unless a file had to be left out. */
+export async function withoutPlenvoFileParts(
+  method: string,
+  path: string,
+  body: Uint8Array,
+  findRoots: () => Roots,
+): Promise<Uint8Array> {
+  if (method !== "POST" || !PROMPT_ROUTE.test(path)) return body;
+  const prompt = mayNameFile(body) ? parsed(body) : undefined;
+  if (!isPlainObject(prompt) || !Array.isArray(prompt["parts"])) return body;
+
+  const roots = findRoots();
+  const sent: unknown[] = prompt["parts"];
+  const parts = await Promise.all(sent.map((part) => partToForward(part, roots)));
+  const isWhole = parts.every((part, at) => part === sent[at]);
+  return isWhole ? body : Buffer.from(JSON.stringify({ ...prompt, parts }));
+}
+
+/** Spares most prompts the parsing: a search of the bytes takes next to no time. */
+function mayNameFile(body: Uint8Array) {
+  const bytes = Buffer.from(body.buffer, body.byteOffset, body.byteLength);
+  if (bytes.includes("\\u")) return true; // any letter may be written so
+  return bytes.includes('"file"') && FILE_ADDRESS.test(bytes.toString("latin1"));
+}
+
+/** Bytes that are no text are read as the engine reads them, or they would hide a file from here. */
+function parsed(body: Uint8Array): unknown {
+  try {
+    return JSON.parse(new TextDecoder().decode(body));
+  } catch {
+    return undefined; // the engine says what is wrong
+  }
+}
+
+async function partToForward(part: unknown, roots: Roots): Promise<unknown> {
+  if (!isPlainObject(part) || part["type"] !== "file" || typeof part["url"] !== "string") {
+    return part;
+  }
+  const address = URL.parse(part["url"]);
+  if (address?.protocol !== "file:") return part;
+  const path = localPath(address, roots.platform);
+  // For such an address the engine would refuse the whole message.
+  if (path === undefined) return leftOut(`${part["url"]} is not a file on this computer`);
+  if (!(await plenvoFileRefused(roots, path))) return part;
+  const why = `${path} is in Brivane Plenvo's own folders`;
+  console.warn(`[plenvo-folders] ${why} and was not attached`);
+  return leftOut(why);
+}
+
+function localPath(address: URL, platform: NodeJS.Platform) {
+  try {
+    return fileURLToPath(address, { windows: platform === "win32" });
+  } catch {
+    return undefined;
+  }
+}
+
+const leftOut = (why: string) => ({
+  type: "text",
+  text: `(${why}, so it was not attached.)`,
+  synthetic: true,
+});
+
+/** Whether the agent may not be given the file: the same line that its file tools are held to. */
+export async function plenvoFileRefused(roots: Roots, path: string): Promise<boolean> {
+  const { secrets, protected: own, agentReadable } = plenvoFolders(roots);
+  const target = await realPathOf(path, ".");
+  const real = (place: string) => realPathNow(place, ".");
+  const holds = (folder: string) => isInside(real(folder), target);
+  return isSecretFile(target, secrets.map(real)) || (own.some(holds) && !agentReadable.some(holds));
+}

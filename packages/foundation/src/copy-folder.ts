@@ -1,0 +1,71 @@
+import { constants } from "node:fs";
+import { copyFile, mkdir, readdir } from "node:fs/promises";
+import { join } from "node:path";
+import { removeRetrying } from "./remove-entries.ts";
+
+/** Thousands of small files take long one after another, on Windows above all. */
+const COPIES_AT_ONCE = 32;
+/** The disk shares the bytes of both files where it can. */
+const COPY_MODE = constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE;
+
+type Choice = {
+  /** Whether a path of the source is passed over, a folder with all it holds. */
+  leavesOut?(path: string): boolean;
+  /** Asked of each copied file, so that what is judged is what stays. */
+  mayStay?(copy: string): Promise<boolean>;
+};
+
+/**
+ * Copies the folders and regular files of `source`, never a link or what it leads to. What stands in
+ * the target already stays as it is.
+ */
+export async function copyFolder(
+  source: string,
+  target: string,
+  { leavesOut = () => false, mayStay = async () => true }: Choice = {},
+): Promise<void> {
+  const files: { from: string; to: string }[] = [];
+  const walk = async (folder: string, copy: string) => {
+    const entries = await readdir(folder, { withFileTypes: true });
+    if (!(await makeFolder(copy))) return;
+    for (const entry of entries) {
+      const from = join(folder, entry.name);
+      const to = join(copy, entry.name);
+      if (leavesOut(from)) continue;
+      if (entry.isDirectory()) await walk(from, to);
+      else if (entry.isFile()) files.push({ from, to });
+    }
+  };
+  await walk(source, target);
+
+  const waiting = files.values();
+  const takeTurns = async () => {
+    try {
+      for (const { from, to } of waiting) {
+        if ((await copyNew(from, to)) && !(await mayStay(to))) await removeRetrying(to);
+      }
+    } catch (error) {
+      files.length = 0;
+      throw error;
+    }
+  };
+  // Also after a failure all of them end first: none writes into a folder that is being removed.
+  const turns = await Promise.allSettled(Array.from({ length: COPIES_AT_ONCE }, takeTurns));
+  for (const turn of turns) if (turn.status === "rejected") throw turn.reason;
+}
+
+const isTaken = (error: unknown) => (error as NodeJS.ErrnoException | undefined)?.code === "EEXIST";
+
+const unlessTaken = (made: Promise<unknown>): Promise<boolean> =>
+  made.then(
+    () => true,
+    (error) => {
+      if (isTaken(error)) return false;
+      throw error;
+    },
+  );
+
+/** False where a file has the place. */
+const makeFolder = (path: string) => unlessTaken(mkdir(path, { recursive: true }));
+
+const copyNew = (from: string, to: string) => unlessTaken(copyFile(from, to, COPY_MODE));
