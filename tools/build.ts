@@ -3,6 +3,7 @@ import { globSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { settingsToBake } from "@ombrelay/foundation/bake-build-settings";
 import { type BuildOptions, build } from "esbuild";
+import { readPageTexts } from "../apps/server/src/diagnostic-page/page-files.ts";
 import { PROMPT_SECTIONS } from "../apps/server/src/prompts/section-texts.ts";
 
 const root = join(import.meta.dirname, "..");
@@ -20,6 +21,7 @@ const common: BuildOptions = {
   logLevel: "warning",
   define: {
     __BUILD_SETTINGS__: JSON.stringify(settingsToBake(process.env)),
+    __DIAGNOSTIC_PAGE__: JSON.stringify(readPageTexts()),
     __PROMPT_SECTIONS__: JSON.stringify(PROMPT_SECTIONS),
   },
 };

@@ -8,6 +8,7 @@ const write = process.argv.includes("--write");
 const failed = [
   ["biome", write ? ["check", "--write", "."] : ["ci", "."]],
   ["tsc", ["--noEmit"]],
+  ["tsc", ["--noEmit", "-p", "apps/server/src/diagnostic-page/browser"]],
 ].filter(([program, args]) => {
   const bin = join(root, "node_modules", ".bin", program as string);
   const run = spawnSync(bin, args as string[], {

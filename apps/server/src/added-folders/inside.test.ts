@@ -28,10 +28,11 @@ test("an added folder holds its files in any Unicode form, and in any case where
   }
 });
 
-test("a secret database's side files are as secret", () => {
+test("a secret database's side files are as secret, and so is what a program was started with", () => {
   const secrets = [join("/", "app", "chats.db")];
   for (const name of ["chats.db", "chats.db-wal", "chats.db-journal", "chats.db/x"]) {
     assert.ok(isSecretFile(join("/", "app", name), secrets), name);
   }
   assert.ok(!isSecretFile(join("/", "app", "chats.db.txt"), secrets));
+  assert.ok(isSecretFile("/proc/7/environ", []));
 });

@@ -10,11 +10,17 @@ export { isOrLiesIn as isInside };
 export const nfc = (path: string): string => path.normalize("NFC");
 
 /** For folders a member added: in any Unicode form, and in any letter case where the disk ignores it. */
-export async function isInsideFolder(folder: string, path: string): Promise<boolean> {
+export async function isInsideFolder(
+  folder: string,
+  path: string,
+  platform: NodeJS.Platform = process.platform,
+): Promise<boolean> {
   const [outer, inner] = [nfc(folder), nfc(path)];
-  if (isOrLiesIn(outer, inner)) return true;
+  if (isOrLiesIn(outer, inner, platform)) return true;
   // The disk is asked only when its answer decides.
-  return isOrLiesIn(outer.toLowerCase(), inner.toLowerCase()) && ignoresCase(folder);
+  return (
+    isOrLiesIn(outer.toLowerCase(), inner.toLowerCase(), platform) && ignoresCase(folder, platform)
+  );
 }
 
 export async function isInsideAny(folders: readonly string[], path: string): Promise<boolean> {

@@ -26,6 +26,9 @@ export type ChatFoldersEntry = {
   scheduled?: true;
 };
 
+/** Every chat's entry by its id. */
+export type AddedFolders = Map<string, ChatFoldersEntry>;
+
 export const emptyChatFolders = (): ChatFoldersEntry => ({ folders: [], removed: [], aliases: [] });
 
 /** The record is there but can't be read. What it may hold is unknown, so it is never written over. */
@@ -59,7 +62,7 @@ export const projectFoldersFilePath = (runtimeConfigPath?: string): string | und
  * The file's text, or none when there is no file. It is small and on this computer's disk, and read
  * on every tool call, so it is read at once rather than waited for.
  */
-export async function readWhileHeld(file: string): Promise<string | undefined> {
+async function readWhileHeld(file: string): Promise<string | undefined> {
   for (let tried = 0; ; tried += 1) {
     try {
       return readFileSync(file, "utf8");
@@ -74,7 +77,7 @@ export async function readWhileHeld(file: string): Promise<string | undefined> {
 }
 
 /** The record's chats by their ids. The file's text may be any: a person may have edited it. */
-export function parseAddedFolders(text: string): Map<string, ChatFoldersEntry> {
+function parseAddedFolders(text: string): AddedFolders {
   const record: unknown = JSON.parse(text);
   const chats = isPlainObject(record) ? record.chats : undefined;
   if (typeof chats !== "object" || chats === null) throw new Error("it is no record of chats");
@@ -97,19 +100,24 @@ const pathsIn = (value: unknown): string[] =>
     ? value.filter((item): item is string => typeof item === "string" && item.trim() !== "")
     : [];
 
-/** Every chat's entry, for the guards and before a change: fails when the record can't be read. */
-export async function readAddedFoldersStrict(file: string): Promise<Map<string, ChatFoldersEntry>> {
+/** For the guards and before a change: fails when the record can't be read. No text: no file. */
+export async function readAddedFoldersStrict(
+  file: string,
+): Promise<{ text: string | undefined; chats: AddedFolders }> {
   try {
     const text = await readWhileHeld(file);
-    return text === undefined ? new Map() : parseAddedFolders(text);
+    return { text, chats: text === undefined ? new Map() : parseAddedFolders(text) };
   } catch (error) {
     throw new AddedFoldersUnreadable(error);
   }
 }
 
-/** Every chat's entry, for lists and repairs: a record that can't be read has none. */
-export const readAddedFoldersAt = (file: string): Promise<Map<string, ChatFoldersEntry>> =>
-  readAddedFoldersStrict(file).catch(() => new Map());
+/** For lists and repairs: a record that can't be read has no chats. */
+export const readAddedFoldersAt = (file: string): Promise<AddedFolders> =>
+  readAddedFoldersStrict(file).then(
+    ({ chats }) => chats,
+    () => new Map(),
+  );
 
 export const readChatFoldersAt = async (file: string, chat: string): Promise<ChatFoldersEntry> =>
   (await readAddedFoldersAt(file)).get(chat) ?? emptyChatFolders();
@@ -120,7 +128,8 @@ export async function readChatFoldersStrict(
 ): Promise<ChatFoldersEntry> {
   const file = addedFoldersFilePath(env.OPENCODE_CONFIG);
   if (!file) return emptyChatFolders();
-  return (await readAddedFoldersStrict(file)).get(chat) ?? emptyChatFolders();
+  const { chats } = await readAddedFoldersStrict(file);
+  return chats.get(chat) ?? emptyChatFolders();
 }
 
 /**

@@ -25,8 +25,12 @@ export async function realPathOf(folder: string, path: string): Promise<string> 
  * The same without a wait, in a small part of the time. It is for the app's own places and the folder
  * a chat works in: any other may lie on a share that doesn't answer, which must hold up nobody else.
  */
-export function realPathNow(folder: string, path: string): string {
-  const search = searchRealPath(folder, path);
+export function realPathNow(
+  folder: string,
+  path: string,
+  platform: NodeJS.Platform = process.platform,
+): string {
+  const search = searchRealPath(folder, path, platform);
   let step = search.next();
   while (!step.done) step = search.next(askNow(step.value));
   return step.value;

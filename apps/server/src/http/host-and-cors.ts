@@ -33,14 +33,14 @@ function isAllowedHost(host: string): boolean {
   return name !== "" && others.some((other) => other.trim().toLowerCase() === name);
 }
 
-const CORS_HEADERS = {
+const CORS_HEADERS = Object.entries({
   "Access-Control-Allow-Headers":
     "Authorization, Content-Type, X-Ombrelay-Host-Token, X-Ombrelay-Client-Id, X-Brivane-Member, Traceparent, X-OpenCode-Directory, X-Opencode-Directory, x-opencode-directory",
   "Access-Control-Allow-Methods": "GET,POST,PUT,PATCH,DELETE,OPTIONS",
   // The window is another origin, and reads an error's reference there.
   "Access-Control-Expose-Headers": "X-Request-Id",
   Vary: "Origin",
-};
+});
 
 /** The answer, readable for the pages of an allowed origin. */
 export function withCors(
@@ -48,20 +48,18 @@ export function withCors(
   { headers }: Request,
   { corsOrigins }: Pick<ServerConfig, "corsOrigins">,
 ): Response {
-  const sent = headers.get("origin");
-  const isListed = sent !== null && corsOrigins.includes(sent);
-  const allowed = corsOrigins.includes("*") ? "*" : isListed && sent;
-  if (!allowed) return answer;
-  const cors = { "Access-Control-Allow-Origin": allowed, ...CORS_HEADERS };
+  const origin = corsOrigins.includes("*") ? "*" : headers.get("origin");
+  if (origin === null || !corsOrigins.includes(origin)) return answer;
   try {
-    return withHeaders(answer, cors);
+    return openedTo(origin, answer);
   } catch {
     // The headers of an answer that came straight from `fetch` can't be changed.
-    return withHeaders(new Response(answer.body, answer), cors);
+    return openedTo(origin, new Response(answer.body, answer));
   }
 }
 
-function withHeaders(answer: Response, headers: Record<string, string>): Response {
-  for (const [name, value] of Object.entries(headers)) answer.headers.set(name, value);
+function openedTo(origin: string, answer: Response): Response {
+  answer.headers.set("Access-Control-Allow-Origin", origin);
+  for (const [name, value] of CORS_HEADERS) answer.headers.set(name, value);
   return answer;
 }

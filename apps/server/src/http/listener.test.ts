@@ -105,10 +105,15 @@ for (const [kind, endless] of Object.entries(endlessBodies)) {
     const endlessly = endless(chunk);
     const { address } = await start(t, () => endlessly.answer);
     const answer = await open(address);
-    answer.pause();
-    // Time for twice the limit below, if nothing held the body back.
-    for (let turn = 0; turn < 4000; turn += 1) await new Promise(setImmediate);
-    assert.ok(endlessly.read() < 64 * 1024 * 1024);
+    const turns = async () => {
+      for (let turn = 0; turn < 4000; turn += 1) await new Promise(setImmediate);
+    };
+    await turns(); // time for twice the limit below, if nothing held the body back
+    const held = endlessly.read();
+    assert.ok(held < 64 * 1024 * 1024);
+    answer.resume();
+    await turns();
+    assert.ok(endlessly.read() > held, "it goes on when the client does");
     answer.destroy();
     await endlessly.released;
   });

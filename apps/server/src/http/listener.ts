@@ -83,7 +83,75 @@ function hostInAddress(hostname: string): string {
 /** The peer's address. Only this file sets it; loopback-only checks judge the caller by it. */
 export const REMOTE_ADDRESS_HEADER = "x-ombrelay-remote-address";
 
-// The next two are classes because one is made for every request, with most members never touched.
+// Building the platform's own objects would cost more than all the rest of a request. These three
+// stand in for them; classes, because each is made for every request and seldom touched whole.
+
+type Several = string | string[] | undefined;
+
+class HeaderList implements Headers {
+  readonly #lines = new Map<string, string | string[]>();
+
+  constructor(init: Iterable<[string, string]> | Record<string, Several> = []) {
+    const given: Iterable<[string, Several]> =
+      Symbol.iterator in init ? init : Object.entries(init);
+    for (const [name, value] of given) {
+      if (typeof value === "string") this.append(name, value);
+      else for (const one of value ?? []) this.append(name, one);
+    }
+  }
+
+  append(name: string, value: string) {
+    const key = name.toLowerCase();
+    const before = this.#lines.get(key);
+    // Cookies alone can't be joined into one line.
+    if (key === "set-cookie") this.#lines.set(key, [before ?? [], value].flat());
+    else this.#lines.set(key, before === undefined ? value : `${before}, ${value}`);
+  }
+
+  delete(name: string) {
+    this.#lines.delete(name.toLowerCase());
+  }
+
+  get(name: string) {
+    const value = this.#lines.get(name.toLowerCase()) ?? null;
+    return Array.isArray(value) ? value.join(", ") : value;
+  }
+
+  getSetCookie() {
+    return [this.#lines.get("set-cookie") ?? []].flat();
+  }
+
+  has(name: string) {
+    return this.#lines.has(name.toLowerCase());
+  }
+
+  set(name: string, value: string) {
+    this.#lines.set(name.toLowerCase(), value);
+  }
+
+  *entries(): Generator<[string, string]> {
+    for (const [name, value] of this.#lines) {
+      if (typeof value === "string") yield [name, value];
+      else for (const one of value) yield [name, one];
+    }
+  }
+
+  [Symbol.iterator]() {
+    return this.entries();
+  }
+
+  keys() {
+    return this.entries().map(([name]) => name);
+  }
+
+  values() {
+    return this.entries().map(([, value]) => value);
+  }
+
+  forEach(act: (value: string, name: string, headers: Headers) => void) {
+    for (const [name, value] of this) act(value, name, this);
+  }
+}
 
 class IncomingRequest {
   readonly #incoming: IncomingMessage;
@@ -91,6 +159,7 @@ class IncomingRequest {
   readonly #server: string;
   #headers: Headers | undefined;
   #abort: AbortController | undefined;
+  #body: ReadableStream<Uint8Array> | undefined;
   #platform: Request | undefined;
 
   constructor(incoming: IncomingMessage, response: ServerResponse, server: string) {
@@ -106,13 +175,13 @@ class IncomingRequest {
   get url() {
     const target = this.#incoming.url ?? "/";
     // What is no path ("*", a whole address) is put below "/", where it names nothing.
-    return new URL(`${this.#server}${target.startsWith("/") ? "" : "/"}${target}`).href;
+    return `${this.#server}${target.startsWith("/") ? "" : "/"}${target}`;
   }
 
   get headers() {
     if (this.#headers) return this.#headers;
     const { rawHeaders, socket } = this.#incoming;
-    const headers = new Headers();
+    const headers = new HeaderList();
     for (let at = 0; at < rawHeaders.length; at += 2) {
       headers.append(rawHeaders[at]!, rawHeaders[at + 1]!);
     }
@@ -132,21 +201,17 @@ class IncomingRequest {
     return abort.signal;
   }
 
-  get body() {
-    return this.method === "GET" || this.method === "HEAD" ? null : this.platform.body;
+  get body(): ReadableStream<Uint8Array> | null {
+    if (this.#platform) return this.#platform.body;
+    if (this.method === "GET" || this.method === "HEAD") return null;
+    this.#body ??= ReadableStream.from(chunksOf(this.#incoming));
+    return this.#body;
   }
 
-  /** The platform's own request, which reads the body. */
   get platform() {
-    const { method, headers, signal } = this;
-    const body = () => ReadableStream.from(chunksOf(this.#incoming));
-    this.#platform ??= new Request(this.url, {
-      method,
-      headers,
-      signal,
-      duplex: "half",
-      body: method === "GET" || method === "HEAD" ? null : body(),
-    });
+    const duplex = "half";
+    const { method, headers, signal, body } = this;
+    this.#platform ??= new Request(this.url, { method, headers, signal, body, duplex });
     return this.#platform;
   }
 }
@@ -165,7 +230,7 @@ const createRequest = (incoming: IncomingMessage, response: ServerResponse, serv
 
 type StreamAnswer = {
   status?: number;
-  headers?: ResponseInit["headers"];
+  headers?: ConstructorParameters<typeof HeaderList>[0];
   /** None for an answer without a body. */
   stream?: Readable | null;
 };
@@ -178,7 +243,7 @@ class StreamResponse {
 
   constructor({ status = 200, headers, stream = null }: StreamAnswer) {
     this.status = status;
-    this.headers = headers instanceof Headers ? headers : new Headers(headers);
+    this.headers = new HeaderList(headers);
     this.#stream = stream;
     ignoreErrors(stream);
   }
@@ -237,9 +302,11 @@ function writeAnswer(answer: Response, response: ServerResponse): void {
   }
   // Corked, a short answer leaves in one piece. The headers of a quiet stream leave without it.
   response.cork();
-  source.pipe(response);
+  source.on("data", (chunk) => void (response.write(chunk) || source.pause()));
+  source.once("end", () => response.end());
+  response.on("drain", () => source.resume());
   setImmediate(() => {
-    if (response.writableEnded) return;
+    if (!isWritable(response)) return;
     if (response.writableLength === 0) response.flushHeaders();
     response.uncork();
   });

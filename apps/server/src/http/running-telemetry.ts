@@ -1,6 +1,7 @@
 // The telemetry of each running server, found by its configuration.
 import type { TelemetryService } from "@ombrelay/telemetry";
 import type { ServerConfig } from "../start/server-config.ts";
+import type { ModelCalls } from "../telemetry/model-calls.ts";
 import type { LevelState } from "../telemetry/start.ts";
 
 export type ServerTelemetry = {
@@ -9,6 +10,8 @@ export type ServerTelemetry = {
   /** What the window reports of its screens. */
   screens: TelemetryService;
   level: LevelState;
+  /** The spans of the calls that the model proxy forwards. */
+  modelCalls: ModelCalls;
   stop(): Promise<void>;
 };
 

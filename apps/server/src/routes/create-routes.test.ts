@@ -4,7 +4,7 @@ import { runServer } from "../testing/running-server.ts";
 import { listRoutes } from "./create-routes.ts";
 
 /** Client writes that a viewer may make: they change nothing, or only report. */
-const OPEN_TO_VIEWERS: string[] = [];
+const OPEN_TO_VIEWERS = ["POST /workspace/:id/extensions/export"];
 
 test("every route refuses whoever its mode leaves out, and every write a viewer", async (t) => {
   const { config, ask } = await runServer(t, { artifactsPort: {} });
@@ -38,7 +38,8 @@ test("every route refuses whoever its mode leaves out, and every write a viewer"
   assert.deepEqual(routes[0], { method: "GET", path: "/health", auth: "none" });
 
   for (const { method, path, auth } of routes) {
-    const route = `${method} ${path.replaceAll(/:\w+/g, "unknown")}`;
+    const ownPath = path.replace("/workspace/:id", `/workspace/${config.workspaces[0]?.id}`);
+    const route = `${method} ${ownPath.replaceAll(/:\w+/g, "unknown")}`;
     for (const [as, status] of leftOut[auth]) {
       assert.equal((await ask(route, { as })).status, status, `${route} as ${as}`);
     }

@@ -1,19 +1,37 @@
 // Hands each route module what it needs and makes the one table of them all.
-import * as page from "../diagnostic-page/page.ts";
+import { createEnvService } from "../engine/environment/saved-variables.ts";
+import { reloadOpencodeEngine } from "../engine/hosting/reload.ts";
+import { externalFetch } from "../http/outbound.ts";
 import type { Route, RouteContext } from "../http/routing.ts";
 import { createTokenService, type TokenService } from "../http/tokens.ts";
+import type { UpstreamFetch } from "../models/model-api.ts";
 import type { ServerConfig } from "../start/server-config.ts";
 import { createWorkspaceResolver, type ResolveWorkspace } from "../workspaces/resolve.ts";
 import type { WorkspaceInfo } from "../workspaces/workspace-info.ts";
 import { createAddedWorkspaceRoutes } from "./added-workspaces.ts";
+import { createAppSettingsRoutes } from "./app-settings.ts";
 import { createAuditRoutes } from "./audit.ts";
+import { createChatFolderRoutes } from "./chat-folders.ts";
+import { createChatRoutes } from "./chats.ts";
+import { createCommandRoutes } from "./commands.ts";
+import { createConnectRoutes } from "./connect.ts";
 import { createDevelopmentLogRoutes } from "./development-log.ts";
 import { createDiagnosticPageRoutes } from "./diagnostic-page.ts";
+import { createEngineConfigurationRoutes } from "./engine-configuration.ts";
+import { createExtensionRoutes } from "./extensions.ts";
+import { createMcpServerRoutes } from "./mcp-servers.ts";
+import { createModelRoutes } from "./models.ts";
 import { createOperationRoutes } from "./operations.ts";
+import { createPluginRoutes } from "./plugins.ts";
+import { createProviderRoutes } from "./providers.ts";
+import { createSavedVariableRoutes } from "./saved-variables.ts";
+import { createSkillRoutes } from "./skills.ts";
 import { createStatusRoutes } from "./status.ts";
 import { createRouteTable } from "./table.ts";
 import { createTokenRoutes } from "./tokens.ts";
+import { createVoiceRoutes } from "./voice.ts";
 import { createWorkspaceList } from "./workspace-list.ts";
+import { createWorkspaceSettingsRoutes } from "./workspace-settings.ts";
 import { createWorkspaceRoutes } from "./workspaces.ts";
 
 /** What a server run has made before its routes. */
@@ -23,24 +41,48 @@ export type RouteServices = {
   resolveWorkspace: ResolveWorkspace;
   /** Called after each change of the server's list of workspaces. */
   onWorkspacesChanged(): void;
+  /** The client that reaches the maker's model API. */
+  brivaneFetch: UpstreamFetch;
 };
+
+/** Has the workspace's engine read its settings again; fails as the client is to be told. */
+export type ReloadEngine = (workspace: WorkspaceInfo) => Promise<void>;
 
 /** The workspace that a request's ":id" names. */
 export type WorkspaceOf = (context: Pick<RouteContext, "params">) => Promise<WorkspaceInfo>;
 
 export function createRoutes(services: RouteServices): Route[] {
-  const { config, tokens, resolveWorkspace, onWorkspacesChanged } = services;
+  const { config, tokens, resolveWorkspace, onWorkspacesChanged, brivaneFetch } = services;
   const workspaceOf: WorkspaceOf = ({ params }) => resolveWorkspace(config, params["id"] ?? "");
+  const reloadEngine: ReloadEngine = (workspace) => reloadOpencodeEngine(config, workspace);
+  const reloadEveryFolder: ReloadEngine = (workspace) =>
+    reloadOpencodeEngine(config, workspace, { everyFolder: true });
   const list = createWorkspaceList({ config, onWorkspacesChanged });
+  const env = createEnvService();
   return createRouteTable([
     createStatusRoutes({ config, workspaceOf }),
     createDevelopmentLogRoutes(),
-    createDiagnosticPageRoutes(page),
+    createDiagnosticPageRoutes(() => import("../diagnostic-page/page.ts")),
     createTokenRoutes({ tokens }),
+    createConnectRoutes({ config }),
+    createExtensionRoutes({ config, env }),
+    createSavedVariableRoutes({ env }),
+    createVoiceRoutes({ env }),
     createAddedWorkspaceRoutes({ config, list }),
-    createWorkspaceRoutes({ config, workspaceOf, list }),
+    createWorkspaceRoutes({ config, workspaceOf, list, reloadEngine }),
+    createChatRoutes({ config, workspaceOf }),
+    createChatFolderRoutes({ config, workspaceOf }),
+    createModelRoutes({ config, workspaceOf, brivaneFetch }),
+    createProviderRoutes({ config, reloadEngine: reloadEveryFolder }),
+    createAppSettingsRoutes({ config }),
+    createWorkspaceSettingsRoutes({ config, workspaceOf, resolveWorkspace }),
+    createEngineConfigurationRoutes({ config, workspaceOf, resolveWorkspace }),
     createAuditRoutes({ workspaceOf }),
-    createOperationRoutes({ workspaceOf }),
+    createPluginRoutes({ config, workspaceOf, resolveWorkspace }),
+    createSkillRoutes({ config, workspaceOf }),
+    createMcpServerRoutes({ config, workspaceOf, resolveWorkspace }),
+    createCommandRoutes({ config, workspaceOf, resolveWorkspace }),
+    createOperationRoutes({ workspaceOf, reloadEngine }),
   ]);
 }
 
@@ -51,4 +93,5 @@ export const listRoutes = (config: ServerConfig): Pick<Route, "method" | "path" 
     tokens: createTokenService(config),
     resolveWorkspace: createWorkspaceResolver(),
     onWorkspacesChanged() {},
+    brivaneFetch: externalFetch,
   }).map(({ method, path, auth }) => ({ method, path, auth }));

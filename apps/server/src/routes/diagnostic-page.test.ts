@@ -9,7 +9,7 @@ const page = {
   TOY_UI_JS: "page()",
   TOY_UI_FAVICON_SVG: "<svg/>",
 };
-const routes = createDiagnosticPageRoutes(page);
+const routes = createDiagnosticPageRoutes(() => page);
 
 for (const [name, type, text] of [
   ["GET /ui", "text/html", page.TOY_UI_HTML],

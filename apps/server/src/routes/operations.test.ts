@@ -12,7 +12,7 @@ function operations() {
   const approvals = createApprovalService({ mode: "manual", timeoutMs: 60_000 });
   const reloadEvents = createReloadEventStore();
   const workspaceOf = async () => ({ id: "ws_1" }) as WorkspaceInfo;
-  const handlers = createOperationRoutes({ workspaceOf });
+  const handlers = createOperationRoutes({ workspaceOf, reloadEngine: async () => {} });
   const ask = async (name: RouteName, { id = "", query = "", body = {} } = {}) => {
     const url = new URL(`http://127.0.0.1/?${query}`);
     const request = new Request(url, { method: "POST", body: JSON.stringify(body) });

@@ -1,16 +1,23 @@
 // What the window polls: the changes that its engine must reload to see, and the writes that wait to
 // be allowed.
+import { auditChange } from "../changes/write-steps.ts";
+import { requireClientScope } from "../http/authentication.ts";
 import { ensurePlainObject, readJsonBody } from "../http/bodies.ts";
 import { ApiError, jsonResponse } from "../http/errors.ts";
-import type { WorkspaceOf } from "./create-routes.ts";
+import { noticeSkillsFolderChange } from "../skills/folder-watch.ts";
+import type { ReloadEngine, WorkspaceOf } from "./create-routes.ts";
 import type { RouteHandlers } from "./table.ts";
 
-type Needs = { workspaceOf: WorkspaceOf };
+type Needs = { workspaceOf: WorkspaceOf; reloadEngine: ReloadEngine };
 
-export const createOperationRoutes = ({ workspaceOf }: Needs): RouteHandlers => ({
+export const createOperationRoutes = ({ workspaceOf, reloadEngine }: Needs): RouteHandlers => ({
   "GET /workspace/:id/events": async (context) => {
     const { id } = await workspaceOf(context);
-    const { reloadEvents, url } = context;
+    const { config, reloadEvents, url } = context;
+    // A window that opens takes the cursor of its first answer: what changed before must be in it.
+    if (url.searchParams.get("check") === "skills") {
+      await noticeSkillsFolderChange(config, reloadEvents);
+    }
     const since = url.searchParams.get("since");
     return jsonResponse({
       items: reloadEvents.list(id, since ? Number(since) : undefined),
@@ -18,6 +25,19 @@ export const createOperationRoutes = ({ workspaceOf }: Needs): RouteHandlers => 
       workspaceId: id,
       disabled: false,
     });
+  },
+
+  // It changes no setting, so a read-only server does it too and nobody is asked.
+  "POST /workspace/:id/engine/reload": async (context) => {
+    const workspace = await workspaceOf(context);
+    requireClientScope(context, "collaborator");
+    await reloadEngine(workspace);
+    await auditChange(context, workspace, {
+      action: "engine.reload",
+      target: workspace.baseUrl ?? "opencode",
+      summary: "Reloaded workspace engine",
+    });
+    return jsonResponse({ ok: true, reloadedAt: Date.now() });
   },
 
   "GET /approvals": ({ approvals }) => jsonResponse({ items: approvals.list() }),

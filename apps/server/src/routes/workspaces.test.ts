@@ -3,6 +3,7 @@ import { existsSync } from "node:fs";
 import { mkdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
+import { startRecordingEngine } from "../engine/api/testing/recording-engine.ts";
 import { runServer } from "../testing/running-server.ts";
 import { onWorkspaceListChange } from "../workspaces/registry.ts";
 import type { WorkspaceInfo } from "../workspaces/workspace-info.ts";
@@ -135,4 +136,16 @@ test("a forgotten project keeps its folder, and the server no longer serves it",
   assert.partialDeepStrictEqual(await stored(), { workspaces: list, authorizedRoots: [folder] });
   assert.equal((await ask(`DELETE /workspaces/${project.id}`, { as: "host" })).status, 404);
   assert.ok(existsSync(site));
+});
+
+test("a project's engine reads its settings again when the project becomes the active one", async (t) => {
+  const { config, ask, project } = await withProject(t);
+  const { baseUrl, asked } = await startRecordingEngine(t, { "POST /instance/dispose": true });
+  Object.assign(project, { baseUrl });
+  config.workspaces.unshift(far);
+  const reloads = () => asked.filter(({ request }) => request.includes("dispose")).length;
+  for (const count of [1, 1]) {
+    await ask(`POST /workspaces/${project.id}/activate`, { as: "host" });
+    assert.equal(reloads(), count);
+  }
 });

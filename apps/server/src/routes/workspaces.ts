@@ -8,18 +8,24 @@ import {
   readStringField,
   type WriteContext,
 } from "../changes/write-steps.ts";
+import { resolveWorkspaceOpencodeConnection } from "../engine/api/addresses.ts";
 import { parseOptionalBoolean, readOptionalJsonBody } from "../http/bodies.ts";
 import { ApiError, jsonResponse } from "../http/errors.ts";
 import type { RouteHandler } from "../http/routing.ts";
 import type { ServerConfig } from "../start/server-config.ts";
 import type { WorkspaceInfo } from "../workspaces/workspace-info.ts";
-import type { WorkspaceOf } from "./create-routes.ts";
+import type { ReloadEngine, WorkspaceOf } from "./create-routes.ts";
 import { otherFoldersOf } from "./project-folder.ts";
 import { repositoryAround, serializeWorkspace } from "./serialize-workspace.ts";
 import type { RouteHandlers } from "./table.ts";
 import { placeOf, type WorkspaceList } from "./workspace-list.ts";
 
-type Needs = { config: ServerConfig; workspaceOf: WorkspaceOf; list: WorkspaceList };
+type Needs = {
+  config: ServerConfig;
+  workspaceOf: WorkspaceOf;
+  list: WorkspaceList;
+  reloadEngine: ReloadEngine;
+};
 
 /** What a request changes of one entry. A field without a value is taken away. */
 type EntryChange = {
@@ -27,7 +33,8 @@ type EntryChange = {
   audit?: { action: string; target: string; summary: string };
 };
 
-export function createWorkspaceRoutes({ config, workspaceOf, list }: Needs): RouteHandlers {
+export function createWorkspaceRoutes(needs: Needs): RouteHandlers {
+  const { config, workspaceOf, list, reloadEngine } = needs;
   const changeEntry = (
     plan: (workspace: WorkspaceInfo, context: WriteContext) => Promise<EntryChange>,
   ): RouteHandler =>
@@ -97,10 +104,15 @@ export function createWorkspaceRoutes({ config, workspaceOf, list }: Needs): Rou
         parseOptionalBoolean(url.searchParams.get("persist"), "persist") ??
         (await readOptionalJsonBody(request))["persist"] === true;
       if (persist) ensureWritable(config);
+      const isActive = config.workspaces[0]?.id === workspace.id;
       list.putFirst(list.entryOf(workspace));
       const persisted = persist && (await list.save()).persisted;
       const audit = { action: "workspace.activate", target: "workspace" };
       await auditChange(context, workspace, { ...audit, summary: "Switched active workspace" });
+      const hasEngine = resolveWorkspaceOpencodeConnection(config, workspace).baseUrl !== "";
+      if (!isActive && hasEngine && workspace.workspaceType !== "remote") {
+        await reloadEngine(workspace);
+      }
       const shown = serializeWorkspace(workspace, config.scratchRoot);
       return jsonResponse({ activeId: workspace.id, workspace: shown, persisted });
     },

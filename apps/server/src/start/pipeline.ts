@@ -1,4 +1,6 @@
-// The road of every request: whose host it names, an engine's mount, a route; then one way out.
+// The road of every request: whose host it names, an engine's mount, the model API, a route; then one
+// way out.
+import { BRIVANE_UPSTREAM_BASE } from "@ombrelay/foundation/build-settings";
 import { isMemberRequest } from "../desktop-slots/member-request.ts";
 import { assertOpencodeProxyAllowed } from "../engine/proxy/gates.ts";
 import {
@@ -11,12 +13,15 @@ import { ApiError, formatError, jsonResponse, type RequestCall } from "../http/e
 import { validateHostHeader, withCors } from "../http/host-and-cors.ts";
 import { type AuthMode, matchRoute, type Route, type RouteContext } from "../http/routing.ts";
 import { logRequest, type ServerLogger } from "../http/server-log.ts";
+import { BRIVANE_PROXY_PREFIX } from "../state/model-provider.ts";
 import type { ResolveWorkspace } from "../workspaces/resolve.ts";
 import type { WorkspaceInfo } from "../workspaces/workspace-info.ts";
+import type { ModelProxy } from "./model-proxy.ts";
 
 type Needs = Pick<RouteContext, "config" | "approvals" | "reloadEvents" | "tokens"> & {
   routes: readonly Route[];
   resolveWorkspace: ResolveWorkspace;
+  modelProxy: ModelProxy;
   logger: ServerLogger;
 };
 
@@ -25,7 +30,8 @@ type Seen = { auth: AuthMode; proxyService?: string; proxyBaseUrl?: string; erro
 
 export type Pipeline = ReturnType<typeof createPipeline>;
 
-export function createPipeline({ routes, resolveWorkspace, logger, ...services }: Needs) {
+export function createPipeline(needs: Needs) {
+  const { routes, resolveWorkspace, modelProxy, logger, ...services } = needs;
   const { config, tokens } = services;
 
   return async (request: Request, call: RequestCall): Promise<Response> => {
@@ -103,6 +109,12 @@ export function createPipeline({ routes, resolveWorkspace, logger, ...services }
       url.pathname = short.restPath;
     }
     const path = url.pathname;
+    if (path === BRIVANE_PROXY_PREFIX || path.startsWith(`${BRIVANE_PROXY_PREFIX}/`)) {
+      seen.auth = "client";
+      call.route = `${BRIVANE_PROXY_PREFIX}/:path`;
+      seen.proxyBaseUrl = BRIVANE_UPSTREAM_BASE;
+      return finalize(await modelProxy(request, url));
+    }
     if (path === "/opencode" || path.startsWith("/opencode/")) {
       return forward("/opencode/*", path, async () => config.workspaces[0]);
     }

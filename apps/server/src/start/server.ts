@@ -1,21 +1,36 @@
 // Puts one running server together, and takes it apart again in order.
+import { serverRoots } from "@ombrelay/foundation/folder-layout";
+import { keepAddedFolderRules } from "../added-folders/engine-rules.ts";
 import { createApprovalService } from "../changes/approvals.ts";
 import { createReloadEventStore } from "../changes/reload-events.ts";
 import { getBrivaneAccessTokenProvider } from "../desktop-slots/access-token.ts";
+import {
+  beginEngineMcpServerState,
+  invalidateEngineMcpServerState,
+} from "../engine/hosting/mcp-server-state.ts";
+import { reloadOpencodeEngineAfterInternalBootstrap } from "../engine/hosting/reload.ts";
+import { externalFetch } from "../http/outbound.ts";
 import { createServerLogger } from "../http/server-log.ts";
 import { createTokenService } from "../http/tokens.ts";
+import { readBrivaneOrganization } from "../models/facts-cache.ts";
+import type { UpstreamFetch } from "../models/model-api.ts";
 import { createRoutes } from "../routes/create-routes.ts";
-import { readOmbrelayAppConfig } from "../state/settings-documents.ts";
+import { repairCommands } from "../skills/commands.ts";
+import { unwatchSkillsFolder, watchSkillsFolder } from "../skills/folder-watch.ts";
+import { readStoredTelemetry, writeStoredTelemetry } from "../state/app-rows.ts";
 import { startServerTelemetry, type TelemetryStartOptions } from "../telemetry/start.ts";
 import { SERVER_VERSION } from "../version.ts";
 import { emitWorkspaceListChange } from "../workspaces/registry.ts";
 import { createWorkspaceResolver } from "../workspaces/resolve.ts";
 import { type Door, openDoor } from "./door.ts";
+import { createModelProxy } from "./model-proxy.ts";
 import { createPipeline } from "./pipeline.ts";
 import type { ServerConfig } from "./server-config.ts";
 
 export type ServerStartOptions = {
   telemetry?: TelemetryStartOptions;
+  /** The client with which routes reach the maker's model API. */
+  brivaneFetch?: UpstreamFetch;
   /** The address, when the caller took it before; without it the server takes its own. */
   door?: Door;
 };
@@ -31,8 +46,13 @@ export async function startServer(
   options: ServerStartOptions = {},
 ): Promise<ServerHandle> {
   const door = options.door ?? (await openDoor(config));
-  let telemetry: Awaited<ReturnType<typeof startServerTelemetry>> | undefined;
+  const engineMcp = beginEngineMcpServerState(config);
+  let telemetry: ReturnType<typeof startServerTelemetry> | undefined;
+  let stopFolderRules: (() => Promise<void>) | undefined;
   const stop = async () => {
+    await stopFolderRules?.();
+    unwatchSkillsFolder(config);
+    invalidateEngineMcpServerState(config, engineMcp);
     await door.stop();
     await telemetry?.stop();
   };
@@ -40,34 +60,44 @@ export async function startServer(
   try {
     const approvals = createApprovalService(config.approval);
     const reloadEvents = createReloadEventStore();
+    watchSkillsFolder(config, reloadEvents);
     const tokens = createTokenService(config);
-    telemetry = await startServerTelemetry({
+    telemetry = startServerTelemetry({
       config,
       version: SERVER_VERSION,
       options: options.telemetry,
       getAccessToken: getBrivaneAccessTokenProvider,
-      getOrganisation: async () => organisationOf(await readOmbrelayAppConfig(config)),
+      getOrganisation: () => readBrivaneOrganization(config),
+      memory: {
+        read: () => readStoredTelemetry(config),
+        write: (record) => writeStoredTelemetry(config, record),
+      },
     });
+    const { modelCalls } = telemetry;
     const { request: inSpan } = telemetry.telemetry;
-    const resolveWorkspace = createWorkspaceResolver();
+    const resolveWorkspace = createWorkspaceResolver({
+      async repair(_, workspace) {
+        // The engine has read copies.
+        if (await repairCommands()) reloadOpencodeEngineAfterInternalBootstrap(config, workspace);
+      },
+    });
     const routes = createRoutes({
       config,
       tokens,
       resolveWorkspace,
       onWorkspacesChanged: () => emitWorkspaceListChange(config),
+      brivaneFetch: options.brivaneFetch ?? externalFetch,
     });
     const logger = createServerLogger(config);
     const services = { config, approvals, reloadEvents, tokens };
-    const answer = createPipeline({ ...services, routes, resolveWorkspace, logger });
+    const modelProxy = createModelProxy({ config, tokens, logger, modelCalls });
+    const answer = createPipeline({ ...services, routes, resolveWorkspace, modelProxy, logger });
     door.answerWith((request) => inSpan(request, (call) => answer(request, call)));
+    const { home, agent } = serverRoots({ configPath: config.configPath });
+    stopFolderRules = keepAddedFolderRules({ config, home, copiesRoot: agent.copies });
   } catch (error) {
     await stop();
     throw error;
   }
   return { port: door.port, stop };
-}
-
-/** The organisation the app acts for, as the app-wide settings name it. */
-function organisationOf({ brivaneOrgId }: Record<string, unknown>): string | undefined {
-  return typeof brivaneOrgId === "string" ? brivaneOrgId.trim() || undefined : undefined;
 }

@@ -1,10 +1,17 @@
 // The server by itself, as its command runs it.
+import { once } from "node:events";
+import { join } from "node:path";
 import { setTimeout as after } from "node:timers/promises";
+import { environmentValue } from "@ombrelay/foundation/environment-values";
+import { prepareManagedEngine } from "../engine/hosting/managed-engine.ts";
+import { syncRuntimeMcpToEngineAtStartup } from "../engine/hosting/mcp-registration.ts";
 import { createServerLogger, type ServerLogger } from "../http/server-log.ts";
+import { runtimeStorageDir } from "../state/runtime-database.ts";
 import { SERVER_VERSION } from "../version.ts";
-import { markMissingWorkspaces } from "../workspaces/registry.ts";
+import { findManagedEngineWorkspace, markMissingWorkspaces } from "../workspaces/registry.ts";
 import { parseCliArgs, printHelp } from "./command-line.ts";
 import { resolveServerConfig } from "./configuration.ts";
+import { openDoor } from "./door.ts";
 import { startServer } from "./server.ts";
 import type { ServerConfig } from "./server-config.ts";
 
@@ -14,32 +21,87 @@ export async function runStandalone(args: string[]): Promise<void> {
   if (options.help) return printHelp();
   if (options.version) return console.log(SERVER_VERSION);
 
+  const stopping = new AbortController();
+  for (const signal of ["SIGINT", "SIGTERM"] as const) {
+    process.once(signal, () => stopping.abort());
+  }
+  const { signal } = stopping;
   const config = await resolveServerConfig(options);
   const logger = createServerLogger(config);
   const say = (line: string) => logger.log("info", line);
-  await markMissingWorkspaces(config.workspaces);
-  const server = await startServer(config);
+  const stop = await start(config, say, signal).catch((error: unknown) => {
+    if (!signal.aborted) throw error;
+  });
 
-  say(`Ombrelay server listening on http://${hostOf(config)}:${server.port}`);
-  showGeneratedTokens(config, logger);
-  const count = config.workspaces.length;
-  say(
-    count === 0
-      ? "No workspaces configured. Add --workspace or update server.json."
-      : `Workspaces: ${count}`,
-  );
-  if (options.verbose) describeConfig(config).forEach(say);
+  if (!signal.aborted) {
+    say(`Ombrelay server listening on http://${hostOf(config)}:${config.port}`);
+    showGeneratedTokens(config, logger);
+    const count = config.workspaces.length;
+    say(
+      count === 0
+        ? "No workspaces configured. Add --workspace or update server.json."
+        : `Workspaces: ${count}`,
+    );
+    if (options.verbose) describeConfig(config).forEach(say);
+    await once(signal, "abort");
+  }
+  await Promise.race([stop?.(), after(STOP_LIMIT_MS)]);
+  process.exit(0);
+}
 
-  for (const signal of ["SIGINT", "SIGTERM"] as const) {
-    process.once(signal, async () => {
-      await Promise.race([server.stop(), after(STOP_LIMIT_MS)]);
-      process.exit(0);
-    });
+/** The engine is gone after a second and a half, and the telemetry's last flush takes one. */
+const STOP_LIMIT_MS = 3000;
+
+/** Answers the way to stop. A start that fails, or that the signal ends, leaves nothing running. */
+async function start(
+  config: ServerConfig,
+  say: (line: string) => void,
+  signal: AbortSignal,
+): Promise<() => Promise<unknown>> {
+  const door = await openDoor(config);
+  let closeEngine: (() => Promise<void>) | undefined;
+  try {
+    await markMissingWorkspaces(config.workspaces);
+    const boot = findManagedEngineWorkspace(config.workspaces);
+    if (process.env["OMBRELAY_MANAGE_OPENCODE"] === "1" && !config.opencodeBaseUrl) {
+      closeEngine = await startEngine(config, boot?.path, signal);
+      say(`Managed OpenCode listening on ${config.opencodeBaseUrl}`);
+    }
+    const server = await startServer(config, { door });
+    if (closeEngine && boot) void syncRuntimeMcpToEngineAtStartup(config, boot);
+    return () => Promise.all([closeEngine?.(), server.stop()]);
+  } catch (error) {
+    await Promise.all([closeEngine?.(), door.stop()]);
+    throw error;
   }
 }
 
-/** The telemetry's last flush takes a second at the most. */
-const STOP_LIMIT_MS = 3000;
+/** Nobody watches this engine: when it ends, it stays down. */
+async function startEngine(
+  config: ServerConfig,
+  projectFolder: string | undefined,
+  signal: AbortSignal,
+): Promise<() => Promise<void>> {
+  const named = environmentValue(process.env, "OMBRELAY_MANAGED_OPENCODE_CWD");
+  const ownFolder = named ?? join(runtimeStorageDir(config), "managed-opencode-workdir");
+  const cwd = named ?? projectFolder ?? ownFolder;
+  const starter = await prepareManagedEngine(config, {
+    bin: environmentValue(process.env, "OMBRELAY_OPENCODE_BIN"),
+    cwd,
+    makesFolder: cwd === ownFolder,
+    keepsOwnEngines: true,
+  });
+  const engine = await starter.start({ signal }).catch((error: unknown) => {
+    starter.release();
+    throw error;
+  });
+  // A reload that finds something foreign ends it, as this start would have.
+  config.stopManagedEngine = engine.close;
+  return () => {
+    starter.release();
+    return engine.close();
+  };
+}
 
 const hostOf = ({ host }: ServerConfig) => (host.includes(":") ? `[${host}]` : host);
 

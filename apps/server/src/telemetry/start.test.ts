@@ -6,16 +6,17 @@ import { type TestContext, test } from "node:test";
 import type { TelemetryLevel } from "@ombrelay/telemetry";
 import { serverTelemetryOf } from "../http/running-telemetry.ts";
 import type { ServerConfig } from "../start/server-config.ts";
-import { createLevelState, type StoredTelemetry, startServerTelemetry } from "./start.ts";
+import type { StoredTelemetry } from "../state/app-rows.ts";
+import { createLevelState, startServerTelemetry } from "./start.ts";
 
-function createState(stored: StoredTelemetry = { choice: null, lastLevel: null }) {
+function createState(stored: StoredTelemetry | null = { choice: null, lastLevel: null }) {
   const saved: unknown[] = [];
   let lowered = 0;
   const state = createLevelState({
-    stored,
     save: ({ choice, lastLevel }) => void saved.push([choice, lastLevel]),
     onLowered: () => lowered++,
   });
+  if (stored) state.remember(stored);
   return { state, saved, seen: () => [state.current(), state.setBy(), lowered] };
 }
 
@@ -62,6 +63,19 @@ test("a member's choice lowers the level and never raises it", () => {
   assert.deepEqual(seen(), ["errors", "organisation", 2]);
 });
 
+test("what an earlier run left is read before anything is saved, and a newer choice stands", () => {
+  const { state, saved } = createState(null);
+  state.adoptCeiling("performance");
+  assert.deepEqual([state.current(), saved], ["performance", []]);
+  state.remember({ choice: "errors", lastLevel: "errors" });
+  assert.deepEqual([state.current(), saved], ["errors", []]);
+
+  const chosen = createState(null);
+  chosen.state.setChoice(null);
+  chosen.state.remember({ choice: "off", lastLevel: "errors" });
+  assert.deepEqual([chosen.state.current(), chosen.saved], ["errors", [[null, "errors"]]]);
+});
+
 /** A relay on this machine, and who sent what to it. */
 async function startRelay(t: TestContext) {
   const posts: { url?: string; token?: string; names: string[] }[] = [];
@@ -80,7 +94,7 @@ test("the server's records go to the relay as the member's, and those above a fa
   const { posts, address } = await startRelay(t);
   const config = {} as ServerConfig;
   const ceiling = Promise.withResolvers<TelemetryLevel>();
-  const started = await startServerTelemetry({
+  const started = startServerTelemetry({
     config,
     version: "0.18.2",
     options: {
@@ -97,6 +111,8 @@ test("the server's records go to the relay as the member's, and those above a fa
     },
   });
   assert.equal(serverTelemetryOf(config), started);
+  await new Promise(setImmediate);
+  assert.equal(started.level.current(), "performance");
   started.telemetry.recordSpan("test.before", {});
   ceiling.resolve("errors");
   await new Promise(setImmediate);
@@ -111,7 +127,7 @@ test("the server's records go to the relay as the member's, and those above a fa
 });
 
 test("a memory that can't be read starts the telemetry as on a new install", async () => {
-  const started = await startServerTelemetry({
+  const started = startServerTelemetry({
     config: {} as ServerConfig,
     version: "0.18.2",
     getAccessToken: () => null,

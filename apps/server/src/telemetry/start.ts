@@ -16,20 +16,13 @@ import {
   type ServerTelemetry,
 } from "../http/running-telemetry.ts";
 import type { ServerConfig } from "../start/server-config.ts";
-
-/** What is remembered between runs. */
-export type StoredTelemetry = {
-  /** The member's own level; none follows the organisation. */
-  choice: TelemetryLevel | null;
-  /** The level that applied last, once the organisation's was known. */
-  lastLevel: TelemetryLevel | null;
-};
+import type { StoredTelemetry } from "../state/app-rows.ts";
+import { createModelCalls } from "./model-calls.ts";
 
 const NOTHING_STORED: StoredTelemetry = { choice: null, lastLevel: null };
 const NEW_INSTALL_LEVEL: TelemetryLevel = "errors";
 
 type LevelNeeds = {
-  stored: StoredTelemetry;
   /** Not waited for; the state goes on without it. */
   save(record: StoredTelemetry): void | Promise<void>;
   onLowered(): void;
@@ -38,10 +31,13 @@ type LevelNeeds = {
 export type LevelState = ReturnType<typeof createLevelState>;
 
 /** The organisation's level is a ceiling, which the member's choice never raises. */
-export function createLevelState({ stored, save, onLowered }: LevelNeeds) {
-  let { choice, lastLevel } = stored;
+export function createLevelState({ save, onLowered }: LevelNeeds) {
+  /** The member's own level; null follows the organisation. Not known before it is remembered. */
+  let choice: TelemetryLevel | null | undefined;
+  /** The level that applied last, once the organisation's was known. */
+  let lastLevel: TelemetryLevel | null = null;
   let ceiling: TelemetryLevel | null = null;
-  let saved = stored;
+  let saved: StoredTelemetry | undefined;
   const known = () => ceiling ?? lastLevel ?? NEW_INSTALL_LEVEL;
   const worked = () => lowerLevel(known(), choice ?? "performance");
   let current = worked();
@@ -50,8 +46,9 @@ export function createLevelState({ stored, save, onLowered }: LevelNeeds) {
     const before = current;
     current = worked();
     if (ceiling) lastLevel = current;
-    if (choice !== saved.choice || lastLevel !== saved.lastLevel) {
-      saved = { choice, lastLevel };
+    // What an earlier run left is never written over before it is read.
+    if (saved && (choice !== saved.choice || lastLevel !== saved.lastLevel)) {
+      saved = { choice: choice ?? null, lastLevel };
       Promise.try(save, saved).catch(() => {});
     }
     if (current !== before && lowerLevel(current, before) === current) onLowered();
@@ -60,8 +57,15 @@ export function createLevelState({ stored, save, onLowered }: LevelNeeds) {
   return {
     current: () => current,
     ceiling: () => ceiling,
-    choice: () => choice,
+    choice: () => choice ?? null,
     setBy: () => (current !== known() ? "member" : "organisation"),
+    /** Takes what an earlier run left. What this run has learned by then stands. */
+    remember(stored: StoredTelemetry): void {
+      saved = stored;
+      if (choice === undefined) choice = stored.choice;
+      lastLevel ??= stored.lastLevel;
+      change();
+    },
     setChoice(next: TelemetryLevel | null): void {
       choice = next;
       change();
@@ -93,7 +97,7 @@ type TelemetryNeeds = {
   options?: TelemetryStartOptions;
   getAccessToken(): AccessTokenProvider | null;
   getOrganisation(): string | null | undefined | Promise<string | null | undefined>;
-  /** Where the level is remembered; without it every run begins anew. */
+  /** Where the level is remembered; without it every run begins anew. It is read after the start. */
   memory?: {
     read(): StoredTelemetry | Promise<StoredTelemetry>;
     write(record: StoredTelemetry): void | Promise<void>;
@@ -103,22 +107,27 @@ type TelemetryNeeds = {
 const LEVEL_CHECK_INTERVAL_MS = 30_000;
 const LAST_FLUSH_MS = 1000;
 
-export async function startServerTelemetry({
+export function startServerTelemetry({
   config,
   version,
   options = {},
   getAccessToken,
   getOrganisation,
   memory,
-}: TelemetryNeeds): Promise<ServerTelemetry> {
+}: TelemetryNeeds): ServerTelemetry {
   const { target, installId, limits, readCeiling } = options;
   const level = createLevelState({
-    stored: await Promise.try(() => memory?.read() ?? NOTHING_STORED).catch(() => NOTHING_STORED),
     save: (record) => memory?.write(record),
     onLowered: () => {
       for (const service of [telemetry, screens]) service.discardQueued();
     },
   });
+
+  // Opening the database takes longer than the rest of the start. Nothing is sent before that.
+  const remembered = new Promise(setImmediate)
+    .then(() => memory?.read() ?? NOTHING_STORED)
+    .catch(() => NOTHING_STORED)
+    .then(level.remember);
 
   vouchBrivaneOrigins(() => [
     ...(config.tesselApiOrigins?.() ?? []),
@@ -152,8 +161,10 @@ export async function startServerTelemetry({
     telemetry,
     screens,
     level,
+    modelCalls: createModelCalls({ telemetry }),
     async stop() {
       stopChecks?.();
+      await remembered;
       forgetServerTelemetry(config, started);
       const flushed = Promise.allSettled([telemetry.flush(), screens.flush()]);
       const limit = new AbortController();

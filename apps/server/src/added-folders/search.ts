@@ -1,0 +1,131 @@
+// Finds files in a chat's added folders while the member types their names.
+import { opendir } from "node:fs/promises";
+import { join } from "node:path";
+import { isInsideFolder, nfc } from "./inside.ts";
+
+/** How many entries of all folders together are looked at. */
+const MOST_ENTRIES = 20_000;
+
+/** The member types a name in a few seconds: one walk answers every letter of it. */
+const WALK_KEPT_MS = 15_000;
+
+type Found = {
+  folder: string;
+  /** In the folder, with "/" between names and behind a folder's. */
+  path: string;
+  /** The path as it is compared. */
+  text: string;
+};
+
+/** Full paths, the best match first. A folder's ends in the separator. */
+export async function searchAddedFolders(
+  folders: readonly string[],
+  removed: readonly string[],
+  query: string,
+  limit: number,
+  mostEntries = MOST_ENTRIES,
+): Promise<string[]> {
+  const wanted = comparable(query.trim());
+  const matches = (await walkOf(folders, removed, mostEntries)).flatMap((found) => {
+    const rank = rankOf(found.text, wanted);
+    return rank === undefined ? [] : [{ ...found, rank }];
+  });
+  matches.sort(
+    (a, b) => a.rank - b.rank || a.path.length - b.path.length || a.path.localeCompare(b.path),
+  );
+  // An added folder may lie in another one, and its files would be named twice.
+  const paths = new Set<string>();
+  for (const { folder, path } of matches) {
+    if (paths.size === limit) break;
+    paths.add(join(folder, path));
+  }
+  return [...paths];
+}
+
+const comparable = (text: string) => nfc(text).toLowerCase();
+
+/** How well a path matches: 0 is best, and none is no match. */
+function rankOf(path: string, wanted: string): number | undefined {
+  const end = path.endsWith("/") ? path.length - 1 : path.length;
+  const name = path.slice(path.lastIndexOf("/", end - 1) + 1, end);
+  if (name.startsWith(wanted)) return 0;
+  if (name.includes(wanted)) return 1;
+  if (path.includes(wanted)) return 2;
+  let at = -1;
+  const isInOrder = [...wanted.replace(/\s/g, "")].every((letter) => {
+    at = path.indexOf(letter, at + 1);
+    return at >= 0;
+  });
+  return isInOrder ? 3 : undefined;
+}
+
+const walks = new Map<string, Promise<Found[]>>();
+
+function walkOf(...asked: Parameters<typeof walkFolders>): Promise<Found[]> {
+  const key = JSON.stringify(asked);
+  const known = walks.get(key);
+  if (known) return known;
+  const walk = walkFolders(...asked);
+  walks.set(key, walk);
+  setTimeout(() => walks.delete(key), WALK_KEPT_MS).unref();
+  return walk;
+}
+
+async function walkFolders(
+  folders: readonly string[],
+  removed: readonly string[],
+  mostEntries: number,
+): Promise<Found[]> {
+  const found: Found[] = [];
+  let left = mostEntries;
+  for (const [at, folder] of folders.entries()) {
+    // What a small folder doesn't use is left to those behind it.
+    const share = Math.floor(left / (folders.length - at));
+    left -= await walkFolder(folder, removed, share, found);
+  }
+  return found;
+}
+
+/** Answers how many entries it looked at. Links are not followed. */
+async function walkFolder(
+  folder: string,
+  removed: readonly string[],
+  share: number,
+  found: Found[],
+): Promise<number> {
+  let seen = 0;
+  const waiting = [""];
+  while (seen < share) {
+    const current = waiting.pop();
+    if (current === undefined) break;
+    for await (const entry of entriesOf(join(folder, current))) {
+      if (seen === share) break;
+      seen += 1;
+      if (entry.name.startsWith(".") || entry.name === "node_modules") continue;
+      const isFolder = entry.isDirectory();
+      if (!isFolder && !entry.isFile()) continue;
+      const path = current + entry.name + (isFolder ? "/" : "");
+      if (isFolder) {
+        if (await isRemoved(join(folder, path), removed)) continue;
+        waiting.push(path);
+      }
+      found.push({ folder, path, text: comparable(path) });
+    }
+  }
+  return seen;
+}
+
+/** A folder that can't be read holds nothing to find. */
+async function* entriesOf(folder: string) {
+  try {
+    yield* await opendir(folder, { bufferSize: 500 });
+  } catch {}
+}
+
+/** Whether it is that very folder, however it is spelled: one around it may have been removed before. */
+async function isRemoved(folder: string, removed: readonly string[]) {
+  for (const other of removed) {
+    if ((await isInsideFolder(other, folder)) && (await isInsideFolder(folder, other))) return true;
+  }
+  return false;
+}

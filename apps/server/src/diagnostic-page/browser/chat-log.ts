@@ -1,0 +1,33 @@
+import { byId, make } from "./elements.ts";
+import { type Entry, NO_MESSAGES } from "./messages.ts";
+
+let shown: Entry[] = [];
+
+export const addEntry = (entry: Entry): void =>
+  showEntries([...shown.filter((other) => other !== NO_MESSAGES), entry]);
+
+/**
+ * Makes the log say this. What it says already stays: a growing answer gets only its new words, so
+ * that a selection lasts and a screen reader doesn't begin again.
+ */
+export function showEntries(entries: Entry[]): void {
+  const log = byId("chat-log");
+  const wasAtEnd = log.scrollHeight - log.scrollTop - log.clientHeight < 40;
+  const hasMore = entries.length > shown.length;
+
+  entries.forEach(({ role, content }, index) => {
+    const old = shown[index];
+    const row = log.children[index];
+    if (row && old?.role === role && content.startsWith(old.content)) {
+      if (content !== old.content) row.lastElementChild?.append(content.slice(old.content.length));
+      return;
+    }
+    const entry = make("div", "entry", make("p", "role", role), make("p", "content", content));
+    entry.dataset["role"] = role;
+    if (row) row.replaceWith(entry);
+    else log.append(entry);
+  });
+  while (log.childElementCount > entries.length) log.lastElementChild?.remove();
+  shown = entries;
+  if (hasMore || wasAtEnd) log.scrollTop = log.scrollHeight;
+}

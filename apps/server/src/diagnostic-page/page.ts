@@ -1,0 +1,10 @@
+import { type PageTexts, readPageTexts } from "./page-files.ts";
+
+declare const __DIAGNOSTIC_PAGE__: PageTexts;
+
+const texts = typeof __DIAGNOSTIC_PAGE__ === "undefined" ? readPageTexts() : __DIAGNOSTIC_PAGE__;
+
+export const TOY_UI_HTML = texts.html;
+export const TOY_UI_CSS = texts.css;
+export const TOY_UI_JS = texts.js;
+export const TOY_UI_FAVICON_SVG = texts.icon;

@@ -1,0 +1,63 @@
+// The settings that the app keeps once for this computer.
+import { appWrite } from "../changes/write-steps.ts";
+import { writeOmbrelayRuntimeConfigFile } from "../engine/configuration/file.ts";
+import { ApiError, jsonResponse } from "../http/errors.ts";
+import type { ServerConfig } from "../start/server-config.ts";
+import { readStoredLocale, writeStoredLocale } from "../state/app-rows.ts";
+import { fieldsOf } from "../state/json-rows.ts";
+import {
+  OMBRELAY_APP_CONFIG_KEYS,
+  readOmbrelayAppConfig,
+  splitOmbrelayConfig,
+  writeOmbrelayAppConfig,
+} from "../state/settings-documents.ts";
+import type { RouteHandlers } from "./table.ts";
+
+type Needs = { config: ServerConfig };
+
+export const createAppSettingsRoutes = ({ config }: Needs): RouteHandlers => ({
+  "GET /app/config": async () => jsonResponse({ ombrelay: await readOmbrelayAppConfig(config) }),
+
+  "PATCH /app/config": appWrite(async ({ readBody }) => {
+    const { app: given } = splitOmbrelayConfig(fieldsOf((await readBody())["ombrelay"]));
+    if (Object.keys(given).length === 0) {
+      const keys = OMBRELAY_APP_CONFIG_KEYS.join(", ");
+      throw new ApiError(400, "invalid_payload", `ombrelay updates required, among: ${keys}`);
+    }
+    return {
+      action: "config.patch",
+      summary: "Patch app config",
+      async change() {
+        const ombrelay = await writeOmbrelayAppConfig(config, (current) => ({
+          ...current,
+          ...given,
+        }));
+        return { ombrelay, updatedAt: Date.now() };
+      },
+    };
+  }),
+
+  "GET /app/locale": async () => jsonResponse({ locale: (await readStoredLocale(config)) ?? null }),
+
+  "PUT /app/locale": appWrite(async ({ readBody }) => {
+    const { locale } = await readBody();
+    if (locale !== null && !(typeof locale === "string" && LANGUAGE_TAG.test(locale))) {
+      const message = 'locale must be a language tag such as "sv", or null';
+      throw new ApiError(400, "invalid_payload", message);
+    }
+    return {
+      action: "config.locale",
+      summary: "Set the app's language",
+      async change() {
+        const isKnown = locale === null && (await readStoredLocale(config)) === undefined;
+        if (isKnown) return { locale, changed: false };
+        const stored = await writeStoredLocale(config, locale);
+        // The agent's prompt names the language, and the window has the engine read it next.
+        if (stored.changed) await writeOmbrelayRuntimeConfigFile(config);
+        return { locale: stored.locale ?? null, changed: stored.changed };
+      },
+    };
+  }),
+});
+
+const LANGUAGE_TAG = /^[a-z]{2,3}(-[a-z0-9]{2,8})*$/i;

@@ -1,0 +1,68 @@
+// The folders that the member added to a chat with no project. Only the desktop's window may ask: the
+// agent has a client's token too, and must not widen its own reach.
+import { addFolder, checkFolder, removeFolder } from "../added-folders/change-folders.ts";
+import { addedFoldersFile } from "../added-folders/engine-rules.ts";
+import { readChatFoldersAt } from "../added-folders/read-record.ts";
+import { searchAddedFolders } from "../added-folders/search.ts";
+import { plainWrite, readStringField, type WriteContext } from "../changes/write-steps.ts";
+import { createWorkspaceOpencodeClient } from "../engine/api/client.ts";
+import { parseOptionalPositiveInteger } from "../http/bodies.ts";
+import { ApiError, jsonResponse } from "../http/errors.ts";
+import type { RouteContext } from "../http/routing.ts";
+import type { ServerConfig } from "../start/server-config.ts";
+import { resolveWorkspaceWithoutBootstrap } from "../workspaces/resolve.ts";
+import { chatIn } from "./chats.ts";
+import type { WorkspaceOf } from "./create-routes.ts";
+import type { RouteHandlers } from "./table.ts";
+
+const USUAL_FILES = 50;
+const MOST_FILES = 200;
+
+type Needs = { config: ServerConfig; workspaceOf: WorkspaceOf };
+
+export function createChatFolderRoutes({ config, workspaceOf }: Needs): RouteHandlers {
+  /** What is recorded for the chat; nothing for one that the record doesn't name. */
+  const entryOf = ({ params }: RouteContext) => {
+    resolveWorkspaceWithoutBootstrap(config, params["id"] ?? "");
+    return readChatFoldersAt(addedFoldersFile(config), params["sessionId"]?.trim() ?? "");
+  };
+
+  const changeIn = async (context: WriteContext) => {
+    const body = await context.readBody();
+    const path = readStringField(body, "path");
+    const { check = false } = body;
+    if (!path || typeof check !== "boolean") {
+      throw new ApiError(400, "invalid_payload", "path is required");
+    }
+    const client = createWorkspaceOpencodeClient(config, await workspaceOf(context));
+    return { change: { config, client, chat: chatIn(context), path }, check };
+  };
+
+  return {
+    "GET /workspace/:id/sessions/:sessionId/folders": async (context) =>
+      jsonResponse({ folders: (await entryOf(context)).folders }),
+
+    "GET /workspace/:id/sessions/:sessionId/folders/files": async (context) => {
+      const { folders, removed, scheduled } = await entryOf(context);
+      const { searchParams } = context.url;
+      const asked = parseOptionalPositiveInteger(searchParams.get("limit"), "limit") ?? USUAL_FILES;
+      const query = searchParams.get("query") ?? "";
+      // Nobody types in a scheduled run's chat.
+      const files = scheduled
+        ? []
+        : await searchAddedFolders(folders, removed, query, Math.min(asked, MOST_FILES));
+      return jsonResponse({ files });
+    },
+
+    "POST /workspace/:id/sessions/:sessionId/folders": plainWrite(async (context) => {
+      const { change, check } = await changeIn(context);
+      if (check) return { ok: true, oneClick: await checkFolder(change) };
+      return { folders: await addFolder(change) };
+    }),
+
+    "DELETE /workspace/:id/sessions/:sessionId/folders": plainWrite(async (context) => {
+      const { change } = await changeIn(context);
+      return { folders: await removeFolder(change) };
+    }),
+  };
+}

@@ -1,0 +1,124 @@
+// A workspace's chats, for whoever doesn't speak its engine's own API.
+import { plainWrite, readStringField } from "../changes/write-steps.ts";
+import {
+  listWorkspaceSessions,
+  readWorkspaceSession,
+  readWorkspaceSessionMessages,
+  readWorkspaceSessionSnapshot,
+} from "../engine/api/chat-reads.ts";
+import { createWorkspaceOpencodeClient, unwrapOpencodeResult } from "../engine/api/client.ts";
+import { createWorkspaceSession } from "../engine/api/create-chat.ts";
+import { moveWorkspaceSession } from "../engine/api/move-chat.ts";
+import {
+  parseOptionalBoolean,
+  parseOptionalNonNegativeInteger,
+  parseOptionalPositiveInteger,
+} from "../http/bodies.ts";
+import { ApiError, jsonResponse } from "../http/errors.ts";
+import type { RouteContext } from "../http/routing.ts";
+import type { ServerConfig } from "../start/server-config.ts";
+import type { WorkspaceOf } from "./create-routes.ts";
+import type { RouteHandlers } from "./table.ts";
+
+const LONGEST_TITLE = 120;
+const LONGEST_PROMPT = 100_000;
+
+type Needs = { config: ServerConfig; workspaceOf: WorkspaceOf };
+
+export function createChatRoutes({ config, workspaceOf }: Needs): RouteHandlers {
+  const clientOf = async (context: RouteContext) =>
+    createWorkspaceOpencodeClient(config, await workspaceOf(context));
+
+  return {
+    "POST /workspace/:id/sessions": plainWrite(async (context) => {
+      const client = await clientOf(context);
+      const body = await context.readBody();
+      const asked = { title: titleIn(body), prompt: promptIn(body) };
+      return jsonResponse(await createWorkspaceSession(client, asked), 201);
+    }),
+
+    "GET /workspace/:id/sessions": async (context) => {
+      const client = await clientOf(context);
+      const items = await listWorkspaceSessions(client, listQueryIn(context.url));
+      return new Response(`{"items":${items}}`, {
+        headers: { "Content-Type": "application/json" },
+      });
+    },
+
+    "GET /workspace/:id/sessions/:sessionId": async (context) => {
+      const client = await clientOf(context);
+      return jsonResponse({ item: await readWorkspaceSession(client, chatIn(context)) });
+    },
+
+    "POST /workspace/:id/sessions/:sessionId/move": plainWrite(async (context) => {
+      const { destinationWorkspaceId, ...others } = await context.readBody();
+      const isNamed = typeof destinationWorkspaceId === "string" && destinationWorkspaceId !== "";
+      if (!isNamed || Object.keys(others).length > 0) {
+        throw invalidPayload("destinationWorkspaceId is required");
+      }
+      const source = await workspaceOf(context);
+      const destination = await workspaceOf({ params: { id: destinationWorkspaceId } });
+      const sessionID = context.params["sessionId"] ?? "";
+      return { item: await moveWorkspaceSession(config, { sessionID, source, destination }) };
+    }),
+
+    "GET /workspace/:id/sessions/:sessionId/messages": async (context) => {
+      const client = await clientOf(context);
+      const asked = { sessionID: chatIn(context), limit: limitIn(context.url) };
+      return jsonResponse({ items: await readWorkspaceSessionMessages(client, asked) });
+    },
+
+    "GET /workspace/:id/sessions/:sessionId/snapshot": async (context) => {
+      const client = await clientOf(context);
+      const asked = { sessionID: chatIn(context), limit: limitIn(context.url) };
+      return jsonResponse({ item: await readWorkspaceSessionSnapshot(client, asked) });
+    },
+
+    "DELETE /workspace/:id/sessions/:sessionId": plainWrite(async (context) => {
+      const client = await clientOf(context);
+      const sessionID = chatIn(context);
+      unwrapOpencodeResult(await client.session.delete({ sessionID }), `/session/${sessionID}`);
+      return { ok: true };
+    }),
+  };
+}
+
+const invalidPayload = (message: string) => new ApiError(400, "invalid_payload", message);
+
+/** The chat that a request's ":sessionId" names. */
+export function chatIn({ params }: Pick<RouteContext, "params">): string {
+  const id = params["sessionId"]?.trim();
+  if (!id) throw invalidPayload("sessionId is required");
+  return id;
+}
+
+const limitIn = ({ searchParams }: URL) =>
+  parseOptionalPositiveInteger(searchParams.get("limit"), "limit");
+
+function listQueryIn(url: URL) {
+  const { searchParams } = url;
+  const query = {
+    roots: parseOptionalBoolean(searchParams.get("roots"), "roots"),
+    start: parseOptionalNonNegativeInteger(searchParams.get("start"), "start"),
+    search: searchParams.get("search")?.trim() || undefined,
+    limit: limitIn(url),
+  };
+  // Until scheduled runs make chats, there are none to leave out.
+  parseOptionalBoolean(searchParams.get("withoutRuns"), "withoutRuns");
+  return query;
+}
+
+function titleIn(body: Record<string, unknown>): string {
+  const title = readStringField(body, "title");
+  if (!title) throw invalidPayload("title is required");
+  if (title.length <= LONGEST_TITLE) return title;
+  throw invalidPayload(`title must be ${LONGEST_TITLE} characters or fewer`);
+}
+
+function promptIn(body: Record<string, unknown>): string | undefined {
+  if (["", null, undefined].some((none) => body["prompt"] === none)) return undefined;
+  const prompt = readStringField(body, "prompt");
+  if (!prompt) throw invalidPayload("prompt must be a non-empty string");
+  if (prompt.length <= LONGEST_PROMPT) return prompt;
+  throw invalidPayload(`prompt must be ${LONGEST_PROMPT} characters or fewer`);
+}

@@ -1,0 +1,80 @@
+// The member's commands, which every workspace shares.
+import { workspaceWrite } from "../changes/write-steps.ts";
+import { requireHost } from "../http/authentication.ts";
+import { jsonResponse } from "../http/errors.ts";
+import { commandFile, deleteCommand, listCommands, upsertCommand } from "../skills/commands.ts";
+import { textOf } from "../skills/heads.ts";
+import { sanitizeCommandName } from "../skills/validators.ts";
+import type { ServerConfig } from "../start/server-config.ts";
+import { projectCommandsDir } from "../workspaces/chat-folders.ts";
+import type { ResolveWorkspace } from "../workspaces/resolve.ts";
+import type { WorkspaceOf } from "./create-routes.ts";
+import type { RouteHandlers } from "./table.ts";
+
+type Needs = {
+  config: ServerConfig;
+  workspaceOf: WorkspaceOf;
+  resolveWorkspace: ResolveWorkspace;
+};
+
+export const createCommandRoutes = ({
+  config,
+  workspaceOf,
+  resolveWorkspace,
+}: Needs): RouteHandlers => ({
+  "GET /workspace/:id/commands": async (context) => {
+    const { url, request, tokens } = context;
+    const scope = url.searchParams.get("scope") === "global" ? "global" : "workspace";
+    if (scope === "global") await requireHost(request, config, tokens);
+    await workspaceOf(context);
+    return jsonResponse({ items: await listCommands(config, scope) });
+  },
+
+  "POST /workspace/:id/commands": workspaceWrite(resolveWorkspace, async ({ readBody }) => {
+    const body = await readBody();
+    const { subtask } = body;
+    const given = (field: string) => textOf(body[field]) || undefined;
+    const name = given("name") ?? "";
+    return {
+      action: "commands.upsert",
+      approval: { summary: `Upsert command ${name}`, paths: [await commandFile(name)] },
+      async change() {
+        const path = await upsertCommand({
+          name,
+          template: given("template") ?? "",
+          description: given("description"),
+          agent: given("agent"),
+          model: given("model"),
+          subtask: typeof subtask === "boolean" ? subtask : undefined,
+        });
+        return {
+          audit: { target: path, summary: `Upserted command ${name}` },
+          reload: [changed(name, "updated", path)],
+          answer: async () => ({ items: await listCommands(config) }),
+        };
+      },
+    };
+  }),
+
+  "DELETE /workspace/:id/commands/:name": workspaceWrite(resolveWorkspace, async ({ params }) => {
+    const { name = "" } = params;
+    const path = await commandFile(name);
+    return {
+      action: "commands.delete",
+      approval: { summary: `Delete command ${name}`, paths: [path] },
+      async change() {
+        await deleteCommand(name);
+        return {
+          audit: { target: projectCommandsDir(), summary: `Deleted command ${name}` },
+          reload: [changed(name, "removed", path)],
+          answer: () => ({ ok: true }),
+        };
+      },
+    };
+  }),
+});
+
+const changed = (name: string, action: "updated" | "removed", path: string) => ({
+  reason: "commands" as const,
+  trigger: { type: "command" as const, name: sanitizeCommandName(name), action, path },
+});

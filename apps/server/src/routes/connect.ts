@@ -1,0 +1,39 @@
+// The Connect switch, and how the capability rail does.
+import { plainWrite } from "../changes/write-steps.ts";
+import { getConnectSnapshot } from "../connectors/connect-snapshot.ts";
+import { writeConnectState } from "../connectors/connect-state.ts";
+import { ApiError, jsonResponse } from "../http/errors.ts";
+import type { ServerConfig } from "../start/server-config.ts";
+import type { RouteHandlers } from "./table.ts";
+
+type Needs = { config: ServerConfig };
+
+export function createConnectRoutes({ config }: Needs): RouteHandlers {
+  const snapshot = async (choice?: Parameters<typeof getConnectSnapshot>[1]) => ({
+    ok: true,
+    schemaVersion: 1,
+    ...(await getConnectSnapshot(config, choice)),
+  });
+
+  return {
+    "GET /experimental/connect/state": async ({ url }) => {
+      const given = (...names: string[]) =>
+        names.map((name) => url.searchParams.get(name)?.trim()).find((value) => value);
+      return jsonResponse(
+        await snapshot({
+          workspaceId: given("workspaceId", "workspace"),
+          directory: given("directory", "worktree"),
+        }),
+      );
+    },
+
+    "PUT /experimental/connect/state": plainWrite(async ({ readBody }) => {
+      const { connectEnabled, ...others } = await readBody();
+      if (typeof connectEnabled !== "boolean" || Object.keys(others).length > 0) {
+        throw new ApiError(400, "invalid_payload", "connectEnabled must be a boolean");
+      }
+      await writeConnectState(config, { connectEnabled });
+      return snapshot();
+    }),
+  };
+}

@@ -1,0 +1,86 @@
+// What the engine is given, for the settings page, and the member's own engine configuration, of which
+// the engine is given nothing.
+import { mkdir, writeFile } from "node:fs/promises";
+import { dirname } from "node:path";
+import { workspaceWrite } from "../changes/write-steps.ts";
+import { isMemberRequest } from "../desktop-slots/member-request.ts";
+import {
+  redactConfigSecrets,
+  redactConfigSecretsDeep,
+} from "../engine/configuration/secret-masking.ts";
+import { describeEngineConfiguration } from "../engine/hosting/configuration-view.ts";
+import { ApiError, jsonResponse } from "../http/errors.ts";
+import { textOf } from "../skills/heads.ts";
+import type { ServerConfig } from "../start/server-config.ts";
+import { readRawOpencodeConfig } from "../workspaces/chat-folders.ts";
+import {
+  assertGlobalOpencodeConfigAllowed,
+  normalizeOpencodeScope,
+  type ResolveWorkspace,
+  resolveOpencodeConfigFilePath,
+} from "../workspaces/resolve.ts";
+import type { WorkspaceOf } from "./create-routes.ts";
+import type { RouteHandlers } from "./table.ts";
+
+type Needs = {
+  config: ServerConfig;
+  workspaceOf: WorkspaceOf;
+  resolveWorkspace: ResolveWorkspace;
+};
+
+export const createEngineConfigurationRoutes = ({
+  config,
+  workspaceOf,
+  resolveWorkspace,
+}: Needs): RouteHandlers => ({
+  "GET /workspace/:id/runtime-config": async (context) => {
+    await workspaceOf(context);
+    // The agent's shell has a client token too, so only the window gets the lighter mask.
+    const mask = isMemberRequest(context.request) ? redactConfigSecrets : redactConfigSecretsDeep;
+    return jsonResponse(await describeEngineConfiguration(config, mask));
+  },
+
+  "GET /workspace/:id/opencode-config": async (context) => {
+    const { path: folder } = await workspaceOf(context);
+    const scope = normalizeOpencodeScope(context.url.searchParams.get("scope"));
+    assertGlobalOpencodeConfigAllowed(scope, context.request);
+    const path = resolveOpencodeConfigFilePath(scope, folder);
+    const file =
+      scope === "global" ? await readRawOpencodeConfig(path) : { exists: false, content: null };
+    return jsonResponse({ path, ...file });
+  },
+
+  "POST /workspace/:id/opencode-config": workspaceWrite(
+    resolveWorkspace,
+    async ({ workspace, readBody }) => {
+      const { scope: asked, content } = await readBody();
+      const scope = normalizeOpencodeScope(textOf(asked));
+      if (typeof content !== "string") {
+        throw new ApiError(400, "invalid_payload", "content must be a string");
+      }
+      if (scope === "project") {
+        const message =
+          "Brivane Plenvo writes nothing into project folders, and its agent does not read a folder's own OpenCode config.";
+        throw new ApiError(409, "project_config_not_written", message);
+      }
+      const path = resolveOpencodeConfigFilePath(scope, workspace.path);
+      return {
+        action: "config.global.write",
+        approval: { summary: "Write global OpenCode config", paths: [path] },
+        async change() {
+          const text = content.endsWith("\n") ? content : `${content}\n`;
+          if ((await readRawOpencodeConfig(path)).content !== text) {
+            await mkdir(dirname(path), { recursive: true });
+            // In place: the member may have made it a link, or closed it to others.
+            await writeFile(path, text, { flush: true });
+          }
+          return {
+            audit: { target: path, summary: "Updated global OpenCode config" },
+            reload: [],
+            answer: () => ({ ok: true, status: 0, stdout: `Wrote ${path}`, stderr: "" }),
+          };
+        },
+      };
+    },
+  ),
+});

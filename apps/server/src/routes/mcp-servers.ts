@@ -1,0 +1,177 @@
+// The MCP servers that the engine is given. They are the same for every workspace: the one in the path
+// keeps the log and has its engine told at once. No answer shows a server's secrets.
+import { PUBLIC_NPM_REGISTRY, PUBLIC_PYPI_INDEX } from "@ombrelay/foundation/build-settings";
+import { serverRoots } from "@ombrelay/foundation/folder-layout";
+import { isPlainObject } from "@ombrelay/foundation/plain-object";
+import type { ReloadTrigger } from "../changes/reload-events.ts";
+import { type WorkspaceWrite, workspaceWrite } from "../changes/write-steps.ts";
+import { checkEntryDownload } from "../connectors/checks.ts";
+import { addMcp, removeMcp, setMcpEnabled } from "../connectors/entries.ts";
+import { listMcp } from "../connectors/layers.ts";
+import { redactMcpItems } from "../engine/configuration/secret-masking.ts";
+import {
+  deleteEngineMcpRegistration,
+  engineMcpSyncStateInState,
+} from "../engine/hosting/mcp-evidence.ts";
+import {
+  disconnectMcpFromOpencodeEngine,
+  syncRuntimeMcpToOpencodeEngine,
+} from "../engine/hosting/mcp-registration.ts";
+import { signOutOfMcpServer } from "../engine/hosting/mcp-sign-out.ts";
+import { exportExtensions } from "../extensions/extensions-export.ts";
+import { ensurePlainObject, readJsonBody } from "../http/bodies.ts";
+import { ApiError, jsonResponse } from "../http/errors.ts";
+import { externalFetch } from "../http/outbound.ts";
+import { textOf } from "../skills/heads.ts";
+import { validateMcpName } from "../skills/validators.ts";
+import type { ServerConfig } from "../start/server-config.ts";
+import { ombrelayConfigPath } from "../workspaces/chat-folders.ts";
+import type { ResolveWorkspace } from "../workspaces/resolve.ts";
+import type { WorkspaceInfo } from "../workspaces/workspace-info.ts";
+import type { WorkspaceOf } from "./create-routes.ts";
+import type { RouteHandlers } from "./table.ts";
+
+type Needs = {
+  config: ServerConfig;
+  workspaceOf: WorkspaceOf;
+  resolveWorkspace: ResolveWorkspace;
+};
+
+export function createMcpServerRoutes({
+  config,
+  workspaceOf,
+  resolveWorkspace,
+}: Needs): RouteHandlers {
+  const listMcpForClient = async () => ({ items: redactMcpItems(await listMcp(config)) });
+
+  /** What is stored reaches an engine that can't be told now with its next reload. */
+  const register = (workspace: WorkspaceInfo, name: string) =>
+    syncRuntimeMcpToOpencodeEngine(config, workspace, {
+      onlyNames: [name],
+      throwOnFailure: false,
+    }).catch(() => {});
+  const disconnect = (workspace: WorkspaceInfo, name: string) =>
+    disconnectMcpFromOpencodeEngine(config, workspace, name).catch(() => {});
+
+  /** `change` answers what became of the entry; nothing when it is as it was. */
+  const entryWrite = (
+    { path }: WorkspaceInfo,
+    name: string,
+    { action, asks, did }: { action: string; asks: string; did: string },
+    change: () => Promise<ReloadTrigger["action"] | undefined>,
+  ): WorkspaceWrite => {
+    const record = ombrelayConfigPath(path);
+    return {
+      action,
+      approval: { summary: `${asks} MCP ${name}`, paths: [record] },
+      async change() {
+        const became = await change();
+        return {
+          audit: { target: record, summary: `${did} MCP ${name}` },
+          reload: became ? [{ reason: "mcp", trigger: { type: "mcp", name, action: became } }] : [],
+          answer: listMcpForClient,
+        };
+      },
+    };
+  };
+
+  return {
+    "GET /workspace/:id/mcp": async (context) => {
+      const workspace = await workspaceOf(context);
+      const engineSync = engineMcpSyncStateInState(config, undefined, workspace);
+      return jsonResponse({ ...(await listMcpForClient()), engineSync });
+    },
+
+    "GET /workspace/:id/mcp/:name/download": async (context) => {
+      await workspaceOf(context);
+      const { name } = context.params;
+      const found = (await listMcp(config)).find((item) => item.name === name);
+      if (!found) throw new ApiError(404, "mcp_not_found", `MCP not found: ${name}`);
+      const registries = { npm: PUBLIC_NPM_REGISTRY, pypi: PUBLIC_PYPI_INDEX };
+      const failure = await checkEntryDownload(found.config, externalFetch, registries);
+      return jsonResponse({ failure });
+    },
+
+    // Reads alone, so a read-only server answers it, and any client's token will do.
+    "POST /workspace/:id/extensions/export": async (context) => {
+      await workspaceOf(context);
+      const body = ensurePlainObject(await readJsonBody(context.request));
+      const [skills, mcps] = [namesIn(body["skills"]), namesIn(body["mcps"])];
+      if (skills.length + mcps.length === 0) {
+        throw invalidPayload("At least one skill or mcp name is required");
+      }
+      return jsonResponse(await exportExtensions({ config, skills, mcps }));
+    },
+
+    "POST /workspace/:id/mcp": workspaceWrite(resolveWorkspace, async ({ workspace, readBody }) => {
+      const body = await readBody();
+      const name = textOf(body["name"]) ?? "";
+      const { config: entry } = body;
+      if (!isPlainObject(entry)) throw invalidPayload("MCP config is required");
+      const verb = { action: "mcp.add", asks: "Add", did: "Added" };
+      return entryWrite(workspace, name, verb, async () => {
+        const { action } = await addMcp(config, name, entry);
+        await register(workspace, name);
+        return action;
+      });
+    }),
+
+    "DELETE /workspace/:id/mcp/:name": workspaceWrite(
+      resolveWorkspace,
+      async ({ workspace, params: { name = "" } }) => {
+        const verb = { action: "mcp.remove", asks: "Remove", did: "Removed" };
+        return entryWrite(workspace, name, verb, async () => {
+          if (!(await removeMcp(config, name))) return undefined;
+          deleteEngineMcpRegistration(config, undefined, workspace, name);
+          await disconnect(workspace, name);
+          return "removed";
+        });
+      },
+    ),
+
+    "POST /workspace/:id/mcp/:name/enabled": workspaceWrite(
+      resolveWorkspace,
+      async ({ workspace, params: { name = "" }, readBody }) => {
+        const { enabled } = await readBody();
+        if (typeof enabled !== "boolean") throw invalidPayload("enabled must be a boolean");
+        const verb = enabled
+          ? { action: "mcp.enable", asks: "Enable", did: "Enabled" }
+          : { action: "mcp.disable", asks: "Disable", did: "Disabled" };
+        return entryWrite(workspace, name, verb, async () => {
+          if (!(await setMcpEnabled(config, name, enabled))) {
+            const message = `MCP ${name} not found in workspace config`;
+            throw new ApiError(404, "mcp_not_found", message);
+          }
+          await register(workspace, name);
+          return "updated";
+        });
+      },
+    ),
+
+    "DELETE /workspace/:id/mcp/:name/auth": workspaceWrite(
+      resolveWorkspace,
+      async ({ workspace, params }) => {
+        const name = (params["name"] ?? "").trim();
+        validateMcpName(name);
+        const { mcpAuthFile } = serverRoots({ configPath: config.configPath }).files;
+        return {
+          action: "mcp.auth.remove",
+          approval: { summary: `Logout MCP ${name}`, paths: [mcpAuthFile] },
+          async change() {
+            await signOutOfMcpServer(config, workspace, name);
+            return {
+              audit: { target: mcpAuthFile, summary: `Logged out MCP ${name}` },
+              reload: [],
+              answer: () => ({ ok: true }),
+            };
+          },
+        };
+      },
+    ),
+  };
+}
+
+const namesIn = (value: unknown): string[] =>
+  Array.isArray(value) ? value.filter((name) => textOf(name)?.trim()) : [];
+
+const invalidPayload = (message: string) => new ApiError(400, "invalid_payload", message);

@@ -1,0 +1,73 @@
+// The organisation's models, and how hard the agent reasons. Settings are the app's: the workspace in
+// the path must exist and decides nothing.
+import { plainWrite, readStringField } from "../changes/write-steps.ts";
+import { ApiError, jsonResponse } from "../http/errors.ts";
+import {
+  chatModels,
+  publishedReasoningLevels,
+  resolveReasoningEffortToSend,
+  takesReasoningEffort,
+  unionOfPublishedReasoningLevels,
+} from "../models/facts.ts";
+import { readBrivaneModelFacts } from "../models/facts-cache.ts";
+import { fetchBrivaneModels } from "../models/fetch-models.ts";
+import type { UpstreamFetch } from "../models/model-api.ts";
+import { readReasoningChoices, writeReasoningChoice } from "../models/reasoning-choices.ts";
+import {
+  normalizeReasoningLevelText,
+  REASONING_SPENDING_FLOOR,
+} from "../models/reasoning-levels.ts";
+import type { ServerConfig } from "../start/server-config.ts";
+import { readStoredOrgModel } from "../state/app-rows.ts";
+import { readOmbrelayAppConfig } from "../state/settings-documents.ts";
+import type { WorkspaceOf } from "./create-routes.ts";
+import type { RouteHandlers } from "./table.ts";
+
+type Needs = { config: ServerConfig; workspaceOf: WorkspaceOf; brivaneFetch: UpstreamFetch };
+
+export const createModelRoutes = ({ config, workspaceOf, brivaneFetch }: Needs): RouteHandlers => ({
+  "GET /workspace/:id/brivane-models": async (context) => {
+    await workspaceOf(context);
+    const { signal } = context.request;
+    return jsonResponse({ models: await fetchBrivaneModels({ config, brivaneFetch, signal }) });
+  },
+
+  "GET /workspace/:id/brivane-reasoning": async (context) => {
+    await workspaceOf(context);
+    const modelId = context.url.searchParams.get("modelId")?.trim() || null;
+    const settings = await readOmbrelayAppConfig(config);
+    const facts = await readBrivaneModelFacts(config, settings);
+    const model = chatModels(facts).find(({ id }) => id === modelId);
+    const own = await readStoredOrgModel(config).catch(() => undefined);
+    const stored = own?.chat === modelId ? own.effort : null;
+    return jsonResponse({
+      modelId,
+      levels: model && takesReasoningEffort(model) ? publishedReasoningLevels(model) : [],
+      // What the model proxy sends for a chat without a choice.
+      fallback:
+        resolveReasoningEffortToSend({ facts, model: modelId, stored }) ?? REASONING_SPENDING_FLOOR,
+      ...readReasoningChoices(settings),
+    });
+  },
+
+  "POST /workspace/:id/brivane-reasoning": plainWrite(async (context) => {
+    await workspaceOf(context);
+    const body = await context.readBody();
+    const level = body["level"] === null ? null : await allowedLevel(config, body["level"]);
+    const chat = readStringField(body, "sessionId");
+    const choices = await writeReasoningChoice(config, level, chat);
+    return { default: choices.default, session: choices.bySession[chat] ?? null };
+  }),
+});
+
+/** A level of any chat model is taken for every chat, since a chat may change its model. */
+async function allowedLevel(config: ServerConfig, asked: unknown): Promise<string> {
+  const allowed = unionOfPublishedReasoningLevels(chatModels(await readBrivaneModelFacts(config)));
+  const level = normalizeReasoningLevelText(asked);
+  if (level && allowed.includes(level)) return level;
+  const message =
+    allowed.length > 0
+      ? `level must be null or one of: ${allowed.join(", ")}`
+      : "level must be null; no cached chat model publishes a reasoning level";
+  throw new ApiError(400, "invalid_level", message);
+}

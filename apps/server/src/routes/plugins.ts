@@ -1,0 +1,89 @@
+// The engine's plugins. They are the same for every workspace: the one in the path keeps the log and
+// hears of the reload.
+import { type WorkspaceWrite, workspaceWrite } from "../changes/write-steps.ts";
+import {
+  clearPluginInstallFailures,
+  pluginInstallFailures,
+} from "../engine/configuration/plugin-failures.ts";
+import {
+  addPlugin,
+  listPlugins,
+  normalizePluginSpec,
+  removePlugin,
+} from "../engine/configuration/plugin-list.ts";
+import { jsonResponse } from "../http/errors.ts";
+import { textOf } from "../skills/heads.ts";
+import type { ServerConfig } from "../start/server-config.ts";
+import { ombrelayConfigPath } from "../workspaces/chat-folders.ts";
+import type { ResolveWorkspace } from "../workspaces/resolve.ts";
+import type { WorkspaceInfo } from "../workspaces/workspace-info.ts";
+import type { WorkspaceOf } from "./create-routes.ts";
+import type { RouteHandlers } from "./table.ts";
+
+type Needs = {
+  config: ServerConfig;
+  workspaceOf: WorkspaceOf;
+  resolveWorkspace: ResolveWorkspace;
+};
+
+const ADD = { action: "plugins.add", asks: "Add plugin", did: "Added", trigger: "added" } as const;
+const REMOVE = {
+  action: "plugins.remove",
+  asks: "Remove plugin",
+  did: "Removed",
+  trigger: "removed",
+} as const;
+
+export function createPluginRoutes({
+  config,
+  workspaceOf,
+  resolveWorkspace,
+}: Needs): RouteHandlers {
+  /** `change` answers whether the list is another one now. */
+  const write = (
+    { path }: WorkspaceInfo,
+    spec: string,
+    { action, asks, did, trigger }: typeof ADD | typeof REMOVE,
+    change: typeof addPlugin,
+  ): WorkspaceWrite => {
+    const record = ombrelayConfigPath(path);
+    return {
+      action,
+      approval: { summary: `${asks} ${spec}`, paths: [record] },
+      async change() {
+        const isChanged = await change(config, spec);
+        if (isChanged) clearPluginInstallFailures(config);
+        const plugin = {
+          type: "plugin",
+          name: normalizePluginSpec(spec),
+          action: trigger,
+        } as const;
+        return {
+          audit: { target: record, summary: `${did} ${spec}` },
+          reload: isChanged ? [{ reason: "plugins", trigger: plugin }] : [],
+          answer: () => listPlugins(config, path, false),
+        };
+      },
+    };
+  };
+
+  return {
+    "GET /workspace/:id/plugins": async (context) => {
+      const { path } = await workspaceOf(context);
+      const includeGlobal = context.url.searchParams.get("includeGlobal") === "true";
+      const listed = await listPlugins(config, path, includeGlobal);
+      return jsonResponse({ ...listed, downloadFailures: pluginInstallFailures(config) });
+    },
+
+    "POST /workspace/:id/plugins": workspaceWrite(
+      resolveWorkspace,
+      async ({ workspace, readBody }) =>
+        write(workspace, textOf((await readBody())["spec"]) ?? "", ADD, addPlugin),
+    ),
+
+    "DELETE /workspace/:id/plugins/:name": workspaceWrite(
+      resolveWorkspace,
+      async ({ workspace, params }) => write(workspace, params["name"] ?? "", REMOVE, removePlugin),
+    ),
+  };
+}

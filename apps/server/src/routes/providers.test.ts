@@ -1,0 +1,52 @@
+import assert from "node:assert/strict";
+import { readFile } from "node:fs/promises";
+import { type TestContext, test } from "node:test";
+import type { RouteContext } from "../http/routing.ts";
+import { runServer } from "../testing/running-server.ts";
+import { createProviderRoutes } from "./providers.ts";
+
+async function providers(t: TestContext) {
+  const { config } = await runServer(t);
+  const reloaded: string[] = [];
+  const handlers = createProviderRoutes({
+    config,
+    reloadEngine: async ({ name }) => void reloaded.push(name),
+  });
+  const write = async (provider: unknown) => {
+    const body = JSON.stringify({ provider });
+    const request = new Request("http://127.0.0.1/", { method: "PATCH", body });
+    const answer = await handlers["PATCH /runtime-config/providers"]?.({
+      request,
+    } as RouteContext);
+    return (await answer?.json()) as Record<string, unknown>;
+  };
+  return { config, reloaded, write };
+}
+
+test("a new list of models is in the engine's file before every folder's engine is told", async (t) => {
+  const { reloaded, write } = await providers(t);
+  const brivane = { models: { "m-1": { limit: { output: 32_000 } } } };
+  const first = await write({ brivane });
+  assert.partialDeepStrictEqual(first, { ok: true, changed: true, reload: "reloaded" });
+  assert.deepEqual(first["provider"], { brivane });
+  assert.match(await readFile(String(first["runtimeConfigPath"]), "utf8"), /"m-1"/);
+  const again = await write({ brivane });
+  assert.partialDeepStrictEqual(again, { changed: false, reload: "skipped" });
+  assert.deepEqual(reloaded, ["site"]);
+});
+
+test("no provider but the app's own is written, nor where its calls go", async (t) => {
+  const { config, reloaded, write } = await providers(t);
+  for (const provider of [
+    undefined,
+    { other: {} },
+    { brivane: null },
+    { brivane: { npm: "another" } },
+    { brivane: { options: { baseURL: "https://elsewhere.example" } } },
+  ]) {
+    await assert.rejects(write(provider), { status: 400, code: "invalid_payload" });
+  }
+  config.workspaces.length = 0;
+  await assert.rejects(write(undefined), { status: 400, code: "workspace_missing" });
+  assert.deepEqual(reloaded, []);
+});

@@ -1,0 +1,68 @@
+// The models of the engine's one provider, which the window writes once it knows the organisation's.
+import { isPlainObject } from "@ombrelay/foundation/plain-object";
+import { ensureWritable } from "../changes/write-steps.ts";
+import { writeOmbrelayRuntimeConfigFile } from "../engine/configuration/file.ts";
+import { ensurePlainObject, readJsonBody } from "../http/bodies.ts";
+import { ApiError, jsonResponse } from "../http/errors.ts";
+import type { ServerConfig } from "../start/server-config.ts";
+import {
+  mergeRuntimeProviderUpdate,
+  readRuntimeOpencodeConfig,
+  runtimeProviderMap,
+  writeRuntimeOpencodeConfig,
+} from "../state/engine-record.ts";
+import { BRIVANE_PROVIDER_ID, changesBrivaneIdentity } from "../state/model-provider.ts";
+import { findManagedEngineWorkspace } from "../workspaces/registry.ts";
+import type { WorkspaceInfo } from "../workspaces/workspace-info.ts";
+import type { RouteHandlers } from "./table.ts";
+
+type Needs = {
+  config: ServerConfig;
+  /** Has the engine read its configuration again, for every folder it has open. */
+  reloadEngine(workspace: WorkspaceInfo): Promise<void>;
+};
+
+export const createProviderRoutes = ({ config, reloadEngine }: Needs): RouteHandlers => ({
+  // For whoever has the host token, so nothing is masked.
+  "GET /runtime-config/providers": async () =>
+    jsonResponse({ provider: runtimeProviderMap(await readRuntimeOpencodeConfig(config)) }),
+
+  "PATCH /runtime-config/providers": async ({ request }) => {
+    ensureWritable(config);
+    const { workspaces } = config;
+    const workspace = findManagedEngineWorkspace(workspaces) ?? workspaces[0];
+    if (!workspace) {
+      const message = "At least one workspace is required for engine runtime config";
+      throw new ApiError(400, "workspace_missing", message);
+    }
+    const { provider } = ensurePlainObject(await readJsonBody(request));
+    const patch = parseRuntimeProviderPatch(provider);
+    const record = await writeRuntimeOpencodeConfig(config, (current) => ({
+      ...current,
+      provider: mergeRuntimeProviderUpdate(current.provider, patch),
+    }));
+    const file = await writeOmbrelayRuntimeConfigFile(config);
+    const isNew = record.changed || file.changed;
+    if (isNew) await reloadEngine(workspace);
+    return jsonResponse({
+      ok: true,
+      changed: record.changed,
+      provider: runtimeProviderMap(record.config),
+      runtimeConfigPath: file.path,
+      reload: isNew ? "reloaded" : "skipped",
+    });
+  },
+});
+
+/** Only the app's own provider may be written, and never where its calls go or who pays for them. */
+export function parseRuntimeProviderPatch(patch: unknown): Record<string, unknown> {
+  const refuse = (message: string) => new ApiError(400, "invalid_payload", message);
+  if (!isPlainObject(patch)) throw refuse("provider must be an object");
+  for (const [id, entry] of Object.entries(patch)) {
+    if (id !== BRIVANE_PROVIDER_ID) throw refuse("only the brivane provider can be written");
+    if (!isPlainObject(entry)) throw refuse("the provider entry must be an object");
+    if (!changesBrivaneIdentity(entry)) continue;
+    throw refuse("the brivane provider's package, endpoint and credential are the app's own");
+  }
+  return patch;
+}

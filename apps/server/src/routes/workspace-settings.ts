@@ -1,0 +1,102 @@
+// A workspace's settings together with the engine's record, which is the same for all of them.
+import { readLastAudit } from "../changes/audit-log.ts";
+import { buildConfigTrigger } from "../changes/reload-events.ts";
+import { workspaceWrite } from "../changes/write-steps.ts";
+import { redactConfigSecrets } from "../engine/configuration/secret-masking.ts";
+import { ApiError, jsonResponse } from "../http/errors.ts";
+import type { ServerConfig } from "../start/server-config.ts";
+import {
+  mergeRuntimeProviderUpdate,
+  normalizeRuntimeConfig,
+  type RuntimeOpencodeConfig,
+  readRuntimeOpencodeConfig,
+  writeRuntimeOpencodeConfig,
+} from "../state/engine-record.ts";
+import { fieldsOf } from "../state/json-rows.ts";
+import {
+  splitOmbrelayConfig,
+  writeOmbrelayAppConfig,
+  writeOmbrelayWorkspaceConfig,
+} from "../state/settings-documents.ts";
+import { ombrelayConfigPath } from "../workspaces/chat-folders.ts";
+import type { ResolveWorkspace } from "../workspaces/resolve.ts";
+import { readOmbrelayConfigForWorkspace } from "../workspaces/settings.ts";
+import type { WorkspaceOf } from "./create-routes.ts";
+import { parseRuntimeProviderPatch } from "./providers.ts";
+import type { RouteHandlers } from "./table.ts";
+
+type Needs = {
+  config: ServerConfig;
+  workspaceOf: WorkspaceOf;
+  resolveWorkspace: ResolveWorkspace;
+};
+
+export const createWorkspaceSettingsRoutes = ({
+  config,
+  workspaceOf,
+  resolveWorkspace,
+}: Needs): RouteHandlers => ({
+  "GET /workspace/:id/config": async (context) => {
+    const workspace = await workspaceOf(context);
+    return jsonResponse({
+      opencode: redactConfigSecrets(await readRuntimeOpencodeConfig(config)),
+      ombrelay: await readOmbrelayConfigForWorkspace(config, workspace),
+      updatedAt: (await readLastAudit(workspace))?.timestamp ?? null,
+    });
+  },
+
+  "PATCH /workspace/:id/config": workspaceWrite(
+    resolveWorkspace,
+    async ({ workspace, readBody }) => {
+      const { opencode, ombrelay } = await readBody();
+      if (!opencode && !ombrelay) {
+        throw new ApiError(400, "invalid_payload", "opencode or ombrelay updates required");
+      }
+      const patch = fieldsOf(opencode);
+      if ("provider" in patch) parseRuntimeProviderPatch(patch["provider"]);
+      const record = ombrelayConfigPath(workspace.path);
+      return {
+        action: "config.patch",
+        approval: { summary: "Patch workspace config", paths: [record] },
+        async change() {
+          const isChanged = await patchRuntimeConfig(config, patch);
+          const { app, workspace: folder } = splitOmbrelayConfig(fieldsOf(ombrelay));
+          if (Object.keys(app).length > 0) {
+            await writeOmbrelayAppConfig(config, (current) => ({ ...current, ...app }));
+          }
+          if (Object.keys(folder).length > 0) {
+            await writeOmbrelayWorkspaceConfig(config, workspace.id, (current) => ({
+              ...current,
+              ...folder,
+            }));
+          }
+          return {
+            audit: { target: record, summary: "Patched workspace config" },
+            reload: isChanged ? [{ reason: "config", trigger: buildConfigTrigger(record) }] : [],
+            answer: () => ({ updatedAt: Date.now() }),
+          };
+        },
+      };
+    },
+  ),
+});
+
+/** Replaces each key whole, but for the two of which a patch names a part. Answers whether it was new. */
+async function patchRuntimeConfig(
+  config: ServerConfig,
+  { provider, permission, ...whole }: Record<string, unknown>,
+): Promise<boolean> {
+  const namesProvider = Object.keys(fieldsOf(provider)).length > 0;
+  const { external_directory } = fieldsOf(permission);
+  const namesFolders = external_directory !== undefined;
+  if (!namesProvider && !namesFolders && Object.keys(whole).length === 0) return false;
+
+  const patched = (current: RuntimeOpencodeConfig) =>
+    normalizeRuntimeConfig({
+      ...current,
+      ...whole,
+      ...(namesProvider && { provider: mergeRuntimeProviderUpdate(current.provider, provider) }),
+      ...(namesFolders && { permission: { ...current.permission, external_directory } }),
+    });
+  return (await writeRuntimeOpencodeConfig(config, patched)).changed;
+}

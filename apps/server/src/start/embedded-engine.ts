@@ -1,0 +1,117 @@
+// The engine of the desktop's server: started, kept running, and told to the rest of the server by the
+// configuration.
+import { environmentValue } from "@ombrelay/foundation/environment-values";
+import { EngineIsolationError } from "../engine/hosting/isolation.ts";
+import { prepareManagedEngine, refreshEngineFolders } from "../engine/hosting/managed-engine.ts";
+import { syncRuntimeMcpToEngineAtStartup } from "../engine/hosting/mcp-registration.ts";
+import type { EngineSupervisionTimes } from "../engine/hosting/restart-plan.ts";
+import { type GaveUpReason, superviseEngine } from "../engine/hosting/supervision.ts";
+import { serverTelemetryOf } from "../http/running-telemetry.ts";
+import { findWorkspace } from "../workspaces/ids.ts";
+import { findManagedEngineWorkspace } from "../workspaces/registry.ts";
+import type { ServerConfig } from "./server-config.ts";
+
+export type EmbeddedEngineOptions = {
+  /** The engine's program. */
+  opencodeBin?: string;
+  /** The engine's own work folder, made when missing. Without it the first project's folder serves. */
+  opencodeCwd?: string;
+  engineReadyTimeoutMs?: number;
+  /** How long the first engine may take to say what it has loaded. */
+  engineFirstAnswerWaitMs?: number;
+  engineSupervision?: EngineSupervisionTimes;
+  /** Told of each engine as soon as it listens. */
+  onManagedOpencodeSpawn?(pid: number | null): void;
+  onEngineStartAttempt?(attempt: 1 | 2): void;
+  /** No engine is started from then on, until a new start. */
+  onEngineGaveUp?(reason: GaveUpReason): void;
+};
+
+export type EmbeddedEngine = NonNullable<Awaited<ReturnType<typeof startEmbeddedEngine>>>;
+
+/** Starts nothing when there is no folder to work in. */
+export async function startEmbeddedEngine(config: ServerConfig, options: EmbeddedEngineOptions) {
+  const { env } = process;
+  const boot = findManagedEngineWorkspace(config.workspaces);
+  const ownFolder =
+    options.opencodeCwd?.trim() || environmentValue(env, "OMBRELAY_MANAGED_OPENCODE_CWD");
+  const cwd = ownFolder ?? boot?.path;
+  if (!cwd) return undefined;
+
+  const starter = await prepareManagedEngine(config, {
+    bin: options.opencodeBin?.trim() || environmentValue(env, "OMBRELAY_OPENCODE_BIN"),
+    cwd,
+    makesFolder: ownFolder !== undefined,
+    modelsUrl: modelsUrl(),
+    readyTimeoutMs: options.engineReadyTimeoutMs,
+    onSpawn: options.onManagedOpencodeSpawn,
+  });
+  const start = (attempt: 1 | 2) => {
+    options.onEngineStartAttempt?.(attempt);
+    return starter.start({ firstAnswerWaitMs: options.engineFirstAnswerWaitMs });
+  };
+  const first = await start(1)
+    .catch((error: unknown) => {
+      // It would be refused the same way again.
+      if (error instanceof EngineIsolationError) throw error;
+      const why = error instanceof Error ? error.message : String(error);
+      console.error(`[ombrelay-server] OpenCode engine did not start, trying once more: ${why}`);
+      return start(2);
+    })
+    .catch((error: unknown) => {
+      starter.release();
+      throw error;
+    });
+
+  /** In the background, for the project that the engine started in. */
+  function registerMcpServers(): void {
+    // The routes replace entries of the list.
+    const workspace = boot && findWorkspace(config.workspaces, boot.id);
+    if (workspace) void syncRuntimeMcpToEngineAtStartup(config, workspace);
+  }
+
+  const supervision = superviseEngine({
+    engine: first,
+    async start(signal) {
+      // Whoever asked for a reload meanwhile was told that this start reads the current settings.
+      await refreshEngineFolders(config);
+      return starter.start({ signal });
+    },
+    onRestarted: registerMcpServers,
+    onGaveUp(reason) {
+      if (reason === "crashed") {
+        const failure = { type: "restarts_exhausted" };
+        serverTelemetryOf(config)?.telemetry.recordSpan("brivane.engine.restarts_exhausted", {
+          failure,
+        });
+      }
+      options.onEngineGaveUp?.(reason);
+    },
+    times: options.engineSupervision,
+  });
+  config.managedEngineState = supervision.state;
+  config.managedEngine = () => {
+    const engine = supervision.engine();
+    return { isAlive: engine.isAlive, restart: () => supervision.restart(engine) };
+  };
+  config.stopManagedEngine = supervision.refuse;
+
+  return {
+    execution: first.execution,
+    current: supervision.engine,
+    registerMcpServers,
+    async stop(): Promise<void> {
+      await supervision.end();
+      starter.release();
+      await supervision.engine().close();
+    },
+  };
+}
+
+/** A development run has a catalogue of its own. */
+function modelsUrl(): string | undefined {
+  if (environmentValue(process.env, "OMBRELAY_DEV_MODE") === "1") {
+    return "http://127.0.0.1:8791/models";
+  }
+  return environmentValue(process.env, "OMBRELAY_MODELS_URL");
+}

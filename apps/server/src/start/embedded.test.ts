@@ -1,0 +1,170 @@
+import assert from "node:assert/strict";
+import { mkdir, mkdtemp, readdir, readFile, realpath, rm, writeFile } from "node:fs/promises";
+import { homedir, tmpdir } from "node:os";
+import { delimiter, dirname, join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
+import { fileURLToPath } from "node:url";
+import { ROOTS_ENV_NAMES } from "@ombrelay/foundation/folder-layout";
+import { closeRuntimeDatabasesUnder } from "../state/runtime-database.ts";
+import { type EmbeddedServerOptions, startEmbeddedServer } from "./embedded.ts";
+
+const STAND_IN = fileURLToPath(
+  new URL("../../../../stand-ins/engine/bin/opencode-stand-in.mjs", import.meta.url),
+);
+// It runs on the Node that runs the test.
+process.env.PATH = [dirname(process.execPath), process.env["PATH"]].join(delimiter);
+
+/** A desktop with one project. Its servers end with the test. */
+async function createDesktop(t: TestContext) {
+  const folder = await realpath(await mkdtemp(join(tmpdir(), "embedded-server-")));
+  const stops: (() => Promise<void>)[] = [];
+  t.after(async () => {
+    for (const stop of stops) await stop();
+    closeRuntimeDatabasesUnder(folder);
+    await rm(folder, { recursive: true });
+  });
+  for (const name of ROOTS_ENV_NAMES) delete process.env[name];
+  process.env.OMBRELAY_MACHINE_ROOT = join(folder, "machine");
+  process.env.OMBRELAY_CONTENT_ROOT = join(folder, "content");
+  const site = join(folder, "site");
+  await mkdir(site);
+
+  /** A program that runs the script and then the stand-in. */
+  async function engineThat(script: string): Promise<string> {
+    const program = join(folder, "engine.mjs");
+    const source = `#!${process.execPath}\n${script}\nawait import(${JSON.stringify(STAND_IN)});`;
+    await writeFile(program, source, { mode: 0o755 });
+    return program;
+  }
+
+  async function start(options: Partial<EmbeddedServerOptions> = {}) {
+    const server = await startEmbeddedServer({
+      workspaces: [site],
+      port: 0,
+      token: "T",
+      hostToken: "H",
+      logRequests: false,
+      manageOpencode: true,
+      opencodeBin: STAND_IN,
+      ...options,
+    });
+    stops.push(server.stop);
+    const id = server.config.workspaces[0]?.id;
+    /** Asks for something of the project, such as "GET /opencode/path". */
+    async function ask(route: string) {
+      const [method, path] = route.split(" ");
+      const headers = { authorization: "Bearer T" };
+      const answer = await fetch(`${server.url}/workspace/${id}${path}`, { method, headers });
+      const { status } = answer;
+      return { status, body: (await answer.json()) as Record<string, unknown> };
+    }
+    return { ...server, managedOpencode: server.managedOpencode!, ask };
+  }
+  return { folder, site, start, engineThat };
+}
+
+async function until(isSo: () => boolean | Promise<boolean>) {
+  for (let tried = 0; !(await isSo()); tried += 1) {
+    assert.ok(tried < 500, "it never came to be");
+    await wait(20);
+  }
+}
+
+const runs = (pid: number | null | undefined) => {
+  try {
+    return process.kill(pid ?? 0, 0);
+  } catch {
+    return false;
+  }
+};
+
+test("a killed engine is followed by a new one, and requests go there", async (t) => {
+  for (const name of ["error", "info"] as const) t.mock.method(console, name, () => {});
+  const { folder, start, engineThat } = await createDesktop(t);
+  process.env.OPENAI_API_KEY = "this computer's";
+  process.env.OTEL_SERVICE_NAME = "another tool's";
+  process.env.LINEAR_API_KEY = "this computer's";
+  const variables = [{ key: "LINEAR_API_KEY", value: "the member's", updatedAt: 1 }];
+  await mkdir(join(folder, "machine", "server"), { recursive: true });
+  await writeFile(join(folder, "machine", "server", "env.json"), JSON.stringify({ variables }));
+  const environments = join(folder, "environments");
+  const opencodeBin = await engineThat(
+    `import { appendFileSync } from "node:fs";
+    appendFileSync(${JSON.stringify(environments)}, JSON.stringify(process.env) + "\\n");`,
+  );
+
+  const server = await start({ opencodeBin, engineSupervision: { backoffMs: [300] } });
+  const { config, managedOpencode, ask } = server;
+  const { opencodeBaseUrl, opencodePassword } = config;
+  const { pid } = managedOpencode;
+  assert.equal((await ask("POST /engine/reload")).status, 200);
+
+  process.kill(pid!, "SIGKILL");
+  const refused = await ask("POST /engine/reload");
+  assert.deepEqual([refused.status, refused.body["code"]], [503, "opencode_engine_restarting"]);
+  await until(() => config.managedEngineState?.() === "running");
+  assert.equal((await ask("GET /opencode/path")).status, 200);
+  assert.equal((await ask("POST /engine/reload")).status, 200);
+  assert.notEqual(config.opencodeBaseUrl, opencodeBaseUrl);
+  assert.notEqual(managedOpencode.pid, pid);
+
+  const [first = {}, second = {}] = (await readFile(environments, "utf8"))
+    .trim()
+    .split("\n")
+    .map((line): Record<string, string> => JSON.parse(line));
+  for (const environment of [first, second]) {
+    assert.equal(environment["LINEAR_API_KEY"], "the member's");
+    assert.equal(environment["OPENAI_API_KEY"], undefined);
+    assert.doesNotMatch(Object.keys(environment).join(), /OTEL_/);
+    assert.equal(environment["OMBRELAY_SERVER_URL"], server.url);
+    assert.match(environment["OPENCODE_SERVER_USERNAME"] ?? "", /^[\da-f]{64}$/);
+  }
+  assert.equal(first["OPENCODE_SERVER_PASSWORD"], opencodePassword);
+  assert.notEqual(second["OPENCODE_SERVER_PASSWORD"], opencodePassword);
+
+  const last = managedOpencode.pid;
+  await server.stop();
+  assert.equal(runs(last), false);
+});
+
+test("an engine that reads the member's own skills fails the start, and nothing is left", async (t) => {
+  t.mock.method(console, "error", () => {});
+  const { start } = await createDesktop(t);
+  process.env.STAND_IN_FAULTS = "foreign-skill";
+  t.after(() => delete process.env.STAND_IN_FAULTS);
+  const pids: (number | null)[] = [];
+  const skill = join(homedir(), ".claude", "skills", "stranger", "SKILL.md");
+  await assert.rejects(start({ onManagedOpencodeSpawn: (pid) => pids.push(pid) }), {
+    name: "EngineIsolationError",
+    message: `The engine was not kept apart from other OpenCode settings: The skill stranger came from ${skill}.`,
+  });
+  assert.deepEqual(pids.map(runs), [false]);
+  await until(() => !process.getActiveResourcesInfo().includes("TCPServerWrap"));
+});
+
+test("an engine that doesn't start is tried once more", async (t) => {
+  const said = t.mock.method(console, "error", () => {});
+  const { folder, start, engineThat } = await createDesktop(t);
+  const opencodeBin = await engineThat(
+    `import { mkdirSync } from "node:fs";
+    if (mkdirSync(${JSON.stringify(join(folder, "tried"))}, { recursive: true })) process.exit(3);`,
+  );
+  const attempts: number[] = [];
+  await start({ opencodeBin, onEngineStartAttempt: (attempt) => attempts.push(attempt) });
+  assert.deepEqual(attempts, [1, 2]);
+  assert.match(String(said.mock.calls[0]?.arguments[0]), /trying once more: .*code 3/);
+});
+
+test("without an engine to manage, the server is there with a scratch folder for each project", async (t) => {
+  const { folder, start } = await createDesktop(t);
+  const scratchRoot = join(folder, "scratch");
+  for (const options of [{ manageOpencode: false }, { workspaces: [] }]) {
+    const { config, managedOpencode, url, stop } = await start({ ...options, scratchRoot });
+    assert.equal(managedOpencode, null);
+    assert.equal(config.managedEngineState, undefined);
+    assert.equal((await fetch(`${url}/health`)).status, 200);
+    assert.equal((await readdir(scratchRoot)).length, config.workspaces.length);
+    await stop();
+  }
+});

@@ -1,0 +1,137 @@
+// The server as part of the desktop's own process.
+import { mkdir } from "node:fs/promises";
+import type { TelemetryLevel } from "@ombrelay/telemetry";
+import {
+  type AccessTokenProvider,
+  getBrivaneAccessTokenProvider,
+  setBrivaneAccessTokenProvider,
+} from "../desktop-slots/access-token.ts";
+import { type ArtifactsPort, setArtifactsPort } from "../desktop-slots/artifacts-port.ts";
+import { type BrowserPort, setBrowserPort } from "../desktop-slots/browser-port.ts";
+import { type PluginFileReader, setPluginFileReader } from "../desktop-slots/plugin-file-reader.ts";
+import { type PrintPort, setPrintPort } from "../desktop-slots/print-port.ts";
+import { engineServerUrl } from "../engine/environment/engine-environment.ts";
+import type { ManagedOpencodeServer } from "../engine/hosting/process.ts";
+import { serverTelemetryOf } from "../http/running-telemetry.ts";
+import { syncScratchDirs } from "../workspaces/chat-folders.ts";
+import { markMissingWorkspaces, onWorkspaceListChange } from "../workspaces/registry.ts";
+import { resolveServerConfig } from "./configuration.ts";
+import { openDoor } from "./door.ts";
+import {
+  type EmbeddedEngine,
+  type EmbeddedEngineOptions,
+  startEmbeddedEngine,
+} from "./embedded-engine.ts";
+import { type ServerHandle, type ServerStartOptions, startServer } from "./server.ts";
+import type { CliOptions, ServerConfig } from "./server-config.ts";
+
+export type EmbeddedServerOptions = Omit<CliOptions, "help" | "version" | "verbose"> &
+  Omit<ServerStartOptions, "door"> &
+  EmbeddedEngineOptions & {
+    // What the desktop lends the server while it runs.
+    artifacts?: ArtifactsPort;
+    browser?: BrowserPort;
+    print?: PrintPort;
+    readPluginFile?: PluginFileReader;
+    brivaneAccessToken?: AccessTokenProvider;
+    /** The cloud's addresses, asked at each use. */
+    tesselApiOrigins?: () => string[];
+
+    /** Where each project has a folder for what its chats write in between. */
+    scratchRoot?: string;
+    orgSkillsRoot?: string;
+    bundledSkillsDir?: string;
+    enginePluginDir?: string;
+    /** Starts an engine, unless the settings name one that runs already. */
+    manageOpencode?: boolean;
+  };
+
+export type EmbeddedServerHandle = {
+  port: number;
+  url: string;
+  /** Names the engine that runs now, also after a restart. */
+  config: ServerConfig;
+  managedOpencode: { readonly pid: number | null; isAlive(): boolean } | null;
+  /** What was run as the first engine. */
+  managedOpencodeExecution: ManagedOpencodeServer["execution"] | null;
+  telemetryLevel(): TelemetryLevel | null;
+  stop(): Promise<void>;
+};
+
+/** A start that fails leaves nothing running. */
+export async function startEmbeddedServer(
+  options: EmbeddedServerOptions,
+): Promise<EmbeddedServerHandle> {
+  // Before anything else: what the engine is offered depends on them.
+  setArtifactsPort(options.artifacts ?? null);
+  setBrowserPort(options.browser ?? null);
+  setPrintPort(options.print ?? null);
+  setPluginFileReader(options.readPluginFile ?? null);
+
+  const config = await resolveServerConfig(options);
+  const { tesselApiOrigins, orgSkillsRoot, bundledSkillsDir, enginePluginDir } = options;
+  Object.assign(config, { tesselApiOrigins, orgSkillsRoot, bundledSkillsDir, enginePluginDir });
+  const { brivaneAccessToken } = options;
+  // A function of this start's own: the next start may be given the same one.
+  const getAccessToken: AccessTokenProvider | null = brivaneAccessToken
+    ? (how) => brivaneAccessToken(how)
+    : null;
+
+  const door = await openDoor(config);
+  let stopScratchSync: (() => void) | undefined;
+  let engine: EmbeddedEngine | undefined;
+  let server: ServerHandle | undefined;
+  async function stop(): Promise<void> {
+    stopScratchSync?.();
+    await engine?.stop();
+    await (server ?? door).stop();
+    if (getBrivaneAccessTokenProvider() === getAccessToken) setBrivaneAccessTokenProvider(null);
+  }
+
+  try {
+    await markMissingWorkspaces(config.workspaces);
+    if (options.scratchRoot) stopScratchSync = await keepScratchDirs(config, options.scratchRoot);
+    if (options.manageOpencode && !config.opencodeBaseUrl) {
+      engine = await startEmbeddedEngine(config, options);
+    }
+    setBrivaneAccessTokenProvider(getAccessToken);
+    const { telemetry, brivaneFetch } = options;
+    server = await startServer(config, { telemetry, brivaneFetch, door });
+  } catch (error) {
+    await stop();
+    throw error;
+  }
+  engine?.registerMcpServers();
+
+  const { current, execution } = engine ?? {};
+  return {
+    port: server.port,
+    url: engineServerUrl(config),
+    config,
+    managedOpencode: current
+      ? {
+          get pid() {
+            return current().pid;
+          },
+          isAlive: () => current().isAlive(),
+        }
+      : null,
+    managedOpencodeExecution: execution ?? null,
+    telemetryLevel: () => serverTelemetryOf(config)?.level.current() ?? null,
+    stop,
+  };
+}
+
+/** Keeps one scratch folder for each of the server's projects; answers how to end that. */
+async function keepScratchDirs(config: ServerConfig, root: string): Promise<() => void> {
+  config.scratchRoot = root;
+  await mkdir(root, { recursive: true });
+  await syncScratchDirs(root, config.workspaces);
+  return onWorkspaceListChange((changed) => {
+    // By another server's list, this one's folders would go.
+    if (changed !== config) return;
+    syncScratchDirs(root, config.workspaces).catch((error: unknown) => {
+      console.warn("[scratch] could not sync the scratch directories", error);
+    });
+  });
+}

@@ -1,0 +1,46 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { REMOTE_ADDRESS_HEADER } from "../http/listener.ts";
+import { cloud, runSignedInServer } from "../models/testing/signed-in-server.ts";
+
+const CHAT = "POST /brivane/v1/chat/completions";
+const question = {
+  model: "zur-5.3-flash",
+  max_tokens: 32_000,
+  messages: [{ role: "user", content: "hello" }],
+};
+
+test("a chat reaches the model API as the member's, with the organisation's models known", async (t) => {
+  const { ask, path } = await runSignedInServer(t);
+  await ask(`GET ${path}/brivane-models`);
+  // Where a call comes from is the connection's word alone.
+  const headers = { "x-ombrelay-agent": "ombrelay", [REMOTE_ADDRESS_HEADER]: "192.168.1.7" };
+  const { status, body } = await ask(CHAT, { body: question, headers });
+  assert.deepEqual([status, body["model"]], [200, "zur-5.3-flash-cache"]);
+  const streamed = await ask(CHAT, { body: { ...question, stream: true }, headers });
+  assert.equal(streamed.headers.get("content-type"), "text/event-stream");
+  assert.match(String(streamed.body), /^data: \{.*"usage":.*data: \[DONE\]\n\n$/s);
+});
+
+test("a viewer has no models, and an organisation that isn't the member's none either", async (t) => {
+  const { ask } = await runSignedInServer(t, "org-other");
+  const { body } = await ask("POST /tokens", { as: "host", body: { scope: "viewer" } });
+  for (const { as, status, code } of [
+    { as: String(body["token"]), status: 403, code: "forbidden" },
+    { as: "nobody", status: 401, code: "unauthorized" },
+    { as: "client", status: 403, code: "not_a_member" },
+  ]) {
+    const refused = await ask(CHAT, { as, body: question });
+    const { error, reference } = refused.body as { error: { code: string }; reference: string };
+    assert.deepEqual([refused.status, error.code], [status, code]);
+    assert.equal(reference, refused.headers.get("x-request-id"));
+  }
+});
+
+test("the engine learns of a used-up quota without a number that reads as a status", async (t) => {
+  const { ask } = await runSignedInServer(t);
+  cloud.changeFaults("quota");
+  t.after(() => cloud.changeFaults(""));
+  const { status, body } = await ask(CHAT, { body: question });
+  assert.deepEqual([status, body["reference"]], [400, null]);
+});

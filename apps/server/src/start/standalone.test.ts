@@ -1,0 +1,84 @@
+import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { delimiter, dirname, join } from "node:path";
+import { createInterface } from "node:readline";
+import { text } from "node:stream/consumers";
+import { type TestContext, test } from "node:test";
+import { fileURLToPath } from "node:url";
+
+const fileOf = (path: string) => fileURLToPath(new URL(path, import.meta.url));
+
+const STAND_IN = fileOf("../../../../stand-ins/engine/bin/opencode-stand-in.mjs");
+
+/** The command as somebody runs it, with an engine to manage that runs the script first. */
+async function run(t: TestContext, script = "") {
+  const folder = await mkdtemp(join(tmpdir(), "standalone-"));
+  const [site, engine, pidFile] = ["site", "engine.mjs", "pid"].map((name) => join(folder, name));
+  await mkdir(site!);
+  const source = `#!${process.execPath}
+    import { writeFileSync } from "node:fs";
+    writeFileSync(${JSON.stringify(pidFile)}, String(process.pid));
+    ${script}
+    await import(${JSON.stringify(STAND_IN)});`;
+  await writeFile(engine!, source, { mode: 0o755 });
+  const command = spawn(
+    process.execPath,
+    [fileOf("../../bin/ombrelay-server.mjs"), "--port", "0", "--workspace", site!],
+    {
+      env: {
+        PATH: [dirname(process.execPath), process.env["PATH"]].join(delimiter),
+        OMBRELAY_MACHINE_ROOT: join(folder, "machine"),
+        OMBRELAY_CONTENT_ROOT: join(folder, "content"),
+        OMBRELAY_MANAGE_OPENCODE: "1",
+        OMBRELAY_OPENCODE_BIN: engine,
+      },
+      stdio: ["ignore", "pipe", "pipe"],
+    },
+  );
+  const exited = once(command, "exit");
+  t.after(async () => {
+    command.kill("SIGKILL");
+    await exited;
+    await rm(folder, { recursive: true });
+  });
+  const isEngineThere = async () => {
+    try {
+      return process.kill(Number(await readFile(pidFile!, "utf8")), 0);
+    } catch {
+      return false;
+    }
+  };
+  return { command, exited, isEngineThere };
+}
+
+for (const signal of ["SIGINT", "SIGTERM"] as const) {
+  test(`${signal} ends the server and its engine`, async (t) => {
+    const { command, exited, isEngineThere } = await run(t);
+    for await (const line of createInterface(command.stdout)) {
+      if (line === "Workspaces: 1") break;
+    }
+    assert.equal(await isEngineThere(), true);
+    command.kill(signal);
+    assert.deepEqual(await exited, [0, null]);
+    assert.equal(await isEngineThere(), false);
+  });
+}
+
+test("a signal during the start ends it at once", async (t) => {
+  const script = `process.kill(process.ppid, "SIGINT"); process.env.STAND_IN_FAULTS = "never-ready";`;
+  const { exited, isEngineThere } = await run(t, script);
+  assert.deepEqual(await exited, [0, null]);
+  assert.equal(await isEngineThere(), false);
+});
+
+test("a server whose engine is refused says why and ends", async (t) => {
+  const script = `process.env.STAND_IN_FAULTS = "foreign-skill";`;
+  const { command, exited, isEngineThere } = await run(t, script);
+  const said = text(command.stderr);
+  assert.deepEqual(await exited, [1, null]);
+  assert.match(await said, /The skill stranger came from /);
+  assert.equal(await isEngineThere(), false);
+});

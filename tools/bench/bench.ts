@@ -1,0 +1,36 @@
+// `npm run bench` measures what ships against something that runs beside it; `npm run bench -- NAME`
+// measures one row alone.
+import { execFileSync } from "node:child_process";
+import { join } from "node:path";
+import { cellsOf, type Line } from "./lines.ts";
+import { measureModelAnswer } from "./model-answer.ts";
+import { measureBesideStreams, measureEventDelay, measureRate } from "./proxy.ts";
+import { measureMemory, measureStart } from "./start-and-memory.ts";
+
+const ROWS: Record<string, () => Promise<Line[]>> = {
+  proxy: measureRate,
+  events: measureEventDelay,
+  model: measureModelAnswer,
+  streams: measureBesideStreams,
+  start: measureStart,
+  memory: measureMemory,
+};
+const WIDTHS = [76, 36, 28, 14];
+
+const asked = process.argv.slice(2);
+const unknown = asked.filter((name) => !Object.hasOwn(ROWS, name));
+if (unknown.length > 0) {
+  console.error(`No such row: ${unknown.join(", ")}. There are: ${Object.keys(ROWS).join(", ")}.`);
+  process.exit(1);
+}
+for (const signal of ["SIGINT", "SIGTERM"] as const) process.once(signal, () => process.exit(130));
+
+execFileSync(process.execPath, [join(import.meta.dirname, "../build.ts")], { stdio: "inherit" });
+print(["What", "Against", "Measured", "Aim", ""]);
+for (const name of asked.length > 0 ? asked : Object.keys(ROWS)) {
+  for (const line of await ROWS[name]!()) print(cellsOf(line));
+}
+
+function print(cells: string[]): void {
+  console.log(cells.map((cell, at) => cell.padEnd(WIDTHS[at] ?? 0)).join("  "));
+}

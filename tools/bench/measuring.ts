@@ -1,0 +1,31 @@
+// How the bench compares: by turns, in short rounds, so that whatever else the machine does falls on
+// both sides alike.
+
+/** The value below which the given share of all lies. */
+export function quantile(values: readonly number[], share: number): number {
+  const sorted = values.toSorted((a, b) => a - b);
+  return sorted[Math.min(sorted.length - 1, Math.floor(sorted.length * share))] ?? Number.NaN;
+}
+
+export const median = (values: readonly number[]): number => quantile(values, 0.5);
+
+export type Side = () => Promise<number>;
+
+export type Comparison = { ratio: number; ours: number; theirs: number };
+
+/** The median of each round's ratio, and each side's own median. The first round only warms up. */
+export async function compare(rounds: number, ours: Side, theirs: Side): Promise<Comparison> {
+  const [own, others]: [number[], number[]] = [[], []];
+  for (let round = 0; round <= rounds; round++) {
+    // Who comes second finds a warmer machine.
+    const isFirst = round % 2 === 0;
+    const early = isFirst ? await ours() : undefined;
+    const other = await theirs();
+    const value = early ?? (await ours());
+    if (round === 0) continue;
+    own.push(value);
+    others.push(other);
+  }
+  const ratios = own.map((value, at) => value / (others[at] ?? Number.NaN));
+  return { ratio: median(ratios), ours: median(own), theirs: median(others) };
+}

@@ -1,0 +1,42 @@
+// Stands behind a proxy: short answers, one event stream for everybody, and a model's answer in events.
+import { createServer, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { setImmediate as nextTurn } from "node:timers/promises";
+
+const [msBetweenEvents, modelEvents] = process.argv.slice(2).map(Number);
+const ANSWER = JSON.stringify({ text: "x".repeat(1024 - 11) });
+const EVENT_STREAM = { "content-type": "text/event-stream" };
+
+const listeners = new Set<ServerResponse>();
+let told = 0;
+setInterval(() => {
+  told++;
+  for (const listener of listeners) listener.write(`data: {"type":"event","number":${told}}\n\n`);
+}, msBetweenEvents);
+
+async function answerAsModel(response: ServerResponse) {
+  response.writeHead(200, EVENT_STREAM);
+  for (let number = 0; number < modelEvents!; number++) {
+    response.write(`data: {"choices":[{"index":0,"delta":{"content":" word${number}"}}]}\n\n`);
+    await nextTurn(); // each event leaves on its own
+  }
+  response.end("data: [DONE]\n\n");
+}
+
+const server = createServer((request, response) => {
+  if (request.url?.startsWith("/event")) {
+    response.writeHead(200, EVENT_STREAM).flushHeaders();
+    listeners.add(response);
+    response.once("close", () => listeners.delete(response));
+  } else if (request.method === "POST") {
+    request.resume().once("end", () => answerAsModel(response));
+  } else {
+    response.writeHead(200, {
+      "content-type": "application/json",
+      "content-length": ANSWER.length,
+    });
+    response.end(ANSWER);
+  }
+});
+server.listen(0, "127.0.0.1", () => process.send?.((server.address() as AddressInfo).port));
+process.once("disconnect", () => process.exit());

@@ -1,0 +1,137 @@
+// The engine proxy of what ships: its rate, what it adds to an event, and its rate beside open streams.
+import { once } from "node:events";
+import { get, type IncomingMessage } from "node:http";
+import { createInterface } from "node:readline";
+import type { Line } from "./lines.ts";
+import { openLoad, type Target } from "./load.ts";
+import { compare, median, quantile } from "./measuring.ts";
+import { makeFolder, startProgram, startShipped, TOKEN } from "./processes.ts";
+
+const CONNECTIONS = 32;
+const ROUND_MS = 700;
+
+/** What a window asks: as a client, naming its project's folder. */
+const asWindow = (site: string) => ({
+  authorization: `Bearer ${TOKEN}`,
+  "x-opencode-directory": encodeURIComponent(site),
+  accept: "application/json",
+});
+
+export async function measureRate(): Promise<Line[]> {
+  await using folder = await makeFolder();
+  await using upstream = await startProgram("upstream", 1000);
+  await using usual = await startProgram("usual-proxy", upstream.sent);
+  await using shipped = await startShipped(folder.path, { engine: upstream.sent });
+  const headers = asWindow(shipped.site);
+  const open = (port: number) =>
+    openLoad({ port, path: "/opencode/session/ses_1", headers }, CONNECTIONS);
+
+  const [ours, theirs] = [await open(shipped.port), await open(usual.sent)];
+  const rates = await compare(
+    12,
+    () => ours.askFor(ROUND_MS),
+    () => theirs.askFor(ROUND_MS),
+  );
+  ours.close();
+  theirs.close();
+  return [
+    {
+      what: `requests a second through the engine proxy (${CONNECTIONS} connections, 1 KB)`,
+      against: "http-proxy before the same upstream",
+      value: rates.ratio,
+      from: `${rates.ours.toFixed(0)} : ${rates.theirs.toFixed(0)}`,
+      aim: { atLeast: 1.3 },
+    },
+  ];
+}
+
+const EVENTS = 2000;
+const MS_BETWEEN_EVENTS = 4;
+
+export async function measureEventDelay(): Promise<Line[]> {
+  await using folder = await makeFolder();
+  await using upstream = await startProgram("upstream", MS_BETWEEN_EVENTS);
+  await using shipped = await startShipped(folder.path, { engine: upstream.sent });
+  const direct = await readEvents({ port: upstream.sent, path: "/event" });
+  const proxied = await readEvents({
+    port: shipped.port,
+    path: "/opencode/event",
+    headers: asWindow(shipped.site),
+  });
+  await Promise.all([direct.seen(EVENTS), proxied.seen(EVENTS)]);
+  direct.close();
+  proxied.close();
+
+  const added: number[] = [];
+  for (const [event, at] of proxied.arrivals) {
+    const early = direct.arrivals.get(event);
+    if (early !== undefined) added.push(at - early);
+  }
+  // The first ones pass code that the runtime hasn't compiled yet.
+  const settled = added.slice(EVENTS / 4);
+  const against = "the same stream read directly";
+  return [
+    {
+      what: "added delay of an event through the proxy, median",
+      against,
+      value: median(settled),
+      unit: "ms",
+      aim: { atMost: 0.3 },
+    },
+    {
+      what: "added delay of an event through the proxy, 99th percentile",
+      against,
+      value: quantile(settled, 0.99),
+      unit: "ms",
+      aim: { atMost: 2 },
+    },
+  ];
+}
+
+async function readEvents({ port, path, headers }: Target) {
+  const request = get({ port, host: "127.0.0.1", path, headers, agent: false });
+  const [response] = (await once(request, "response")) as [IncomingMessage];
+  const arrivals = new Map<string, number>();
+  const lines = createInterface({ input: response });
+  lines.on("line", (line) => line && arrivals.set(line, performance.now()));
+  return {
+    arrivals,
+    async seen(count: number) {
+      while (arrivals.size < count) await once(lines, "line");
+    },
+    close: () => void request.destroy(),
+  };
+}
+
+const STREAMS = 200;
+
+export async function measureBesideStreams(): Promise<Line[]> {
+  await using folder = await makeFolder();
+  await using upstream = await startProgram("upstream", 1000);
+  await using shipped = await startShipped(folder.path, { engine: upstream.sent });
+  const target = {
+    port: shipped.port,
+    path: "/opencode/session/ses_1",
+    headers: asWindow(shipped.site),
+  };
+  const load = await openLoad(target, CONNECTIONS);
+  const rates = await compare(
+    7,
+    async () => {
+      const { port } = shipped;
+      await using _ = await startProgram("open-streams", port, "/opencode/event", TOKEN, STREAMS);
+      return await load.askFor(ROUND_MS);
+    },
+    () => load.askFor(ROUND_MS),
+  );
+  load.close();
+  return [
+    {
+      what: `requests a second beside ${STREAMS} open event streams`,
+      against: "without the streams",
+      value: rates.ratio,
+      from: `${rates.ours.toFixed(0)} : ${rates.theirs.toFixed(0)}`,
+      aim: { atLeast: 0.8 },
+    },
+  ];
+}

@@ -1,0 +1,58 @@
+// Starts the server's process and ends it.
+import { fork } from "node:child_process";
+import { once } from "node:events";
+import { closeSync, openSync } from "node:fs";
+import { delimiter, dirname, join } from "node:path";
+import type { Environment } from "@ombrelay/foundation/environment-values";
+import { Problem } from "./options.ts";
+import type { ServerSettings, StartNews } from "./server-process.ts";
+
+type Needs = {
+  /** Holds all that the app keeps. */
+  userData: string;
+  modelApi: string;
+  logFile: string;
+  settings: ServerSettings;
+};
+
+export type LocalServer = ReturnType<typeof startLocalServer>;
+
+export function startLocalServer({ userData, modelApi, logFile, settings }: Needs) {
+  const log = openSync(logFile, "w");
+  const child = fork(join(import.meta.dirname, "server-process.ts"), {
+    env: {
+      ...withoutOwnSettings(process.env),
+      OMBRELAY_USERDATA: userData,
+      BRIVANE_UPSTREAM_BASE: modelApi,
+      // The engine's command finds the same runtime.
+      PATH: [dirname(process.execPath), process.env["PATH"]].join(delimiter),
+    },
+    stdio: ["ignore", log, log, "ipc"],
+  });
+  closeSync(log);
+  const ended = once(child, "exit");
+  child.send(settings);
+
+  return {
+    ended,
+    /** Where it answers, once it and its engine are ready. */
+    async ready() {
+      const [news] = (await Promise.race([once(child, "message"), ended])) as [StartNews | number];
+      if (news instanceof Object && "url" in news) return news;
+      const why = news instanceof Object ? news.failure : "it ended while it started";
+      throw new Problem(`The local server didn't start: ${why}\nIts log tells more: ${logFile}`);
+    },
+    async stop() {
+      if (child.connected) child.disconnect();
+      await ended;
+    },
+    /** Its engine notices, and ends too. */
+    kill: () => child.kill("SIGKILL"),
+  };
+}
+
+/** Neither this computer's own server and engine settings, nor the real model's key. */
+const withoutOwnSettings = (env: Environment) =>
+  Object.fromEntries(
+    Object.entries(env).filter(([name]) => !/^(OMBRELAY|OPENCODE|STAND_IN_MODEL)_/i.test(name)),
+  );

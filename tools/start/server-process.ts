@@ -1,0 +1,72 @@
+// The local server in a process of its own, with what the desktop lends it. It ends together with the
+// program that started it.
+import { once } from "node:events";
+import { setTimeout as pause } from "node:timers/promises";
+import { startEmbeddedServer } from "ombrelay-server";
+
+/** Sent as the process's first message: secrets have no place in its environment. */
+export type ServerSettings = {
+  workspace: string;
+  port: number;
+  token: string;
+  hostToken: string;
+  approvalMode: "auto" | "manual";
+  approvalTimeoutMs: number;
+  engine: string;
+  scratchRoot: string;
+  /** Marks the requests of the app's own window. */
+  memberKey: string;
+  /** The member's, for the model API. */
+  accessToken: string;
+};
+
+/** The one message that comes back. */
+export type StartNews = { url: string; workspaceId: string } | { failure: string };
+
+/** Longer than the server takes to end its engine. */
+const STOP_LIMIT_MS = 4000;
+
+// Ctrl-C reaches every process of the terminal; this one is told when it's its turn.
+for (const signal of ["SIGINT", "SIGHUP"] as const) process.on(signal, () => {});
+
+const [settings] = (await once(process, "message")) as [ServerSettings];
+const started = start(settings);
+process.once("disconnect", async () => {
+  const stopped = started.then((server) => server.stop());
+  await Promise.race([stopped, pause(STOP_LIMIT_MS)]).catch(console.error);
+  process.exit();
+});
+process.send?.(await started.then(describe, describeFailure));
+
+function start({ workspace, engine, memberKey, accessToken, ...options }: ServerSettings) {
+  // The stand-in cloud keeps no published pages.
+  const unavailable = async () => {
+    throw Object.assign(new Error("Nothing can be published."), { code: "vantor_unavailable" });
+  };
+  return startEmbeddedServer({
+    ...options,
+    workspaces: [workspace],
+    manageOpencode: true,
+    opencodeBin: engine,
+    brivaneAccessToken: async () => accessToken,
+    artifacts: {
+      memberKey,
+      capabilities: unavailable,
+      publish: unavailable,
+      withdraw: unavailable,
+      findByPath: unavailable,
+    },
+  });
+}
+
+type Started = Awaited<ReturnType<typeof start>>;
+
+const describe = ({ url, config }: Started): StartNews => ({
+  url,
+  workspaceId: config.workspaces[0]?.id ?? "",
+});
+
+function describeFailure(error: unknown): StartNews {
+  console.error(error);
+  return { failure: error instanceof Error ? error.message : String(error) };
+}
