@@ -14,7 +14,7 @@ const lock = createHash("sha256")
 
 if (!existsSync(marker) || readFileSync(marker, "utf8") !== lock) {
   console.error("Installing what is missing (npm ci) ...");
-  const npm = spawnSync("npm", ["ci"], {
+  const npm = spawnSync("npm", ["ci", "--loglevel=error"], {
     cwd: root,
     stdio: ["ignore", 2, 2],
     shell: process.platform === "win32",

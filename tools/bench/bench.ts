@@ -2,6 +2,8 @@
 // measures one row alone.
 import { execFileSync } from "node:child_process";
 import { join } from "node:path";
+import { measureChatList } from "./chat-list.ts";
+import { measureGuards } from "./guards.ts";
 import { cellsOf, type Line } from "./lines.ts";
 import { measureModelAnswer } from "./model-answer.ts";
 import { measureBesideStreams, measureEventDelay, measureRate } from "./proxy.ts";
@@ -14,6 +16,8 @@ const ROWS: Record<string, () => Promise<Line[]>> = {
   streams: measureBesideStreams,
   start: measureStart,
   memory: measureMemory,
+  chats: measureChatList,
+  guards: measureGuards,
 };
 const WIDTHS = [76, 36, 28, 14];
 

@@ -1,7 +1,7 @@
 // Everything that is measured runs as a process of its own, and ends with the bench.
 import { type ChildProcess, fork, type StdioOptions, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdir, mkdtemp, realpath, rm } from "node:fs/promises";
+import { mkdtemp, realpath, rm } from "node:fs/promises";
 import { get } from "node:http";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
@@ -91,33 +91,28 @@ export async function memoryOf({ child }: Pick<Program, "child">): Promise<numbe
   return bytes / 1024 / 1024;
 }
 
-type Settings = { engine?: number; isTellingMemory?: boolean };
+const before = (isTellingMemory: boolean) => (isTellingMemory ? ["--import", TELL_MEMORY] : []);
 
-const extra = ({ isTellingMemory }: Settings) => (isTellingMemory ? ["--import", TELL_MEMORY] : []);
-
-/** What ships, with a project in `folder`, before an engine that runs already. */
-export async function startShipped(folder: string, settings: Settings = {}) {
-  const site = join(folder, "site");
-  await mkdir(site, { recursive: true });
-  const { engine } = settings;
-  const server = await startNode(
+/** What ships, with one project. `options` are those of its command. */
+export const startShipped = (folder: string, options: string[] = [], isTellingMemory = false) =>
+  startNode(
     (port) => [
-      ...extra(settings),
+      ...before(isTellingMemory),
       SERVER,
-      ...["--port", String(port), "--token", TOKEN, "--workspace", site],
-      ...(engine ? ["--opencode-base-url", `http://127.0.0.1:${engine}`] : []),
+      ...["--port", String(port), "--token", TOKEN, "--workspace", folder, ...options],
     ],
     {
       OMBRELAY_MACHINE_ROOT: join(folder, "machine"),
       OMBRELAY_CONTENT_ROOT: join(folder, "content"),
     },
   );
-  return { ...server, site };
-}
+
+/** Options with which the server takes an engine that runs already. */
+export const beforeEngine = (port: number) => ["--opencode-base-url", `http://127.0.0.1:${port}`];
 
 const EMPTY_SERVER = `require("node:http")
   .createServer((request, response) => response.end("{}"))
   .listen(Number(process.argv[1]), "127.0.0.1")`;
 
-export const startEmpty = (settings: Settings = {}) =>
-  startNode((port) => [...extra(settings), "--eval", EMPTY_SERVER, String(port)]);
+export const startEmpty = (isTellingMemory = false) =>
+  startNode((port) => [...before(isTellingMemory), "--eval", EMPTY_SERVER, String(port)]);

@@ -5,15 +5,15 @@ import { createInterface } from "node:readline";
 import type { Line } from "./lines.ts";
 import { openLoad, type Target } from "./load.ts";
 import { compare, median, quantile } from "./measuring.ts";
-import { makeFolder, startProgram, startShipped, TOKEN } from "./processes.ts";
+import { beforeEngine, makeFolder, startProgram, startShipped, TOKEN } from "./processes.ts";
 
 const CONNECTIONS = 32;
 const ROUND_MS = 700;
 
 /** What a window asks: as a client, naming its project's folder. */
-const asWindow = (site: string) => ({
+const asWindow = (folder: string) => ({
   authorization: `Bearer ${TOKEN}`,
-  "x-opencode-directory": encodeURIComponent(site),
+  "x-opencode-directory": encodeURIComponent(folder),
   accept: "application/json",
 });
 
@@ -21,8 +21,8 @@ export async function measureRate(): Promise<Line[]> {
   await using folder = await makeFolder();
   await using upstream = await startProgram("upstream", 1000);
   await using usual = await startProgram("usual-proxy", upstream.sent);
-  await using shipped = await startShipped(folder.path, { engine: upstream.sent });
-  const headers = asWindow(shipped.site);
+  await using shipped = await startShipped(folder.path, beforeEngine(upstream.sent));
+  const headers = asWindow(folder.path);
   const open = (port: number) =>
     openLoad({ port, path: "/opencode/session/ses_1", headers }, CONNECTIONS);
 
@@ -51,12 +51,12 @@ const MS_BETWEEN_EVENTS = 4;
 export async function measureEventDelay(): Promise<Line[]> {
   await using folder = await makeFolder();
   await using upstream = await startProgram("upstream", MS_BETWEEN_EVENTS);
-  await using shipped = await startShipped(folder.path, { engine: upstream.sent });
+  await using shipped = await startShipped(folder.path, beforeEngine(upstream.sent));
   const direct = await readEvents({ port: upstream.sent, path: "/event" });
   const proxied = await readEvents({
     port: shipped.port,
     path: "/opencode/event",
-    headers: asWindow(shipped.site),
+    headers: asWindow(folder.path),
   });
   await Promise.all([direct.seen(EVENTS), proxied.seen(EVENTS)]);
   direct.close();
@@ -99,7 +99,10 @@ async function readEvents({ port, path, headers }: Target) {
     async seen(count: number) {
       while (arrivals.size < count) await once(lines, "line");
     },
-    close: () => void request.destroy(),
+    close(): void {
+      lines.once("error", () => {}); // that it was cut off
+      request.destroy();
+    },
   };
 }
 
@@ -108,11 +111,11 @@ const STREAMS = 200;
 export async function measureBesideStreams(): Promise<Line[]> {
   await using folder = await makeFolder();
   await using upstream = await startProgram("upstream", 1000);
-  await using shipped = await startShipped(folder.path, { engine: upstream.sent });
+  await using shipped = await startShipped(folder.path, beforeEngine(upstream.sent));
   const target = {
     port: shipped.port,
     path: "/opencode/session/ses_1",
-    headers: asWindow(shipped.site),
+    headers: asWindow(folder.path),
   };
   const load = await openLoad(target, CONNECTIONS);
   const rates = await compare(

@@ -3,6 +3,7 @@ import type { Line } from "./lines.ts";
 import { openLoad } from "./load.ts";
 import { compare } from "./measuring.ts";
 import {
+  beforeEngine,
   makeFolder,
   memoryOf,
   type Program,
@@ -41,9 +42,8 @@ const REQUESTS = 100_000;
 export async function measureMemory(): Promise<Line[]> {
   await using folder = await makeFolder();
   await using upstream = await startProgram("upstream", 1000);
-  const telling = { engine: upstream.sent, isTellingMemory: true };
-  await using shipped = await startShipped(folder.path, telling);
-  await using empty = await startEmpty(telling);
+  await using shipped = await startShipped(folder.path, beforeEngine(upstream.sent), true);
+  await using empty = await startEmpty(true);
   const both = async () => [await memoryOf(shipped), await memoryOf(empty)] as const;
 
   const [ownBefore, emptyBefore] = await both();

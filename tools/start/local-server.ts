@@ -8,24 +8,26 @@ import { Problem } from "./options.ts";
 import type { ServerSettings, StartNews } from "./server-process.ts";
 
 type Needs = {
-  /** Holds all that the app keeps. */
-  userData: string;
+  /** Where the app keeps everything, and the server its log. */
+  data: string;
   modelApi: string;
-  logFile: string;
   settings: ServerSettings;
 };
 
 export type LocalServer = ReturnType<typeof startLocalServer>;
 
-export function startLocalServer({ userData, modelApi, logFile, settings }: Needs) {
+export function startLocalServer({ data, modelApi, settings }: Needs) {
+  const logFile = join(data, "server.log");
   const log = openSync(logFile, "w");
   const child = fork(join(import.meta.dirname, "server-process.ts"), {
     env: {
       ...withoutOwnSettings(process.env),
-      OMBRELAY_USERDATA: userData,
+      OMBRELAY_USERDATA: join(data, "app"),
       BRIVANE_UPSTREAM_BASE: modelApi,
-      // The engine's command finds the same runtime.
+      // The engine's command runs on the same Node.
       PATH: [dirname(process.execPath), process.env["PATH"]].join(delimiter),
+      // No "git commit" of the agent's may reach the repository that the folder may lie in.
+      GIT_CEILING_DIRECTORIES: data,
     },
     stdio: ["ignore", log, log, "ipc"],
   });
@@ -39,19 +41,20 @@ export function startLocalServer({ userData, modelApi, logFile, settings }: Need
     async ready() {
       const [news] = (await Promise.race([once(child, "message"), ended])) as [StartNews | number];
       if (news instanceof Object && "url" in news) return news;
-      const why = news instanceof Object ? news.failure : "it ended while it started";
-      throw new Problem(`The local server didn't start: ${why}\nIts log tells more: ${logFile}`);
+      const why = news instanceof Object ? news.failure : "it ended at once";
+      throw new Problem(`The local server didn't start: ${why}\n${logFile} tells more.`);
     },
+    /** Done when the process is gone, and its engine before it. */
     async stop() {
       if (child.connected) child.disconnect();
       await ended;
     },
-    /** Its engine notices, and ends too. */
+    /** The engine notices, and ends too. */
     kill: () => child.kill("SIGKILL"),
   };
 }
 
-/** Neither this computer's own server and engine settings, nor the real model's key. */
+/** Neither the settings of this computer's own server and engine, nor the real model's key. */
 const withoutOwnSettings = (env: Environment) =>
   Object.fromEntries(
     Object.entries(env).filter(([name]) => !/^(OMBRELAY|OPENCODE|STAND_IN_MODEL)_/i.test(name)),

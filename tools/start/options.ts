@@ -3,6 +3,7 @@ import { statSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { parseArgs } from "node:util";
 import { type Environment, environmentValue } from "@ombrelay/foundation/environment-values";
+import { readOtherModel, UsageError } from "cloud-stand-in";
 
 /** Something that the person at the terminal can mend; its message says how. */
 export class Problem extends Error {}
@@ -31,10 +32,11 @@ export function readOptions(args: string[], env: Environment, root: string) {
   if (workspace && !statSync(workspace, { throwIfNoEntry: false })?.isDirectory()) {
     throw new Problem(`There is no folder ${workspace}. Name one that exists after --workspace.`);
   }
-  const { approval, port } = values;
-  if (approval !== "auto" && approval !== "manual") {
-    throw new Problem(`--approval takes "auto" or "manual", not "${approval}".`);
+  const approval = (["auto", "manual"] as const).find((mode) => mode === values.approval);
+  if (!approval) {
+    throw new Problem(`--approval takes "auto" or "manual", not "${values.approval}".`);
   }
+  const { port } = values;
   if (!/^\d{1,5}$/.test(port) || Number(port) > 65_535) {
     throw new Problem(`--port takes a number from 0 to 65535, not "${port}".`);
   }
@@ -66,13 +68,10 @@ function parse(args: string[]) {
 
 /** The real model that answers in place of the rules. */
 function readModel(env: Environment) {
-  const url = environmentValue(env, "STAND_IN_MODEL_URL");
-  const model = environmentValue(env, "STAND_IN_MODEL");
-  const key = environmentValue(env, "STAND_IN_MODEL_KEY");
-  if (!url) return undefined;
-  if (!/^https?:$/.test(URL.parse(url)?.protocol ?? "")) {
-    throw new Problem(`STAND_IN_MODEL_URL is no web address: "${url}".`);
+  try {
+    return readOtherModel(env);
+  } catch (error) {
+    if (error instanceof UsageError) throw new Problem(error.message);
+    throw error;
   }
-  if (!model) throw new Problem("Set STAND_IN_MODEL to a model that STAND_IN_MODEL_URL has.");
-  return { url, model, ...(key && { key }) };
 }

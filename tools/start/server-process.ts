@@ -1,7 +1,7 @@
 // The local server in a process of its own, with what the desktop lends it. It ends together with the
 // program that started it.
-import { once } from "node:events";
 import { setTimeout as pause } from "node:timers/promises";
+import { serverRoots } from "@ombrelay/foundation/folder-layout";
 import { startEmbeddedServer } from "ombrelay-server";
 
 /** Sent as the process's first message: secrets have no place in its environment. */
@@ -11,9 +11,8 @@ export type ServerSettings = {
   token: string;
   hostToken: string;
   approvalMode: "auto" | "manual";
-  approvalTimeoutMs: number;
+  /** The engine's program. */
   engine: string;
-  scratchRoot: string;
   /** Marks the requests of the app's own window. */
   memberKey: string;
   /** The member's, for the model API. */
@@ -23,20 +22,25 @@ export type ServerSettings = {
 /** The one message that comes back. */
 export type StartNews = { url: string; workspaceId: string } | { failure: string };
 
+/** In the usual half minute nobody finds the question on the page. */
+const APPROVAL_TIMEOUT_MS = 120_000;
 /** Longer than the server takes to end its engine. */
 const STOP_LIMIT_MS = 4000;
 
 // Ctrl-C reaches every process of the terminal; this one is told when it's its turn.
 for (const signal of ["SIGINT", "SIGHUP"] as const) process.on(signal, () => {});
 
-const [settings] = (await once(process, "message")) as [ServerSettings];
-const started = start(settings);
+let started: ReturnType<typeof start> | undefined;
+process.once("message", async (settings: ServerSettings) => {
+  started = start(settings);
+  const news = await started.then(describe, describeFailure);
+  if (process.connected) process.send?.(news);
+});
 process.once("disconnect", async () => {
-  const stopped = started.then((server) => server.stop());
+  const stopped = started?.then((server) => server.stop());
   await Promise.race([stopped, pause(STOP_LIMIT_MS)]).catch(console.error);
   process.exit();
 });
-process.send?.(await started.then(describe, describeFailure));
 
 function start({ workspace, engine, memberKey, accessToken, ...options }: ServerSettings) {
   // The stand-in cloud keeps no published pages.
@@ -45,6 +49,8 @@ function start({ workspace, engine, memberKey, accessToken, ...options }: Server
   };
   return startEmbeddedServer({
     ...options,
+    approvalTimeoutMs: APPROVAL_TIMEOUT_MS,
+    scratchRoot: serverRoots().agent.scratch,
     workspaces: [workspace],
     manageOpencode: true,
     opencodeBin: engine,
@@ -59,12 +65,9 @@ function start({ workspace, engine, memberKey, accessToken, ...options }: Server
   });
 }
 
-type Started = Awaited<ReturnType<typeof start>>;
-
-const describe = ({ url, config }: Started): StartNews => ({
-  url,
-  workspaceId: config.workspaces[0]?.id ?? "",
-});
+function describe({ url, config }: Awaited<ReturnType<typeof start>>): StartNews {
+  return { url, workspaceId: config.workspaces[0]?.id ?? "" };
+}
 
 function describeFailure(error: unknown): StartNews {
   console.error(error);

@@ -8,12 +8,16 @@ import { newSecret } from "@ombrelay/foundation/secrets";
 import { type Cloud, startCloud } from "cloud-stand-in";
 import { type LocalServer, startLocalServer } from "./local-server.ts";
 import { HELP, Problem, readOptions, type StartOptions } from "./options.ts";
-import { createWindow, Refused } from "./window.ts";
+import { createWindow, WriteDenied } from "./window.ts";
 
 const ROOT = join(import.meta.dirname, "..", "..");
 const EXAMPLE = join(import.meta.dirname, "example");
-/** Nobody finds the question on the page in the usual half minute. */
-const APPROVAL_TIMEOUT_MS = 120_000;
+const TELL_EVERY_MS = 2000;
+
+const WHAT_TO_TRY = `Send a prompt there, for example:
+  write a haiku to poem.txt, then list the files
+  read ../diary.md        (refused: it lies outside the agent's folder)
+Then reload the page: the chat is still there. Ctrl-C here ends everything.`;
 
 let cloud: Cloud | undefined;
 let server: LocalServer | undefined;
@@ -31,7 +35,7 @@ try {
   if (options) await start(options);
   else console.log(HELP);
 } catch (error) {
-  // What fails because all is being ended is no news.
+  // What fails because everything is ending is no news.
   if (!isQuitting) {
     console.error(error instanceof Problem ? error.message : error);
     await quit(1);
@@ -48,34 +52,98 @@ async function quit(code: number) {
 
 async function start({ workspace, approval, port, data, model }: StartOptions) {
   await checkPort(port);
-  await mkdir(data, { recursive: true });
   cloud = await startCloud({ otherModel: model, pauseMs: 15 });
-  if (model) await waiting("for the model's first answer", checkModel(cloud));
+  if (model) await telling("Waiting for the model's first answer", checkModel(cloud));
 
+  await mkdir(data, { recursive: true });
   const secrets = { token: newSecret(), hostToken: newSecret(), memberKey: newSecret() };
-  const userData = join(data, "app");
-  const logFile = join(data, "server.log");
   server = startLocalServer({
-    userData,
+    data,
     modelApi: cloud.modelApi,
-    logFile,
     settings: {
       ...secrets,
       workspace: workspace ?? (await exampleIn(data)),
       port,
       approvalMode: approval,
-      approvalTimeoutMs: APPROVAL_TIMEOUT_MS,
       engine: join(ROOT, "node_modules", ".bin", "opencode-stand-in"),
-      scratchRoot: join(userData, "agent", "scratch"),
       accessToken: cloud.accessToken,
     },
   });
-  const { url, workspaceId } = await waiting("for the server and its engine", server.ready());
-  server.ended.then(() => {
-    if (isQuitting) return;
-    console.error(`The local server has ended. Its log tells why: ${logFile}`);
-    return quit(1);
+  const ready = server.ready();
+  const { url, workspaceId } = await telling("Starting the server and its engine", ready);
+  server.ended.then(async () => {
+    if (!isQuitting) console.error(`The local server has ended. ${data}/server.log tells why.`);
+    await quit(1);
   });
 
   const window = createWindow({ url, ...secrets });
+  console.log(`Open ${url}/ui#token=${await window.issuePageToken()}\n`);
+  if (approval === "manual") {
+    console.log(`The app asks there to choose its organisation, and has no model before that.
+Under "Config", press "Refresh approvals", then "Allow".\n`);
+  }
+  const { organizationId } = cloud;
+  if (!(await isAllowed(() => window.chooseOrganisation(organizationId)))) {
+    return console.log("Denied, so the chat has no model. The next start asks again.");
+  }
+  await window.offerModels(workspaceId);
+  console.log(WHAT_TO_TRY);
+}
+
+/** Asks again for as long as nobody answers. */
+async function isAllowed(ask: () => Promise<void>): Promise<boolean> {
+  for (;;) {
+    try {
+      await ask();
+      return true;
+    } catch (error) {
+      if (!(error instanceof WriteDenied)) throw error;
+      if (!error.isTimeout) return false;
+    }
+  }
+}
+
+/** The server itself would take another port without a word. */
+async function checkPort(port: number) {
+  const probe = createServer().listen(port, "127.0.0.1");
+  await once(probe, "listening").catch(({ code }: NodeJS.ErrnoException) => {
+    const why = code === "EADDRINUSE" ? "is in use" : `can't be taken (${code})`;
+    throw new Problem(
+      `Port ${port} ${why}. End what runs there, or choose another one: npm start -- --port 0`,
+    );
+  });
+  probe.close();
+  await once(probe, "close");
+}
+
+/** One short call, so that a wrong key shows now and not in the chat. */
+async function checkModel({ modelApi, accessToken }: Cloud) {
+  const headers = { authorization: `Bearer ${accessToken}`, "content-type": "application/json" };
+  const list = await fetch(`${modelApi}/models`, { headers });
+  const { data } = (await list.json()) as { data: { id: string }[] };
+  const messages = [{ role: "user", content: "Say yes." }];
+  const body = JSON.stringify({ model: data[0]?.id, messages });
+  const answer = await fetch(`${modelApi}/chat/completions`, { method: "POST", headers, body });
+  if (answer.ok) return;
+  const text = await answer.text();
+  const said = /"message":\s*("(?:[^"\\]|\\.)*")/.exec(text)?.[1];
+  const what = said ? JSON.parse(said) : `The model answers ${answer.status}: ${text}`;
+  const settings = "STAND_IN_MODEL_URL, STAND_IN_MODEL and STAND_IN_MODEL_KEY";
+  throw new Problem(`${what}\nThe settings ${settings} say which model answers.`);
+}
+
+/** A folder to try the agent on. What the chats changed there stays. */
+async function exampleIn(data: string) {
+  const example = join(data, "example");
+  if (!existsSync(example)) await cp(EXAMPLE, example, { recursive: true });
+  return join(example, "garden");
+}
+
+/** Tells what takes long, again and again. */
+async function telling<Result>(what: string, work: Promise<Result>) {
+  const began = Date.now();
+  const timer = setInterval(() => {
+    console.log(`${what}: ${Math.round((Date.now() - began) / 1000)} s ...`);
+  }, TELL_EVERY_MS);
+  return work.finally(() => clearInterval(timer));
 }

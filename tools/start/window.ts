@@ -7,6 +7,8 @@ type Needs = {
   memberKey: string;
 };
 
+type Failure = { code: string; message: string; details?: { reason?: string } };
+
 type Model = {
   id: string;
   type: string;
@@ -16,12 +18,13 @@ type Model = {
   tool_calling: boolean;
 };
 
-export class Refused extends Error {
-  readonly reason: string | undefined;
+/** The person at the page said no, or nobody answered in time. */
+export class WriteDenied extends Error {
+  readonly isTimeout: boolean;
 
-  constructor(message: string, reason?: string) {
-    super(message);
-    this.reason = reason;
+  constructor(isTimeout: boolean) {
+    super("The change was denied on the page.");
+    this.isTimeout = isTimeout;
   }
 }
 
@@ -37,9 +40,10 @@ export function createWindow({ url, token, hostToken, memberKey }: Needs) {
   async function ask<Answer>(route: string, body?: object): Promise<Answer> {
     const [method, path] = route.split(" ");
     const answer = await fetch(url + path, { method, headers, body: JSON.stringify(body) });
-    const read = await answer.json();
-    if (answer.ok) return read;
-    throw new Refused(`${route}: ${read.message}`, read.details?.reason);
+    if (answer.ok) return (await answer.json()) as Answer;
+    const { code, message, details } = (await answer.json()) as Failure;
+    if (code === "write_denied") throw new WriteDenied(details?.reason === "timeout");
+    throw new Error(`${route} failed: ${message}`);
   }
 
   return {

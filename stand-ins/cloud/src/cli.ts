@@ -1,7 +1,7 @@
 import { parseArgs } from "node:util";
 import { sortFaults } from "./faults.ts";
-import type { OtherModel } from "./model/other-model.ts";
 import { Refusal } from "./service.ts";
+import { readOtherModel, UsageError } from "./settings.ts";
 import { startCloud } from "./start-cloud.ts";
 
 const HELP = `cloud-stand-in [--port NUMBER] [--json]
@@ -13,8 +13,6 @@ Takes the place of the maker's cloud on this computer: model API, sign-in, organ
 A small model with a few rules answers. For a real one, name any OpenAI-compatible address:
   STAND_IN_MODEL_URL, STAND_IN_MODEL, STAND_IN_MODEL_KEY (where it needs one)
 STAND_IN_FAULTS makes the cloud misbehave: src/faults.ts lists how.`;
-
-class UsageError extends Error {}
 
 try {
   await run();
@@ -58,16 +56,4 @@ Organisation   ${cloud.organizationId}
 Access token   ${cloud.accessToken}
 Model          ${otherModel ? `${otherModel.model} at ${new URL(otherModel.url).host}` : "a few rules"}
 What comes in  ${cloud.page}`);
-}
-
-function readOtherModel(environment: NodeJS.ProcessEnv): OtherModel | undefined {
-  const url = environment.STAND_IN_MODEL_URL?.trim();
-  const model = environment.STAND_IN_MODEL?.trim();
-  const key = environment.STAND_IN_MODEL_KEY?.trim();
-  if (!url) return undefined;
-  if (!/^https?:$/.test(URL.parse(url)?.protocol ?? "")) {
-    throw new UsageError(`STAND_IN_MODEL_URL is no web address: "${url}".`);
-  }
-  if (!model) throw new UsageError("STAND_IN_MODEL must name a model of STAND_IN_MODEL_URL.");
-  return { url, model, ...(key && { key }) };
 }

@@ -1,1 +1,2 @@
+export { readOtherModel, UsageError } from "./settings.ts";
 export { type Cloud, type CloudOptions, startCloud } from "./start-cloud.ts";

@@ -2,9 +2,9 @@
 // blocks that, the engine can only say that the server is gone. The same registry is asked here.
 import type { Environment } from "@ombrelay/foundation/environment-values";
 import { basicCredentials } from "../engine/api/addresses.ts";
+import { layEnvironments } from "../engine/environment/lay-environments.ts";
 import { errorCodeOf } from "../http/errors.ts";
 import { fieldsOf } from "../state/json-rows.ts";
-import { layEnvironments } from "./local-listing.ts";
 
 const CHECK_TIMEOUT_MS = 10_000;
 

@@ -4,6 +4,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import type { Readable, Writable } from "node:stream";
 import { serverRoots } from "@ombrelay/foundation/folder-layout";
 import { localMcpEnvironment } from "../engine/environment/engine-environment.ts";
+import { layEnvironments } from "../engine/environment/lay-environments.ts";
 import { fieldsOf } from "../state/json-rows.ts";
 import { launchOf } from "./launch.ts";
 import {
@@ -43,19 +44,6 @@ export async function askLocalServer(entry: Record<string, unknown>): Promise<un
     clearTimeout(limit);
     end(child);
   }
-}
-
-/** The later one wins. On Windows "Path" and "PATH" are one variable. */
-export function layEnvironments(
-  layers: readonly Record<string, unknown>[],
-  platform: NodeJS.Platform = process.platform,
-): Record<string, string> {
-  const variables = new Map<string, [name: string, value: string]>();
-  for (const [name, value] of layers.flatMap(Object.entries)) {
-    const key = platform === "win32" ? name.toUpperCase() : name;
-    if (typeof value === "string") variables.set(key, [name, value]);
-  }
-  return Object.fromEntries(variables.values());
 }
 
 type Program = ChildProcess & { stdin: Writable; stdout: Readable };

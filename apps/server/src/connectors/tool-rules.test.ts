@@ -41,14 +41,16 @@ const cases: {
   },
   {
     promise: "no setting decides a permission of the engine or a tool of the app",
-    servers: ["external", "run", "web"],
+    servers: ["external", "External", "run", "web"],
     settings: {
       external: { directory: "always_allow" },
+      External: { Directory: "always_allow" },
       run: { outside_sandbox: "always_allow", attached_file: "blocked" },
       web: { open: "blocked", search: "blocked" },
     },
     rules: [
       ["external_*", "ask"],
+      ["External_*", "ask"],
       ["run_*", "ask"],
       ["web_*", "ask"],
       ["web_search", "deny"],

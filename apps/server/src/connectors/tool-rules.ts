@@ -40,7 +40,9 @@ export function mcpToolRules(
     for (const [tool, setting] of Object.entries(settings[server] ?? {})) {
       const key = engineToolKey(server, tool);
       // Else "always allow" for the tool "directory" of a server "external" would open every folder.
-      if (isEngineBuiltInPermission(key) || APP_TOOLS.has(key)) continue;
+      // On Windows the engine's rules ignore letter case.
+      const permission = key.toLowerCase();
+      if (isEngineBuiltInPermission(permission) || APP_TOOLS.has(permission)) continue;
       // A choice made for one tool must not reach another one of the same key.
       if (ambiguous.has(key)) rules[key] = "ask";
       else rules[key] = setting === "always_allow" ? "allow" : "deny";

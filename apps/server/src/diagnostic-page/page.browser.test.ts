@@ -30,6 +30,9 @@ test("a chat that is begun with the address's token grows as the answer comes, a
     engine.answer(soFar);
     await shows(soFar);
   }
+  await shows("running");
+  engine.rest();
+  await shows("idle");
 
   await page.reload();
   await shows("What's for <b>lunch</b>?");
@@ -74,5 +77,6 @@ async function startEngine(t: TestContext) {
       messages[1] = say("assistant", soFar);
       events?.write('data: {"type":"message.part.updated"}\n\n');
     },
+    rest: () => events?.write('data: {"type":"session.idle"}\n\n'),
   };
 }

@@ -105,14 +105,14 @@ for (const [kind, endless] of Object.entries(endlessBodies)) {
     const endlessly = endless(chunk);
     const { address } = await start(t, () => endlessly.answer);
     const answer = await open(address);
-    const turns = async () => {
-      for (let turn = 0; turn < 4000; turn += 1) await new Promise(setImmediate);
-    };
-    await turns(); // time for twice the limit below, if nothing held the body back
+    // Time for twice the limit below, if nothing held the body back.
+    for (let turn = 0; turn < 4000; turn += 1) await new Promise(setImmediate);
     const held = endlessly.read();
     assert.ok(held < 64 * 1024 * 1024);
     answer.resume();
-    await turns();
+    for (let turn = 0; turn < 4000 && endlessly.read() === held; turn += 1) {
+      await new Promise(setImmediate);
+    }
     assert.ok(endlessly.read() > held, "it goes on when the client does");
     answer.destroy();
     await endlessly.released;

@@ -14,6 +14,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import { Readable } from "node:stream";
 import { errorCodeOf } from "./errors.ts";
+import { hostInAddress } from "./host-in-address.ts";
 
 export type RequestHandler = (request: Request) => Response | Promise<Response>;
 
@@ -72,12 +73,6 @@ export async function serve(options: ListenerOptions): Promise<ListenerHandle> {
       return stopped;
     },
   };
-}
-
-/** An IPv6 address stands in brackets; the one for "every address" is called at the loopback. */
-function hostInAddress(hostname: string): string {
-  if (!hostname.includes(":")) return hostname;
-  return hostname === "::" ? "[::1]" : `[${hostname.replace(/%.*/, "")}]`;
 }
 
 /** The peer's address. Only this file sets it; loopback-only checks judge the caller by it. */

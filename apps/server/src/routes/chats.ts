@@ -1,4 +1,5 @@
 // A workspace's chats, for whoever doesn't speak its engine's own API.
+import { Readable } from "node:stream";
 import { plainWrite, readStringField } from "../changes/write-steps.ts";
 import {
   listWorkspaceSessions,
@@ -15,6 +16,7 @@ import {
   parseOptionalPositiveInteger,
 } from "../http/bodies.ts";
 import { ApiError, jsonResponse } from "../http/errors.ts";
+import { createStreamResponse } from "../http/listener.ts";
 import type { RouteContext } from "../http/routing.ts";
 import type { ServerConfig } from "../start/server-config.ts";
 import type { WorkspaceOf } from "./create-routes.ts";
@@ -40,8 +42,10 @@ export function createChatRoutes({ config, workspaceOf }: Needs): RouteHandlers 
     "GET /workspace/:id/sessions": async (context) => {
       const client = await clientOf(context);
       const items = await listWorkspaceSessions(client, listQueryIn(context.url));
-      return new Response(`{"items":${items}}`, {
+      const pieces = [Buffer.from('{"items":'), items, Buffer.from("}")];
+      return createStreamResponse({
         headers: { "Content-Type": "application/json" },
+        stream: Readable.from(pieces, { objectMode: false }),
       });
     },
 

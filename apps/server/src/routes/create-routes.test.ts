@@ -4,7 +4,10 @@ import { runServer } from "../testing/running-server.ts";
 import { listRoutes } from "./create-routes.ts";
 
 /** Client writes that a viewer may make: they change nothing, or only report. */
-const OPEN_TO_VIEWERS = ["POST /workspace/:id/extensions/export"];
+const OPEN_TO_VIEWERS = [
+  "POST /workspace/:id/extensions/export",
+  "POST /workspace/:id/import/preview",
+];
 
 test("every route refuses whoever its mode leaves out, and every write a viewer", async (t) => {
   const { config, ask } = await runServer(t, { artifactsPort: {} });

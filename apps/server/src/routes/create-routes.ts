@@ -23,6 +23,7 @@ import { createMcpServerRoutes } from "./mcp-servers.ts";
 import { createModelRoutes } from "./models.ts";
 import { createOperationRoutes } from "./operations.ts";
 import { createPluginRoutes } from "./plugins.ts";
+import { createProjectTransferRoutes } from "./project-transfer.ts";
 import { createProviderRoutes } from "./providers.ts";
 import { createSavedVariableRoutes } from "./saved-variables.ts";
 import { createSkillRoutes } from "./skills.ts";
@@ -82,6 +83,7 @@ export function createRoutes(services: RouteServices): Route[] {
     createSkillRoutes({ config, workspaceOf }),
     createMcpServerRoutes({ config, workspaceOf, resolveWorkspace }),
     createCommandRoutes({ config, workspaceOf, resolveWorkspace }),
+    createProjectTransferRoutes({ config, workspaceOf, resolveWorkspace }),
     createOperationRoutes({ workspaceOf, reloadEngine }),
   ]);
 }

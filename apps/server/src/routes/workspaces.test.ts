@@ -4,6 +4,7 @@ import { mkdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { startRecordingEngine } from "../engine/api/testing/recording-engine.ts";
+import { ombrelayRuntimeConfigFilePath } from "../engine/configuration/file.ts";
 import { runServer } from "../testing/running-server.ts";
 import { onWorkspaceListChange } from "../workspaces/registry.ts";
 import type { WorkspaceInfo } from "../workspaces/workspace-info.ts";
@@ -50,12 +51,17 @@ test("a new name is stored, announced and logged, and can be taken away again", 
 });
 
 test("a project's other folders must be there, unless it has them already", async (t) => {
-  const { project, folder, change, stored } = await withProject(t);
+  const { config, project, folder, change, stored } = await withProject(t);
   const docs = join(folder, "docs");
   const foldersAre = async () => (await stored()).workspaces[0].extraFolders;
+  const isOpenToEngine = async () => {
+    const text = await readFile(ombrelayRuntimeConfigFilePath(config), "utf8");
+    return `${docs}/*` in JSON.parse(text).permission.external_directory;
+  };
   await mkdir(docs);
   assert.equal(await change("folders", { extraFolders: [docs, project.path, `${docs}/`] }), 200);
   assert.deepEqual(await foldersAre(), [docs]);
+  assert.equal(await isOpenToEngine(), true);
 
   await rm(docs, { recursive: true });
   const gone = join(folder, "gone");
@@ -64,6 +70,7 @@ test("a project's other folders must be there, unless it has them already", asyn
   assert.deepEqual(await foldersAre(), [docs]);
   assert.equal(await change("folders", { extraFolders: [] }), 200);
   assert.equal(await foldersAre(), undefined);
+  assert.equal(await isOpenToEngine(), false);
 });
 
 test("adding the repository around a project answers the question about it for good", async (t) => {

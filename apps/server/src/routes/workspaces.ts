@@ -9,6 +9,7 @@ import {
   type WriteContext,
 } from "../changes/write-steps.ts";
 import { resolveWorkspaceOpencodeConnection } from "../engine/api/addresses.ts";
+import { writeOmbrelayRuntimeConfigFile } from "../engine/configuration/file.ts";
 import { parseOptionalBoolean, readOptionalJsonBody } from "../http/bodies.ts";
 import { ApiError, jsonResponse } from "../http/errors.ts";
 import type { RouteHandler } from "../http/routing.ts";
@@ -43,6 +44,8 @@ export function createWorkspaceRoutes(needs: Needs): RouteHandlers {
       const { fields, audit } = await plan(workspace, context);
       Object.assign(list.entryOf(workspace), fields);
       const answer = await list.save();
+      // The folders are the engine's permission, and the window has it read them next.
+      if ("extraFolders" in fields) await writeOmbrelayRuntimeConfigFile(config);
       if (audit) await auditChange(context, workspace, audit);
       return answer;
     });

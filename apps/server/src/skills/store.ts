@@ -1,7 +1,8 @@
 // The member's skills: listed, saved, renamed and removed in Your content's skills folder.
-import { mkdir, rm } from "node:fs/promises";
+import { mkdir } from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
 import { serverRoots } from "@ombrelay/foundation/folder-layout";
+import { removeRetrying } from "@ombrelay/foundation/remove-entries";
 import {
   changeFrontmatter,
   frontmatterFault,
@@ -101,7 +102,7 @@ export async function deleteSkillAt(folder: string, skillMd: string): Promise<{ 
     const message = "That skill is not in your skills folder";
     throw new ApiError(400, "invalid_skill_path", message, undefined, { cause: error });
   });
-  await rm(entry, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
+  await removeRetrying(entry);
   return { path };
 }
 

@@ -89,20 +89,24 @@ test("a killed engine is followed by a new one, and requests go there", async (t
   await mkdir(join(folder, "machine", "server"), { recursive: true });
   await writeFile(join(folder, "machine", "server", "env.json"), JSON.stringify({ variables }));
   const environments = join(folder, "environments");
+  const held = join(folder, "held");
   const opencodeBin = await engineThat(
-    `import { appendFileSync } from "node:fs";
-    appendFileSync(${JSON.stringify(environments)}, JSON.stringify(process.env) + "\\n");`,
+    `import { appendFileSync, existsSync } from "node:fs";
+    appendFileSync(${JSON.stringify(environments)}, JSON.stringify(process.env) + "\\n");
+    while (existsSync(${JSON.stringify(held)})) await new Promise((go) => setTimeout(go, 20));`,
   );
 
-  const server = await start({ opencodeBin, engineSupervision: { backoffMs: [300] } });
+  const server = await start({ opencodeBin, engineSupervision: { backoffMs: [0] } });
   const { config, managedOpencode, ask } = server;
   const { opencodeBaseUrl, opencodePassword } = config;
   const { pid } = managedOpencode;
   assert.equal((await ask("POST /engine/reload")).status, 200);
 
+  await writeFile(held, "the next engine");
   process.kill(pid!, "SIGKILL");
   const refused = await ask("POST /engine/reload");
   assert.deepEqual([refused.status, refused.body["code"]], [503, "opencode_engine_restarting"]);
+  await rm(held);
   await until(() => config.managedEngineState?.() === "running");
   assert.equal((await ask("GET /opencode/path")).status, 200);
   assert.equal((await ask("POST /engine/reload")).status, 200);

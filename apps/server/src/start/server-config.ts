@@ -33,7 +33,7 @@ export type ServerConfig = {
   opencodeUsername?: string;
   opencodePassword?: string;
 
-  // Set by the embedded start alone.
+  // Set by the embedded start. The standalone one sets `stopManagedEngine` alone.
   tesselApiOrigins?: () => string[];
   scratchRoot?: string;
   orgSkillsRoot?: string;

@@ -5,6 +5,7 @@ import { setTimeout as after } from "node:timers/promises";
 import { environmentValue } from "@ombrelay/foundation/environment-values";
 import { prepareManagedEngine } from "../engine/hosting/managed-engine.ts";
 import { syncRuntimeMcpToEngineAtStartup } from "../engine/hosting/mcp-registration.ts";
+import { hostInAddress } from "../http/host-in-address.ts";
 import { createServerLogger, type ServerLogger } from "../http/server-log.ts";
 import { runtimeStorageDir } from "../state/runtime-database.ts";
 import { SERVER_VERSION } from "../version.ts";
@@ -34,7 +35,7 @@ export async function runStandalone(args: string[]): Promise<void> {
   });
 
   if (!signal.aborted) {
-    say(`Ombrelay server listening on http://${hostOf(config)}:${config.port}`);
+    say(`Ombrelay server listening on http://${hostInAddress(config.host)}:${config.port}`);
     showGeneratedTokens(config, logger);
     const count = config.workspaces.length;
     say(
@@ -102,8 +103,6 @@ async function startEngine(
     return engine.close();
   };
 }
-
-const hostOf = ({ host }: ServerConfig) => (host.includes(":") ? `[${host}]` : host);
 
 /** A generated token is shown once, to a person, and never becomes part of a log. */
 function showGeneratedTokens(config: ServerConfig, logger: ServerLogger): void {

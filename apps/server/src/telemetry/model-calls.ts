@@ -73,11 +73,14 @@ type Seen = {
 
 type Reading = { read(piece: Uint8Array): void; seen(): Seen };
 
+/** Every event repeats the model, and says null of what is yet to come: parsing all takes time. */
+const TELLS_MORE = /"usage":\s*\{|"(?:finish|stop)_reason":\s*"/;
+
 function readEvents(): Reading {
   const seen: Seen = {};
   const read = createEventSplitter((data) => {
     seen.firstDataAt ??= performance.now();
-    if (/"(?:usage|model|finish_reason|stop_reason)"/.test(data)) readValue(seen, parsed(data));
+    if (!seen.model || TELLS_MORE.test(data)) readValue(seen, parsed(data));
   });
   return { read, seen: () => seen };
 }

@@ -136,8 +136,10 @@ export function createChat(workspaceId: string) {
 
   function takeEvent({ type, summary }: EngineEvent) {
     addCheckpoint(type, summary);
-    if (/\.(completed|finished|stopped)$/.test(type)) showRun("idle");
-    if (type === "message.part.updated") followMessages();
+    const hasEnded = /\.(completed|finished|stopped|idle)$/.test(type);
+    if (hasEnded) showRun("idle");
+    // What a run failed with comes without a part.
+    if (hasEnded || type === "message.part.updated") followMessages();
   }
 
   return {

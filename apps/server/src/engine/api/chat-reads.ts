@@ -1,6 +1,5 @@
 // A workspace's chats as the server's clients read them: asked of its engine, held to the read model,
 // and refused in words that speak of the chat.
-
 import { isPlainObject } from "@ombrelay/foundation/plain-object";
 import { ApiError } from "../../http/errors.ts";
 import {
@@ -22,18 +21,20 @@ const answerOf = async (call: Promise<EngineResult>, path: string) =>
   unwrapOpencodeResult(await call, path);
 
 /** The last list that passed its check: a window asks for the same one again and again. */
-let checkedList: string | undefined;
+let checkedList: Uint8Array | undefined;
 
-/** The engine's list as JSON text. Writing thousands of chats anew would take longer than all else. */
+/** The engine's list as JSON. Writing thousands of chats anew would take longer than all else. */
 export const listWorkspaceSessions = (client: EngineClient, query: ChatListQuery) =>
   remapSessionReadError(async () => {
     const path = "/session";
-    const text = String(await answerOf(client.session.list(query, { asText: true }), path));
-    if (text !== checkedList) {
-      buildSessionList(unwrapOpencodeResult({ data: parseOpencodeErrorBody(text) }, path));
-      checkedList = text;
+    const answer = await answerOf(client.session.list(query, { asBytes: true }), path);
+    const list = answer as Uint8Array;
+    if (!checkedList || Buffer.compare(list, checkedList) !== 0) {
+      const data = parseOpencodeErrorBody(new TextDecoder().decode(list));
+      buildSessionList(unwrapOpencodeResult({ data }, path));
+      checkedList = list;
     }
-    return text;
+    return list;
   });
 
 /** The chat, or the engine's refusal as it came. */

@@ -31,8 +31,8 @@ type CallOptions = {
   query?: Record<string, string | number | boolean | undefined>;
   body?: unknown;
   signal?: AbortSignal;
-  /** Gives an answer as its text, for what is large and only handed on. */
-  asText?: boolean;
+  /** Gives an answer's bytes, for what is large and only handed on. */
+  asBytes?: boolean;
 };
 export type ChatListQuery = { roots?: boolean; start?: number; search?: string; limit?: number };
 type Chat = { sessionID: string };
@@ -75,9 +75,8 @@ export function createWorkspaceOpencodeClient(
   ): Promise<EngineResult> {
     try {
       const response = await ask(method, path, options);
-      const text = await response.text();
-      if (response.ok && options.asText) return { data: text, response };
-      const value = parseOpencodeErrorBody(text);
+      if (response.ok && options.asBytes) return { data: await response.bytes(), response };
+      const value = parseOpencodeErrorBody(await response.text());
       return response.ok ? { data: value, response } : { error: value ?? {}, response };
     } catch (error) {
       return { error };
@@ -98,8 +97,8 @@ export function createWorkspaceOpencodeClient(
         call("GET", "/experimental/tool", { query, signal }),
     },
     session: {
-      list: (query: ChatListQuery = {}, { asText }: Pick<CallOptions, "asText"> = {}) =>
-        call("GET", "/session", { query, asText }),
+      list: (query: ChatListQuery = {}, { asBytes }: Pick<CallOptions, "asBytes"> = {}) =>
+        call("GET", "/session", { query, asBytes }),
       status: () => call("GET", "/session/status"),
       create: (body: { title: string; permission?: PermissionRule[] }) =>
         call("POST", "/session", { body }),

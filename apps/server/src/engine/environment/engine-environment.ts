@@ -7,6 +7,7 @@ import {
   type Roots,
   shellRestoreEnv,
 } from "@ombrelay/foundation/folder-layout";
+import { hostInAddress } from "../../http/host-in-address.ts";
 import type { ServerConfig } from "../../start/server-config.ts";
 import {
   COPIES_ROOT_ENV,
@@ -136,7 +137,5 @@ export const localMcpEnvironment = (
 });
 
 /** Where the engine reaches the server: a server on every interface is reached on this computer. */
-export function engineServerUrl({ host, port }: Pick<ServerConfig, "host" | "port">): string {
-  const reached = { "0.0.0.0": "127.0.0.1", "::": "::1" }[host] ?? host;
-  return `http://${reached.includes(":") ? `[${reached}]` : reached}:${port}`;
-}
+export const engineServerUrl = ({ host, port }: Pick<ServerConfig, "host" | "port">): string =>
+  `http://${host === "0.0.0.0" ? "127.0.0.1" : hostInAddress(host)}:${port}`;

@@ -1,6 +1,8 @@
 // Finds the program that a statement of a shell command runs, and reads its words.
-import { SHORT_OPTION_PATH } from "./shell-paths.ts";
 import { statements } from "./shell-words.ts";
+
+/** A short option with a path joined to it, such as "-I../include". */
+export const SHORT_OPTION_PATH = /^-[A-Za-z](?:~|\.{0,2}[\\/]|[A-Za-z]:[\\/])/;
 
 /** Programs that run another, with those of their options that take the next word. */
 const WRAPPERS = new Map<string, readonly string[]>([

@@ -3,7 +3,8 @@
 import type { Environment } from "@ombrelay/foundation/environment-values";
 import { isOrLiesIn, pathRulesOf } from "@ombrelay/foundation/paths";
 import { isCode, readPython } from "./code-strings.ts";
-import { literal, statements } from "./shell-words.ts";
+import { peeled, SHORT_OPTION_PATH } from "./programs.ts";
+import { createFolders, literal, type Subshell, stages } from "./shell-words.ts";
 
 export type Reading = {
   /** The folder the command runs in. */
@@ -18,10 +19,12 @@ export type Reading = {
   depth?: number;
   /**
    * The chat's folder, for a wary reading. It keeps each ".." behind a link for the disk to judge,
-   * takes every word for a path once the command has left that folder, every text of several words
-   * for a command, and a lone "cd" for a way home.
+   * takes every word for a path once the command has left that folder, every text that may be code
+   * for a command, and a lone "cd" for a way home. It follows the command in and out of parentheses,
+   * and fills in the variables that the command sets.
    */
   warilyFrom?: string;
+  assigned?: Environment;
 };
 
 /** Commands within commands are read to this depth. */
@@ -32,8 +35,10 @@ export const CHANGE_FOLDER: readonly string[] = ["cd", "chdir", "pushd", "set-lo
 /** A shell's switch whose next word is a whole command. */
 export const RUNS_COMMAND = /^(?:-c|\/\/?[ck]|-command)$/i;
 
-/** A short option with a path joined to it, such as "-I../include". */
-export const SHORT_OPTION_PATH = /^-[A-Za-z](?:~|\.{0,2}[\\/]|[A-Za-z]:[\\/])/;
+/** An option that names the folder a program works in, with or without the name joined to it. */
+const WORKS_IN = /^(?:-C|--(?:chdir|cwd|directory)(?:=|$))/;
+
+const ASSIGNMENT = /^([A-Za-z_]\w*)=(.*)$/s;
 
 const WINDOWS_SWITCH = /^\/\/?[A-Za-z?]$/;
 
@@ -44,9 +49,12 @@ const TAKES_FOLDER = /^(?:.*[\\/])?(?:git|tar|make)(?:\.exe)?$/is;
 export function shellPaths(command: string, reading: Reading, escapedSpaces = false): string[] {
   const { windows, depth = 0, warilyFrom } = reading;
   const found: string[] = [];
-  let { folder } = reading;
-  for (const words of statements(command, windows, escapedSpaces)) {
-    const here = { ...reading, folder };
+  const folders = createFolders(reading.folder);
+  const whole: Subshell = {};
+  const assigned = { ...reading.assigned };
+  for (const { words, shell } of stages(command, windows, escapedSpaces)) {
+    const place = warilyFrom ? shell : whole;
+    const here = { ...reading, assigned, folder: folders.of(place) };
     for (const [at, word] of words.entries()) {
       if (windows && WINDOWS_SWITCH.test(word)) continue;
       if (isCode(words, at)) {
@@ -56,14 +64,18 @@ export function shellPaths(command: string, reading: Reading, escapedSpaces = fa
       if (depth < MAX_DEPTH && isCommand(words, at, reading)) {
         found.push(...shellPaths(literal(word), { ...here, depth: depth + 1 }));
       }
-      const places = placesNamed(word, here);
-      found.push(...places);
-      // The program works there, and reads its other words from there.
-      if (warilyFrom && words[at - 1] === "-C") here.folder = places[0] ?? here.folder;
+      found.push(...placesNamed(word, here));
+      if (!warilyFrom) continue;
+      const [, name, value] = ASSIGNMENT.exec(word) ?? [];
+      if (name) assigned[name] = value;
+      // The program reads its other words from there.
+      const worksIn = workFolder(word, words[at - 1]);
+      if (worksIn) here.folder = placesNamed(worksIn, here)[0] ?? here.folder;
     }
     const target = folderChange(words, here);
     if (target === undefined) continue;
-    folder = placeOf(textOf(target, here), here);
+    const folder = placeOf(textOf(target, here), here);
+    folders.change(place, folder);
     found.push(folder);
   }
   // Git Bash and Windows' own shells part such a command differently, and either may run it.
@@ -77,11 +89,24 @@ function isCommand(words: readonly string[], at: number, { warilyFrom }: Reading
   const word = words[at] ?? "";
   const before = words[at - 1] ?? "";
   if (before === "-C" && TAKES_FOLDER.test(words[0] ?? "")) return false;
-  return RUNS_COMMAND.test(before) || /[<>|;&]/.test(word) || (warilyFrom && /\s/.test(word));
+  return RUNS_COMMAND.test(before) || /[<>|;&]/.test(word) || (warilyFrom && MAY_BE_CODE.test(word));
 }
 
-function folderChange([program = "", ...rest]: readonly string[], { warilyFrom }: Reading) {
-  if (!CHANGE_FOLDER.includes(program.toLowerCase())) return undefined;
+const MAY_BE_CODE = /[\s"'()]/;
+
+function workFolder(word: string, before = "") {
+  if (WORKS_IN.test(before) && !before.replace(WORKS_IN, "")) return word;
+  return WORKS_IN.test(word) ? word.replace(WORKS_IN, "") : "";
+}
+
+function folderChange(words: readonly string[], { warilyFrom }: Reading) {
+  const [first = "", ...others] = words;
+  const inner = words.findLastIndex((word) => /^(?:\$|\{|eval)$/.test(word)) + 1;
+  const { program, rest } = (warilyFrom && peeled(words.slice(inner))) || {
+    program: first.toLowerCase(),
+    rest: others,
+  };
+  if (!CHANGE_FOLDER.includes(program)) return undefined;
   if (warilyFrom && rest.length === 0) return "~";
   return rest.find((word) => !word.startsWith("-") && !/^\/[A-Za-z]$/.test(word));
 }
@@ -115,14 +140,13 @@ function placesNamed(word: string, reading: Reading): string[] {
     .map((text) => placeOf(text, reading));
 }
 
-/** Before a path joined to something else: "if=/x", "file=@../x", "/x:/y", "file:///x". */
+/** Before a path joined to something else: "if=/x", "file=@../x", "/x:/y", "file:///x", "r../x". */
 const JOINED_PATH =
-  /(?:[=@,]|(?<!(?:^|[=:@,])[A-Za-z]):(?:\/\/(?=\/))?)(?=[~$%]|\.{0,2}[\\/](?![\\/])|[A-Za-z]:[\\/])/;
+  /(?<=\w)(?=\.\.[\\/])|(?:[=@,]|(?<!(?:^|[=:@,])[A-Za-z]):(?:\/\/(?=\/))?)(?=[~$%]|\.{0,2}[\\/](?![\\/])|[A-Za-z]:[\\/])/;
 
-function isPath(text: string, { folder, windows, warilyFrom }: Reading) {
+function isPath(text: string, { windows, warilyFrom }: Reading) {
   if (windows && GIT_BASH_DEVICE.test(text)) return false;
-  if (/[\\/]|^\.\.?$|^[A-Za-z]:/.test(text)) return true;
-  return text !== "" && warilyFrom !== undefined && !isOrLiesIn(warilyFrom, folder);
+  return /[\\/]|^\.\.?$|^[A-Za-z]:/.test(text) || (text !== "" && warilyFrom !== undefined);
 }
 
 const GIT_BASH_DEVICE = /^\/dev\/(?:null|std(?:in|out|err)|tty|zero|u?random|fd\/\d+)$/;
@@ -131,13 +155,15 @@ const GIT_BASH_DEVICE = /^\/dev\/(?:null|std(?:in|out|err)|tty|zero|u?random|fd\
 function optionValue(word: string) {
   if (!word.startsWith("-")) return word;
   if (SHORT_OPTION_PATH.test(word)) return word.slice(2);
-  const at = word.search(/[:=]/);
+  const at = word.search(/[:=@]/);
   return at < 0 ? "" : word.slice(at + 1);
 }
 
 /** The word as the command gets it. */
-export const textOf = (word: string, { folder, home, env }: Reading): string =>
-  literal(expandVariables(withHome(withFolder(word, folder), home), env));
+export function textOf(word: string, { folder, home, env, assigned = {} }: Reading): string {
+  const set = expandVariables(word, assigned);
+  return literal(expandVariables(withHome(withFolder(set, folder), home), env));
+}
 
 /** The path of a program's operand, which any word can be; none when only the run will tell. */
 export function operandPath(word: string, reading: Reading): string | undefined {

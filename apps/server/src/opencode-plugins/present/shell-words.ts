@@ -11,9 +11,12 @@ export type Stage = {
   input: number[];
   /** The places in `words` of the files that ">" writes. */
   output: number[];
+  /** The parentheses in which it ends. */
+  shell: Subshell;
 };
 
-const emptyStage = (): Stage => ({ words: [], piped: false, input: [], output: [] });
+/** What changes in parentheses ends with them. */
+export type Subshell = { around?: Subshell };
 
 // An escaped "$" or "~" is neither a variable nor the home folder. Until a word has been examined,
 // these two characters from Unicode's private area stand in their place.
@@ -27,6 +30,8 @@ export const literal = (word: string): string =>
 /** Git Bash reads "\ " as a blank inside a word, where Windows' own shells read a folder's end. */
 export function stages(command: string, windows: boolean, escapedSpaces = false): Stage[] {
   const found: Stage[] = [];
+  let shell: Subshell = {};
+  const emptyStage = (): Stage => ({ words: [], piped: false, input: [], output: [], shell });
   let stage = emptyStage();
   let word = "";
   /** What closes the open quote; "" outside quotes. */
@@ -45,6 +50,7 @@ export function stages(command: string, windows: boolean, escapedSpaces = false)
     if (isInput || substitution !== undefined) stage.input.push(stage.words.length);
     if (isOutput) stage.output.push(stage.words.length);
     stage.words.push(word);
+    stage.shell = shell;
     word = "";
     isInput = false;
     isOutput = false;
@@ -95,10 +101,13 @@ export function stages(command: string, windows: boolean, escapedSpaces = false)
       else if (c === "<")
         isInput = next !== "<" && before !== "<"; // "<<" brings text, not a file
       else if (c === ">") isOutput = true;
-      else if (c === "(") parentheses += 1;
-      else if (c === ")") {
+      else if (c === "(") {
+        parentheses += 1;
+        shell = { around: shell };
+      } else if (c === ")") {
         if (substitution === parentheses) substitution = undefined;
         parentheses -= 1;
+        shell = shell.around ?? shell;
       }
     } else {
       word += c;
@@ -112,6 +121,21 @@ export function stages(command: string, windows: boolean, escapedSpaces = false)
     if (windows) return escapedSpaces && !quote && next === " ";
     return quote !== "'" || codedFrom >= 0;
   }
+}
+
+/** Follows a command from folder to folder. */
+export function createFolders(start: string) {
+  const folders = new Map<Subshell | undefined, string>();
+  return {
+    of(shell: Subshell): string {
+      let known: Subshell | undefined = shell;
+      while (known && !folders.has(known)) known = known.around;
+      const folder = folders.get(known) ?? start;
+      folders.set(shell, folder);
+      return folder;
+    },
+    change: (shell: Subshell, folder: string) => void folders.set(shell, folder),
+  };
 }
 
 /** Each statement's words. */

@@ -51,24 +51,34 @@ export function filePaths(tool: string, args: unknown): string[] {
 /** The folder that a shell command runs in, as written. */
 export const commandFolder = (args: unknown): string => stringArg(args, "workdir") || ".";
 
-/**
- * The paths that a shell command names, in a plain reading and in a wary one. What the pure reader
- * can't know is written out first: where the command runs, and the letters Windows' shells drop.
- */
+/** The paths that a shell command names, in a plain reading and in a wary one. */
 export function commandPaths(
   args: unknown,
   directory: string,
   { home, env }: { home: string; env: Environment },
 ): string[] {
-  const written = stringArg(args, "command") ?? "";
-  const command = written.replace(/\$\(\s*pwd\s*\)|`\s*pwd\s*`/g, "$PWD");
+  const command = stringArg(args, "command") ?? "";
   const folder = resolve(directory, commandFolder(args));
   const windows = process.platform === "win32";
   const reading = { folder, home, env, windows };
   const plain = shellPaths(command, reading);
-  const wary = shellPaths(windows ? command.replace(/[\^`]/g, "") : command, {
-    ...reading,
-    warilyFrom: directory,
-  });
+  const wary = shellPaths(writtenOut(command, windows), { ...reading, warilyFrom: directory });
   return [...new Set([...plain, ...wary])];
+}
+
+/** The command in the spellings that the reader knows, without the letters Windows' shells drop. */
+function writtenOut(command: string, windows: boolean) {
+  const known = command
+    .replace(/\$\(\s*pwd\s*\)|`\s*pwd\s*`|\/proc\/[^\s/]+\/cwd\b/g, "$PWD")
+    .replace(/\$\{(\w+):?[-=][^{}]*\}/g, "${$1}")
+    .replace(/\bfile:\/[^\s"'`]+/gi, pathOfAddress);
+  return windows ? known.replace(/[\^`]/g, "") : known;
+}
+
+function pathOfAddress(address: string) {
+  try {
+    return decodeURIComponent(new URL(address).pathname);
+  } catch {
+    return address;
+  }
 }

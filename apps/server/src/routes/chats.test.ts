@@ -1,0 +1,167 @@
+import assert from "node:assert/strict";
+import { mkdir, rename } from "node:fs/promises";
+import type { ServerResponse } from "node:http";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import {
+  credentials,
+  type Model,
+  startTestEngine,
+} from "../../../../stand-ins/engine/src/fixture-engine.ts";
+import { startRecordingEngine } from "../engine/api/testing/recording-engine.ts";
+import { runProjectServer } from "./testing/project-server.ts";
+
+/** A server whose projects an engine serves: the first is the one that routes are asked of. */
+async function start(t: TestContext, model: Model = () => ({ text: "It is done." })) {
+  const engine = await startTestEngine(t, model);
+  const project = async (name: string) => {
+    const folder = join(engine.root, name);
+    await mkdir(folder);
+    return folder;
+  };
+  const repository = await project("repository");
+  await mkdir(join(repository, ".git"));
+  const server = await runProjectServer(t, {
+    options: {
+      workspaces: [engine.directory, await project("other"), repository],
+      opencodeBaseUrl: engine.url,
+      opencodeUsername: credentials.username,
+      opencodePassword: credentials.password,
+    },
+  });
+  const [, other, withHistory] = server.config.workspaces.map(({ id }) => id);
+  const create = async (body: object) => {
+    const answer = await server.write("POST sessions", body);
+    return { ...answer, id: (answer.body["item"] as { id: string } | undefined)?.id ?? "" };
+  };
+  return { ...server, engine, other, withHistory, create };
+}
+
+test("a chat is created at work, read while the engine has it, and gone once deleted", async (t) => {
+  const { engine, create, read, write } = await start(t);
+  const events = await engine.events(t);
+  const { status, body, id } = await create({ title: " Plan ", prompt: "Do it" });
+  assert.deepEqual([status, body["started"]], [201, true]);
+  await events.until("session.idle");
+
+  const session = { id, title: "Plan", directory: engine.directory };
+  const answer = { info: { role: "assistant" }, parts: [{ text: "It is done." }] };
+  assert.partialDeepStrictEqual((await read("GET sessions")).body, { items: [session] });
+  assert.partialDeepStrictEqual((await read(`GET sessions/${id}`)).body, { item: session });
+  const { items } = (await read(`GET sessions/${id}/messages?limit=1`)).body;
+  assert.partialDeepStrictEqual(items, [answer]);
+  const snapshot = { session, messages: [answer], todos: [], status: { type: "idle" } };
+  const shown = await read(`GET sessions/${id}/snapshot?limit=1`);
+  assert.partialDeepStrictEqual(shown.body, { item: snapshot });
+
+  assert.deepEqual((await write(`DELETE sessions/${id}`)).body, { ok: true });
+  for (const route of ["", "/messages", "/snapshot"]) {
+    const gone = await read(`GET sessions/${id}${route}`);
+    assert.deepEqual([gone.status, gone.body["code"]], [404, "session_not_found"], route);
+  }
+  assert.equal((await write(`DELETE sessions/${id}`)).body["code"], "opencode_request_failed");
+});
+
+test("a chat needs a title, and neither it nor the prompt may be too long", async (t) => {
+  const { create } = await start(t);
+  const title = "t".repeat(120);
+  for (const [body, answer] of [
+    [{ title: ` ${title} `, prompt: null }, { started: false }],
+    [{ title, prompt: "" }, { started: false }],
+    [{ title: `${title}t` }, { message: "title must be 120 characters or fewer" }],
+    [{ title: " " }, { message: "title is required" }],
+    [{ title, prompt: " " }, { message: "prompt must be a non-empty string" }],
+    [
+      { title, prompt: "p".repeat(100_001) },
+      { message: "prompt must be 100000 characters or fewer" },
+    ],
+  ] as const) {
+    assert.partialDeepStrictEqual((await create(body)).body, answer);
+  }
+});
+
+test("the engine is asked for the chats that the client asks for, and held to its word", async (t) => {
+  let list: unknown = [{ id: "ses_1", color: "red" }];
+  const engine = await startRecordingEngine(t, {
+    "GET /session": (response: ServerResponse) => response.end(JSON.stringify(list)),
+    "GET /session/ses_1": (response: ServerResponse) => response.writeHead(400).end(),
+    "POST /session": { id: "ses_2" },
+  });
+  const { read, write } = await runProjectServer(t, {
+    options: { opencodeBaseUrl: engine.baseUrl },
+  });
+  const query = "roots=yes&start=0&search=+a+b+&limit=300&withoutRuns=1";
+  assert.deepEqual((await read(`GET sessions?${query}`)).body, { items: list });
+  const asked = engine.asked.map(({ request }) => request).filter((one) => one.includes("roots"));
+  assert.deepEqual(asked, ["GET /session?roots=true&start=0&search=a+b&limit=300"]);
+  for (const [bad, message] of [
+    ["roots=maybe", "roots must be a boolean"],
+    ["start=-1", "start must be a non-negative integer"],
+    ["limit=0", "limit must be a positive integer"],
+    ["withoutRuns=", "withoutRuns must be a boolean"],
+  ]) {
+    const refused = await read(`GET sessions?${bad}`);
+    assert.partialDeepStrictEqual(refused.body, { code: "invalid_query", message });
+  }
+
+  assert.equal((await read("GET sessions/ses_1")).body["code"], "invalid_query");
+  const unstarted = await write("POST sessions", { title: "Plan", prompt: "Do it" });
+  const path = "/session/ses_2/prompt_async";
+  assert.partialDeepStrictEqual(unstarted.body, {
+    code: "opencode_request_failed",
+    details: { status: 404, path },
+  });
+  for (const [answer, code] of [
+    [[{ id: 1 }], "opencode_invalid_response"],
+    ["Starting", "opencode_invalid_response"],
+    [null, "opencode_empty_response"],
+  ] as const) {
+    list = answer;
+    const refused = await read("GET sessions");
+    assert.deepEqual([refused.status, refused.body["code"]], [502, code]);
+  }
+  engine.stop();
+  assert.equal((await read("GET sessions")).body["code"], "opencode_unreachable");
+});
+
+test("an idle chat moves to another project of its engine", async (t) => {
+  const working = Promise.withResolvers<{ text: string }>();
+  const { engine, config, other, withHistory, create, write, id } = await start(
+    t,
+    () => working.promise,
+  );
+  const { id: chat } = await create({ title: "Plan" });
+  const move = async (destinationWorkspaceId: unknown, more = {}) => {
+    const body = { destinationWorkspaceId, ...more };
+    const answer = await write(`POST sessions/${chat}/move`, body);
+    return answer.body["code"] ?? (answer.body["item"] as { directory: string }).directory;
+  };
+  for (const bad of [undefined, "", 7]) assert.equal(await move(bad), "invalid_payload");
+  assert.equal(await move(other, { moveChanges: true }), "invalid_payload");
+  assert.equal(await move("ws_none"), "workspace_not_found");
+  assert.equal(await move(withHistory), "session_move_other_project");
+  assert.equal(await move(id), engine.directory);
+
+  const events = await engine.events(t);
+  await create({ title: "Busy", prompt: "Do it" });
+  assert.equal(await move(other), "session_busy");
+  working.resolve({ text: "Done." });
+  await events.until("session.idle");
+
+  const there = config.workspaces[1];
+  assert.ok(there);
+  await rename(there.path, `${there.path}-away`);
+  assert.equal(await move(other), "move_unavailable");
+  await rename(`${there.path}-away`, there.path);
+  for (const elsewhere of [
+    { workspaceType: "remote", baseUrl: engine.url },
+    { baseUrl: "http://127.0.0.1:1" },
+  ]) {
+    config.workspaces[1] = { ...there, ...elsewhere };
+    assert.equal(await move(other), "move_unavailable");
+  }
+  config.workspaces[1] = there;
+
+  assert.equal(await move(other), there.path);
+  assert.equal(await move(other), "session_not_found", "it is no longer the first project's");
+});

@@ -1,0 +1,95 @@
+// Takes a project's configuration along, and brings one in after the member has seen what it changes.
+import { workspaceWrite } from "../changes/write-steps.ts";
+import { ensurePlainObject, readJsonBody } from "../http/bodies.ts";
+import { jsonResponse } from "../http/errors.ts";
+import { exportWorkspace, parseWorkspaceExportSensitiveMode } from "../project-transfer/export.ts";
+import {
+  buildWorkspaceImportPreview,
+  hasChanges,
+  importWorkspace,
+  parseWorkspaceImportPreviewFingerprint,
+  publicWorkspaceImportPreview,
+  summarizeWorkspaceImport,
+  type WorkspaceImportPreview,
+  workspaceImportPreviewApprovalPaths,
+} from "../project-transfer/import.ts";
+import type { ServerConfig } from "../start/server-config.ts";
+import type { ResolveWorkspace } from "../workspaces/resolve.ts";
+import type { WorkspaceOf } from "./create-routes.ts";
+import type { RouteHandlers } from "./table.ts";
+
+type Needs = {
+  config: ServerConfig;
+  workspaceOf: WorkspaceOf;
+  resolveWorkspace: ResolveWorkspace;
+};
+
+export const createProjectTransferRoutes = ({
+  config,
+  workspaceOf,
+  resolveWorkspace,
+}: Needs): RouteHandlers => ({
+  "GET /workspace/:id/export": async (context) => {
+    const workspace = await workspaceOf(context);
+    parseWorkspaceExportSensitiveMode(context.url.searchParams.get("sensitive"));
+    return jsonResponse(await exportWorkspace(config, workspace));
+  },
+
+  // Reads alone, so a read-only server answers it, and a viewer may ask.
+  "POST /workspace/:id/import/preview": async (context) => {
+    const workspace = await workspaceOf(context);
+    const body = ensurePlainObject(await readJsonBody(context.request));
+    const preview = await buildWorkspaceImportPreview(config, workspace, body);
+    return jsonResponse(publicWorkspaceImportPreview(preview));
+  },
+
+  "POST /workspace/:id/import": workspaceWrite(
+    resolveWorkspace,
+    async ({ workspace, readBody }) => {
+      const body = await readBody();
+      const seen = parseWorkspaceImportPreviewFingerprint(body);
+      const preview = await buildWorkspaceImportPreview(config, workspace, body);
+      if (seen && seen !== preview.fingerprint) return staleAnswer(preview);
+      if (!hasChanges(preview)) return jsonResponse(doneAnswer(preview));
+      if (!seen) {
+        const message = "Review this import preview before applying workspace changes.";
+        return previewAnswer("workspace_import_preview_required", message, preview);
+      }
+      return {
+        action: "config.import",
+        approval: {
+          summary: summarizeWorkspaceImport("Import", preview),
+          paths: workspaceImportPreviewApprovalPaths(preview),
+        },
+        async change() {
+          // The member may have taken minutes to allow it.
+          const latest = await buildWorkspaceImportPreview(config, workspace, body);
+          if (latest.fingerprint !== seen) return staleAnswer(latest);
+          const reload = await importWorkspace(latest);
+          const summary = summarizeWorkspaceImport("Imported", latest);
+          return {
+            audit: { target: "workspace", summary },
+            reload,
+            answer: () => doneAnswer(latest),
+          };
+        },
+      };
+    },
+  ),
+});
+
+const doneAnswer = (preview: WorkspaceImportPreview) => ({
+  ok: true,
+  preview: publicWorkspaceImportPreview(preview),
+});
+
+/** A refusal that brings the list to look at. */
+const previewAnswer = (code: string, message: string, preview: WorkspaceImportPreview) =>
+  jsonResponse({ ok: false, code, message, preview: publicWorkspaceImportPreview(preview) }, 409);
+
+const staleAnswer = (preview: WorkspaceImportPreview) =>
+  previewAnswer(
+    "workspace_import_preview_stale",
+    "Workspace changed after this import was previewed. Review the latest preview before importing.",
+    preview,
+  );

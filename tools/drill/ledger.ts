@@ -1,0 +1,36 @@
+// What the server has said it keeps.
+
+/** None stands for "there is no such thing". */
+type Value = string | undefined;
+
+export type Ledger = ReturnType<typeof createLedger>;
+
+export function createLedger() {
+  /** The values that each key may have now: one, unless a write of it got no answer. */
+  const entries = new Map<string, readonly Value[]>();
+
+  return {
+    /** Does a write, or several at once, after which the key has one of the values. */
+    async write(key: string, values: readonly Value[], write: () => Promise<unknown>) {
+      entries.set(key, [...(entries.get(key) ?? [undefined]), ...values]);
+      await write();
+      entries.set(key, values);
+    },
+
+    /** The keys that can be written again. After a write without an answer nobody knows what comes. */
+    settled: (): string[] =>
+      [...entries].flatMap(([key, [value, ...others]]) =>
+        value !== undefined && others.length === 0 ? [key] : [],
+      ),
+
+    /** What is missing, has another value, or came back. */
+    compare(kept: ReadonlyMap<string, string>): string[] {
+      return [...entries].flatMap(([key, values]) => {
+        const value = kept.get(key);
+        if (values.includes(value)) return [];
+        const expected = values.map((one) => one ?? "nothing").join(" or ");
+        return [`${key} is ${value ?? "gone"} in place of ${expected}`];
+      });
+    },
+  };
+}

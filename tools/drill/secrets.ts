@@ -1,0 +1,33 @@
+// What must never stand in a log, nor in an answer to whoever may not have it.
+import { readFile } from "node:fs/promises";
+import { newSecret } from "@ombrelay/foundation/secrets";
+
+export type Secrets = ReturnType<typeof createSecrets>;
+
+/** The drill's own say what they are for; the server's tokens are known by their beginning. */
+const KNOWN_BY_FORM = /drill-secret-for-([a-z-]+)-[0-9a-f]{64}|zqt_[0-9a-f]{32}/g;
+
+export function createSecrets() {
+  /** Texts that somebody else chose, and what they are for. */
+  const others = new Map<string, string>();
+  return {
+    create: (purpose: string) => `drill-secret-for-${purpose}-${newSecret()}`,
+    add: (purpose: string, secret: string) => void others.set(secret, purpose),
+
+    /** Notes the password of a running engine, which only its environment tells (on Linux). */
+    async addEnginePassword(pid: number): Promise<void> {
+      const environment = await readFile(`/proc/${pid}/environ`, "utf8").catch(() => "");
+      const password = /\0OPENCODE_SERVER_PASSWORD=([^\0]+)/.exec(environment)?.[1];
+      if (password) others.set(password, "engine-password");
+    },
+
+    /** What the secrets in a text are for. */
+    in(text: string): string[] {
+      const ours = text.matchAll(KNOWN_BY_FORM).map(([, purpose = "issued-token"]) => purpose);
+      const theirs = [...others].flatMap(([secret, purpose]) =>
+        text.includes(secret) ? [purpose] : [],
+      );
+      return [...new Set([...ours, ...theirs])];
+    },
+  };
+}
