@@ -1,13 +1,15 @@
 // A disk that is full for the server alone: a small one in memory where this user may mount it, else a
 // limit on what the server's processes may write.
 import { execFile, spawnSync } from "node:child_process";
-import { open, rm } from "node:fs/promises";
+import { type FileHandle, open, rm } from "node:fs/promises";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { promisify } from "node:util";
 
 const run = promisify(execFile);
 
 const MEGABYTES = 256;
+const TAKE_EVERY_MS = 5;
 const HAS_OWN_MOUNTS = "DRILL_HAS_OWN_MOUNTS";
 
 export type Disk = { kind: string; fill(): Promise<void>; free(): Promise<void> };
@@ -43,23 +45,35 @@ export async function openDisk(
 
 function createSmallDisk(folder: string): Disk {
   const ballast = join(folder, "ballast");
+  let isFull = false;
+  let filling = Promise.resolve();
+
+  /** Takes all there is, in ever smaller pieces. */
+  async function takeRest(file: FileHandle): Promise<void> {
+    for (let piece = Buffer.alloc(2 ** 20); piece.length > 0; ) {
+      await file.write(piece).catch((error: NodeJS.ErrnoException) => {
+        if (error.code !== "ENOSPC") throw error;
+        piece = piece.subarray(0, Math.floor(piece.length / 16));
+      });
+    }
+  }
   return {
     kind: `a disk of ${MEGABYTES} MB`,
     async fill() {
+      isFull = true;
       const file = await open(ballast, "w");
-      try {
-        // Ever smaller pieces, until not even a short line finds room.
-        for (let piece = Buffer.alloc(2 ** 20); piece.length > 0; ) {
-          await file.write(piece).catch((error: NodeJS.ErrnoException) => {
-            if (error.code !== "ENOSPC") throw error;
-            piece = piece.subarray(0, Math.floor(piece.length / 16));
-          });
-        }
-      } finally {
-        await file.close();
-      }
+      await takeRest(file);
+      const keepFull = async () => {
+        // The server's own tidying makes room again and again.
+        for (; isFull; await pause(TAKE_EVERY_MS)) await takeRest(file);
+      };
+      filling = keepFull().finally(() => file.close());
     },
-    free: () => rm(ballast, { force: true }),
+    async free() {
+      isFull = false;
+      await filling;
+      await rm(ballast, { force: true });
+    },
   };
 }
 

@@ -1,14 +1,12 @@
-import { createHash, randomBytes, timingSafeEqual } from "node:crypto";
-
-const digest = (text: string) => createHash("sha256").update(text, "utf8").digest();
+import { hash, randomBytes, timingSafeEqual } from "node:crypto";
 
 /** The one-way digest under which a secret may be stored and compared. */
-export const digestOf = (text: string): string => digest(text).toString("hex");
+export const digestOf = (text: string): string => hash("sha256", text);
 
 /** Whether two secrets are equal, in constant time. An empty reference never matches. */
 export function secretsMatch(provided: string | null | undefined, reference: string | undefined) {
   if (!reference || typeof provided !== "string") return false;
-  return timingSafeEqual(digest(provided), digest(reference));
+  return timingSafeEqual(Buffer.from(digestOf(provided)), Buffer.from(digestOf(reference)));
 }
 
 /** A new secret of 64 hex digits. */

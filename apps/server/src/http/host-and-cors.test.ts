@@ -23,6 +23,7 @@ test("a request is answered only when it was sent to this computer", async (t) =
     ["127.0.0.1.evil.example:8787", false],
     ["evillocalhost", false],
     ["[evil.example]:80", false],
+    ["[localhost]", false],
     [":8787", false],
   ] as const) {
     const refusal = validateHostHeader(asked({ host }));

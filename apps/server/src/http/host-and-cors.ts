@@ -17,10 +17,9 @@ export function validateHostHeader({ headers }: Request): Response | undefined {
 const refusal = (message: string) => jsonResponse({ code: "invalid_host", message }, 400);
 
 function hostPartOf(header: string): string {
-  const address = /^\[([^\]]*)\](?::\d*)?$/.exec(header)?.[1];
-  if (address !== undefined) return address;
   const colon = header.lastIndexOf(":");
-  return colon < 0 ? header : header.slice(0, colon);
+  if (colon < 0) return header;
+  return /^\[(.*)\](?::\d+)?$/.exec(header)?.[1] ?? header.slice(0, colon);
 }
 
 function isAllowedHost(host: string): boolean {

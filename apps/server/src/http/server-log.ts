@@ -104,7 +104,7 @@ let waiting = "";
 let isReady = false;
 
 /** Takes a line at once; the lines of one turn go out in one write, after the requests' own work. */
-function writeLine(line: string): void {
+export function writeLine(line: string): void {
   if (!isReady) {
     isReady = true;
     // Whoever read the output may go away; the server goes on.

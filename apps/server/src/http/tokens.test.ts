@@ -102,7 +102,7 @@ test("changes asked for together are all kept", async (t) => {
   assert.deepEqual(listed, issued.map(({ id }) => id).reverse());
 });
 
-test("a revocation that could not be written has not happened, and can be repeated", async (t) => {
+test("a revocation that could not be written holds for this run, and can be repeated", async (t) => {
   const { path, start } = await folder(t, { tokens: [record("a", "owner")] });
   const tokens = start();
   await tokens.list();
@@ -111,6 +111,7 @@ test("a revocation that could not be written has not happened, and can be repeat
   await rename(path, away);
   await writeFile(path, "in the way");
   await assert.rejects(tokens.revoke("id of a"));
+  assert.equal(await tokens.scopeForToken("a"), undefined);
   await rm(path);
   await rename(away, path);
   assert.equal(await tokens.revoke("id of a"), true);

@@ -32,6 +32,8 @@ export function createTokenService(config: Pick<ServerConfig, "token" | "configP
   const path = serverRoots({ configPath: config.configPath }).server.tokensFile;
   const changes = createJobQueue();
   let loaded: Promise<Store> | undefined;
+  /** Ids of tokens that work no more, also when the disk refuses to be told. */
+  const revoked = new Set<string>();
 
   /** Read once; after a failure the next caller tries again. */
   function load(): Promise<Store> {
@@ -81,9 +83,10 @@ export function createTokenService(config: Pick<ServerConfig, "token" | "configP
     revoke(id: string): Promise<boolean> {
       return changes.run(async () => {
         const records = await recordsToChange();
-        const revoked = records.find((record) => record.id === id);
-        if (revoked) await save(records.filter((record) => record !== revoked));
-        return revoked !== undefined;
+        if (!records.some((record) => record.id === id)) return false;
+        revoked.add(id);
+        await save(records.filter((record) => record.id !== id));
+        return true;
       });
     },
 
@@ -93,7 +96,7 @@ export function createTokenService(config: Pick<ServerConfig, "token" | "configP
       if (secretsMatch(token, config.token)) return "collaborator";
       const { records } = await load();
       const hash = digestOf(token);
-      return records.find((record) => record.hash === hash)?.scope;
+      return records.find((record) => record.hash === hash && !revoked.has(record.id))?.scope;
     },
   };
 }

@@ -1,8 +1,8 @@
 // One call of the maker's model API, as the signed-in member.
 import { isPlainObject } from "@ombrelay/foundation/plain-object";
-import { Agent, Dispatcher1Wrapper } from "undici";
 import type { AccessTokenProvider } from "../desktop-slots/access-token.ts";
 import type { externalFetch } from "../http/outbound.ts";
+import { PATIENT } from "../http/patient.ts";
 
 export type UpstreamFetch = typeof externalFetch;
 
@@ -19,20 +19,11 @@ type Call = {
   upstreamFetch: UpstreamFetch;
 };
 
-/**
- * The runtime's own client gives up after five minutes of silence, but a model may think for longer:
- * a call lasts as long as its signal lets it. Inside the desktop another client is at work, which
- * has no such limit and ignores this.
- */
-const PATIENT = {
-  dispatcher: new Dispatcher1Wrapper(new Agent({ headersTimeout: 0, bodyTimeout: 0 })),
-} as object;
-
 /** The API's answer, or nothing when nobody is signed in. A refused token is renewed once. */
 export async function callBrivane(call: Call): Promise<Response | undefined> {
   const first = await attempt(call, false);
   if (first?.status !== 401) return first;
-  await first.body?.cancel();
+  await first.body?.cancel().catch(() => {}); // it may have broken off
   return attempt(call, true);
 }
 

@@ -7,7 +7,8 @@ import { logEvalCall, saveEvalBody, watchFirstRequest } from "./taps.ts";
 
 const STREAM = new Response(null, { headers: { "content-type": "text/event-stream" } });
 const asked = { role: "user", content: "hello" };
-const usage = (tokens?: number) => Buffer.from(`data: {"usage":{"prompt_tokens":${tokens}}}\n\n`);
+/** The last event of a stream that ends right behind it. */
+const usage = (tokens?: number) => Buffer.from(`data: {"usage":{"prompt_tokens":${tokens}}}`);
 
 test("a chat's first request is logged once, with a warning when it is too large", () => {
   const lines: unknown[] = [];
@@ -56,7 +57,7 @@ test("a test build keeps a line of each call, and what was sent, inside the fold
 
   const watcher = logEvalCall(file, call, STREAM);
   watcher?.read(usage(7));
-  watcher?.read(Buffer.from("data: [DONE]\n\n"));
+  watcher?.read(Buffer.from("\n\ndata: [DONE]\n\n"));
   watcher?.end("whole");
   assert.equal(
     await readFile(file, "utf8"),

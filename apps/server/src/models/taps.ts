@@ -3,7 +3,7 @@
 import { appendFileSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { isPlainObject } from "@ombrelay/foundation/plain-object";
-import { createEventSplitter } from "../engine/api/event-stream.ts";
+import { createEventSplitter, EVENT_END } from "../engine/api/event-stream.ts";
 import type { ServerLogger } from "../http/server-log.ts";
 import { type AnswerWatcher, isEventStream } from "./answer-stream.ts";
 import type { ChatBody } from "./rewrites.ts";
@@ -33,12 +33,14 @@ export function watchFirstRequest(call: FirstRequest): AnswerWatcher | undefined
   if (tools === 0) return undefined;
 
   let size = 0;
+  const read = createEventSplitter((data) => {
+    const { prompt_tokens: counted } = usageIn(data);
+    if (Number.isInteger(counted) && Number(counted) > 0) size = Number(counted);
+  });
   return {
-    read: createEventSplitter((data) => {
-      const { prompt_tokens: counted } = usageIn(data);
-      if (Number.isInteger(counted) && Number(counted) > 0) size = Number(counted);
-    }),
+    read,
     end(ending) {
+      read(EVENT_END);
       if (ending !== "whole" || size === 0 || loggedChats.has(chat)) return;
       loggedChats.add(chat);
       const isLarge = size > WARN_ABOVE_PROMPT_TOKENS;
@@ -95,17 +97,19 @@ export function logEvalCall(
     const line = JSON.stringify({ session: chat, agent, status, requestBytes, ...counts });
     appendFileSync(file, `${line}\n`);
   };
+  const read = createEventSplitter((data) => {
+    const usage = usageIn(data);
+    const details = usage["prompt_tokens_details"];
+    count("prompt", usage["prompt_tokens"]);
+    count("cached", isPlainObject(details) ? details["cached_tokens"] : undefined);
+    count("completion", usage["completion_tokens"]);
+    // Whoever measures leaves here, before the stream ends.
+    if (data.trim() === "[DONE]") write();
+  });
   return {
-    read: createEventSplitter((data) => {
-      const usage = usageIn(data);
-      const details = usage["prompt_tokens_details"];
-      count("prompt", usage["prompt_tokens"]);
-      count("cached", isPlainObject(details) ? details["cached_tokens"] : undefined);
-      count("completion", usage["completion_tokens"]);
-      // Whoever measures leaves here, before the stream ends.
-      if (data.trim() === "[DONE]") write();
-    }),
+    read,
     end(ending) {
+      read(EVENT_END);
       if (ending === "whole") write();
     },
   };

@@ -85,6 +85,7 @@ test("the engine is asked for the chats that the client asks for, and held to it
   const engine = await startRecordingEngine(t, {
     "GET /session": (response: ServerResponse) => response.end(JSON.stringify(list)),
     "GET /session/ses_1": (response: ServerResponse) => response.writeHead(400).end(),
+    "DELETE /session/ses_1": (response: ServerResponse) => response.end("<html>"),
     "POST /session": { id: "ses_2" },
   });
   const { read, write } = await runProjectServer(t, {
@@ -105,6 +106,8 @@ test("the engine is asked for the chats that the client asks for, and held to it
   }
 
   assert.equal((await read("GET sessions/ses_1")).body["code"], "invalid_query");
+  const undone = await write("DELETE sessions/ses_1");
+  assert.equal(undone.body["code"], "opencode_invalid_response");
   const unstarted = await write("POST sessions", { title: "Plan", prompt: "Do it" });
   const path = "/session/ses_2/prompt_async";
   assert.partialDeepStrictEqual(unstarted.body, {

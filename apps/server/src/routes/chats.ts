@@ -7,7 +7,7 @@ import {
   readWorkspaceSessionMessages,
   readWorkspaceSessionSnapshot,
 } from "../engine/api/chat-reads.ts";
-import { createWorkspaceOpencodeClient, unwrapOpencodeResult } from "../engine/api/client.ts";
+import { assertDone, createWorkspaceOpencodeClient } from "../engine/api/client.ts";
 import { createWorkspaceSession } from "../engine/api/create-chat.ts";
 import { moveWorkspaceSession } from "../engine/api/move-chat.ts";
 import {
@@ -81,7 +81,7 @@ export function createChatRoutes({ config, workspaceOf }: Needs): RouteHandlers 
     "DELETE /workspace/:id/sessions/:sessionId": plainWrite(async (context) => {
       const client = await clientOf(context);
       const sessionID = chatIn(context);
-      unwrapOpencodeResult(await client.session.delete({ sessionID }), `/session/${sessionID}`);
+      assertDone(await client.session.delete({ sessionID }), `/session/${sessionID}`);
       return { ok: true };
     }),
   };

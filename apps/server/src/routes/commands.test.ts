@@ -27,7 +27,7 @@ test("a command typed with its slash is saved, listed and removed without it", a
 for (const [command, code] of [
   [{ name: "two words", template: "x" }, "invalid_command_name"],
   [{ name: "../outside", template: "x" }, "invalid_command_name"],
-  [{ name: "empty", template: " " }, "invalid_command_template"],
+  [{ name: "two words", template: " " }, "invalid_command_template"],
 ] as const) {
   test(`the command ${JSON.stringify(command)} is refused`, async (t) => {
     const { write } = await runProjectServer(t);

@@ -25,6 +25,7 @@ import { createOperationRoutes } from "./operations.ts";
 import { createPluginRoutes } from "./plugins.ts";
 import { createProjectTransferRoutes } from "./project-transfer.ts";
 import { createProviderRoutes } from "./providers.ts";
+import { createReportingRoutes } from "./reporting.ts";
 import { createSavedVariableRoutes } from "./saved-variables.ts";
 import { createSkillRoutes } from "./skills.ts";
 import { createStatusRoutes } from "./status.ts";
@@ -76,6 +77,7 @@ export function createRoutes(services: RouteServices): Route[] {
     createModelRoutes({ config, workspaceOf, brivaneFetch }),
     createProviderRoutes({ config, reloadEngine: reloadEveryFolder }),
     createAppSettingsRoutes({ config }),
+    createReportingRoutes({ config }),
     createWorkspaceSettingsRoutes({ config, workspaceOf, resolveWorkspace }),
     createEngineConfigurationRoutes({ config, workspaceOf, resolveWorkspace }),
     createAuditRoutes({ workspaceOf }),

@@ -40,7 +40,7 @@ test("the settings page sees all that the engine is given, without its secrets",
 });
 
 test("the member's own configuration is for the window alone, and a project's for nobody", async (t) => {
-  const { folder, site, read, write, left } = await runProjectServer(t);
+  const { config, folder, site, ask, read, write, left } = await runProjectServer(t);
   const path = join(folder, "content", "opencode.jsonc");
   const save = (content: unknown, scope?: string) =>
     write("POST opencode-config", { scope, content });
@@ -57,6 +57,10 @@ test("the member's own configuration is for the window alone, and a project's fo
   await writeFile(own, "{}");
   const { body: projects } = await read("GET opencode-config");
   assert.deepEqual(projects, { path: own, exists: false, content: null });
+  const far = { id: "rem_far", name: "", path: site, preset: "remote", workspaceType: "remote" };
+  config.workspaces.push(far);
+  const { body: refused } = await ask(`GET /workspace/${far.id}/opencode-config`);
+  assert.equal(refused["code"], "workspace_unauthorized");
   assert.equal((await save("{}")).body["code"], "project_config_not_written");
   assert.equal((await save({}, "global")).body["code"], "invalid_payload");
 });

@@ -15,6 +15,7 @@ import type { ServerConfig } from "../start/server-config.ts";
 import { readRawOpencodeConfig } from "../workspaces/chat-folders.ts";
 import {
   assertGlobalOpencodeConfigAllowed,
+  localFolderOf,
   normalizeOpencodeScope,
   type ResolveWorkspace,
   resolveOpencodeConfigFilePath,
@@ -41,9 +42,10 @@ export const createEngineConfigurationRoutes = ({
   },
 
   "GET /workspace/:id/opencode-config": async (context) => {
-    const { path: folder } = await workspaceOf(context);
+    const workspace = await workspaceOf(context);
     const scope = normalizeOpencodeScope(context.url.searchParams.get("scope"));
     assertGlobalOpencodeConfigAllowed(scope, context.request);
+    const folder = scope === "global" ? "" : localFolderOf(workspace);
     const path = resolveOpencodeConfigFilePath(scope, folder);
     const file =
       scope === "global" ? await readRawOpencodeConfig(path) : { exists: false, content: null };

@@ -71,7 +71,7 @@ test("only a server that the app keeps can be switched, and only on or off", asy
   }
 });
 
-for (const { engine, answers, state, outcome } of [
+for (const { engine, answers, outcome } of [
   { engine: "forgets the sign-in", answers: true, outcome: 200 },
   { engine: "has no sign-in", answers: undefined, outcome: 200 },
   {
@@ -85,12 +85,6 @@ for (const { engine, answers, state, outcome } of [
     outcome: "opencode_unreachable",
   },
   {
-    engine: "is being started again",
-    answers: (response: ServerResponse) => response.destroy(),
-    state: "restarting" as const,
-    outcome: "opencode_engine_restarting",
-  },
-  {
     engine: "answers with a web page",
     answers: (response: ServerResponse) => response.end("<html>"),
     outcome: "opencode_invalid_response",
@@ -100,7 +94,6 @@ for (const { engine, answers, state, outcome } of [
     const { baseUrl } = await startRecordingEngine(t, { "DELETE /mcp/notes/auth": answers });
     const { write, left } = await runProjectServer(t, {
       options: { opencodeBaseUrl: baseUrl },
-      config: state && { managedEngineState: () => state },
     });
     const { status, body } = await write("DELETE mcp/notes/auth");
     assert.equal(body["code"] ?? status, outcome);

@@ -34,7 +34,7 @@ export const createOperationRoutes = ({ workspaceOf, reloadEngine }: Needs): Rou
     await reloadEngine(workspace);
     await auditChange(context, workspace, {
       action: "engine.reload",
-      target: workspace.baseUrl ?? "opencode",
+      target: workspace.baseUrl || "opencode",
       summary: "Reloaded workspace engine",
     });
     return jsonResponse({ ok: true, reloadedAt: Date.now() });

@@ -8,9 +8,13 @@ import { createProviderRoutes } from "./providers.ts";
 async function providers(t: TestContext) {
   const { config } = await runServer(t);
   const reloaded: string[] = [];
+  const engine = { isAway: false };
   const handlers = createProviderRoutes({
     config,
-    reloadEngine: async ({ name }) => void reloaded.push(name),
+    async reloadEngine({ name }) {
+      if (engine.isAway) throw new Error("The engine is away.");
+      reloaded.push(name);
+    },
   });
   const write = async (provider: unknown) => {
     const body = JSON.stringify({ provider });
@@ -20,7 +24,7 @@ async function providers(t: TestContext) {
     } as RouteContext);
     return (await answer?.json()) as Record<string, unknown>;
   };
-  return { config, reloaded, write };
+  return { config, engine, reloaded, write };
 }
 
 test("a new list of models is in the engine's file before every folder's engine is told", async (t) => {
@@ -32,6 +36,16 @@ test("a new list of models is in the engine's file before every folder's engine 
   assert.match(await readFile(String(first["runtimeConfigPath"]), "utf8"), /"m-1"/);
   const again = await write({ brivane });
   assert.partialDeepStrictEqual(again, { changed: false, reload: "skipped" });
+  assert.deepEqual(reloaded, ["site"]);
+});
+
+test("a list that the engine couldn't be told of reaches it with the next write, though nothing is new", async (t) => {
+  const { engine, reloaded, write } = await providers(t);
+  engine.isAway = true;
+  await assert.rejects(write({ brivane: { models: {} } }));
+  engine.isAway = false;
+  const again = await write({ brivane: { models: {} } });
+  assert.partialDeepStrictEqual(again, { changed: false, reload: "reloaded" });
   assert.deepEqual(reloaded, ["site"]);
 });
 

@@ -22,37 +22,48 @@ type Needs = {
   reloadEngine(workspace: WorkspaceInfo): Promise<void>;
 };
 
-export const createProviderRoutes = ({ config, reloadEngine }: Needs): RouteHandlers => ({
-  // For whoever has the host token, so nothing is masked.
-  "GET /runtime-config/providers": async () =>
-    jsonResponse({ provider: runtimeProviderMap(await readRuntimeOpencodeConfig(config)) }),
+export function createProviderRoutes({ config, reloadEngine }: Needs): RouteHandlers {
+  /** Set when a reload failed: the engine has yet to read what was written. */
+  let isReloadOwed = false;
 
-  "PATCH /runtime-config/providers": async ({ request }) => {
-    ensureWritable(config);
-    const { workspaces } = config;
-    const workspace = findManagedEngineWorkspace(workspaces) ?? workspaces[0];
-    if (!workspace) {
-      const message = "At least one workspace is required for engine runtime config";
-      throw new ApiError(400, "workspace_missing", message);
-    }
-    const { provider } = ensurePlainObject(await readJsonBody(request));
-    const patch = parseRuntimeProviderPatch(provider);
-    const record = await writeRuntimeOpencodeConfig(config, (current) => ({
-      ...current,
-      provider: mergeRuntimeProviderUpdate(current.provider, patch),
-    }));
-    const file = await writeOmbrelayRuntimeConfigFile(config);
-    const isNew = record.changed || file.changed;
-    if (isNew) await reloadEngine(workspace);
-    return jsonResponse({
-      ok: true,
-      changed: record.changed,
-      provider: runtimeProviderMap(record.config),
-      runtimeConfigPath: file.path,
-      reload: isNew ? "reloaded" : "skipped",
-    });
-  },
-});
+  return {
+    // For whoever has the host token, so nothing is masked.
+    "GET /runtime-config/providers": async () =>
+      jsonResponse({ provider: runtimeProviderMap(await readRuntimeOpencodeConfig(config)) }),
+
+    "PATCH /runtime-config/providers": async ({ request }) => {
+      ensureWritable(config);
+      const { workspaces } = config;
+      const workspace = findManagedEngineWorkspace(workspaces) ?? workspaces[0];
+      if (!workspace) {
+        const message = "At least one workspace is required for engine runtime config";
+        throw new ApiError(400, "workspace_missing", message);
+      }
+      const { provider } = ensurePlainObject(await readJsonBody(request));
+      const patch = parseRuntimeProviderPatch(provider);
+      const record = await writeRuntimeOpencodeConfig(config, (current) => ({
+        ...current,
+        provider: mergeRuntimeProviderUpdate(current.provider, patch),
+      }));
+      const file = await writeOmbrelayRuntimeConfigFile(config);
+      const isNew = record.changed || file.changed || isReloadOwed;
+      if (isNew) {
+        isReloadOwed = false;
+        await reloadEngine(workspace).catch((error) => {
+          isReloadOwed = true;
+          throw error;
+        });
+      }
+      return jsonResponse({
+        ok: true,
+        changed: record.changed,
+        provider: runtimeProviderMap(record.config),
+        runtimeConfigPath: file.path,
+        reload: isNew ? "reloaded" : "skipped",
+      });
+    },
+  };
+}
 
 /** Only the app's own provider may be written, and never where its calls go or who pays for them. */
 export function parseRuntimeProviderPatch(patch: unknown): Record<string, unknown> {

@@ -97,7 +97,10 @@ export async function deleteCommand(given: string): Promise<void> {
 
 /** The file that a save or a removal of the command will act on, to tell the member before. */
 export async function commandFile(given: string): Promise<string> {
-  const { listed, own } = await placesOf(validName(given));
+  const name = sanitizeCommandName(given);
+  // The change itself refuses such a name. Until then no file is read under it.
+  if (!isCommandName(name)) return join(projectCommandsDir(), `${name}.md`);
+  const { listed, own } = await placesOf(name);
   return listed[0] ?? own;
 }
 

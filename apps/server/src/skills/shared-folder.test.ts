@@ -47,6 +47,8 @@ test("a folder past either cap is not shared in part", async () => {
   const empty = { paths: [], leftOut: [] };
   assert.deepEqual(await listSkillFolderPaths(skillMd), { ...empty, overLimit: "bytes" });
   await write("large/one-more");
+  assert.equal((await listSkillFolderPaths(skillMd)).overLimit, "bytes", "passed first");
+  await truncate(join(root, "large", "a"), 0);
   assert.deepEqual(await listSkillFolderPaths(skillMd), { ...empty, overLimit: "files" });
   const { files, overLimit } = await readSkillFolderFiles(skillMd);
   assert.deepEqual({ files, overLimit }, { files: [], overLimit: "files" });

@@ -48,11 +48,14 @@ export async function listSkillFolderPaths(skillMd: string): Promise<SkillFolder
     }
   };
   await walk("");
-  // Sizes are asked only of a folder that has few enough files.
-  if (paths.length > MAX_FILES_BESIDE_SKILL) return { paths: [], leftOut: [], overLimit: "files" };
   const found = await mapBounded(paths, (path) => lstat(join(root, path)));
-  const bytes = found.reduce((sum, { size }) => sum + size, 0);
-  if (bytes > MAX_BYTES_BESIDE_SKILL) return { paths: [], leftOut: [], overLimit: "bytes" };
+  let bytes = 0;
+  // Of the two limits, the one that is passed first is told.
+  for (const [at, { size }] of found.entries()) {
+    bytes += size;
+    if (at === MAX_FILES_BESIDE_SKILL) return { paths: [], leftOut: [], overLimit: "files" };
+    if (bytes > MAX_BYTES_BESIDE_SKILL) return { paths: [], leftOut: [], overLimit: "bytes" };
+  }
   return { paths, leftOut: leftOut.sort() };
 }
 

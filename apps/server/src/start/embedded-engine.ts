@@ -2,7 +2,7 @@
 // configuration.
 import { environmentValue } from "@ombrelay/foundation/environment-values";
 import { EngineIsolationError } from "../engine/hosting/isolation.ts";
-import { prepareManagedEngine, refreshEngineFolders } from "../engine/hosting/managed-engine.ts";
+import { prepareManagedEngine, refreshEngineInputs } from "../engine/hosting/managed-engine.ts";
 import { syncRuntimeMcpToEngineAtStartup } from "../engine/hosting/mcp-registration.ts";
 import type { EngineSupervisionTimes } from "../engine/hosting/restart-plan.ts";
 import { type GaveUpReason, superviseEngine } from "../engine/hosting/supervision.ts";
@@ -74,7 +74,7 @@ export async function startEmbeddedEngine(config: ServerConfig, options: Embedde
     engine: first,
     async start(signal) {
       // Whoever asked for a reload meanwhile was told that this start reads the current settings.
-      await refreshEngineFolders(config);
+      await refreshEngineInputs(config);
       return starter.start({ signal });
     },
     onRestarted: registerMcpServers,

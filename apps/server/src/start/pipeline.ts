@@ -116,7 +116,10 @@ export function createPipeline(needs: Needs) {
       return finalize(await modelProxy(request, url));
     }
     if (path === "/opencode" || path.startsWith("/opencode/")) {
-      return forward("/opencode/*", path, async () => config.workspaces[0]);
+      const [first] = config.workspaces;
+      // The log line of a refused request names it too.
+      seen.proxyBaseUrl = first?.baseUrl?.trim();
+      return forward("/opencode/*", path, async () => first);
     }
 
     const route = matchRoute(routes, request.method, path);

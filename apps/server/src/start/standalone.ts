@@ -6,7 +6,7 @@ import { environmentValue } from "@ombrelay/foundation/environment-values";
 import { prepareManagedEngine } from "../engine/hosting/managed-engine.ts";
 import { syncRuntimeMcpToEngineAtStartup } from "../engine/hosting/mcp-registration.ts";
 import { hostInAddress } from "../http/host-in-address.ts";
-import { createServerLogger, type ServerLogger } from "../http/server-log.ts";
+import { createServerLogger, type ServerLogger, writeLine } from "../http/server-log.ts";
 import { runtimeStorageDir } from "../state/runtime-database.ts";
 import { SERVER_VERSION } from "../version.ts";
 import { findManagedEngineWorkspace, markMissingWorkspaces } from "../workspaces/registry.ts";
@@ -111,7 +111,7 @@ function showGeneratedTokens(config: ServerConfig, logger: ServerLogger): void {
     ["Host", config.hostToken, config.hostTokenSource],
   ]) {
     if (source !== "generated") continue;
-    if (process.stdout.isTTY) process.stdout.write(`${name} token: ${token}\n`);
+    if (process.stdout.isTTY) writeLine(`${name} token: ${token}`);
     else logger.log("info", `The ${name?.toLowerCase()} token was generated for this run.`);
   }
 }

@@ -78,6 +78,7 @@ test("a streamed answer's numbers are read from its events, wherever the pieces 
   const { span, isTimed } = spanOf({ pieces });
   assert.deepEqual(span, { ...begun, ...numbers });
   assert.deepEqual(isTimed, ["number", "number"]);
+  assert.deepEqual(spanOf({ pieces: [events.join("").trimEnd()] }).span, span);
 });
 
 test("a whole answer has the same numbers, but no speed", () => {

@@ -2,7 +2,7 @@
 // ended. Its numbers are read from the answer as it passes; nothing of what is said is kept.
 import { isPlainObject } from "@ombrelay/foundation/plain-object";
 import { type TelemetryService, traceHeaders } from "@ombrelay/telemetry";
-import { createEventSplitter } from "../engine/api/event-stream.ts";
+import { createEventSplitter, EVENT_END } from "../engine/api/event-stream.ts";
 import { type AnswerWatcher, isEventStream } from "../models/answer-stream.ts";
 
 type Needs = {
@@ -82,7 +82,13 @@ function readEvents(): Reading {
     seen.firstDataAt ??= performance.now();
     if (!seen.model || TELLS_MORE.test(data)) readValue(seen, parsed(data));
   });
-  return { read, seen: () => seen };
+  return {
+    read,
+    seen() {
+      read(EVENT_END);
+      return seen;
+    },
+  };
 }
 
 /** A larger reply isn't worth holding for its numbers. */

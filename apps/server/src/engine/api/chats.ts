@@ -2,6 +2,7 @@
 // server. Fields not named here pass as they come, so that a newer engine may add some.
 import { z } from "zod";
 import { ApiError } from "../../http/errors.ts";
+import { ABOUT_GARBAGE } from "./advice.ts";
 
 const times = z.object({
   created: z.number().optional(),
@@ -71,6 +72,7 @@ function parsed<Shape extends z.ZodType>(shape: Shape, label: string, value: unk
   const issues = result.error.issues.map(({ path, message }) => ({ path, message }));
   throw new ApiError(502, "opencode_invalid_response", `OpenCode returned invalid ${label}`, {
     issues,
+    ...ABOUT_GARBAGE,
   });
 }
 

@@ -3,6 +3,7 @@ import type { ServerResponse } from "node:http";
 import { test } from "node:test";
 import type { ServerConfig } from "../../start/server-config.ts";
 import type { WorkspaceInfo } from "../../workspaces/workspace-info.ts";
+import { ABOUT_GARBAGE, aboutSilence } from "./advice.ts";
 import {
   createWorkspaceOpencodeClient,
   engineChatOf,
@@ -63,7 +64,7 @@ test("An engine's answer is its data, or one of three refusals", async (t) => {
   assert.deepEqual(await refusal(client.config.get()), {
     status: 502,
     code: "opencode_empty_response",
-    details: { path: "/route" },
+    details: { path: "/route", ...ABOUT_GARBAGE },
   });
   assert.deepEqual(await refusal(client.session.get({ sessionID: "ses_2" })), {
     status: 502,
@@ -73,14 +74,28 @@ test("An engine's answer is its data, or one of three refusals", async (t) => {
   assert.deepEqual(await refusal(client.app.agents()), {
     status: 502,
     code: "opencode_request_failed",
-    details: { status: 500, body: {}, path: "/route" },
+    details: { status: 500, body: {}, path: "/route", ...ABOUT_GARBAGE },
   });
   engine.stop();
   assert.deepEqual(await refusal(client.config.get()), {
     status: 502,
     code: "opencode_unreachable",
-    details: { body: "fetch failed", path: "/route" },
+    details: { body: "fetch failed", path: "/route", ...aboutSilence() },
   });
+});
+
+test("A refusal tells what the app's own engine does, and nothing of it for another one", async () => {
+  const workspace = project("http://127.0.0.1:1");
+  for (const [state, opencodeBaseUrl, told] of [
+    ["restarting", workspace.baseUrl, "restarting"],
+    ["gave-up", workspace.baseUrl, "gave-up"],
+    ["restarting", "http://127.0.0.1:2", undefined],
+  ] as const) {
+    const config = { ...configOf(workspace), opencodeBaseUrl, managedEngineState: () => state };
+    const silence = await createWorkspaceOpencodeClient(config, workspace).config.get();
+    const details = { body: "fetch failed", path: "/config", ...aboutSilence(told) };
+    assert.throws(() => unwrapOpencodeResult(silence, "/config"), { details });
+  }
 });
 
 test("Events arrive one by one, and leaving them closes the connection", async (t) => {

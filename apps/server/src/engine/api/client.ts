@@ -2,7 +2,7 @@
 import { isPlainObject } from "@ombrelay/foundation/plain-object";
 import { ApiError } from "../../http/errors.ts";
 import { loopbackFetch } from "../../http/outbound.ts";
-import type { ServerConfig } from "../../start/server-config.ts";
+import type { ManagedEngineState, ServerConfig } from "../../start/server-config.ts";
 import type { WorkspaceInfo } from "../../workspaces/workspace-info.ts";
 import {
   DIRECTORY_HEADER,
@@ -11,14 +11,21 @@ import {
   percentEncoded,
   resolveWorkspaceOpencodeConnection,
 } from "./addresses.ts";
+import { ABOUT_GARBAGE, aboutSilence } from "./advice.ts";
 import { parseOpencodeErrorBody, resolveOpencodeDirectory } from "./engine-folder.ts";
 import { eventsOf } from "./event-stream.ts";
 
 /**
  * What a call gives. `data` is what the engine answered, unchecked; `error` its error body, or
- * the failure itself when there was no answer and so no `response`.
+ * the failure itself when there was no answer and so no `response`. `engine` then tells how the
+ * app's own engine does.
  */
-export type EngineResult = { data?: unknown; error?: unknown; response?: Response };
+export type EngineResult = {
+  data?: unknown;
+  error?: unknown;
+  response?: Response;
+  engine?: ManagedEngineState;
+};
 
 export type PermissionRule = {
   permission: string;
@@ -51,6 +58,7 @@ export function createWorkspaceOpencodeClient(
   options: { fetch?: Fetch } = {},
 ) {
   const { baseUrl, authHeader } = resolveWorkspaceOpencodeConnection(config, workspace);
+  const isOwnEngine = baseUrl === config.opencodeBaseUrl?.trim();
   const directory = resolveOpencodeDirectory(workspace);
   const send = directory
     ? createOpencodeDirectoryFetch(directory, options.fetch)
@@ -79,7 +87,7 @@ export function createWorkspaceOpencodeClient(
       const value = parseOpencodeErrorBody(await response.text());
       return response.ok ? { data: value, response } : { error: value ?? {}, response };
     } catch (error) {
-      return { error };
+      return { error, engine: isOwnEngine ? config.managedEngineState?.() : undefined };
     }
   }
 
@@ -157,20 +165,29 @@ export const createOpencodeDirectoryFetch =
 
 /** The data of an engine's answer, or the refusal a client sees. `path` names the engine route. */
 export function unwrapOpencodeResult(result: EngineResult, path: string): unknown {
-  const { data, error, response } = result;
+  const { data, error, response, engine } = result;
   if (data !== undefined && data !== null) return data;
   if (error === undefined || error === null) {
     const message = "OpenCode returned an empty response";
-    throw new ApiError(502, "opencode_empty_response", message, { path });
+    throw new ApiError(502, "opencode_empty_response", message, { path, ...ABOUT_GARBAGE });
   }
   if (!response) {
-    const details = { body: describe(error), path };
+    const details = { body: describe(error), path, ...aboutSilence(engine) };
     throw new ApiError(502, "opencode_unreachable", "OpenCode engine is not reachable", details, {
       cause: error,
     });
   }
-  const details = { status: response.status, body: error, path };
+  const { status } = response;
+  const details = { status, body: error, path, ...(status >= 500 && ABOUT_GARBAGE) };
   throw new ApiError(502, "opencode_request_failed", "OpenCode request failed", details);
+}
+
+/** For a call whose answer only says that it is done. */
+export function assertDone(result: EngineResult, path: string): void {
+  if (typeof unwrapOpencodeResult(result, path) !== "string") return;
+  // Something else answers at the engine's address, such as a web page.
+  const message = "OpenCode returned invalid confirmation";
+  throw new ApiError(502, "opencode_invalid_response", message, { path, ...ABOUT_GARBAGE });
 }
 
 function describe(failure: unknown): string {

@@ -1,4 +1,5 @@
 import { ApiError } from "../../http/errors.ts";
+import { aboutSilence } from "./advice.ts";
 import { buildSession } from "./chats.ts";
 import { type EngineClient, unwrapOpencodeResult } from "./client.ts";
 
@@ -12,11 +13,13 @@ export async function createWorkspaceSession(
   if (prompt === undefined) return { item, started: false };
   const parts = [{ type: "text" as const, text: prompt }];
   // The engine takes a prompt without a word.
-  const { error, response } = await client.session.promptAsync({ sessionID: item.id, parts });
+  const asked = await client.session.promptAsync({ sessionID: item.id, parts });
+  const { error, response, engine } = asked;
   if (error === undefined) return { item, started: true };
   throw new ApiError(502, "opencode_request_failed", "OpenCode request failed", {
     status: response?.status,
     body: error instanceof Error ? error.message : error,
     path: `/session/${item.id}/prompt_async`,
+    ...(!response && aboutSilence(engine)),
   });
 }

@@ -7,6 +7,9 @@ const DATA = Buffer.from("data:");
 /** No engine event is that long, and what is held of an unfinished one must stay bounded. */
 export const LONGEST_EVENT_BYTES = 1_000_000;
 
+/** What an event still lacks when its stream ends right behind it. */
+export const EVENT_END = Buffer.from("\n\n");
+
 /**
  * Takes the stream chunk by chunk and calls `onData` with each finished event's data. Lines are
  * found in the bytes, so that a character split between two chunks is whole when it is decoded.

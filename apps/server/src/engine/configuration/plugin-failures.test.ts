@@ -51,14 +51,16 @@ test("what an engine can't download is known until the list changes or another e
   assert.deepEqual(pluginInstallFailures(config), {});
 });
 
-test("a silent engine's start goes on", { timeout: 5000 }, async (t) => {
+test("a silent engine holds up neither its start nor a stop", { timeout: 5000 }, async (t) => {
   const { baseUrl: url } = await startRecordingEngine(t, { "GET /global/event": () => {} });
   t.mock.timers.enable({ apis: ["setTimeout"] });
-  const watching = watchPluginInstallFailures({} as ServerConfig, {
-    url,
-    username: "app",
-    password: "secret",
-  });
+  const engine = { url, username: "app", password: "secret" };
+  const watching = watchPluginInstallFailures({} as ServerConfig, engine);
   t.mock.timers.tick(2000);
   await watching;
+
+  const stopping = new AbortController();
+  const stopped = watchPluginInstallFailures({} as ServerConfig, engine, stopping.signal);
+  stopping.abort();
+  await stopped;
 });

@@ -14,16 +14,21 @@ const failures = new WeakMap<ServerConfig, Map<string, string>>();
 
 type StartedEngine = { url: string; username: string; password: string };
 
-/** Listens until the engine ends. Settles once the stream is open, and in any case soon. */
+/**
+ * Listens until the engine ends. Settles once the stream is open, and in any case soon; at once when
+ * the signal ends the start.
+ */
 export async function watchPluginInstallFailures(
   config: ServerConfig,
   { url, username, password }: StartedEngine,
+  signal?: AbortSignal,
 ): Promise<void> {
   const reasons = new Map<string, string>();
   failures.set(config, reasons);
 
   const opened = Promise.withResolvers<void>();
   const timer = setTimeout(opened.resolve, OPEN_WAIT_MS);
+  signal?.addEventListener("abort", () => opened.resolve());
   async function listen() {
     const authorization = basicCredentials(username, password) ?? "";
     const headers = { authorization, accept: "text/event-stream" };

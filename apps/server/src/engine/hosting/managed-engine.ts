@@ -103,7 +103,7 @@ export async function prepareManagedEngine(
           }),
         });
         onSpawn?.(engine.pid);
-        await watchPluginInstallFailures(config, engine);
+        await watchPluginInstallFailures(config, engine, signal);
         await assertEngineIsolated({
           baseUrl: engine.url,
           authorization: basicCredentials(engine.username, engine.password),
@@ -174,11 +174,18 @@ function serveWith(
   }
 }
 
-/** Rebuilds the engine's folders for one that is started or reloaded again. */
-export async function refreshEngineFolders(config: ServerConfig): Promise<void> {
+/** Brings up to date what an engine reads that is started or reloaded again. */
+export async function refreshEngineInputs(config: ServerConfig): Promise<void> {
   await prepareEngineConfigRoot(config).catch((error: unknown) => {
     console.warn(
       "[engine-reload] the engine's folders could not be rebuilt; it is reloaded on the ones it had",
+      error,
+    );
+  });
+  // A change may still be on its way into the file, or was made by another server on the database.
+  await writeOmbrelayRuntimeConfigFile(config).catch((error: unknown) => {
+    console.warn(
+      "[engine-reload] the engine's configuration could not be written; it reads the one it had",
       error,
     );
   });

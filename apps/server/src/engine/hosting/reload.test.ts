@@ -1,13 +1,15 @@
 import assert from "node:assert/strict";
-import { rm, writeFile } from "node:fs/promises";
+import { readFile, rm, writeFile } from "node:fs/promises";
 import type { ServerResponse } from "node:http";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { ROOTS_ENV_NAMES, serverRoots } from "@ombrelay/foundation/folder-layout";
 import type { ManagedEngineState, ServerConfig } from "../../start/server-config.ts";
+import { writeRuntimeOpencodeConfig } from "../../state/engine-record.ts";
 import { temporaryServer } from "../../state/testing/temporary-server.ts";
 import type { WorkspaceInfo } from "../../workspaces/workspace-info.ts";
 import { startRecordingEngine } from "../api/testing/recording-engine.ts";
+import { ombrelayRuntimeConfigFilePath } from "../configuration/file.ts";
 import { prepareEngineConfigRoot } from "./folders.ts";
 import { buildOpencodeReloadUrl, reloadOpencodeEngine } from "./reload.ts";
 
@@ -65,6 +67,19 @@ test("whoever asks during a reload shares the next one, which a failure doesn't 
   });
   await Promise.all(others);
   assert.equal(disposals(), 2);
+});
+
+test("the engine finds what was saved before, also by another server on the database", async (t) => {
+  const read = Promise.withResolvers<string>();
+  const { config } = await managedServer(t, {
+    [DISPOSE]: (response: ServerResponse) => {
+      read.resolve(readFile(ombrelayRuntimeConfigFilePath(config), "utf8"));
+      response.end("true");
+    },
+  });
+  await writeRuntimeOpencodeConfig(config, () => ({ instructions: ["/new.md"] }));
+  await reloadOpencodeEngine(config, project);
+  assert.deepEqual(JSON.parse(await read.promise).instructions, ["/new.md"]);
 });
 
 test("an engine whose folders can't be rebuilt reads the settings again all the same", async (t) => {

@@ -21,7 +21,7 @@ import {
   readOurEngineConfig,
 } from "./isolation.ts";
 import type { EngineQuestions } from "./loaded-by-engine.ts";
-import { refreshEngineFolders } from "./managed-engine.ts";
+import { refreshEngineInputs } from "./managed-engine.ts";
 import { logRuntimeMcpSyncError, syncRuntimeMcpToOpencodeEngine } from "./mcp-registration.ts";
 import { activeEngineMcpServerState, invalidateEngineMcpWorkspace } from "./mcp-server-state.ts";
 
@@ -82,7 +82,7 @@ async function reloadOpencodeEngineOnce(
   const directory = resolveOpencodeDirectory(workspace);
   const address = buildOpencodeReloadUrl(baseUrl, directory, everyFolder);
 
-  if (isManaged) await refreshEngineFolders(config);
+  if (isManaged) await refreshEngineInputs(config);
   const forgetVersions = keepWrittenEngineConfigs(ombrelayRuntimeConfigFilePath(config));
   try {
     await dispose(address, authHeader).catch(async (error: unknown) => {
@@ -166,7 +166,7 @@ const EXIT_SEEN_WAIT_MS = 1000;
 const EXIT_SEEN_POLL_MS = 50;
 
 /** The engine's state once its supervision has had time to see an exit. */
-export async function managedEngineStateAfterNoAnswer(
+async function managedEngineStateAfterNoAnswer(
   config: Pick<ServerConfig, "managedEngineState">,
 ): Promise<ManagedEngineState | undefined> {
   const read = () => config.managedEngineState?.();
@@ -177,7 +177,7 @@ export async function managedEngineStateAfterNoAnswer(
   return read();
 }
 
-export function refuseUnlessRunning(state: ManagedEngineState | undefined): void {
+function refuseUnlessRunning(state: ManagedEngineState | undefined): void {
   if (state === "restarting") throw engineRestartingError();
   if (state !== "gave-up") return;
   const message = "OpenCode engine kept failing and is not started again until Try again";

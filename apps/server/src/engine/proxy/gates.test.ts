@@ -89,17 +89,18 @@ before(async () => {
 });
 after(() => rm(root, { recursive: true }));
 
-const heldIn = () =>
-  heldOpencodeDirectories([
-    { workspaceType: "remote", path: "/away", directory: " " },
-    { workspaceType: "remote", path: "", directory: "/srv/app" },
-    { workspaceType: "local", path: join(root, "site 50%") },
-  ] as WorkspaceInfo[]);
-
-async function confine(query: string, headers: Record<string, string> = {}) {
+/** Asks the engine of the project here, or of a workspace elsewhere. */
+async function confine(query: string, headers: Record<string, string> = {}, place = "here") {
+  const workspaces = [
+    { workspaceType: "local", path: join(root, "site 50%"), directory: "/srv/app" },
+    { workspaceType: "remote", path: "/away", directory: "/far", baseUrl: "http://a" },
+    { workspaceType: "remote", path: "", directory: "C:\\far", baseUrl: "http://a" },
+    { workspaceType: "remote", path: "", directory: "/farther", baseUrl: "http://b" },
+  ] as WorkspaceInfo[];
+  const held = heldOpencodeDirectories(workspaces, workspaces[place === "here" ? 0 : 1]!);
   const address = new URL(`http://127.0.0.1/opencode/session${query}`);
   try {
-    return await confineOpencodeRequest(heldIn(), address, new Headers(headers));
+    return await confineOpencodeRequest(held, address, new Headers(headers));
   } catch (error) {
     return (error as { code: string }).code;
   }
@@ -123,6 +124,25 @@ test("A held folder is passed on as sent, and one named through a link as it is 
   assert.equal(query.get("directory"), once(site));
   assert.equal(query.get("location[directory]"), site);
   assert.equal(query.get("a"), "");
+});
+
+test("A folder of another computer is open there alone, and never looked up here", async () => {
+  const answers = async (directory: string, place: string) => {
+    const confined = await confine("", { "x-opencode-directory": directory }, place);
+    return typeof confined === "object";
+  };
+  for (const [directory, here, there] of [
+    ["/far", false, true],
+    ["C:%5Cfar", false, true],
+    ["/far/", false, false],
+    ["/farther", false, false],
+    ["/away", false, false],
+    ["/srv/app", true, false],
+    [encodeURIComponent(join(root, "link")), true, false],
+  ] as const) {
+    assert.equal(await answers(directory, "here"), here, directory);
+    assert.equal(await answers(directory, "there"), there, directory);
+  }
 });
 
 test("No other folder, and none of the engine's own workspaces, is reached", async () => {

@@ -102,21 +102,35 @@ export function setsSessionPermission(
   }
 }
 
-/** The folders a request may name: each workspace's, as its engine knows it and as recorded. */
-export const heldOpencodeDirectories = (workspaces: readonly WorkspaceInfo[]): string[] =>
-  workspaces
+type Held = { folders: string[]; isElsewhere: boolean };
+
+/**
+ * The folders a request to a workspace's engine may name: those of all workspaces on its computer, as
+ * their engine knows them and as recorded. Another computer's folder opens none of that name here.
+ */
+export function heldOpencodeDirectories(
+  workspaces: readonly WorkspaceInfo[],
+  asked: WorkspaceInfo,
+): Held {
+  const isElsewhere = asked.workspaceType === "remote";
+  const folders = workspaces
+    .filter(({ workspaceType, baseUrl }) =>
+      workspaceType === "remote" ? isElsewhere && baseUrl === asked.baseUrl : !isElsewhere,
+    )
     .flatMap((workspace) => [
       resolveOpencodeDirectory(workspace) ?? "",
-      workspace.workspaceType === "remote" ? "" : workspace.path,
+      isElsewhere ? "" : workspace.path,
     ])
     .filter((folder) => folder.trim() !== "");
+  return { folders, isElsewhere };
+}
 
 /** The query to forward, and the held folder for the directory header when it was named otherwise. */
 type Confined = { search: string; header: string | undefined };
 
 /** Holds a request to the folders of this server, and to none of the engine's own workspaces. */
 export async function confineOpencodeRequest(
-  held: readonly string[],
+  held: Held,
   address: URL,
   headers: Headers,
 ): Promise<Confined> {
@@ -163,14 +177,16 @@ function decodedOnce(folder: string): string {
   }
 }
 
-/** The held folder that a name means. The disk is asked only about a name spelled otherwise. */
-async function heldFolder(held: readonly string[], name: string): Promise<string> {
-  if (isAbsolute(name)) {
-    if (held.includes(name)) return name;
+/** The held folder that a name means. This disk is asked only about its own, spelled otherwise. */
+async function heldFolder({ folders, isElsewhere }: Held, name: string): Promise<string> {
+  if (isElsewhere) {
+    if (folders.includes(name)) return name;
+  } else if (isAbsolute(name)) {
+    if (folders.includes(name)) return name;
     const real = await normalizeWorkspacePath(name);
-    if (held.includes(real)) return real;
+    if (folders.includes(real)) return real;
     // One after another: a folder on a network drive that hangs delays only who gets to it.
-    for (const folder of held) if ((await normalizeWorkspacePath(folder)) === real) return folder;
+    for (const own of folders) if ((await normalizeWorkspacePath(own)) === real) return own;
   }
   const message = "The engine works only in a folder this server holds";
   throw new ApiError(403, "directory_not_allowed", message);

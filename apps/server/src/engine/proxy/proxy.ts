@@ -77,7 +77,7 @@ export async function proxyOpencodeRequest({
     call.route = call.route.slice(0, -2) + engineRouteOf(proxySegments(proxyPath));
   }
 
-  const held = heldOpencodeDirectories(config.workspaces);
+  const held = heldOpencodeDirectories(config.workspaces, workspace);
   const confined = await confineOpencodeRequest(held, url, request.headers);
   const headers = forwardedHeaders(request.headers);
   const sent = request.headers.get(DIRECTORY_HEADER);

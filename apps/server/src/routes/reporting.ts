@@ -1,0 +1,42 @@
+// How much the app reports about itself: the organisation sets it, and the member may lower it.
+import { isTelemetryLevel, TELEMETRY_LEVELS } from "@ombrelay/telemetry";
+import { appWrite } from "../changes/write-steps.ts";
+import { ApiError, jsonResponse } from "../http/errors.ts";
+import { serverTelemetryOf } from "../http/running-telemetry.ts";
+import type { ServerConfig } from "../start/server-config.ts";
+import type { RouteHandlers } from "./table.ts";
+
+type Needs = { config: ServerConfig };
+
+export function createReportingRoutes({ config }: Needs): RouteHandlers {
+  const levelState = () => {
+    const telemetry = serverTelemetryOf(config);
+    if (telemetry) return telemetry.level;
+    throw new ApiError(503, "telemetry_unavailable", "Telemetry has not started.");
+  };
+  const shown = () => {
+    const { current, ceiling, choice, setBy } = levelState();
+    return { level: current(), ceiling: ceiling(), choice: choice(), setBy: setBy() };
+  };
+
+  return {
+    "GET /app/telemetry": () => jsonResponse(shown()),
+
+    "PUT /app/telemetry": appWrite(async ({ readBody }) => {
+      const { choice } = await readBody();
+      if (choice !== null && !isTelemetryLevel(choice)) {
+        const levels = TELEMETRY_LEVELS.map((level) => `"${level}"`).join(", ");
+        const message = `choice must be ${levels}, or null to follow the organisation`;
+        throw new ApiError(400, "invalid_payload", message);
+      }
+      return {
+        action: "config.telemetry",
+        summary: "Set how much the app reports",
+        change() {
+          levelState().setChoice(choice);
+          return shown();
+        },
+      };
+    }),
+  };
+}

@@ -1,0 +1,82 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { createApprovalService } from "../changes/approvals.ts";
+import { createReloadEventStore } from "../changes/reload-events.ts";
+import { jsonResponse, type RequestCall } from "../http/errors.ts";
+import { addRoute, type Route } from "../http/routing.ts";
+import { createServerLogger } from "../http/server-log.ts";
+import { createTokenService } from "../http/tokens.ts";
+import { createWorkspaceResolver } from "../workspaces/resolve.ts";
+import { resolveServerConfig } from "./configuration.ts";
+import { createPipeline } from "./pipeline.ts";
+
+/** A pipeline with two routes of its own, and an engine and a model API that nobody reaches. */
+async function createFixture() {
+  const config = await resolveServerConfig(
+    { workspaces: ["/"], token: "T", opencodeBaseUrl: "http://127.0.0.1:1", corsOrigins: ["*"] },
+    { OMBRELAY_MACHINE_ROOT: "/nowhere" },
+  );
+  const routes: Route[] = [];
+  addRoute(routes, "GET", "/workspace/:id/plugins", "client", ({ params }) => jsonResponse(params));
+  addRoute(routes, "GET", "/broken", "none", () => {
+    throw new Error("the cause");
+  });
+  const lines: string[] = [];
+  const answer = createPipeline({
+    config,
+    routes,
+    tokens: createTokenService(config),
+    approvals: createApprovalService(config.approval),
+    reloadEvents: createReloadEventStore(),
+    resolveWorkspace: createWorkspaceResolver(),
+    modelProxy: async () => jsonResponse({}),
+    logger: createServerLogger(config, (line) => lines.push(line.replace(/\d+ms/, "in time"))),
+  });
+  const ask = async (asked: string, headers: Record<string, string>) => {
+    const [method, path] = asked.split(" ");
+    const request = new Request(`http://127.0.0.1${path}`, { method, headers });
+    const call: RequestCall = {};
+    return { call, answer: await answer(request, call) };
+  };
+  return { ask, lines };
+}
+
+const host = "127.0.0.1:8787";
+const client = { host, authorization: "Bearer T" };
+
+for (const { asked, headers = client, status, code, line } of [
+  { asked: "OPTIONS /any", headers: { host }, status: 204, line: "" },
+  { asked: "OPTIONS /any", headers: { host: "evil.example" }, status: 400, code: "invalid_host" },
+  { asked: "GET /w/a/workspace/a/plugins", status: 200 },
+  // Refused before any token is looked at.
+  { asked: "GET /w/a/workspace/b/plugins", headers: { host }, status: 404, code: "not_found" },
+  { asked: "GET /w/%ff/opencode/session", status: 404, code: "not_found" },
+  { asked: "POST /workspace/a/plugins", status: 404, code: "not_found" },
+  { asked: "GET /workspace/unknown/opencode", status: 404, code: "workspace_not_found" },
+  { asked: "GET /brivane/v1/models", status: 200, line: " (proxy)" },
+  { asked: "GET /opencode/path", headers: { host }, status: 401, line: " (proxy)" },
+  { asked: "GET /opencode/path", status: 500, code: "internal_error", line: " (opencode)" },
+]) {
+  test(`${asked} to ${headers.host} is answered ${status} ${code ?? ""}`, async () => {
+    const { ask, lines } = await createFixture();
+    const { answer } = await ask(asked, headers);
+    assert.equal(answer.status, status);
+    if (code) assert.partialDeepStrictEqual(await answer.json(), { code });
+    assert.equal(answer.headers.get("access-control-allow-origin"), "*");
+    assert.deepEqual(lines, [`${asked} ${status} in time${line ?? ""}`]);
+  });
+}
+
+test("the cause of an unexpected failure stays on this computer", async (t) => {
+  const { ask } = await createFixture();
+  const errors = t.mock.method(console, "error", () => {});
+  const { answer, call } = await ask("GET /broken", client);
+  const message = "Unexpected server error";
+  assert.deepEqual(await answer.json(), { code: "internal_error", message });
+  assert.deepEqual(call, { route: "/broken", errorType: "internal_error" });
+  assert.match(String(errors.mock.calls[0]?.arguments[1]), /the cause/);
+
+  // An engine that is away is nothing unexpected, and the span's word for it is more exact.
+  assert.equal((await ask("GET /opencode/path", client)).call.errorType, "engine_unreachable");
+  assert.equal(errors.mock.callCount(), 1);
+});
