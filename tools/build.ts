@@ -1,4 +1,5 @@
-// Bundles what ships into dist/: the server as one file, its engine plugins beside it.
+// Bundles what ships into dist/: the server, with what it loads later in files of their own, and its
+// engine plugins.
 import { globSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { settingsToBake } from "@ombrelay/foundation/bake-build-settings";
@@ -34,6 +35,9 @@ await Promise.all([
     outdir: dist,
     outExtension: { ".js": ".mjs" },
     minifySyntax: true,
+    splitting: true,
+    // Its form for Node is CommonJS, which is loaded whole.
+    alias: { yaml: join(root, "node_modules/yaml/browser/index.js") },
     // Some packages are CommonJS and ask for the runtime's own modules by require.
     banner: {
       js: 'import { createRequire as makeRequire } from "node:module"; const require = makeRequire(import.meta.url);',

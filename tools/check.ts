@@ -5,8 +5,11 @@ import { join } from "node:path";
 const root = join(import.meta.dirname, "..");
 const write = process.argv.includes("--write");
 
+// Biome would colour a log file too, letter by letter.
+const colours = process.stdout.isTTY ? [] : ["--colors=off"];
+
 const failed = [
-  ["biome", write ? ["check", "--write", "."] : ["ci", "."]],
+  ["biome", [...(write ? ["check", "--write"] : ["ci"]), ...colours, "."]],
   ["tsc", ["--noEmit"]],
   ["tsc", ["--noEmit", "-p", "apps/server/src/diagnostic-page/browser"]],
 ].filter(([program, args]) => {

@@ -26,20 +26,38 @@ export async function measureChatList(): Promise<Line[]> {
   const theirs = await openLoad({ port: engine.sent, path: "/session", headers: asServer }, 1);
   const msFor = async (load: typeof ours) => 1000 / (await load.askTimes(1));
 
-  const times = await compare(
-    40,
-    () => msFor(ours),
-    () => msFor(theirs),
-  );
-  ours.close();
-  theirs.close();
-  return [
-    {
-      what: `listing a workspace's ${CHATS} chats`,
+  let changes = 0;
+  /** Gives the chat that comes last a new title, which brings it to the front. */
+  async function changeOne(): Promise<void> {
+    const engineAddress = `http://127.0.0.1:${engine.sent}/session`;
+    const last = await fetch(`${engineAddress}?start=${CHATS - 1}`, { headers: asServer });
+    const [chat] = (await last.json()) as { id: string }[];
+    const body = JSON.stringify({ title: `Renamed ${++changes}` });
+    await fetch(`${engineAddress}/${chat?.id}`, { method: "PATCH", headers: asServer, body });
+  }
+
+  const lines: Line[] = [];
+  for (const [when, prepare] of [
+    ["", async () => {}],
+    [", one of them changed since", changeOne],
+  ] as const) {
+    const times = await compare(
+      30,
+      async () => {
+        await prepare();
+        return msFor(ours);
+      },
+      () => msFor(theirs),
+    );
+    lines.push({
+      what: `listing a workspace's ${CHATS} chats${when}`,
       against: "the engine's own answer",
       value: times.ratio,
       from: `${times.ours.toFixed(0)} : ${times.theirs.toFixed(0)} ms`,
       aim: { atMost: 1.3 },
-    },
-  ];
+    });
+  }
+  ours.close();
+  theirs.close();
+  return lines;
 }

@@ -33,6 +33,7 @@ async function openConnection({ port, path, headers = {} }: Target) {
     /** Waits for the whole answer. Fails for any but 200. */
     ask(): Promise<void> {
       waiting = Promise.withResolvers();
+      if (socket.destroyed) waiting.reject(new Error(`${path}: the connection is closed`));
       socket.write(request);
       return waiting.promise;
     },

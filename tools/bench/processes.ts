@@ -22,8 +22,9 @@ function kept(child: ChildProcess) {
   return {
     child,
     async [Symbol.asyncDispose]() {
-      child.kill("SIGKILL");
-      await gone;
+      child.kill();
+      const insist = setTimeout(() => child.kill("SIGKILL"), 5000);
+      await gone.finally(() => clearTimeout(insist));
     },
   };
 }
@@ -80,18 +81,26 @@ const isHealthy = (port: number): Promise<boolean> =>
     request.once("error", () => answered(false));
   });
 
-/** Loaded into a program, it tells how many bytes of memory that holds. */
-const TELL_MEMORY = `data:text/javascript,${encodeURIComponent(
-  'process.on("message", () => process.send(process.memoryUsage().rss));',
-)}`;
+/** Loaded into a program, it tells how many bytes of memory that takes. */
+const TELL_MEMORY = `data:text/javascript,${encodeURIComponent(`
+  process.on("message", (asked) => {
+    if (asked === "in use") gc({ type: "major", execution: "sync", flavor: "last-resort" });
+    process.send(process.memoryUsage().rss);
+  });
+`)}`;
 
-export async function memoryOf({ child }: Pick<Program, "child">): Promise<number> {
-  child.send("memory");
+/** In MB: as the system sees it, or what is in use once all garbage is gone. */
+export async function memoryOf(
+  { child }: Pick<Program, "child">,
+  asked: "in all" | "in use",
+): Promise<number> {
+  child.send(asked);
   const [bytes] = await once(child, "message");
   return bytes / 1024 / 1024;
 }
 
-const before = (isTellingMemory: boolean) => (isTellingMemory ? ["--import", TELL_MEMORY] : []);
+const before = (isTellingMemory: boolean) =>
+  isTellingMemory ? ["--expose-gc", "--import", TELL_MEMORY] : [];
 
 /** What ships, with one project. `options` are those of its command. */
 export const startShipped = (folder: string, options: string[] = [], isTellingMemory = false) =>

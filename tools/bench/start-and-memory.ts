@@ -38,39 +38,45 @@ export async function measureStart(): Promise<Line[]> {
 }
 
 const REQUESTS = 100_000;
+/** After these the runtime has compiled what is busy, and every connection is open. */
+const FIRST_REQUESTS = 10_000;
 
 export async function measureMemory(): Promise<Line[]> {
   await using folder = await makeFolder();
   await using upstream = await startProgram("upstream", 1000);
   await using shipped = await startShipped(folder.path, beforeEngine(upstream.sent), true);
   await using empty = await startEmpty(true);
-  const both = async () => [await memoryOf(shipped), await memoryOf(empty)] as const;
 
-  const [ownBefore, emptyBefore] = await both();
   const headers = { authorization: `Bearer ${TOKEN}` };
-  for (const { port } of [shipped, empty]) {
+  async function ask({ port }: Program, requests: number): Promise<void> {
     const load = await openLoad({ port, path: "/opencode/session/ses_1", headers }, 32);
-    await load.askTimes(REQUESTS);
+    await load.askTimes(requests);
     load.close();
   }
-  const [ownAfter, emptyAfter] = await both();
-  const from = (own: number, other: number) => `${own.toFixed(0)} - ${other.toFixed(0)}`;
+  async function moreThanEmpty(what: string): Promise<Line> {
+    const [own, other] = [await memoryOf(shipped, "in all"), await memoryOf(empty, "in all")];
+    const from = `${own.toFixed(0)} - ${other.toFixed(0)}`;
+    return { what, against: AGAINST, value: own - other, unit: "MB", from, aim: { atMost: 60 } };
+  }
+
+  const atFirst = await moreThanEmpty("memory after the start, more than");
+  await ask(shipped, FIRST_REQUESTS);
+  const early = await memoryOf(shipped, "in use");
+  await ask(shipped, REQUESTS - FIRST_REQUESTS);
+  await ask(empty, REQUESTS);
+  const atLast = await moreThanEmpty(`memory after ${REQUESTS} requests, more than`);
+  const late = await memoryOf(shipped, "in use");
   return [
+    atFirst,
+    atLast,
     {
-      what: "memory after the start, more than",
-      against: AGAINST,
-      value: ownBefore - emptyBefore,
+      what: "growth of the memory in use",
+      against: `after the first ${FIRST_REQUESTS} of them`,
+      value: late - early,
       unit: "MB",
-      from: from(ownBefore, emptyBefore),
-      aim: { atMost: 60 },
-    },
-    {
-      what: `memory after ${REQUESTS} requests, more than`,
-      against: AGAINST,
-      value: ownAfter - emptyAfter,
-      unit: "MB",
-      from: from(ownAfter, emptyAfter),
-      aim: { atMost: 60 },
+      from: `${late.toFixed(0)} - ${early.toFixed(0)}`,
+      // As much comes and goes without a leak.
+      aim: { atMost: 5 },
     },
   ];
 }

@@ -36,6 +36,7 @@ export function startLocalServer({ data, modelApi, settings }: Needs) {
   child.send(settings);
 
   return {
+    pid: child.pid,
     ended,
     /** Where it answers, once it and its engine are ready. */
     async ready() {

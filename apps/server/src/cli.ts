@@ -1,5 +1,10 @@
 // The command `ombrelay-server`.
-import { runStandalone } from "./start/standalone.ts";
+import { enableCompileCache } from "node:module";
+import { serverRoots } from "@ombrelay/foundation/folder-layout";
+
+// Compiling takes a good part of a start. What is loaded from here on is kept compiled for the next one.
+enableCompileCache(serverRoots().server.compiledCodeDir);
+const { runStandalone } = await import("./start/standalone.ts");
 
 await runStandalone(process.argv.slice(2)).catch((error: unknown) => {
   console.error(error);

@@ -77,8 +77,6 @@ function inUnixHome(home: string, pnpm: string, look: Look): string[] {
   ].map((folder) => `${home}/${folder}`);
 }
 
-const byNumber = new Intl.Collator("en", { numeric: true });
-
 function onWindows({ platform, home, env }: Computer, look: Look): string[] {
   const { join } = pathRulesOf(platform);
   const roaming = environmentValue(env, "APPDATA");
@@ -86,7 +84,7 @@ function onWindows({ platform, home, env }: Computer, look: Look): string[] {
   const python = local && join(local, "Programs", "Python");
   const pythons = (python ? look.namesIn(python) : [])
     .filter((name) => /^Python3\d/.test(name))
-    .sort((a, b) => byNumber.compare(b, a));
+    .sort((a, b) => b.localeCompare(a, "en", { numeric: true }));
   return [
     join(home, ".volta", "bin"),
     join(home, ".bun", "bin"),

@@ -80,6 +80,8 @@ export function resolveOwnLayout(input: LayoutInput) {
       ...server,
       auditDir: dataMoved ? old.server.auditDir : join(serverDir, "audit"),
       orchestratorDir: dataMoved ? old.server.orchestratorDir : join(serverDir, "orchestrator"),
+      /** What the runtime made of the server's code, for the next start. */
+      compiledCodeDir: join(serverDir, "compiled-code"),
     },
     bootstrap: {
       file: set("OMBRELAY_DESKTOP_BOOTSTRAP_PATH") ?? bootstrapFile,

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdtemp, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { chmod, mkdtemp, readdir, readFile, rename, rm, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -74,23 +74,34 @@ test("the blocking rename waits as long as the other", () => {
   assert.equal(ms, 9500);
 });
 
-test("a replaced file is private, and a rename that never succeeds leaves the old one whole", async (t) => {
+/** Renames on the disk once it was refused so often. */
+function heldOpen(times: number) {
+  const refuse = failing("EBUSY", times);
+  const renameFn = async (from: string, to: string) => {
+    await refuse();
+    await rename(from, to);
+  };
+  return (from: string, to: string) =>
+    renameWithRetry(from, to, { renameFn, sleep: async () => {} });
+}
+
+test("a replaced file is private, and holds the new text or, when the rename never succeeds, the old", async (t) => {
   const folder = await mkdtemp(join(tmpdir(), "private-files-"));
   t.after(() => rm(folder, { recursive: true }));
   const file = join(folder, "new", "secret.json");
 
+  await writePrivateFile(file, "zeroth");
+  await chmod(file, 0o644); // as an older version may have left it
   await writePrivateFile(file, "first");
   if (process.platform !== "win32") {
     assert.equal((await stat(join(folder, "new"))).mode & 0o777, 0o700);
     assert.equal((await stat(file)).mode & 0o777, 0o600);
   }
 
-  const move = async () => Promise.reject(Object.assign(new Error(), { code: "EXDEV" }));
-  await assert.rejects(replaceFileWhole(file, "second", { move }), { code: "EXDEV" });
-  assert.equal(await readFile(file, "utf8"), "first");
+  await replaceFileWhole(file, "second", { move: heldOpen(2) });
+  assert.equal(await readFile(file, "utf8"), "second");
+  const move = heldOpen(Number.POSITIVE_INFINITY);
+  await assert.rejects(replaceFileWhole(file, "third", { move }), { code: "EBUSY" });
+  assert.equal(await readFile(file, "utf8"), "second");
   assert.deepEqual(await readdir(join(folder, "new")), ["secret.json"]);
-
-  await writeFile(file, "open to all", { mode: 0o644 });
-  await replaceFileWhole(file, "third");
-  assert.equal(await readFile(file, "utf8"), "third");
 });

@@ -13,6 +13,9 @@
  *     cut-events=MS     breaks each event stream off after so long (1000)
  *     foreign-skill     reports a skill from the member's home folder
  *     foreign-home      reports the member's home folder as its own
+ *
+ *     only=PATH         slow, status and not-json hold for paths that begin so
+ *     times=N           and for the next N calls that they meet (1)
  */
 const FAULTS = {
   "never-ready": 1,
@@ -26,9 +29,10 @@ const FAULTS = {
   "cut-events": 1_000,
   "foreign-skill": 1,
   "foreign-home": 1,
+  times: 1,
 };
 type FaultName = keyof typeof FAULTS;
-export type Faults = Partial<Record<FaultName, number>>;
+export type Faults = Partial<Record<FaultName, number>> & { only?: string };
 
 const isFaultName = (name: string): name is FaultName => Object.hasOwn(FAULTS, name);
 
@@ -38,7 +42,8 @@ export function readFaults(text = "") {
   const unknown: string[] = [];
   for (const item of text.split(",").map((one) => one.trim())) {
     const [name = "", value] = item.split("=", 2);
-    if (isFaultName(name)) {
+    if (name === "only") faults.only = value;
+    else if (isFaultName(name)) {
       const number = value === undefined ? FAULTS[name] : Number(value || "x");
       if (!Number.isInteger(number)) throw new Error(`"${item}" needs a whole number.`);
       faults[name] = number;

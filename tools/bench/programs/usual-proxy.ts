@@ -8,5 +8,6 @@ const proxy = httpProxy.createProxyServer({
   agent: new Agent({ keepAlive: true }),
 });
 const server = createServer((request, response) => proxy.web(request, response));
+server.keepAliveTimeout = 120_000;
 server.listen(0, "127.0.0.1", () => process.send?.((server.address() as AddressInfo).port));
 process.once("disconnect", () => process.exit());

@@ -98,12 +98,13 @@ export function keepAddedFolderRules({
   const { signal } = stopping;
   const file = addedFoldersFile(config);
 
-  async function followEngine() {
+  /** Answers whether the engine itself ended the stream, as it does when it reloads its settings. */
+  async function followEngine(): Promise<boolean> {
     const workspace = config.workspaces.find(
       ({ workspaceType, path }) =>
         workspaceType !== "remote" && path.trim() && isChatFolder(path, home),
     );
-    if (!workspace) return;
+    if (!workspace) return false;
     const client = createWorkspaceOpencodeClient(config, workspace, {
       fetch: (address, options) => loopbackFetch(address, { ...options, signal }),
     });
@@ -115,6 +116,7 @@ export function keepAddedFolderRules({
       const chat = deletedChat(event);
       if (chat) await forget(chat);
     }
+    return isRepaired;
   }
 
   async function forget(chat: string) {
@@ -124,8 +126,9 @@ export function keepAddedFolderRules({
 
   async function keep() {
     while (!signal.aborted) {
+      // One that reloaded goes on at once, and nobody tells again of a chat deleted meanwhile.
+      if (await followEngine().catch(() => false)) continue;
       // An engine that is down, or restarts at another address, is looked for again.
-      await followEngine().catch(() => {});
       await wait(retryMs, undefined, { signal, ref: false }).catch(() => {});
     }
   }

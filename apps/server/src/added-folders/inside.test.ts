@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
 import { foldersHolding, ignoresCase, isInsideFolder } from "./inside.ts";
-import { isSecretFile } from "./secret-files.ts";
+import { createSecretCheck } from "./secret-files.ts";
 
 test("an added folder holds its files in any Unicode form, and in any case where its disk ignores it", async () => {
   const root = await mkdtemp(join(tmpdir(), "inside-"));
@@ -29,10 +29,10 @@ test("an added folder holds its files in any Unicode form, and in any case where
 });
 
 test("a secret database's side files are as secret, and so is what a program was started with", () => {
-  const secrets = [join("/", "app", "chats.db")];
+  const isSecretFile = createSecretCheck([join("/", "app", "chats.db")]);
   for (const name of ["chats.db", "chats.db-wal", "chats.db-journal", "chats.db/x"]) {
-    assert.ok(isSecretFile(join("/", "app", name), secrets), name);
+    assert.ok(isSecretFile(join("/", "app", name)), name);
   }
-  assert.ok(!isSecretFile(join("/", "app", "chats.db.txt"), secrets));
-  assert.ok(isSecretFile("/proc/7/environ", []));
+  assert.ok(!isSecretFile(join("/", "app", "chats.db.txt")));
+  assert.ok(isSecretFile("/proc/7/environ"));
 });

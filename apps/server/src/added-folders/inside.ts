@@ -1,10 +1,27 @@
 // Whether a path lies in a folder.
 import { lstat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { isOrLiesIn } from "@ombrelay/foundation/paths";
+import { isOrLiesIn, pathRulesOf } from "@ombrelay/foundation/paths";
 
 /** By the two names alone: for real paths, and for folders the app itself names. */
 export { isOrLiesIn as isInside };
+
+/** The same for many folders at once and thousands of paths: whether one of the folders holds a path. */
+export function createHolder(
+  folders: readonly string[],
+  platform: NodeJS.Platform = process.platform,
+): (path: string) => boolean {
+  const { resolve, dirname } = pathRulesOf(platform);
+  const spelled = (path: string) =>
+    platform === "win32" ? resolve(path).toLowerCase() : resolve(path);
+  const known = new Set(folders.map(spelled));
+  return (path) => {
+    for (let current = spelled(path); ; current = dirname(current)) {
+      if (known.has(current)) return true;
+      if (dirname(current) === current) return false;
+    }
+  };
+}
 
 /** The one form in which paths enter the record of added folders, and are compared with it. */
 export const nfc = (path: string): string => path.normalize("NFC");

@@ -4,10 +4,10 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
 import {
+  createPlaceFinder,
   isNetworkPath,
   realPathNow,
   realPathOf,
-  realPlacesOf,
   searchRealPath,
 } from "./real-place.ts";
 
@@ -43,9 +43,9 @@ for (const { path, real } of [
 test('a ".." behind a link counts as the system reads it and as a tidy program does', async () => {
   const both = [join(root, "chat", "x"), join(root, "other", "x")];
   const folder = join(root, "chat");
-  assert.deepEqual(await realPlacesOf(folder, "deep/../x"), both);
-  assert.deepEqual(await realPlacesOf("/", `${folder}/deep/../x`), both);
-  assert.deepEqual(await realPlacesOf(folder, "a/../x"), both.slice(0, 1));
+  assert.deepEqual(await createPlaceFinder(folder)("deep/../x"), both);
+  assert.deepEqual(await createPlaceFinder("/")(`${folder}/deep/../x`), both);
+  assert.deepEqual(await createPlaceFinder(folder)("a/../x"), both.slice(0, 1));
 });
 
 for (const { path, real, disk } of [
@@ -61,10 +61,9 @@ for (const { path, real, disk } of [
     const search = searchRealPath("C:\\chat", path, "win32");
     let step = search.next();
     while (!step.done) {
-      const { ask, path: question } = step.value;
-      asked.push(question);
-      const isThere = ask === "real path" && disk.includes(question);
-      step = search.next(isThere ? question.replace(/^C:\\$/, "C:") : undefined);
+      asked.push(step.value);
+      const isThere = disk.includes(step.value);
+      step = search.next(isThere ? { real: step.value.replace(/^C:\\$/, "C:") } : {});
     }
     assert.equal(step.value, real);
     if (disk.length === 0) assert.deepEqual(asked, [], "another computer is never asked about");

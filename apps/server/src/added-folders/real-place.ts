@@ -1,7 +1,6 @@
 // Where a path really leads, also when it doesn't exist yet: what is written through a dangling link
 // lands at the link's target, so both are judged by the place where a write would land.
-import { lstatSync, readlinkSync, realpathSync } from "node:fs";
-import { readlink, realpath } from "node:fs/promises";
+import { lstatSync, readlink, readlinkSync, realpath, realpathSync } from "node:fs";
 import { isAbsolute, resolve, sep } from "node:path";
 import { pathRulesOf } from "@ombrelay/foundation/paths";
 import { isInside } from "./inside.ts";
@@ -9,15 +8,21 @@ import { isInside } from "./inside.ts";
 /** Followed by hand; as many as the system itself follows. */
 const MAX_LINKS = 40;
 
+/** No program opens a longer path, be it read from a folder that is nearly as long. */
+const longestPath = (platform: NodeJS.Platform) => (platform === "win32" ? 32_767 : 8_192);
+
+/** What the disk says of a path: where it really is, or where a broken link points; neither when it isn't there. */
+type Found = { real?: string; link?: string };
+
 /** The path's real path, read from the folder when it is relative. An absolute one is read as it stands. */
-export async function realPathOf(folder: string, path: string): Promise<string> {
+export async function realPathOf(
+  folder: string,
+  path: string,
+  look: (path: string) => Promise<Found> = lookUp,
+): Promise<string> {
   const search = searchRealPath(folder, path);
   let step = search.next();
-  while (!step.done) {
-    const { ask, path: asked } = step.value;
-    const answer = ask === "link" ? readlink(asked) : realpath(asked);
-    step = search.next(await answer.catch(() => undefined));
-  }
+  while (!step.done) step = search.next(await look(step.value));
   return step.value;
 }
 
@@ -29,57 +34,85 @@ export function realPathNow(
   folder: string,
   path: string,
   platform: NodeJS.Platform = process.platform,
+  look = lookNow,
 ): string {
   const search = searchRealPath(folder, path, platform);
   let step = search.next();
-  while (!step.done) step = search.next(askNow(step.value));
+  while (!step.done) step = search.next(look(step.value));
   return step.value;
 }
 
-function askNow({ ask, path }: Question) {
+/** Calls back rather than promises, which take several times as long. */
+const lookUp = (path: string) =>
+  new Promise<Found>((tell) => {
+    realpath.native(path, (error, real) => {
+      if (!error) tell({ real });
+      // Whatever the reason, the search goes on from here.
+      else readlink(path, (error, link) => tell(error ? {} : { link }));
+    });
+  });
+
+function lookNow(path: string): Found {
   try {
     // Asked first, since a missing file costs far more as an error.
-    if (!lstatSync(path, { throwIfNoEntry: false })) return undefined;
-    return ask === "link" ? readlinkSync(path) : realpathSync.native(path);
+    if (!lstatSync(path, { throwIfNoEntry: false })) return {};
+    return { real: realpathSync.native(path) };
   } catch {
-    return undefined; // whatever the reason, the search goes on from here
+    try {
+      return { link: readlinkSync(path) };
+    } catch {
+      return {};
+    }
   }
 }
 
 /**
- * Every place that a path named in a chat may mean. The system follows a link before the ".." behind
- * it, while a program that tidies the path first drops both: with "..", either reading counts.
+ * Finds every place that a path named in a chat may mean. The system follows a link before the ".."
+ * behind it, while a program that tidies the path first drops both: with "..", either reading counts.
+ * One finder is for one call, which may name thousands of files: what it learns of a folder, it keeps.
  */
-export async function realPlacesOf(folder: string, path: string): Promise<string[]> {
-  const tidied = resolve(folder, path);
-  const asWritten = isAbsolute(path) ? path : `${folder}${sep}${path}`;
-  const readings = /(^|[\\/])\.\.([\\/]|$)/.test(path) ? [tidied, asWritten] : [path];
-  const find = isInside(folder, tidied) ? realPathNow : realPathOf;
-  return [...new Set(await Promise.all(readings.map((reading) => find(folder, reading))))];
+export function createPlaceFinder(folder: string): (path: string) => Promise<string[]> {
+  const known = new Map<string, Found>();
+  const note = (path: string, found: Found) => {
+    known.set(path, found);
+    return found;
+  };
+  const now = (path: string) => known.get(path) ?? note(path, lookNow(path));
+  const later = async (path: string) => known.get(path) ?? note(path, await lookUp(path));
+  return async (path) => {
+    const tidied = resolve(folder, path);
+    const isOwn = isInside(folder, tidied);
+    const find = (reading: string) =>
+      isOwn
+        ? realPathNow(folder, reading, process.platform, now)
+        : realPathOf(folder, reading, later);
+    const place = await find(tidied);
+    note(tidied, { real: place }); // also where it would be
+    if (!/(^|[\\/])\.\.([\\/]|$)/.test(path)) return [place];
+    const asWritten = await find(isAbsolute(path) ? path : `${folder}${sep}${path}`);
+    return [...new Set([place, asWritten])];
+  };
 }
 
-type Question = { ask: "real path" | "link"; path: string };
-
-/** The search itself: it puts its questions to whoever asks the disk. */
+/** The search itself: it hands each path to whoever asks the disk. */
 export function* searchRealPath(
   folder: string,
   path: string,
   platform: NodeJS.Platform = process.platform,
   links = 0,
-): Generator<Question, string, string | undefined> {
+): Generator<string, string, Found> {
   const rules = pathRulesOf(platform);
   const full = rules.isAbsolute(path) ? path : rules.resolve(folder, path);
   const written = platform === "win32" ? withoutStream(withoutExtendedPrefix(full)) : full;
-  if (isNetworkPath(written, platform)) return written;
+  if (isNetworkPath(written, platform) || written.length > longestPath(platform)) return written;
   const missing: string[] = [];
   for (let current = written; ; ) {
-    const real = yield { ask: "real path", path: current };
+    const { real, link } = yield current;
     // A drive's root can come back as "C:", which would mean the drive's current folder.
     if (real !== undefined) return rules.join(real.replace(/^[A-Za-z]:$/, "$&\\"), ...missing);
-    const target = links < MAX_LINKS ? yield { ask: "link", path: current } : undefined;
-    if (target !== undefined) {
+    if (link !== undefined && links < MAX_LINKS) {
       const holder = yield* searchRealPath(rules.dirname(current), ".", platform, links);
-      const end = yield* searchRealPath(holder, target, platform, links + 1);
+      const end = yield* searchRealPath(holder, link, platform, links + 1);
       return rules.join(end, ...missing);
     }
     const parent = rules.dirname(current);

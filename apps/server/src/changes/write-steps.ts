@@ -3,6 +3,7 @@
 // audit entry, the reload events, the answer.
 import { randomUUID } from "node:crypto";
 import { isPlainObject } from "@ombrelay/foundation/plain-object";
+import { isResponse } from "../http/answers.ts";
 import { requireClientScope } from "../http/authentication.ts";
 import { ensurePlainObject, readJsonBody } from "../http/bodies.ts";
 import { ApiError, jsonResponse } from "../http/errors.ts";
@@ -58,13 +59,13 @@ export function workspaceWrite(
     const write = beginWrite(context);
     const workspace = await resolveWorkspace(context.config, context.params["id"] ?? "");
     const planned = await plan({ ...write, workspace });
-    if (planned instanceof Response) return planned;
+    if (isResponse(planned)) return planned;
     const { action, approval } = planned;
     if (approval) {
       await requireApproval(context, { workspaceId: workspace.id, action, ...approval });
     }
     const changed = await planned.change();
-    if (changed instanceof Response) return changed;
+    if (isResponse(changed)) return changed;
     if (changed.audit) await auditChange(context, workspace, { action, ...changed.audit });
     for (const { reason, trigger } of changed.reload) {
       emitReloadEvent(context.reloadEvents, workspace, reason, trigger);
@@ -87,7 +88,7 @@ export function appWrite(
 ): RouteHandler {
   return async (context) => {
     const planned = await plan(beginWrite(context));
-    if (planned instanceof Response) return planned;
+    if (isResponse(planned)) return planned;
     const { action, summary } = planned;
     await requireApproval(context, { workspaceId: APP_RECORD_ID, action, summary, paths: [] });
     return responseOf(await planned.change());
@@ -111,7 +112,7 @@ function beginWrite(context: RouteContext): WriteContext {
   };
 }
 
-const responseOf = (answer: object) => (answer instanceof Response ? answer : jsonResponse(answer));
+const responseOf = (answer: object) => (isResponse(answer) ? answer : jsonResponse(answer));
 
 export function ensureWritable({ readOnly }: Pick<ServerConfig, "readOnly">): void {
   if (readOnly) throw new ApiError(403, "read_only", "Server is read-only");

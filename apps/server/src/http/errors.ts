@@ -1,5 +1,6 @@
 // How the server refuses: one error type, one JSON shape for every refusal.
 import { isPlainObject } from "@ombrelay/foundation/plain-object";
+import { createResponse } from "./answers.ts";
 
 /** A refusal that a client sees: a code for programs, a sentence for people. */
 export class ApiError extends Error {
@@ -36,10 +37,8 @@ export function errorCodeOf(error: unknown): string | undefined {
 }
 
 export function jsonResponse(value: unknown, status = 200): Response {
-  return new Response(JSON.stringify(value), {
-    status,
-    headers: { "Content-Type": "application/json" },
-  });
+  const headers = { "Content-Type": "application/json" };
+  return createResponse({ status, headers, content: JSON.stringify(value) });
 }
 
 /** What the request span learns of a request while it is answered. */

@@ -4,7 +4,8 @@ import { type IncomingMessage, request } from "node:http";
 import { type AddressInfo, connect, createServer } from "node:net";
 import { Readable } from "node:stream";
 import { type TestContext, test } from "node:test";
-import { createStreamResponse, type RequestHandler, serve } from "./listener.ts";
+import { createResponse } from "./answers.ts";
+import { type RequestHandler, serve } from "./listener.ts";
 
 async function start(t: TestContext, fetch: RequestHandler) {
   const listener = await serve({ hostname: "127.0.0.1", port: 0, fetch, idleTimeout: 120 });
@@ -41,7 +42,7 @@ const endlessBodies = {
       },
     });
     const released = once(stream, "close");
-    return { answer: createStreamResponse({ stream }), released, read: () => read };
+    return { answer: createResponse({ content: stream }), released, read: () => read };
   },
   "a web stream": (chunk?: Buffer) => {
     let read = 0;
@@ -129,7 +130,7 @@ test("an answer whose source breaks never passes for a whole one", async (t) => 
   const { address } = await start(t, ({ url }) =>
     url.endsWith("/web")
       ? new Response(ReadableStream.from(half()))
-      : createStreamResponse({ stream: Readable.from(half()) }),
+      : createResponse({ content: Readable.from(half()) }),
   );
   for (const path of ["/web", "/node"]) {
     const answer = await fetch(address + path);
@@ -143,7 +144,7 @@ test("a source that broke before its answer was written fails that answer alone"
   const { address } = await start(t, async ({ url }) => {
     if (url.endsWith("/well")) return new Response("well");
     const stream = new Readable({ read() {} });
-    const answer = createStreamResponse({ stream });
+    const answer = createResponse({ content: stream });
     stream.destroy(new Error("The engine went away"));
     await new Promise((closed) => stream.once("close", closed));
     return answer;
@@ -172,7 +173,7 @@ test("a stream's answer can be read on its way, and still arrives with its heade
       ["Set-Cookie", "b=2"],
     ] satisfies [string, string][];
     const stream = Readable.from([Buffer.from('{"a":'), Buffer.from("1}")]);
-    const answer = createStreamResponse({ status: 404, headers, stream });
+    const answer = createResponse({ status: 404, headers, content: stream });
     const copy = (await answer.clone().json()) as { a: number };
     answer.headers.set("X-Seen", String(copy.a));
     return answer;
@@ -183,6 +184,22 @@ test("a stream's answer can be read on its way, and still arrives with its heade
   assert.equal(answer.headers.get("x-seen"), "1");
   assert.deepEqual(await answer.json(), { a: 1 });
 });
+
+for (const [kind, content] of [
+  ["text", "Grüße"],
+  ["bytes", Buffer.from("Grüße")],
+  ["many bytes", Buffer.alloc(100_000, "ü")],
+] as const) {
+  test(`an answer of ${kind} arrives as it is, and "HEAD" tells its length alone`, async (t) => {
+    const { address } = await start(t, () => createResponse({ content }));
+    const sent = Buffer.from(content);
+    const answer = await fetch(address);
+    assert.deepEqual(Buffer.from(await answer.arrayBuffer()), sent);
+    const head = await fetch(address, { method: "HEAD" });
+    assert.equal(head.headers.get("content-length"), String(sent.length));
+    assert.equal(await head.text(), "");
+  });
+}
 
 test("pipelined requests are handled one after another", async (t) => {
   const running = new Set<string>();

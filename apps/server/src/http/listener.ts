@@ -4,17 +4,20 @@
 // Two things keep the busy road cheap, and most code needs to know neither:
 // - The request is built as it is read: headers, signal and body are made when first asked for.
 //   It is no instance of `Request`; `new Request(address, request)` makes a real one of it.
-// - `createStreamResponse({ status, headers, stream })` answers a `Response` whose body is a Node
-//   stream, written as it comes. Reading its `body`, `text()` and so on works, and costs.
+// - Answers are mostly those of answers.ts, which cost less to make and to write.
 // Whoever stands between handler and listener reads `status` and `headers`, and sets headers in
 // place (`answer.headers.set`). Only an answer of `fetch` itself refuses that: it goes on as
 // `new Response(answer.body, answer)`.
 import { once } from "node:events";
-import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { IncomingMessage, ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { Readable } from "node:stream";
+import { BODY_READERS, contentOf, HeaderList } from "./answers.ts";
 import { errorCodeOf } from "./errors.ts";
 import { hostInAddress } from "./host-in-address.ts";
+
+// An import would read every export, and one of them loads the runtime's whole `fetch`.
+const { createServer } = process.getBuiltinModule("node:http");
 
 export type RequestHandler = (request: Request) => Response | Promise<Response>;
 
@@ -43,6 +46,8 @@ export async function serve(options: ListenerOptions): Promise<ListenerHandle> {
     }
   });
   if (idleTimeout) server.keepAliveTimeout = idleTimeout * 1000;
+  // A large file from far away may take longer than the platform's five minutes.
+  server.requestTimeout = 0;
 
   const bind = async (asked: number) => {
     server.listen(asked, hostname);
@@ -78,76 +83,7 @@ export async function serve(options: ListenerOptions): Promise<ListenerHandle> {
 /** The peer's address. Only this file sets it; loopback-only checks judge the caller by it. */
 export const REMOTE_ADDRESS_HEADER = "x-ombrelay-remote-address";
 
-// Building the platform's own objects would cost more than all the rest of a request. These three
-// stand in for them; classes, because each is made for every request and seldom touched whole.
-
-type Several = string | string[] | undefined;
-
-class HeaderList implements Headers {
-  readonly #lines = new Map<string, string | string[]>();
-
-  constructor(init: Iterable<[string, string]> | Record<string, Several> = []) {
-    const given: Iterable<[string, Several]> =
-      Symbol.iterator in init ? init : Object.entries(init);
-    for (const [name, value] of given) {
-      if (typeof value === "string") this.append(name, value);
-      else for (const one of value ?? []) this.append(name, one);
-    }
-  }
-
-  append(name: string, value: string) {
-    const key = name.toLowerCase();
-    const before = this.#lines.get(key);
-    // Cookies alone can't be joined into one line.
-    if (key === "set-cookie") this.#lines.set(key, [before ?? [], value].flat());
-    else this.#lines.set(key, before === undefined ? value : `${before}, ${value}`);
-  }
-
-  delete(name: string) {
-    this.#lines.delete(name.toLowerCase());
-  }
-
-  get(name: string) {
-    const value = this.#lines.get(name.toLowerCase()) ?? null;
-    return Array.isArray(value) ? value.join(", ") : value;
-  }
-
-  getSetCookie() {
-    return [this.#lines.get("set-cookie") ?? []].flat();
-  }
-
-  has(name: string) {
-    return this.#lines.has(name.toLowerCase());
-  }
-
-  set(name: string, value: string) {
-    this.#lines.set(name.toLowerCase(), value);
-  }
-
-  *entries(): Generator<[string, string]> {
-    for (const [name, value] of this.#lines) {
-      if (typeof value === "string") yield [name, value];
-      else for (const one of value) yield [name, one];
-    }
-  }
-
-  [Symbol.iterator]() {
-    return this.entries();
-  }
-
-  keys() {
-    return this.entries().map(([name]) => name);
-  }
-
-  values() {
-    return this.entries().map(([, value]) => value);
-  }
-
-  forEach(act: (value: string, name: string, headers: Headers) => void) {
-    for (const [name, value] of this) act(value, name, this);
-  }
-}
-
+/** Made for every request, and seldom touched whole. */
 class IncomingRequest {
   readonly #incoming: IncomingMessage;
   readonly #response: ServerResponse;
@@ -223,75 +159,42 @@ async function* chunksOf(incoming: IncomingMessage): AsyncGenerator<Uint8Array> 
 const createRequest = (incoming: IncomingMessage, response: ServerResponse, server: string) =>
   new IncomingRequest(incoming, response, server) as unknown as Request;
 
-type StreamAnswer = {
-  status?: number;
-  headers?: ConstructorParameters<typeof HeaderList>[0];
-  /** None for an answer without a body. */
-  stream?: Readable | null;
-};
-
-class StreamResponse {
-  readonly status: number;
-  readonly headers: Headers;
-  readonly #stream: Readable | null;
-  #platform: Response | undefined;
-
-  constructor({ status = 200, headers, stream = null }: StreamAnswer) {
-    this.status = status;
-    this.headers = new HeaderList(headers);
-    this.#stream = stream;
-    ignoreErrors(stream);
-  }
-
-  get ok() {
-    return this.status >= 200 && this.status < 300;
-  }
-
-  get body() {
-    return this.platform.body;
-  }
-
-  /** The platform's own response, once somebody reads the body here. */
-  get platform() {
-    this.#platform ??= new Response(this.#stream && Readable.toWeb(this.#stream), {
-      status: this.status,
-      headers: this.headers,
-    });
-    return this.#platform;
-  }
-
-  /** What to write. */
-  get source() {
-    return this.#platform ? webSource(this.#platform) : this.#stream;
-  }
-}
-
-export const createStreamResponse = (answer: StreamAnswer): Response =>
-  new StreamResponse(answer) as unknown as Response;
-
-for (const read of ["arrayBuffer", "blob", "bytes", "clone", "formData", "json", "text"] as const) {
-  const value = function (this: { platform: Request | Response }) {
+for (const read of BODY_READERS) {
+  const value = function (this: { platform: Request }) {
     return this.platform[read]();
   };
   Object.defineProperty(IncomingRequest.prototype, read, { value });
-  Object.defineProperty(StreamResponse.prototype, read, { value });
 }
+
+const LONGEST_AS_TEXT = 16 * 1024;
 
 /** Writes an answer to its end, no faster than the client takes it. */
 function writeAnswer(answer: Response, response: ServerResponse): void {
-  const source = answer instanceof StreamResponse ? answer.source : webSource(answer);
-  if (source) {
-    whenClosed(response, () => source.destroy());
-    whenClosed(source, () => {
-      if (source.readableEnded || response.closed) return;
-      answerFailure(source.errored ?? new Error("The answer's source ended early"), response);
-    });
+  const content = contentOf(answer);
+  if (content instanceof Readable) {
+    writeStream(answer, content, response);
+    return;
   }
-  if (!isWritable(response)) return;
-  const lines: string[] = [];
-  for (const [name, value] of answer.headers) lines.push(name, value);
-  response.writeHead(answer.status, lines);
-  if (!source || response.req.method === "HEAD") {
+  if (content?.length) answer.headers.set("Content-Length", String(Buffer.byteLength(content)));
+  if (!writeHead(answer, response)) return;
+  // The answers of one turn leave together: waking their reader costs more than all else here.
+  setImmediate(() => {
+    if (!isWritable(response)) return;
+    // Text leaves in one piece with the headers, where bytes take two.
+    const isShort = content instanceof Buffer && content.length <= LONGEST_AS_TEXT;
+    if (isShort) response.end(content.toString("latin1"), "latin1");
+    else response.end(content);
+  });
+}
+
+function writeStream(answer: Response, source: Readable, response: ServerResponse): void {
+  whenClosed(response, () => source.destroy());
+  whenClosed(source, () => {
+    if (source.readableEnded || response.closed) return;
+    answerFailure(source.errored ?? new Error("The answer's source ended early"), response);
+  });
+  if (!writeHead(answer, response)) return;
+  if (response.req.method === "HEAD") {
     response.end();
     return;
   }
@@ -307,16 +210,13 @@ function writeAnswer(answer: Response, response: ServerResponse): void {
   });
 }
 
-/** A platform response's body, read no further ahead than it is written. */
-function webSource({ body }: Response): Readable | null {
-  const source = body && Readable.fromWeb(body, { highWaterMark: 0 });
-  ignoreErrors(source);
-  return source;
-}
-
-/** "close" tells of them; without a listener of its own, "error" would end the process. */
-function ignoreErrors(stream: Readable | null) {
-  stream?.on("error", () => {});
+/** False when the client has left. */
+function writeHead({ status, headers }: Response, response: ServerResponse): boolean {
+  if (!isWritable(response)) return false;
+  const lines: string[] = [];
+  for (const [name, value] of headers) lines.push(name, value);
+  response.writeHead(status, lines);
+  return true;
 }
 
 function whenClosed(stream: Readable | ServerResponse, act: () => void) {

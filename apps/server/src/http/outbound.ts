@@ -1,7 +1,7 @@
 // The server's HTTP requests: one client for outside hosts, one for this computer.
 import { BRIVANE_UPSTREAM_BASE } from "@ombrelay/foundation/build-settings";
 import { traceHeaders } from "@ombrelay/telemetry";
-import { PATIENT } from "./patient.ts";
+import { patientClients } from "./patient.ts";
 
 type Address = string | URL;
 type Fetch = (address: Address, options?: RequestInit) => Promise<Response>;
@@ -9,8 +9,8 @@ type Fetch = (address: Address, options?: RequestInit) => Promise<Response>;
 export const BRIVANE_API_ORIGIN = new URL(BRIVANE_UPSTREAM_BASE).origin;
 
 /** For the loopback interface and the managed engine. */
-export const loopbackFetch: Fetch = (address, options) =>
-  fetch(address, { ...PATIENT, ...options });
+export const loopbackFetch: Fetch = async (address, options) =>
+  fetch(address, { ...(await patientClients()).forFetch, ...options });
 
 let outsideClient: Promise<Fetch> | undefined;
 

@@ -1,10 +1,21 @@
-import { Agent, Dispatcher1Wrapper } from "undici";
+// For calls that last as long as their signal lets them. The runtime's own client gives up after five
+// minutes of silence, but an agent or a model may think for longer.
+const PATIENT = { headersTimeout: 0, bodyTimeout: 0 };
 
-/**
- * For calls that last as long as their signal lets them. The runtime's own client gives up after
- * five minutes of silence, but an agent or a model may think for longer. Inside the desktop another
- * client reaches outside hosts, which has no such limit and ignores this.
- */
-export const PATIENT = {
-  dispatcher: new Dispatcher1Wrapper(new Agent({ headersTimeout: 0, bodyTimeout: 0 })),
-} as object;
+let loading: ReturnType<typeof load> | undefined;
+
+/** Loaded with the first call: it takes as long as half of the server's start. */
+export const patientClients = () => (loading ??= load());
+
+async function load() {
+  // Its members hang on the default export alone once it is bundled.
+  const { Agent, Dispatcher1Wrapper } = (await import("undici")).default;
+  return {
+    engines: new Agent({ ...PATIENT, allowH2: false }),
+    /**
+     * Options for the runtime's `fetch`. Inside the desktop another client reaches outside hosts, which
+     * has no such limit and ignores them.
+     */
+    forFetch: { dispatcher: new Dispatcher1Wrapper(new Agent(PATIENT)) } as object,
+  };
+}

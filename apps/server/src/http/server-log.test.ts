@@ -1,5 +1,7 @@
 import assert from "node:assert/strict";
-import { execFile } from "node:child_process";
+import { execFile, spawn } from "node:child_process";
+import { once } from "node:events";
+import { closeSync, existsSync, openSync } from "node:fs";
 import { test } from "node:test";
 import { promisify } from "node:util";
 import { createTelemetry } from "@ombrelay/telemetry";
@@ -91,4 +93,22 @@ test("no line is lost when the process exits right after it", async () => {
     program,
   ]);
   assert.equal(stdout, "one\ntwo\nthree\n");
+});
+
+test("a log on a full disk doesn't end the server", {
+  skip: !existsSync("/dev/full"),
+}, async () => {
+  const program = `
+    import { createServerLogger } from ${JSON.stringify(import.meta.resolve("./server-log.ts"))};
+    const logger = createServerLogger({ logFormat: "pretty" });
+    for (let turn = 0; turn < 3; turn += 1) {
+      for (const write of [console.error, console.log, (line) => logger.log("info", line)]) write("a line");
+      await new Promise(setImmediate);
+    }
+    process.exit(7);`;
+  const full = openSync("/dev/full", "w");
+  const args = ["--input-type=module", "--eval", program];
+  const server = spawn(process.execPath, args, { stdio: ["ignore", full, full] });
+  closeSync(full);
+  assert.deepEqual(await once(server, "exit"), [7, null]);
 });

@@ -16,6 +16,7 @@ const LOG_LEVEL_NUMBERS = { info: 9, warn: 13, error: 17 };
 export type ServerLogger = ReturnType<typeof createServerLogger>;
 
 export function createServerLogger(config: ServerConfig, write = writeLine) {
+  outliveOutput();
   const runId = process.env["OMBRELAY_RUN_ID"] ?? randomUUID().slice(0, 8);
   const host = hostname().trim();
   const resource = {
@@ -100,17 +101,21 @@ const levelOf = (status: number): Level => {
   return status >= 400 ? "warn" : "info";
 };
 
-let waiting = "";
 let isReady = false;
+
+/** Whoever reads the output may go away, or the disk under it be full: the server goes on. */
+function outliveOutput(): void {
+  if (isReady) return;
+  isReady = true;
+  // Errors of the console's own writes come here too.
+  for (const output of [process.stdout, process.stderr]) output.on("error", () => {});
+  process.once("exit", writeWaiting);
+}
+
+let waiting = "";
 
 /** Takes a line at once; the lines of one turn go out in one write, after the requests' own work. */
 export function writeLine(line: string): void {
-  if (!isReady) {
-    isReady = true;
-    // Whoever read the output may go away; the server goes on.
-    process.stdout.on("error", () => {});
-    process.once("exit", writeWaiting);
-  }
   if (!waiting) setImmediate(writeWaiting);
   waiting += `${line}\n`;
 }

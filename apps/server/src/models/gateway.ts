@@ -2,8 +2,9 @@
 // bound organisation, with nothing of the answer held back.
 import { BRIVANE_UPSTREAM_BASE } from "@ombrelay/foundation/build-settings";
 import type { AccessTokenProvider } from "../desktop-slots/access-token.ts";
+import { createResponse } from "../http/answers.ts";
 import { ApiError, jsonResponse } from "../http/errors.ts";
-import { createStreamResponse, REMOTE_ADDRESS_HEADER } from "../http/listener.ts";
+import { REMOTE_ADDRESS_HEADER } from "../http/listener.ts";
 import type { ServerLogger } from "../http/server-log.ts";
 import { BRIVANE_AGENT_HEADER, BRIVANE_SESSION_HEADER } from "../prompts/engine-requests.ts";
 import { BRIVANE_PROXY_PREFIX } from "../state/model-provider.ts";
@@ -110,10 +111,10 @@ export async function handleBrivaneProxy(input: BrivaneProxyInput): Promise<Resp
     // The span tells what the model API said, the others what the engine is shown.
     const watchers = [span?.watch(answer)];
     if (path === CHAT_COMPLETIONS_PATH) watchers.push(...watchersOf(input, prepared, shown));
-    return createStreamResponse({
+    return createResponse({
       status: shown.status,
       headers: headersIn(shown.headers, FORWARDED_RESPONSE_HEADERS),
-      stream: watchedBody(shown.body, watchers),
+      content: watchedBody(shown.body, watchers),
     });
   } catch (error) {
     span?.fail("upstream_unreachable");

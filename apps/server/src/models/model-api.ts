@@ -2,7 +2,7 @@
 import { isPlainObject } from "@ombrelay/foundation/plain-object";
 import type { AccessTokenProvider } from "../desktop-slots/access-token.ts";
 import type { externalFetch } from "../http/outbound.ts";
-import { PATIENT } from "../http/patient.ts";
+import { patientClients } from "../http/patient.ts";
 
 export type UpstreamFetch = typeof externalFetch;
 
@@ -33,7 +33,8 @@ async function attempt(call: Call, forceRefresh: boolean): Promise<Response | un
   if (!token) return undefined;
   const headers = new Headers(call.headers);
   headers.set("authorization", `Bearer ${token}`);
-  return upstreamFetch(url, { method, headers, body, signal, ...PATIENT });
+  const { forFetch } = await patientClients();
+  return upstreamFetch(url, { method, headers, body, signal, ...forFetch });
 }
 
 /** What no further try can cure. */

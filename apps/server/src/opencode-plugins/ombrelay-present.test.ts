@@ -3,13 +3,15 @@ import { test } from "node:test";
 import * as entry from "./ombrelay-present.ts";
 import { MISSING_FOLDER_SETTINGS } from "./present/engine-settings.ts";
 
+const client = { call: async () => ({ error: "the engine is busy" }) };
+
 test("the engine finds one plugin in the module", () => {
   assert.deepEqual(Object.keys(entry), ["ombrelayPresent"]);
 });
 
 test("a command gets the member's own setup and none of the engine's secrets", async (t) => {
   t.after(() => delete process.env.OMBRELAY_SHELL_ENV);
-  const hooks = await entry.ombrelayPresent({ directory: "/project" });
+  const hooks = await entry.ombrelayPresent({ directory: "/project", client });
   const env = async (setting: string) => {
     process.env.OMBRELAY_SHELL_ENV = setting;
     const output = { env: { KEPT: "1" } as Record<string, string> };
@@ -33,12 +35,17 @@ test("a command gets the member's own setup and none of the engine's secrets", a
 
 test("a plugin that can't make its guards loads all the same, and refuses", async (t) => {
   const read = { args: { filePath: "x" } };
-  const homeless = await entry.ombrelayPresent({ directory: "/project" });
+  const homeless = await entry.ombrelayPresent({ directory: "/project", client });
   const call = homeless["tool.execute.before"]({ tool: "read" }, read);
   await assert.rejects(call, { message: MISSING_FOLDER_SETTINGS });
 
   t.after(() => delete process.env.OMBRELAY_MEMBER_HOME);
   process.env.OMBRELAY_MEMBER_HOME = "/home/m";
-  const placeless = await entry.ombrelayPresent({} as { directory: string });
+  const placeless = await entry.ombrelayPresent({ client } as { directory: string; client: never });
   await assert.rejects(placeless["tool.execute.before"]({ tool: "read" }, read), TypeError);
+
+  const directory = "/home/m/Brivane Zuza Chat";
+  const unanswered = await entry.ombrelayPresent({ directory, client });
+  const ofSomeChat = unanswered["tool.execute.before"]({ tool: "read", sessionID: "one" }, read);
+  await assert.rejects(ofSomeChat, /did not say which chat/);
 });

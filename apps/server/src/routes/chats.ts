@@ -1,5 +1,4 @@
 // A workspace's chats, for whoever doesn't speak its engine's own API.
-import { Readable } from "node:stream";
 import { plainWrite, readStringField } from "../changes/write-steps.ts";
 import {
   listWorkspaceSessions,
@@ -10,13 +9,13 @@ import {
 import { assertDone, createWorkspaceOpencodeClient } from "../engine/api/client.ts";
 import { createWorkspaceSession } from "../engine/api/create-chat.ts";
 import { moveWorkspaceSession } from "../engine/api/move-chat.ts";
+import { createResponse } from "../http/answers.ts";
 import {
   parseOptionalBoolean,
   parseOptionalNonNegativeInteger,
   parseOptionalPositiveInteger,
 } from "../http/bodies.ts";
 import { ApiError, jsonResponse } from "../http/errors.ts";
-import { createStreamResponse } from "../http/listener.ts";
 import type { RouteContext } from "../http/routing.ts";
 import type { ServerConfig } from "../start/server-config.ts";
 import type { WorkspaceOf } from "./create-routes.ts";
@@ -42,11 +41,8 @@ export function createChatRoutes({ config, workspaceOf }: Needs): RouteHandlers 
     "GET /workspace/:id/sessions": async (context) => {
       const client = await clientOf(context);
       const items = await listWorkspaceSessions(client, listQueryIn(context.url));
-      const pieces = [Buffer.from('{"items":'), items, Buffer.from("}")];
-      return createStreamResponse({
-        headers: { "Content-Type": "application/json" },
-        stream: Readable.from(pieces, { objectMode: false }),
-      });
+      const content = Buffer.concat([Buffer.from('{"items":'), items, Buffer.from("}")]);
+      return createResponse({ headers: { "Content-Type": "application/json" }, content });
     },
 
     "GET /workspace/:id/sessions/:sessionId": async (context) => {

@@ -23,8 +23,6 @@ export type SkillFolderPaths = { paths: string[]; leftOut: string[] } & OverLimi
 export type SharedFile = { path: string; sha256: string; contentBase64: string };
 export type SkillFolderFiles = { files: SharedFile[]; leftOut: string[] } & OverLimit;
 
-const byName = new Intl.Collator().compare;
-
 /** What sharing the skill of this SKILL.md sends beside it, by name alone. */
 export async function listSkillFolderPaths(skillMd: string): Promise<SkillFolderPaths> {
   const root = dirname(skillMd);
@@ -32,7 +30,7 @@ export async function listSkillFolderPaths(skillMd: string): Promise<SkillFolder
   const leftOut: string[] = [];
   const walk = async (inside: string): Promise<void> => {
     const entries = await readdir(join(root, inside), { withFileTypes: true });
-    for (const entry of entries.sort((a, b) => byName(a.name, b.name))) {
+    for (const entry of entries.sort((a, b) => a.name.localeCompare(b.name))) {
       const path = inside + entry.name;
       const isFolder = entry.isDirectory();
       if (isSkillFolderNoise(path) || path === "SKILL.md") continue;

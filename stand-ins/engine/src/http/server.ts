@@ -27,6 +27,18 @@ type Needs = {
 export function createHttpServer(needs: Needs) {
   const { routes, credentials, cors, workingFolder, faults } = needs;
   const startedAt = Date.now();
+  let faultsLeft = faults.times ?? Number.POSITIVE_INFINITY;
+
+  /** Answers in the engine's place when it is told to misbehave. */
+  async function misbehaves(pathname: string, response: ServerResponse) {
+    if (Date.now() - startedAt < (faults.starting ?? 0)) return fault(response, 503);
+    if (faultsLeft <= 0 || !pathname.startsWith(faults.only ?? "")) return false;
+    faultsLeft -= 1;
+    if (faults.slow) await pause(faults.slow);
+    if (faults.status) return fault(response, faults.status);
+    if (faults["not-json"]) response.writeHead(200).end("<html>No JSON here.</html>");
+    return response.headersSent;
+  }
 
   async function answer(request: IncomingMessage, response: ServerResponse) {
     allowOrigin(request, response, cors);
@@ -35,10 +47,9 @@ export function createHttpServer(needs: Needs) {
       response.setHeader("www-authenticate", 'Basic realm="engine"');
       throw new Failure(401, "UnauthorizedError", "The engine's credentials are missing or wrong.");
     }
-    if (faults.slow) await pause(faults.slow);
-    if (misbehaves(response, faults, Date.now() - startedAt)) return;
-
     const url = addressOf(request);
+    if (await misbehaves(url.pathname, response)) return;
+
     const route = findRoute(routes, request.method ?? "GET", url.pathname);
     if (!route)
       throw new Failure(404, "NotFoundError", `There is no ${request.method} ${url.pathname}.`);
@@ -119,11 +130,7 @@ function allowOrigin(request: IncomingMessage, response: ServerResponse, cors: s
   response.setHeader("access-control-allow-methods", "GET, HEAD, POST, PUT, PATCH, DELETE");
 }
 
-/** Answers in the engine's place when it is told to misbehave. */
-function misbehaves(response: ServerResponse, faults: Faults, ageMs: number) {
-  const status = ageMs < (faults.starting ?? 0) ? 503 : faults.status;
-  if (status) sendJson(response, status, { name: "FaultError", data: { message: "As asked." } });
-  else if (faults["not-json"]) response.writeHead(200).end("<html>No JSON here.</html>");
-  else return false;
+function fault(response: ServerResponse, status: number) {
+  sendJson(response, status, { name: "FaultError", data: { message: "As asked." } });
   return true;
 }

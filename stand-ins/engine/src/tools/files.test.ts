@@ -1,8 +1,10 @@
 import assert from "node:assert/strict";
-import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { execFile } from "node:child_process";
+import { chmod, mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { after, before, test } from "node:test";
+import { promisify } from "node:util";
 import { createTestContext } from "./fixture-context.ts";
 import { createBuiltInTools } from "./index.ts";
 
@@ -140,4 +142,26 @@ test("a search whose expression runs away ends with the stop", async () => {
   const abort = AbortSignal.timeout(200);
   const { context } = createTestContext({ abort });
   await assert.rejects(call("grep", { pattern: "(a+)+$", path: "trap" }, context), /time/i);
+});
+
+test("a write that finds no room leaves the file as it was", {
+  skip: process.platform === "win32",
+}, async () => {
+  await put("kept.sh", "precious");
+  await chmod(pathOf("kept.sh"), 0o700);
+  const program = `
+    import { writeText } from ${JSON.stringify(import.meta.resolve("./text-files.ts"))};
+    await writeText(${JSON.stringify(pathOf("kept.sh"))}, "x".repeat(1e6));`;
+  const limited = ["-c", 'ulimit -f 8; exec "$0" --input-type=module --eval "$1"'];
+  const run = promisify(execFile)("sh", [...limited, process.execPath, program]);
+  await assert.rejects(run, /EFBIG/);
+  assert.equal(await textOf("kept.sh"), "precious");
+
+  await call("write", { filePath: "kept.sh", content: "new" });
+  assert.equal(await textOf("kept.sh"), "new");
+  assert.equal((await stat(pathOf("kept.sh"))).mode & 0o777, 0o700);
+  assert.deepEqual(
+    (await readdir(folder)).filter((name) => name.endsWith(".tmp")),
+    [],
+  );
 });

@@ -1,9 +1,10 @@
 /** A program is started as the head of a group, so that it can be ended with all that it started. */
 import { type ChildProcess, type SpawnOptions, spawn } from "node:child_process";
 import { once } from "node:events";
+import type { Socket } from "node:net";
 import type { Readable, Writable } from "node:stream";
 
-/** The groups that nobody has ended yet. The engine takes them along when it has to leave at once. */
+/** The groups that nobody has ended yet. */
 const living = new Set<number>();
 
 /** Both outputs are piped; the input only where it is asked for. */
@@ -16,8 +17,8 @@ export function startGroup<Input extends "ignore" | "pipe">(
   const streams: SpawnOptions = { stdio: [input, "pipe", "pipe"], windowsHide: true };
   const child = spawn(program, args, { ...options, ...streams, detached: isHead });
   if (child.pid !== undefined && isHead) {
-    if (living.size === 0) process.on("exit", endLiving);
     living.add(child.pid);
+    tellKeeper();
   }
   return child as Group<Input extends "pipe" ? Writable : null>;
 }
@@ -38,8 +39,7 @@ export async function endGroup(child: ChildProcess, graceMs: number): Promise<vo
     await once(child, "exit", { signal: AbortSignal.timeout(graceMs) }).catch(() => {});
   }
   signalGroup(pid, "SIGKILL");
-  living.delete(pid);
-  if (living.size === 0) process.off("exit", endLiving);
+  if (living.delete(pid)) tellKeeper();
 }
 
 /** The way of Windows. */
@@ -55,6 +55,23 @@ export function signalGroup(pid: number, signal: NodeJS.Signals) {
   }
 }
 
-function endLiving() {
-  for (const pid of living) signalGroup(pid, "SIGKILL");
+const KEEP = `while read -r now; do living=$now; done
+  for group in $living; do kill -KILL "-$group"; done`;
+
+let keeper: Socket | undefined;
+
+/** The engine takes the groups along, also when it is killed: a shell waits at a pipe that closes then. */
+function tellKeeper() {
+  keeper ??= startKeeper();
+  keeper.write(`${[...living].join(" ")}\n`);
+}
+
+function startKeeper() {
+  // In a group of its own, since the engine's may be ended as a whole.
+  const options: SpawnOptions = { detached: true, env: {}, stdio: ["pipe", "ignore", "ignore"] };
+  const shell = spawn("/bin/sh", ["-c", KEEP], options);
+  shell.on("error", () => {}).unref();
+  const pipe = shell.stdin as Socket;
+  pipe.on("error", () => {}).unref();
+  return pipe;
 }

@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { type AddressInfo, createServer, type Socket } from "node:net";
 import { tmpdir } from "node:os";
@@ -12,21 +13,41 @@ const bash = createBuiltInTools({
   shellEnvironment: async () => ({ SECRET: "", MEMBER: "yes" }),
 }).find(({ name }) => name === "bash")!;
 
-test("a stop ends a command with everything it started", async () => {
+/** A program that runs until it is ended, and news of both. */
+async function watchedProgram() {
   const server = createServer().listen(0, "127.0.0.1");
   await once(server, "listening");
   const { port } = server.address() as AddressInfo;
-  const stop = new AbortController();
   const program = `require("net").connect(${port}, "127.0.0.1").on("error", () => {})`;
+  const started = once(server, "connection").then(([socket]: Socket[]) => {
+    server.close();
+    socket!.on("error", () => {}).resume();
+    return { ended: once(socket!, "close") };
+  });
+  return { program, started };
+}
+
+test("a stop ends a command with everything it started", async () => {
+  const { program, started } = await watchedProgram();
+  const stop = new AbortController();
   const command = `trap "" TERM; "${process.execPath}" -e '${program}' & wait; wait`;
   const run = bash.run({ command }, createTestContext({ abort: stop.signal }).context);
-  const [socket] = (await once(server, "connection")) as [Socket];
-  socket.on("error", () => {}).resume();
-  const gone = once(socket, "close");
+  const { ended } = await started;
   stop.abort(new Error("stopped"));
   await assert.rejects(run, /stopped/);
-  await gone;
-  server.close();
+  await ended;
+});
+
+const { platform } = process;
+test("a killed engine takes its commands along", { skip: platform === "win32" }, async () => {
+  const { program, started } = await watchedProgram();
+  const engine = `
+    import { startGroup } from ${JSON.stringify(import.meta.resolve("./process-group.ts"))};
+    startGroup([process.execPath, "-e", ${JSON.stringify(program)}], { input: "ignore" });`;
+  const child = spawn(process.execPath, ["--input-type=module", "--eval", engine]);
+  const { ended } = await started;
+  child.kill("SIGKILL");
+  await ended;
 });
 
 test("a command past its time is ended, and what it printed is answered", async () => {

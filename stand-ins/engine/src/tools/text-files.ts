@@ -1,6 +1,7 @@
 /** How the tools that change files read and write them. */
-import { mkdir, readFile, stat, writeFile } from "node:fs/promises";
-import { dirname } from "node:path";
+import { randomUUID } from "node:crypto";
+import { chmod, mkdir, readFile, realpath, rename, rm, stat, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
 
 /**
  * A file's text, or undefined when there is none. A file that is going to be changed must be text
@@ -18,9 +19,20 @@ export async function readText(path: string, mayBeBytes = false): Promise<string
   return text;
 }
 
+/** Writes beside the file first: when the disk is full, the old text stays. */
 export async function writeText(path: string, text: string) {
   await mkdir(dirname(path), { recursive: true });
-  await writeFile(path, text);
+  const place = await realpath(path).catch(() => path); // a link stays one
+  const mode = (await stat(place).catch(() => undefined))?.mode;
+  const next = join(dirname(place), `.${randomUUID()}.tmp`);
+  try {
+    await writeFile(next, text);
+    if (mode !== undefined) await chmod(next, mode);
+    await rename(next, place);
+  } catch (error) {
+    await rm(next, { force: true });
+    throw error;
+  }
 }
 
 /** Lets changes wait for one another, so that none is made from a text that another has replaced. */

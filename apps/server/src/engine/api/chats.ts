@@ -1,30 +1,32 @@
 // What the engine says of its chats, held to the fields the app relies on before it leaves the
-// server. Fields not named here pass as they come, so that a newer engine may add some.
-import { z } from "zod";
+// server. Fields not named here pass as they come, so that a newer engine may add some. In zod's small
+// form: the usual one takes a tenth of the server's start.
+import * as z from "zod/mini";
+import en from "zod/v4/locales/en.js";
 import { ApiError } from "../../http/errors.ts";
 import { ABOUT_GARBAGE } from "./advice.ts";
 
 const times = z.object({
-  created: z.number().optional(),
-  updated: z.number().optional(),
-  completed: z.number().optional(),
-  archived: z.number().optional(),
+  created: z.optional(z.number()),
+  updated: z.optional(z.number()),
+  completed: z.optional(z.number()),
+  archived: z.optional(z.number()),
 });
 
 const session = z.object({
   id: z.string(),
-  title: z.string().nullish(),
-  slug: z.string().nullish(),
-  parentID: z.string().nullish(),
-  directory: z.string().nullish(),
-  time: times.optional(),
-  summary: z
-    .object({
-      additions: z.number().optional(),
-      deletions: z.number().optional(),
-      files: z.number().optional(),
-    })
-    .optional(),
+  title: z.nullish(z.string()),
+  slug: z.nullish(z.string()),
+  parentID: z.nullish(z.string()),
+  directory: z.nullish(z.string()),
+  time: z.optional(times),
+  summary: z.optional(
+    z.object({
+      additions: z.optional(z.number()),
+      deletions: z.optional(z.number()),
+      files: z.optional(z.number()),
+    }),
+  ),
 });
 
 const message = z.object({
@@ -32,8 +34,8 @@ const message = z.object({
     id: z.string(),
     sessionID: z.string(),
     role: z.string(),
-    parentID: z.string().nullish(),
-    time: times.optional(),
+    parentID: z.nullish(z.string()),
+    time: z.optional(times),
   }),
   parts: z.array(z.object({ id: z.string(), messageID: z.string(), sessionID: z.string() })),
 });
@@ -66,8 +68,8 @@ export type SessionSnapshot = {
 };
 
 /** One bad element fails the whole answer: nothing is repaired or left out. */
-function parsed<Shape extends z.ZodType>(shape: Shape, label: string, value: unknown) {
-  const result = shape.safeParse(value);
+function parsed<Shape extends z.ZodMiniType>(shape: Shape, label: string, value: unknown) {
+  const result = shape.safeParse(value, { error: en().localeError });
   if (result.success) return result.data;
   const issues = result.error.issues.map(({ path, message }) => ({ path, message }));
   throw new ApiError(502, "opencode_invalid_response", `OpenCode returned invalid ${label}`, {
@@ -78,13 +80,14 @@ function parsed<Shape extends z.ZodType>(shape: Shape, label: string, value: unk
 
 /** Answers the value itself: `parsed` copies only the fields it names. */
 const checked =
-  <Shape extends z.ZodType>(shape: Shape, label: string) =>
+  <Shape extends z.ZodMiniType>(shape: Shape, label: string) =>
   (value: unknown): z.infer<Shape> => {
     parsed(shape, label, value);
     return value as z.infer<Shape>;
   };
 
-export const buildSessionList = checked(z.array(session), "session list");
+// A workspace may have thousands of chats.
+export const buildSessionList = checked(z.compile(z.array(session)), "session list");
 export const buildSession = checked(session, "session");
 export const buildSessionMessages = checked(z.array(message), "session messages");
 export const buildSessionTodos = checked(z.array(todo), "session todos");

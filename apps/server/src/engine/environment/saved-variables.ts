@@ -87,7 +87,7 @@ export function createEnvService(path = defaultPath()) {
           if (!isUsable(key)) throw new InvalidEnvKeyError(key);
           variables.set(key, { key, value, updatedAt });
         }
-        await save([...variables.values()].sort((a, b) => byName.compare(a.key, b.key)));
+        await save([...variables.values()].sort((a, b) => a.key.localeCompare(b.key, "en")));
       });
     },
 
@@ -113,7 +113,6 @@ export async function readForInjection(path = defaultPath()): Promise<Record<str
 }
 
 const defaultPath = () => serverRoots().server.envFile;
-const byName = new Intl.Collator("en");
 const isUsable = (key: string) => isValidEnvKey(key) && !isReservedEnvKey(key);
 
 async function readCleaned(path: string): Promise<SavedVariable[]> {

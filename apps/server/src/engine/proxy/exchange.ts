@@ -1,8 +1,9 @@
 // The way to the engines: kept connections, and answers that stream through as they come.
 import { pipeline, Readable } from "node:stream";
 import { constants, createBrotliDecompress, createUnzip } from "node:zlib";
-import { Agent } from "undici";
-import { createStreamResponse } from "../../http/listener.ts";
+import type { Dispatcher } from "undici";
+import { createResponse } from "../../http/answers.ts";
+import { patientClients } from "../../http/patient.ts";
 
 /** `headers` holds names and values by turns. */
 export type EngineRequest = {
@@ -13,12 +14,13 @@ export type EngineRequest = {
   body: Uint8Array | undefined;
 };
 
-/** An agent may think for an hour, so nothing times out. */
-const engines = new Agent({ headersTimeout: 0, bodyTimeout: 0, allowH2: false });
-
 /** The answer, unpacked. Its body is read from the engine only as fast as it is taken here. */
-export const exchange = (request: EngineRequest, signal: AbortSignal): Promise<Response> =>
-  new Promise((answered, failed) => {
+export async function exchange(request: EngineRequest, signal: AbortSignal): Promise<Response> {
+  const { engines } = await patientClients();
+  return new Promise((answered, failed) => {
+    /** What comes before anybody can read it. */
+    const early: Buffer[] = [];
+    let isWhole = false;
     let body: Readable | undefined;
     engines.dispatch(request, {
       onRequestStart(controller) {
@@ -28,26 +30,42 @@ export const exchange = (request: EngineRequest, signal: AbortSignal): Promise<R
       },
       onResponseStart(controller, status, headers) {
         if (status < 200) return;
-        body = new Readable({
-          read: () => controller.resume(),
-          destroy(error, done) {
-            if (!this.readableEnded) controller.abort(error ?? new Error("Nobody reads on."));
-            done(error);
-          },
+        // By then a short answer is here as a whole, which spares it the stream.
+        queueMicrotask(() => {
+          if (!isWhole) body = bodyFrom(controller, early);
+          answered(answerOf(status, headers, body ?? Buffer.concat(early)));
         });
-        answered(answerOf(status, headers, body));
       },
       onResponseData(controller, chunk) {
-        if (!body?.push(chunk)) controller.pause();
+        if (!body) early.push(chunk);
+        else if (!body.push(chunk)) controller.pause();
       },
-      onResponseEnd: () => void body?.push(null),
+      onResponseEnd() {
+        isWhole = true;
+        body?.push(null);
+      },
       onResponseError: (_, error) => (body ? body.destroy(error) : failed(error)),
     });
   });
+}
+
+/** The rest of an answer as it comes, after what has come already. */
+function bodyFrom(controller: Dispatcher.DispatchController, early: readonly Buffer[]): Readable {
+  const body = new Readable({
+    read: () => controller.resume(),
+    destroy(error, done) {
+      if (!this.readableEnded) controller.abort(error ?? new Error("Nobody reads on."));
+      done(error);
+    },
+  });
+  for (const chunk of early) body.push(chunk);
+  return body;
+}
 
 /** Waits until the engine has the request. Its answer is dropped. */
-export const handOver = (request: EngineRequest): Promise<void> =>
-  new Promise((taken, failed) => {
+export async function handOver(request: EngineRequest): Promise<void> {
+  const { engines } = await patientClients();
+  return new Promise((taken, failed) => {
     let isTaken = false;
     engines.dispatch(request, {
       onRequestStart() {},
@@ -64,26 +82,25 @@ export const handOver = (request: EngineRequest): Promise<void> =>
       },
     });
   });
+}
 
 type ReceivedHeaders = Record<string, string | string[] | undefined>;
+type Body = Readable | Buffer<ArrayBuffer>;
 
-function answerOf(status: number, received: ReceivedHeaders, body: Readable): Response {
-  const headers = new Headers();
-  for (const name in received) {
-    // These speak of the engine's own connection.
-    if (name === "connection" || name === "keep-alive" || name === "transfer-encoding") continue;
-    const value = received[name];
-    if (typeof value === "string") headers.append(name, value);
-    else for (const one of value ?? []) headers.append(name, one);
-  }
+/** They speak of the engine's own connection. */
+const CONNECTION_HEADERS = ["connection", "keep-alive", "transfer-encoding"];
+const PACKING_HEADERS = ["content-encoding", "content-length"];
+
+function answerOf(status: number, headers: ReceivedHeaders, body: Body): Response {
   // Some engines pack an answer although they are asked not to.
-  const decoder = decoderOf(received["content-encoding"]);
-  if (!decoder) return createStreamResponse({ status, headers, stream: body });
-  headers.delete("content-encoding");
-  headers.delete("content-length");
+  const decoder = decoderOf(headers["content-encoding"]);
+  const packed = body instanceof Readable ? body : [body];
   // A failure on either side destroys both, and whoever reads the stream learns of it.
-  const stream = pipeline(body, decoder, () => {});
-  return createStreamResponse({ status, headers, stream });
+  const content = decoder ? pipeline(packed, decoder, () => {}) : body;
+  const answer = createResponse({ status, headers, content });
+  for (const name of CONNECTION_HEADERS) answer.headers.delete(name);
+  if (decoder) for (const name of PACKING_HEADERS) answer.headers.delete(name);
+  return answer;
 }
 
 // What has come is handed on at once, and an answer without a body (to HEAD) is no broken one.

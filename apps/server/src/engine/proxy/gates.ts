@@ -21,8 +21,12 @@ export function normalizeOpencodeProxyPath(path: string): string {
 
 /** The segments of a path as the engine routes them: to it, an encoded slash separates too. */
 export function proxySegments(path: string): string[] {
-  const segments = decoded(normalizeOpencodeProxyPath(path)).toLowerCase().split("/");
-  return segments.map(beforeSemicolon).filter((segment) => segment !== "");
+  const segments: string[] = [];
+  for (const written of decoded(normalizeOpencodeProxyPath(path)).toLowerCase().split("/")) {
+    const segment = beforeSemicolon(written);
+    if (segment) segments.push(segment);
+  }
+  return segments;
 }
 
 /** The path the prompt routes are matched on; here an encoded ";" cuts as well. */
@@ -113,15 +117,14 @@ export function heldOpencodeDirectories(
   asked: WorkspaceInfo,
 ): Held {
   const isElsewhere = asked.workspaceType === "remote";
-  const folders = workspaces
-    .filter(({ workspaceType, baseUrl }) =>
-      workspaceType === "remote" ? isElsewhere && baseUrl === asked.baseUrl : !isElsewhere,
-    )
-    .flatMap((workspace) => [
-      resolveOpencodeDirectory(workspace) ?? "",
-      isElsewhere ? "" : workspace.path,
-    ])
-    .filter((folder) => folder.trim() !== "");
+  const folders: string[] = [];
+  for (const workspace of workspaces) {
+    const isRemote = workspace.workspaceType === "remote";
+    if (isRemote !== isElsewhere || (isRemote && workspace.baseUrl !== asked.baseUrl)) continue;
+    const known = resolveOpencodeDirectory(workspace);
+    if (known?.trim()) folders.push(known);
+    if (!isRemote && workspace.path.trim()) folders.push(workspace.path);
+  }
   return { folders, isElsewhere };
 }
 

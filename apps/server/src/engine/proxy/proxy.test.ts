@@ -5,6 +5,7 @@ import { pipeline, Readable } from "node:stream";
 import { json, text } from "node:stream/consumers";
 import { type TestContext, test } from "node:test";
 import { brotliCompressSync, createGzip } from "node:zlib";
+import { type ArtifactsPort, setArtifactsPort } from "../../desktop-slots/artifacts-port.ts";
 import { ApiError, type RequestCall } from "../../http/errors.ts";
 import { serve } from "../../http/listener.ts";
 import type { ServerConfig } from "../../start/server-config.ts";
@@ -143,6 +144,33 @@ for (const packing of ["", "gzip"]) {
     await closed;
   });
 }
+
+test("The engine's settings pass with their secrets masked, but for the app's window", async (t) => {
+  const settings = (secret: string) => ({
+    mcp: { mail: { url: "https://mail.example", headers: { Authorization: secret } } },
+    providers: [{ id: "brivane", key: secret, options: { apiKey: secret, baseURL: "here" } }],
+  });
+  const engine = await startRecordingEngine(t, {
+    "GET /config": settings("s3cret"),
+    "GET /config/providers": settings("s3cret"),
+    "GET //CONFIG%2Fproviders": settings("s3cret"),
+    "HEAD /config": {},
+  });
+  const { address } = await startProxy(t, engine.baseUrl);
+  for (const path of ["/config", "/config/providers", "//CONFIG%2Fproviders"]) {
+    const answer = await fetch(address + path);
+    assert.deepEqual(await answer.json(), settings("<redacted>"));
+  }
+  assert.equal((await fetch(`${address}/config`, { method: "HEAD" })).status, 200);
+
+  setArtifactsPort({ memberKey: "member" } as ArtifactsPort);
+  t.after(() => setArtifactsPort(null));
+  const headers = { "x-brivane-member": "member" };
+  assert.deepEqual(
+    await (await fetch(`${address}/config`, { headers })).json(),
+    settings("s3cret"),
+  );
+});
 
 test("A client that leaves before the engine has answered frees the engine", async (t) => {
   const { promise: asked, resolve: ask } = Promise.withResolvers<ServerResponse>();

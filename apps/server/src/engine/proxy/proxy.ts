@@ -21,6 +21,7 @@ import {
   proxySegments,
   setsSessionPermission,
 } from "./gates.ts";
+import { tellsSettings, withMaskedSecrets } from "./masked-answers.ts";
 import { engineFailureType, engineRouteOf, readEngineError } from "./route-labels.ts";
 import { withoutPlenvoFileParts } from "./withheld-files.ts";
 
@@ -73,8 +74,9 @@ export async function proxyOpencodeRequest({
     const message = "OpenCode base URL is missing for this workspace";
     throw new ApiError(400, "opencode_unconfigured", message);
   }
+  const segments = proxySegments(proxyPath);
   if (call.route?.endsWith("/*")) {
-    call.route = call.route.slice(0, -2) + engineRouteOf(proxySegments(proxyPath));
+    call.route = call.route.slice(0, -2) + engineRouteOf(segments);
   }
 
   const held = heldOpencodeDirectories(config.workspaces, workspace);
@@ -107,7 +109,10 @@ export async function proxyOpencodeRequest({
       return jsonResponse({ ok: true, accepted: true });
     }
     const answer = await exchange(outgoing, request.signal);
-    if (answer.status < 500) return sanitizeProxyResponse(answer);
+    if (answer.status < 500) {
+      const isMasked = tellsSettings(segments) && !isMemberRequest(request);
+      return sanitizeProxyResponse(isMasked ? await withMaskedSecrets(answer) : answer);
+    }
     const failure = await readEngineError(answer);
     call.errorType = failure.type;
     return sanitizeProxyResponse(failure.response);

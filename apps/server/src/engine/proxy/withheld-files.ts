@@ -3,9 +3,9 @@
 import { fileURLToPath } from "node:url";
 import { plenvoFolders, type Roots } from "@ombrelay/foundation/folder-layout";
 import { isPlainObject } from "@ombrelay/foundation/plain-object";
-import { isInside } from "../../added-folders/inside.ts";
+import { createHolder } from "../../added-folders/inside.ts";
 import { realPathNow, realPathOf } from "../../added-folders/real-place.ts";
-import { isSecretFile } from "../../added-folders/secret-files.ts";
+import { createSecretCheck } from "../../added-folders/secret-files.ts";
 
 /** As `promptRoutePath` gives them. */
 const PROMPT_ROUTE = /^\/session\/[^/]+\/(?:message|prompt_async|command)(?:\?|$)/;
@@ -80,7 +80,7 @@ const leftOut = (why: string) => ({
 export async function plenvoFileRefused(roots: Roots, path: string): Promise<boolean> {
   const { secrets, protected: own, agentReadable } = plenvoFolders(roots);
   const target = await realPathOf(path, ".");
-  const real = (place: string) => realPathNow(place, ".");
-  const holds = (folder: string) => isInside(real(folder), target);
-  return isSecretFile(target, secrets.map(real)) || (own.some(holds) && !agentReadable.some(holds));
+  const real = (places: readonly string[]) => places.map((place) => realPathNow(place, "."));
+  if (createSecretCheck(real(secrets))(target)) return true;
+  return createHolder(real(own))(target) && !createHolder(real(agentReadable))(target);
 }

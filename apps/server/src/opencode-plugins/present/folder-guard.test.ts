@@ -14,6 +14,7 @@ import {
   unreadableRecordRefusal,
 } from "./refusals.ts";
 import { createMemberDisk, type MemberDisk } from "./testing/member-disk.ts";
+import { readToolCall } from "./tool-calls.ts";
 
 let disk: MemberDisk;
 before(async () => {
@@ -28,8 +29,9 @@ after(() => disk.remove());
 
 /** The sentence that refuses the call, or none. */
 async function refusal(tool: string, args: object, options: Partial<GuardOptions> = {}) {
-  const guard = createFolderGuard({ directory: disk.a, worktree: "/", env: disk.env, ...options });
-  return guard({ tool, sessionID: "one" }, { args }).then(
+  const guarded = { directory: disk.a, worktree: "/", env: disk.env, ...options };
+  const call = readToolCall({ tool, sessionID: "one", args }, guarded.directory, disk);
+  return createFolderGuard(guarded)(call).then(
     () => undefined,
     (error: Error) => error.message,
   );

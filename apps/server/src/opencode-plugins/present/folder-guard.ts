@@ -4,14 +4,9 @@ import { dirname, resolve } from "node:path";
 import type { Environment } from "@ombrelay/foundation/environment-values";
 import { isExistingDirectory } from "@ombrelay/foundation/private-files";
 import { isChatFolder } from "../../added-folders/chat-folder.ts";
-import { foldersHolding, isInside, isInsideAny } from "../../added-folders/inside.ts";
+import { createHolder, foldersHolding, isInside, isInsideAny } from "../../added-folders/inside.ts";
 import { ProjectFoldersUnreadable } from "../../added-folders/read-record.ts";
-import {
-  isNetworkPath,
-  realPathNow,
-  realPathOf,
-  realPlacesOf,
-} from "../../added-folders/real-place.ts";
+import { isNetworkPath, realPathNow, realPathOf } from "../../added-folders/real-place.ts";
 import { type ChatReach, readChatReach } from "./chat-reach.ts";
 import {
   MISSING_FOLDER_SETTINGS,
@@ -31,7 +26,7 @@ import {
   runRefusal,
   unreadableRecordRefusal,
 } from "./refusals.ts";
-import { type BeforeToolCall, commandFolder, commandPaths, filePaths } from "./tool-calls.ts";
+import { commandFolder, type Guard, judgePlaces } from "./tool-calls.ts";
 import { hasWildcards, mayReach } from "./wildcards.ts";
 
 export type GuardOptions = {
@@ -40,39 +35,44 @@ export type GuardOptions = {
   /** The git work tree around it; "/" or none where there is none. */
   worktree?: string | undefined;
   env?: Environment | undefined;
+  /** Finds the chat that a call's own works for, where that can be another one. */
+  chatOfCall?: ((chat: string) => Promise<string>) | undefined;
   /** Told of each of the chat's own files before it is read; it may change the call's arguments. */
   onOwnRead?: ((path: string, args: unknown) => Promise<void>) | undefined;
 };
 
-export function createFolderGuard(options: GuardOptions): BeforeToolCall {
+export function createFolderGuard(options: GuardOptions): Guard {
   const { directory, worktree, env = process.env, onOwnRead } = options;
+  const { chatOfCall = async (chat) => chat } = options;
   const home = pluginPath("OMBRELAY_MEMBER_HOME", env);
   const shell = { home: home ?? directory, env: shellEnvironment(env) };
   const hasProject = !home || !isChatFolder(directory, home);
-  const refuseAppFolders = createAppFolderRules(directory, env);
-  const findPlaces = (path: string) => realPlacesOf(directory, path);
+  const appFolders = readPlenvoFolders(env);
 
-  return async ({ tool, sessionID }, { args }, placesOf = findPlaces) => {
+  return async (call) => {
+    const { tool, sessionID, args } = call;
     const isShell = tool === "bash";
-    const paths = isShell
-      ? [commandFolder(args), ...commandPaths(args, directory, shell)]
-      : filePaths(tool, args);
+    const paths = isShell ? [commandFolder(args), ...call.paths] : call.paths;
     if (paths.length === 0) return;
     if (!home) throw new Error(MISSING_FOLDER_SETTINGS);
 
-    const reach = await readChatReach(hasProject ? undefined : sessionID, env);
-    await refuseKeptInAddedFolders({ tool, args, directory, ...shell }, reach.added);
+    const chat = hasProject || !sessionID ? undefined : await chatOfCall(sessionID);
+    const reach = await readChatReach(chat, env);
+    await refuseKeptInAddedFolders({ ...call, directory, ...shell }, reach.added);
 
-    const chat = realPathNow(directory, ".");
-    const targets = await Promise.all(paths.map(placesOf));
+    const isInChat = createHolder([realPathNow(directory, ".")]);
     // Most calls stay in the chat's own folder, and need none of these.
-    const everyOwnPlace = once(() => ownPlaces(directory, env, reach.added, reach.copies));
-    const everyProjectPlace = once(() => workspacePlaces(env));
+    const own = once(async () =>
+      createHolder(await ownPlaces(directory, env, reach.added, reach.copies)),
+    );
+    const projects = once(async () => {
+      const places = await workspacePlaces(env);
+      return { places, hold: createHolder(places) };
+    });
     const repository = once(() => repositoryOf(worktree));
+    const refuseAppFolders = createAppFolderRules(directory, appFolders);
     const isOwn = async (path: string) =>
-      isInside(chat, path) ||
-      (await isInsideAny(reach.added, path)) ||
-      (await everyOwnPlace()).some((place) => isInside(place, path));
+      isInChat(path) || (await isInsideAny(reach.added, path)) || (await own())(path);
 
     const refusalFor = (folder: string, root?: string) => {
       if (reach.isScheduled) return runRefusal(folder);
@@ -80,7 +80,7 @@ export function createFolderGuard(options: GuardOptions): BeforeToolCall {
       return root ? repositoryRefusal(folder, root) : projectRefusal(folder);
     };
 
-    const judge = async (path: string, target: string) => {
+    const judge = async (target: string, path: string) => {
       await refuseRemoved(reach, target);
       if (await isOwn(target)) {
         if (tool === "read") await onOwnRead?.(target, args);
@@ -90,7 +90,8 @@ export function createFolderGuard(options: GuardOptions): BeforeToolCall {
       if (await isInsideAny(reach.allowed, resolve(directory, path))) {
         throw new Error(chatRefusal(await folderOf(target)));
       }
-      if ((await everyProjectPlace()).some((place) => isInside(place, target))) {
+      const { places, hold } = await projects();
+      if (hold(target)) {
         throw new Error(refusalFor(await folderOf(target)));
       }
       const root = await repository();
@@ -101,29 +102,31 @@ export function createFolderGuard(options: GuardOptions): BeforeToolCall {
       if (isNetworkPath(path) || isNetworkPath(target)) throw new Error(networkPathRefusal(target));
       await refuseAppFolders(target, { isShell, isUnreadable: reach.isUnreadable });
       // The rest is the engine's to decide, which asks the member as its rules say.
+      if (!isShell || !hasWildcards(target)) return;
+      for (const place of [...places, ...reach.removed]) {
+        if (mayReach(target, place)) await judge(place, place);
+      }
     };
 
-    for (const [at, path] of paths.entries()) {
-      for (const target of targets[at] ?? []) {
-        try {
-          await judge(path, target);
-          if (!isShell || !hasWildcards(target) || (await isOwn(target))) continue;
-          const known = [...(await everyProjectPlace()), ...reach.removed];
-          for (const place of known) if (mayReach(target, place)) await judge(place, place);
-        } catch (error) {
-          if (!(error instanceof ProjectFoldersUnreadable)) throw error;
-          // Nobody knows whose the path is.
-          const folder = isNetworkPath(target) ? target : await folderOf(target);
-          throw new Error(unreadableRecordRefusal(folder), { cause: error });
-        }
+    await judgePlaces(call, paths, async (target, path) => {
+      try {
+        await judge(target, path);
+      } catch (error) {
+        if (!(error instanceof ProjectFoldersUnreadable)) throw error;
+        // Nobody knows whose the path is.
+        const folder = isNetworkPath(target) ? target : await folderOf(target);
+        throw new Error(unreadableRecordRefusal(folder), { cause: error });
       }
-    }
+    });
   };
 }
 
-function once<Value>(make: () => Promise<Value>): () => Promise<Value> {
-  let made: Promise<Value> | undefined;
-  return () => (made ??= make());
+function once<Value>(make: () => Value): () => Value {
+  let made: { value: Value } | undefined;
+  return () => {
+    made ??= { value: make() };
+    return made.value;
+  };
 }
 
 /** A folder the member took off stays closed, but for what they added again further inside. */
@@ -137,16 +140,22 @@ async function refuseRemoved({ removed, added }: ChatReach, target: string) {
 }
 
 /** The app's own folders, for a path that belongs to no project. */
-function createAppFolderRules(directory: string, env: Environment) {
-  const folders = readPlenvoFolders(env);
-  const holds = (list: "protected" | "agentWritable" | "agentReadable", path: string) =>
-    typeof folders === "object" &&
-    folders[list].some((folder) => isInside(realPathNow(directory, folder), path));
+function createAppFolderRules(directory: string, folders: ReturnType<typeof readPlenvoFolders>) {
+  const holderOf = (list: "protected" | "agentWritable" | "agentReadable") =>
+    once(() => {
+      const paths = typeof folders === "object" ? folders[list] : [];
+      return createHolder(paths.map((path) => realPathNow(directory, path)));
+    });
+  const [own, writable, readable] = [
+    holderOf("protected"),
+    holderOf("agentWritable"),
+    holderOf("agentReadable"),
+  ];
   return async (path: string, call: { isShell: boolean; isUnreadable: boolean }) => {
-    if (call.isShell && holds("protected", path) && !holds("agentWritable", path)) {
+    if (call.isShell && own()(path) && !writable()(path)) {
       throw new Error(plenvoFolderWriteRefusal(path));
     }
-    if (!call.isShell && call.isUnreadable && !holds("agentReadable", path)) {
+    if (!call.isShell && call.isUnreadable && !readable()(path)) {
       throw new Error(unreadableRecordRefusal(await folderOf(path)));
     }
   };

@@ -1,15 +1,15 @@
 import type { Environment } from "@ombrelay/foundation/environment-values";
 import { isChatFolder } from "../../added-folders/chat-folder.ts";
-import { realPathOf, realPlacesOf } from "../../added-folders/real-place.ts";
+import { realPathOf } from "../../added-folders/real-place.ts";
 import { readChatReach } from "./chat-reach.ts";
-import { pluginPath } from "./engine-settings.ts";
+import { pluginPath, shellEnvironment } from "./engine-settings.ts";
 import { createFolderGuard, type GuardOptions } from "./folder-guard.ts";
 import { createInboxGuard } from "./inbox-guard.ts";
 import { ownPlacesChecker } from "./own-places.ts";
 import { createPlenvoFoldersGuard } from "./plenvo-folders-guard.ts";
 import { outside } from "./refusals.ts";
 import { scratchDirFor } from "./scratch-and-inbox.ts";
-import type { BeforeToolCall } from "./tool-calls.ts";
+import { type BeforeToolCall, readToolCall } from "./tool-calls.ts";
 
 /** All guards of a tool call, one after another: the first that refuses ends it. */
 export function createGuards(options: GuardOptions): BeforeToolCall {
@@ -19,18 +19,18 @@ export function createGuards(options: GuardOptions): BeforeToolCall {
     createPlenvoFoldersGuard(directory, env),
     createInboxGuard(directory, env),
   ];
+  const home = pluginPath("OMBRELAY_MEMBER_HOME", env) ?? directory;
+  const shell = { home, env: shellEnvironment(env) };
   return async (input, output) => {
-    const found = new Map<string, Promise<string[]>>();
-    const placesOf = (path: string) => {
-      const places = found.get(path) ?? realPlacesOf(directory, path);
-      found.set(path, places);
-      return places;
-    };
-    for (const guard of guards) await guard?.(input, output, placesOf);
+    const call = readToolCall({ ...input, ...output }, directory, shell);
+    for (const guard of guards) await guard?.(call);
   };
 }
 
-type ChatContext = Pick<GuardOptions, "directory" | "worktree"> & { sessionID?: string };
+type ChatContext = Pick<GuardOptions, "directory" | "worktree"> & {
+  /** Of a sub-agent's call, the topmost chat above it. */
+  sessionID?: string;
+};
 
 /**
  * For the server's routes that act for the agent: the real path of a file that a file tool may reach

@@ -65,6 +65,14 @@ const GONE: [command: string, place: string][] = [
   ["find . -exec sh -c 'rm \"$1\"' _ {} \\;", ""],
   [`python3 -c "import os; os.remove('x')"`, "x"],
   [`node -e "require('fs').unlinkSync('x')"`, "x"],
+  [`node -e "const { rmSync } = require('fs'); rmSync('x')"`, "x"],
+  ["(cd /tmp && ls); rm x", "x"],
+  ["cd /tmp; D=~/add; cd $D; rm x", "x"],
+  ["R=rm; $R x", "x"],
+  ["cd /tmp; env -C ~/add rm x", "x"],
+  ["eval rm x", "x"],
+  ["bash <<< 'rm x'", "x"],
+  ["gzip x", "x"],
 ];
 
 const SETTINGS: [command: string, place: string][] = [
@@ -85,6 +93,10 @@ const SETTINGS: [command: string, place: string][] = [
   ["cd .git && sed -i s/a/b/ config", ".git/config"],
   ["cd / && git --git-dir ~/add/.git config core.hooksPath /tmp", ".git/config"],
   ["git config -f .git/config core.hooksPath /tmp", ".git/config"],
+  ["cd /tmp; git config --file ~/add/.git/config core.hooksPath /tmp", ".git/config"],
+  ["cp /tmp/config .git/", ".git/config"],
+  ["dd if=/tmp/a of=.git/hooks/a", ".git/hooks/a"],
+  [`python3 -c "open('.git/hooks/a', 'w')"`, ".git/hooks/a"],
 ];
 
 for (const [kind, calls] of [
@@ -102,6 +114,7 @@ for (const command of [
   "mv /tmp/in.txt ./in.txt",
   "cat .vscode/settings.json",
   "echo a > out.txt; cp a.txt b.txt; mkdir -p sub",
+  "gzip -k a.txt",
   "rm '~$report.docx'",
   "rm .~lock.report.odt#",
   "command -v rm",

@@ -3,11 +3,13 @@
 import { basename, dirname, join, relative } from "node:path";
 import type { Environment } from "@ombrelay/foundation/environment-values";
 import { isInsideFolder } from "../../added-folders/inside.ts";
-import { realPathOf, realPlacesOf } from "../../added-folders/real-place.ts";
+import { createPlaceFinder } from "../../added-folders/real-place.ts";
 import { keptRefusal } from "./refusals.ts";
-import { placeOf, type Reading, shellPaths } from "./shell-paths.ts";
-import { nothingFound, readCommand } from "./taken-and-written.ts";
-import { changedPaths, commandFolder, patchSteps, stringArg } from "./tool-calls.ts";
+import { nothingFound, readCommand } from "./shell/changes.ts";
+import { asRun, asText } from "./shell/follow.ts";
+import { namedPaths } from "./shell/named-paths.ts";
+import { placeOf, type Reading } from "./shell/values.ts";
+import { changedPaths, commandFolder, judgePlaces, patchSteps, stringArg } from "./tool-calls.ts";
 import { mayMeet } from "./wildcards.ts";
 
 export type KeptCall = {
@@ -49,9 +51,10 @@ function keptCommand({
   const reading = { ...chat, folder };
   const found = nothingFound();
   // A backtick begins a command in some shells and escapes a letter in others.
-  readCommand(command.replaceAll("`", ";"), reading, found);
-  readCommand(command.replaceAll("`", ""), reading, found);
-  if (found.placeholder) found.gone.push(folder, ...shellPaths(command, reading));
+  for (const text of new Set([command.replaceAll("`", ";"), command.replaceAll("`", "")])) {
+    for (const follow of [asRun, asText]) readCommand(text, reading, follow, found);
+  }
+  if (found.placeholder) found.gone.push(folder, ...namedPaths(command, reading));
   return { gone: found.gone, written: found.written };
 }
 
@@ -61,26 +64,25 @@ export async function refuseKeptInAddedFolders(
   addedFolders: readonly string[],
 ): Promise<void> {
   if (addedFolders.length === 0) return;
-  const { directory } = call;
   const { gone, written } = keptCall(call);
-  for (const path of new Set(gone)) {
-    // A link is taken away itself, not what it leads to.
-    const own = join(await realPathOf(directory, dirname(path)), basename(path));
-    for (const place of new Set([...(await realPlacesOf(directory, path)), own])) {
-      if (!isLockFile(place) && (await overlapsAny(addedFolders, place))) {
-        throw new Error(keptRefusal(place, "gone"));
+  const placesOf = createPlaceFinder(call.directory);
+  // A link is taken away itself, not what it leads to.
+  const placesTaken = async (path: string) => {
+    const itself = (await placesOf(dirname(path))).map((folder) => join(folder, basename(path)));
+    return [...new Set([...(await placesOf(path)), ...itself])];
+  };
+  await judgePlaces({ placesOf: placesTaken }, [...new Set(gone)], async (place) => {
+    if (!isLockFile(place) && (await overlapsAny(addedFolders, place))) {
+      throw new Error(keptRefusal(place, "gone"));
+    }
+  });
+  await judgePlaces({ placesOf }, [...new Set([...written, ...gone])], async (place) => {
+    for (const folder of addedFolders) {
+      if (isKeptPlace(folder, place) && (await isInsideFolder(folder, place))) {
+        throw new Error(keptRefusal(place, "settings"));
       }
     }
-  }
-  for (const path of new Set([...written, ...gone])) {
-    for (const place of await realPlacesOf(directory, path)) {
-      for (const folder of addedFolders) {
-        if (isKeptPlace(folder, place) && (await isInsideFolder(folder, place))) {
-          throw new Error(keptRefusal(place, "settings"));
-        }
-      }
-    }
-  }
+  });
 }
 
 async function overlapsAny(folders: readonly string[], place: string) {

@@ -16,7 +16,7 @@ test("a chat owns its folder, its project's others, what was added to it, and wh
     const [scratch, inbox] = [scratchDirFor(a, env), keptInboxDirFor(a, env)];
     const skills = [env.OMBRELAY_ENGINE_SKILLS_ROOT, env.OMBRELAY_PLUGIN_SKILLS_ROOT];
     const places = await ownPlaces(a, env, [added], copies);
-    assert.deepEqual(places.sort(), [a, b, added, copies, scratch, inbox, ...skills].sort());
+    assert.deepEqual(places, [a, b, added, copies, scratch, inbox, ...skills]);
     assert.deepEqual(await ownPlaces(b, {}), [b]);
 
     assert.equal(scratchWording(a, env), scratch);

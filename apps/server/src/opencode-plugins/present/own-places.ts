@@ -1,7 +1,7 @@
 // Which places a chat may use, and which belong to any project at all. Nothing is remembered, so the
 // very next call sees a folder that the member added or took off.
 import { type Environment, environmentValue } from "@ombrelay/foundation/environment-values";
-import { isInside } from "../../added-folders/inside.ts";
+import { createHolder } from "../../added-folders/inside.ts";
 import {
   ProjectFoldersUnreadable,
   readEveryProjectFolders,
@@ -34,21 +34,21 @@ export async function ownPlaces(
     throw error;
   });
   const others = [...(await projectFolders), ...addedFolders];
-  const kept = [copiesFolder, ...SKILL_ROOTS.map((name) => environmentValue(env, name))];
+  const skills = SKILL_ROOTS.flatMap((name) => environmentValue(env, name) ?? []);
+  const now = (place: string) => realPathNow(directory, place);
   return [
     chat,
     ...(await Promise.all(others.map((folder) => realPathOf(directory, folder)))),
+    ...(copiesFolder ? [now(copiesFolder)] : []),
     ...keptPlaces(env)(chat),
-    ...kept.flatMap((place) => (place ? [realPathNow(directory, place)] : [])),
+    ...skills.map(now),
   ];
 }
 
 export function ownPlacesChecker(
   ...[directory, ...rest]: Parameters<typeof ownPlaces>
 ): PlacesChecker {
-  return async (path) =>
-    isInside(realPathNow(directory, "."), path) || // most need no more than this one look
-    (await ownPlaces(directory, ...rest)).some((place) => isInside(place, path));
+  return async (path) => createHolder(await ownPlaces(directory, ...rest))(path);
 }
 
 /** The places of every project on this computer. Fails when their record can't be read. */

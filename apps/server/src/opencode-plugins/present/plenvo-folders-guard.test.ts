@@ -11,6 +11,7 @@ import {
   plenvoWorkspaceRefusal,
 } from "./refusals.ts";
 import { createMemberDisk, type MemberDisk } from "./testing/member-disk.ts";
+import { readToolCall } from "./tool-calls.ts";
 
 let disk: MemberDisk;
 before(async () => {
@@ -21,7 +22,7 @@ after(() => disk.remove());
 async function refusal(tool: string, args: object, directory = disk.a, env = disk.env) {
   const guard = createPlenvoFoldersGuard(directory, env);
   assert.ok(guard);
-  return guard({ tool }, { args }).then(
+  return guard(readToolCall({ tool, args }, directory, disk)).then(
     () => undefined,
     (error: Error) => error.message,
   );
@@ -50,7 +51,9 @@ test("the app's secrets are reached by no tool, its folders only where the agent
   assert.equal(await run(`ls ${server.dir}`), plenvoFolderWriteRefusal(server.dir));
   const pattern = join(disk.home, ".config", "*", "server", "*.json");
   assert.equal(await run(`cat ~/.config/*/server/*.json`), plenvoSecretRefusal(pattern));
-  assert.match((await run("cat /proc/$PPID/environ")) ?? "", /holds a secret/);
+  for (const environment of ["/proc/$PPID/environ", "/proc/[0-9]*/env*"]) {
+    assert.match((await run(`cat ${environment}`)) ?? "", /holds a secret/);
+  }
 });
 
 test("a search from above the app's folders is refused, a list isn't", async () => {

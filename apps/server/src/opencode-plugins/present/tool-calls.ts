@@ -1,18 +1,71 @@
 // What a tool call of the agent says about paths. An argument that is no text counts as absent.
+import { lstatSync } from "node:fs";
 import { resolve } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import type { Environment } from "@ombrelay/foundation/environment-values";
 import { isPlainObject } from "@ombrelay/foundation/plain-object";
-import { shellPaths } from "./shell-paths.ts";
+import { isInside } from "../../added-folders/inside.ts";
+import { createPlaceFinder } from "../../added-folders/real-place.ts";
+import { namedPaths } from "./shell/named-paths.ts";
+import { reachedPaths } from "./shell/reached-paths.ts";
 
-/**
- * The engine's hook before a tool runs: what it throws stops the call, and is what the model reads.
- * Guards of one call may share what they find out about its paths.
- */
+/** The engine's hook before a tool runs: what it throws stops the call, and is what the model reads. */
 export type BeforeToolCall = (
   input: { tool: string; sessionID?: string | undefined },
   output: { args: unknown },
-  placesOf?: (path: string) => Promise<string[]>,
 ) => Promise<void>;
+
+export type ToolCall = {
+  tool: string;
+  sessionID?: string | undefined;
+  args: unknown;
+  /** The paths it names, as written; a shell command's in full. */
+  paths: readonly string[];
+  /** Every place that a path may mean. */
+  placesOf(path: string): Promise<string[]>;
+};
+
+/** Throws the sentence for the model when the call may not run. */
+export type Guard = (call: ToolCall) => Promise<void>;
+
+export type Shell = {
+  /** The member's home. */
+  home: string;
+  env: Environment;
+};
+
+/** Reads a call once, for all its guards. */
+export const readToolCall = (
+  call: Pick<ToolCall, "tool" | "sessionID" | "args">,
+  directory: string,
+  shell: Shell,
+): ToolCall => ({
+  ...call,
+  paths:
+    call.tool === "bash"
+      ? commandPaths(call.args, directory, shell)
+      : filePaths(call.tool, call.args),
+  placesOf: createPlaceFinder(directory),
+});
+
+/** How many paths are judged before the engine's other work gets its turn: a command can name thousands. */
+const PATHS_A_TURN = 100;
+
+/** Judges every place that the paths may mean, in their order. */
+export async function judgePlaces(
+  { placesOf }: Pick<ToolCall, "placesOf">,
+  paths: readonly string[],
+  judge: (place: string, path: string) => Promise<void> | void,
+): Promise<void> {
+  for (let at = 0; at < paths.length; at += PATHS_A_TURN) {
+    if (at > 0) await nextTurn();
+    const some = paths.slice(at, at + PATHS_A_TURN);
+    const places = await Promise.all(some.map(placesOf));
+    for (const [index, path] of some.entries()) {
+      for (const place of places[index] ?? []) await judge(place, path);
+    }
+  }
+}
 
 export const WRITE_TOOLS: readonly string[] = ["write", "edit", "apply_patch"];
 export const SEARCH_TOOLS: readonly string[] = ["list", "glob", "grep"];
@@ -41,44 +94,30 @@ export function changedPaths(tool: string, args: unknown): string[] {
 }
 
 /** The paths that a file tool reads or changes, as written. */
-export function filePaths(tool: string, args: unknown): string[] {
-  const key = tool === "read" ? "filePath" : "path";
+function filePaths(tool: string, args: unknown): string[] {
   if (tool !== "read" && !SEARCH_TOOLS.includes(tool)) return changedPaths(tool, args);
-  const path = stringArg(args, key);
+  const path = stringArg(args, tool === "read" ? "filePath" : "path");
   return path ? [path] : [];
 }
 
 /** The folder that a shell command runs in, as written. */
 export const commandFolder = (args: unknown): string => stringArg(args, "workdir") || ".";
 
-/** The paths that a shell command names, in a plain reading and in a wary one. */
-export function commandPaths(
-  args: unknown,
-  directory: string,
-  { home, env }: { home: string; env: Environment },
-): string[] {
+/** The paths that a shell command names or reaches. */
+function commandPaths(args: unknown, directory: string, shell: Shell): string[] {
   const command = stringArg(args, "command") ?? "";
   const folder = resolve(directory, commandFolder(args));
-  const windows = process.platform === "win32";
-  const reading = { folder, home, env, windows };
-  const plain = shellPaths(command, reading);
-  const wary = shellPaths(writtenOut(command, windows), { ...reading, warilyFrom: directory });
-  return [...new Set([...plain, ...wary])];
+  const reading = { ...shell, folder, windows: process.platform === "win32" };
+  const { paths, names } = reachedPaths(command, reading);
+  // In the chat's own folder a bare name leads elsewhere only when it is a link.
+  const leading = names.filter((path) => !isInside(directory, path) || isLink(path));
+  return [...new Set([...namedPaths(command, reading), ...paths, ...leading])];
 }
 
-/** The command in the spellings that the reader knows, without the letters Windows' shells drop. */
-function writtenOut(command: string, windows: boolean) {
-  const known = command
-    .replace(/\$\(\s*pwd\s*\)|`\s*pwd\s*`|\/proc\/[^\s/]+\/cwd\b/g, "$PWD")
-    .replace(/\$\{(\w+):?[-=][^{}]*\}/g, "${$1}")
-    .replace(/\bfile:\/[^\s"'`]+/gi, pathOfAddress);
-  return windows ? known.replace(/[\^`]/g, "") : known;
-}
-
-function pathOfAddress(address: string) {
+function isLink(path: string) {
   try {
-    return decodeURIComponent(new URL(address).pathname);
+    return lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ?? false;
   } catch {
-    return address;
+    return false; // no name of a file, such as one that is too long
   }
 }

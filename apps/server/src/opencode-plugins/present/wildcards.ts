@@ -26,24 +26,53 @@ export function wildcardMatches(text: string, pattern: string): boolean {
   return /^\**$/.test(wanted.slice(next));
 }
 
-export const hasWildcards = (path: string): boolean => /[*?[{]/.test(path);
+const WILDCARD = /[*?[{]/;
+
+export const hasWildcards = (path: string): boolean => WILDCARD.test(path);
 
 /** Whether a shell could fill in the path's wildcards so that it names the place or something in it. */
 export const mayReach = (path: string, place: string): boolean =>
-  namesIn(path).length >= namesIn(place).length && mayMeet(path, place);
+  hasWildcards(path) && namesIn(path).length >= namesIn(place).length && mayMeet(path, place);
 
 /** The same, also for a folder around the place. */
 export function mayMeet(path: string, place: string): boolean {
   if (!hasWildcards(path)) return false;
   const names = namesIn(place);
-  return namesIn(path)
-    .slice(0, names.length)
-    .every((written, at) => {
-      const name = names[at] ?? "";
-      const pattern = written.replace(/\[[^\]]*\]/g, "?").replace(/\{.*\}/g, "*");
-      const isHidden = name.startsWith(".") && /^[*?]/.test(pattern); // wildcards pass these over
-      return !isHidden && wildcardMatches(name, pattern);
-    });
+  return withoutBraces(path).some((one) =>
+    namesIn(one)
+      .slice(0, names.length)
+      .every((pattern, at) => nameMatches(names[at] ?? "", pattern)),
+  );
 }
 
-const namesIn = (path: string) => path.toLowerCase().split(/[\\/]/).filter(Boolean);
+const namesIn = (path: string) => path.split(/[\\/]/).filter(Boolean);
+
+function nameMatches(name: string, written: string) {
+  const pattern = written.replace(/\[[^\]]*\]/g, "?");
+  // Shells compare a name's letters exactly when they fill it in; the disk may ignore their case.
+  const isExact = WILDCARD.test(pattern) && process.platform !== "win32";
+  if (name.startsWith(".") && /^[*?]/.test(pattern)) return false; // wildcards pass these over
+  return isExact
+    ? wildcardMatches(name, pattern)
+    : wildcardMatches(name.toLowerCase(), pattern.toLowerCase());
+}
+
+const MOST_SPELLINGS = 100;
+
+/** The path with each choice of "{a,b}" by itself. Too many, and ranges, count as any name. */
+function withoutBraces(path: string): string[] {
+  const spellings = [path];
+  for (let at = 0; at < spellings.length; ) {
+    const spelling = spellings[at] ?? "";
+    const [whole, choices = ""] = /\{([^{}]*)\}/.exec(spelling) ?? [];
+    if (whole === undefined) {
+      at += 1;
+      continue;
+    }
+    const all = choices.split(",");
+    const isShort = all.length > 1 && all.length + spellings.length <= MOST_SPELLINGS;
+    const chosen = isShort ? all : ["*"];
+    spellings.splice(at, 1, ...chosen.map((choice) => spelling.replace(whole, () => choice)));
+  }
+  return spellings;
+}

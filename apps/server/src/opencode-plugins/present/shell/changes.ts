@@ -1,9 +1,13 @@
 // Reads from a shell command which files it takes away and which it writes. Operands that only the run
 // will tell leave a mark, and whoever asked then counts everything the command could reach.
+import { basename, join } from "node:path";
+import { isCode } from "./code-strings.ts";
+import type { Follow, Step } from "./follow.ts";
 import { gitCall, gitGone, gitLooks, gitWritesConfig } from "./git-calls.ts";
-import { isOperand, operandsOf, peeled, valuesOf } from "./programs.ts";
-import { CHANGE_FOLDER, operandPath, type Reading, RUNS_COMMAND } from "./shell-paths.ts";
-import { literal, stages } from "./shell-words.ts";
+import { pathsInCode, RUNS_COMMAND } from "./named-paths.ts";
+import { operandsOf, peeled, valuesOf, workFolder } from "./programs.ts";
+import { operandPath, type Reading } from "./values.ts";
+import { literal } from "./words.ts";
 
 export type Found = { gone: string[]; written: string[]; placeholder: boolean };
 
@@ -25,35 +29,28 @@ const READERS = named(
   xdg-open`,
 );
 
+/** They put another file in the place of the one they are given, unless told to keep it. */
+const PACKERS = named("gzip gunzip bzip2 bunzip2 xz unxz lzma unlzma");
+
 const DESTINATION = ["destination", "t", "target-directory", "target", "newname"];
+const FILE = ["f", "file"];
 const PATH_VALUES = ["path", "literalpath", "lp"];
 
 /** What .NET, Python and Node delete and move with, and the first argument where it is plain text. */
 const REMOVING_CALL =
-  /(?:\[(?:System\.)?IO\.(?:File|Directory)\]::(?:Delete|Move)|\bos\.(?:remove|unlink|rmdir|removedirs|renames?|replace)|\bshutil\.(?:rmtree|move)|\.(?:(?:rm|unlink|rmdir|rename)Sync|unlink|rmdir))\(\s*(?:"([^"\n]*)"|'([^'\n]*)')?/gi;
+  /(?:\[(?:System\.)?IO\.(?:File|Directory)\]::(?:Delete|Move)|\bos\.(?:remove|unlink|rmdir|removedirs|renames?|replace)|\bshutil\.(?:rmtree|move)|\b(?:rm|unlink|rmdir|rename)Sync|\.(?:unlink|rmdir)|\bpromises\.(?:rm|rename))\(\s*(?:"([^"\n]*)"|'([^'\n]*)')?/gi;
 
 /** Also inside quotes, where it may be meant for another shell. */
 const REDIRECTION = />[>&|]?\s*("[^"]*"|'[^']*'|[^\s;&|<>()]+)/g;
 
-/** Reads a command text, with everything it hands to another shell. */
-export function readCommand(command: string, reading: Reading, found: Found): void {
-  let { folder } = reading;
-  for (const { words, output } of stages(command, reading.windows)) {
-    const here = { ...reading, folder };
-    readStatement(words, here, found);
-    found.written.push(
-      ...pathsIn(
-        output.map((at) => words[at] ?? ""),
-        here,
-      ),
-    );
-    const { program, rest } = peeled(words) ?? { program: "", rest: [] };
-    if (!CHANGE_FOLDER.includes(program)) continue;
-    // Alone it leads home, but not in every shell of Windows.
-    const target = rest.find(isOperand) ?? (reading.windows ? "." : "~");
-    folder = operandPath(target, here) ?? folder;
+/** Reads a command, followed in one of the two ways, with everything it hands to another shell. */
+export function readCommand(command: string, reading: Reading, follow: Follow, found: Found): void {
+  let last = reading;
+  for (const step of follow(command, reading)) {
+    readStep(step, follow, found);
+    found.written.push(...pathsIn([...step.written], step.reading));
+    last = { ...step.reading, folder: step.leadsTo ?? step.reading.folder };
   }
-  const last = { ...reading, folder };
   for (const [, double, single] of command.matchAll(REMOVING_CALL)) {
     takeAway(pathsIn([double ?? single ?? ""], last), found);
   }
@@ -78,31 +75,48 @@ function takeAway(paths: readonly string[], found: Found) {
   found.gone.push(...paths);
 }
 
-function readStatement(words: readonly string[], reading: Reading, found: Found): void {
-  const depth = reading.depth ?? 0;
-  // Where "$( )" began, or a function's body.
-  const cut = words.findIndex((word, at) => word === "$" || (word === "{" && at > 0));
-  if (cut >= 0 && depth < MAX_DEPTH) {
-    readStatement(words.slice(0, cut), reading, found);
-    readStatement(words.slice(cut + 1), { ...reading, depth: depth + 1 }, found);
-    return;
-  }
+function readStep(
+  { words, reading }: Pick<Step, "words" | "reading">,
+  follow: Follow,
+  found: Found,
+) {
   const { program, rest } = peeled(words) ?? {};
   if (!program || !rest) return;
-  for (const [at, word] of rest.entries()) {
-    if (depth >= MAX_DEPTH || !/\s|\$\(|`/.test(word)) continue;
-    if (!isCommand(word, rest[at - 1] ?? program, program)) continue;
-    readCommand(literal(word), { ...reading, depth: depth + 1 }, found);
+  const depth = reading.depth ?? 0;
+  const start = words.length - rest.length;
+  const here = { ...reading, folder: folderBefore(words.slice(0, start - 1), reading) };
+  const readInner = (command: string) => {
+    if (depth < MAX_DEPTH)
+      readCommand(literal(command), { ...here, depth: depth + 1 }, follow, found);
+  };
+  if (program === "eval") readInner(rest.join(" "));
+  for (const [index, word] of rest.entries()) {
+    if (isCode(words, start + index) && WRITES_FILE.test(word)) {
+      found.written.push(...pathsInCode(literal(word), here));
+    }
+    const isCommand = /\s|\$\(|`/.test(word) && runsWord(word, rest[index - 1] ?? program, program);
+    if (isCommand) readInner(word);
   }
-  readRemovals(program, rest, reading, found);
-  readWrites(program, rest, reading, found);
+  if (program === "find") readFind(rest, here, follow, found);
+  else readRemovals(program, rest, here, found);
+  readWrites(program, rest, here, found);
 }
 
-const isCommand = (word: string, before: string, program: string) =>
+/** In code: a file opened for more than reading, and what copies, saves or makes one. */
+const WRITES_FILE = /["'`](?:r\+|[wax])[bt+]*["'`]|write|cop[iy]|save|dump|mkdir|touch|link|>/i;
+
+/** The folder that a wrapper such as "env -C" has its program work in. */
+function folderBefore(wrappers: readonly string[], reading: Reading) {
+  const named = wrappers.map((word, at) => workFolder(word, wrappers[at - 1])).find(Boolean);
+  return (named && operandPath(named, reading)) || reading.folder;
+}
+
+const runsWord = (word: string, before: string, program: string) =>
   /\$\(|`/.test(word) ||
-  /^(?:eval|trap)$/i.test(before) ||
+  /^trap$/i.test(before) ||
   RUNS_COMMAND.test(before) ||
-  (SHELLS.has(program) && /^-[a-z]*c$/i.test(before));
+  /^-[a-z]*c$/i.test(before) ||
+  SHELLS.has(program);
 
 function readRemovals(program: string, rest: string[], reading: Reading, found: Found): void {
   const resolve = (operands: readonly string[]) => resolveAll(operands, reading, found);
@@ -117,8 +131,12 @@ function readRemovals(program: string, rest: string[], reading: Reading, found: 
     const isAllSources = valuesOf(operands, DESTINATION).length > 0 || sources.length < 2;
     if (RENAMERS.has(program)) take(resolve(sources.slice(0, 1)));
     else take(resolve(isAllSources ? sources : sources.slice(0, -1)));
-  } else if (program === "find") {
-    readFind(rest, reading, found);
+  } else if (PACKERS.has(program)) {
+    const { positional, flags } = operandsOf(rest);
+    const keeps = [...flags].some((flag) =>
+      /^(?:[a-z\d]*[cklt][a-z\d]*|keep|.*stdout|list|test)$/.test(flag),
+    );
+    if (!keeps) found.gone.push(...pathsIn(positional, reading));
   } else if (program === "git") {
     const call = gitCall(rest, reading);
     found.gone.push(...gitGone(call, reading));
@@ -158,7 +176,7 @@ const RSYNC_VALUES = [
 
 const ROBOCOPY_SWITCH = /^\/[A-Za-z][A-Za-z\d+-]*(?::\S*)?$/;
 
-function readFind(rest: readonly string[], reading: Reading, found: Found): void {
+function readFind(rest: string[], reading: Reading, follow: Follow, found: Found): void {
   const end = rest.findIndex((word) => /^(?:-.*|\(|!)$/s.test(word));
   const given = pathsIn(end < 0 ? rest : rest.slice(0, end), reading);
   const starts = given.length > 0 ? given : [reading.folder];
@@ -166,13 +184,13 @@ function readFind(rest: readonly string[], reading: Reading, found: Found): void
   for (let at = 0; at < rest.length; at += 1) {
     if (!/^-(?:exec|ok)(?:dir)?$/.test(rest[at] ?? "")) continue;
     const stop = rest.findIndex((word, index) => index > at && (word === ";" || word === "+"));
-    const command = rest.slice(at + 1, stop < 0 ? rest.length : stop);
+    const words = rest.slice(at + 1, stop < 0 ? rest.length : stop);
     const run = nothingFound();
-    readStatement(command, reading, run);
+    readStep({ words, reading }, follow, run);
     found.gone.push(...run.gone);
     found.written.push(...run.written);
     if (run.gone.length > 0 || run.placeholder) found.gone.push(...starts);
-    at += command.length;
+    at += words.length;
   }
 }
 
@@ -180,7 +198,9 @@ function readFind(rest: readonly string[], reading: Reading, found: Found): void
 function readWrites(program: string, rest: string[], reading: Reading, found: Found): void {
   if (program === "git") {
     const call = gitCall(rest, reading);
-    if (!gitLooks(call)) found.written.push(call.folder);
+    if (gitLooks(call)) return;
+    const file = call.subcommand === "config" && valuesOf(operandsOf(call.args, FILE), FILE);
+    found.written.push(call.folder, ...pathsIn(file || [], { ...reading, folder: call.folder }));
     return;
   }
   if (READERS.has(program) || DELETERS.has(program) || RENAMERS.has(program)) return;
@@ -193,7 +213,14 @@ function readWrites(program: string, rest: string[], reading: Reading, found: Fo
       return targets.length > 0 ? targets.slice(0, 1) : sources.length > 0 ? [] : last;
     }
     if (COPIERS.has(program)) return targets.length > 0 ? targets : last;
-    return [...targets, ...sources, ...operands.positional];
+    // As in "dd of=x".
+    const values = operands.positional.flatMap((word) => /^\w+=(.+)$/s.exec(word)?.[1] ?? []);
+    return [...targets, ...sources, ...operands.positional, ...values];
   };
-  found.written.push(...pathsIn(written(), reading));
+  const paths = pathsIn(written(), reading);
+  found.written.push(...paths);
+  if (!MOVERS.has(program) && !COPIERS.has(program)) return;
+  // A folder as the destination gets the files under their own names.
+  const names = [...sources, ...operands.positional].map((word) => basename(word));
+  found.written.push(...paths.flatMap((path) => names.map((name) => join(path, name))));
 }

@@ -10,7 +10,7 @@ export type Stage = {
   /** The places in `words` of what "<" or "<( )" feeds to it. */
   input: number[];
   /** The places in `words` of the files that ">" writes. */
-  output: number[];
+  output: Set<number>;
   /** The parentheses in which it ends. */
   shell: Subshell;
 };
@@ -31,7 +31,13 @@ export const literal = (word: string): string =>
 export function stages(command: string, windows: boolean, escapedSpaces = false): Stage[] {
   const found: Stage[] = [];
   let shell: Subshell = {};
-  const emptyStage = (): Stage => ({ words: [], piped: false, input: [], output: [], shell });
+  const emptyStage = (): Stage => ({
+    words: [],
+    piped: false,
+    input: [],
+    output: new Set(),
+    shell,
+  });
   let stage = emptyStage();
   let word = "";
   /** What closes the open quote; "" outside quotes. */
@@ -48,7 +54,7 @@ export function stages(command: string, windows: boolean, escapedSpaces = false)
   const endWord = () => {
     if (!word) return;
     if (isInput || substitution !== undefined) stage.input.push(stage.words.length);
-    if (isOutput) stage.output.push(stage.words.length);
+    if (isOutput) stage.output.add(stage.words.length);
     stage.words.push(word);
     stage.shell = shell;
     word = "";
@@ -122,22 +128,3 @@ export function stages(command: string, windows: boolean, escapedSpaces = false)
     return quote !== "'" || codedFrom >= 0;
   }
 }
-
-/** Follows a command from folder to folder. */
-export function createFolders(start: string) {
-  const folders = new Map<Subshell | undefined, string>();
-  return {
-    of(shell: Subshell): string {
-      let known: Subshell | undefined = shell;
-      while (known && !folders.has(known)) known = known.around;
-      const folder = folders.get(known) ?? start;
-      folders.set(shell, folder);
-      return folder;
-    },
-    change: (shell: Subshell, folder: string) => void folders.set(shell, folder),
-  };
-}
-
-/** Each statement's words. */
-export const statements = (command: string, windows: boolean, escapedSpaces = false): string[][] =>
-  stages(command, windows, escapedSpaces).map(({ words }) => words);

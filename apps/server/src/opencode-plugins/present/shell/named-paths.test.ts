@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { programsOf } from "./programs.ts";
-import { shellPaths } from "./shell-paths.ts";
-import { stages } from "./shell-words.ts";
+import { programsOf } from "./follow.ts";
+import { namedPaths } from "./named-paths.ts";
+import { stages } from "./words.ts";
 
 const HERE_DOCUMENT = "cat <<EOF\n/here/doc\nEOF";
 
@@ -31,7 +31,7 @@ for (const [command, named] of [
 ] as const) {
   test(`${JSON.stringify(command)} names ${named.join(", ") || "no path"}`, () => {
     const reading = { folder: "/chat", home: "/home/m", env: { X: "/xval" }, windows: false };
-    assert.deepEqual(shellPaths(command, reading), named);
+    assert.deepEqual(namedPaths(command, reading), named);
   });
 }
 
@@ -41,7 +41,7 @@ test("a shell in the fourth shell is no longer read as a command", () => {
     return `bash -c "${inner.replace(/["\\]/g, "\\$&")}"`;
   };
   const reading = { folder: "/chat", home: "/home/m", env: {}, windows: false };
-  const isRead = (depth: number) => shellPaths(nested(depth), reading).includes("/end/x");
+  const isRead = (depth: number) => namedPaths(nested(depth), reading).includes("/end/x");
   assert.deepEqual([isRead(3), isRead(4)], [true, false]);
 });
 
@@ -51,9 +51,9 @@ test("the program of every statement is found behind its wrappers", () => {
 });
 
 test("a statement knows what feeds it and what it writes", () => {
-  assert.deepEqual(stages("cat < in.txt > out/o.txt | sort <(ls a) b", false), [
-    { words: ["cat", "in.txt", "out/o.txt"], piped: false, input: [1], output: [2] },
-    { words: ["sort", "ls", "a", "b"], piped: true, input: [1, 2], output: [] },
+  assert.partialDeepStrictEqual(stages("cat < in.txt > out/o.txt | sort <(ls a) b", false), [
+    { words: ["cat", "in.txt", "out/o.txt"], piped: false, input: [1], output: new Set([2]) },
+    { words: ["sort", "ls", "a", "b"], piped: true, input: [1, 2], output: new Set() },
   ]);
 });
 
@@ -72,6 +72,6 @@ for (const [command, named] of [
   test(`on Windows ${JSON.stringify(command)} names ${named.join(", ")}`, () => {
     const env = { LOCALAPPDATA: "C:\\Users\\m\\AppData\\Local" };
     const reading = { folder: "C:\\chat", home: "C:\\Users\\m", env, windows: true };
-    assert.deepEqual(shellPaths(command, reading), named);
+    assert.deepEqual(namedPaths(command, reading), named);
   });
 }

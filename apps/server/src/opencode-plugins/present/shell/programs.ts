@@ -1,5 +1,4 @@
 // Finds the program that a statement of a shell command runs, and reads its words.
-import { statements } from "./shell-words.ts";
 
 /** A short option with a path joined to it, such as "-I../include". */
 export const SHORT_OPTION_PATH = /^-[A-Za-z](?:~|\.{0,2}[\\/]|[A-Za-z]:[\\/])/;
@@ -17,8 +16,9 @@ const WRAPPERS = new Map<string, readonly string[]>([
   ["builtin", []],
   ["nice", ["-n"]],
   ["ionice", ["-c", "-n", "-p"]],
-  ["stdbuf", []],
+  ["stdbuf", ["-i", "-o", "-e"]],
   ["setsid", []],
+  ["coproc", []],
   ["caffeinate", []],
   ["timeout", ["-s", "-k"]],
   ["call", []],
@@ -115,13 +115,11 @@ export function operandsOf(
 export const valuesOf = ({ named }: Operands, names: readonly string[]): string[] =>
   names.flatMap((name) => named.get(name) ?? []);
 
-/** The program of every statement of a command, in order. */
-export function programsOf(command: string, windows = process.platform === "win32"): string[] {
-  const read = (words: string[]): string[] => {
-    const cut = words.indexOf("$");
-    if (cut >= 0) return [...read(words.slice(0, cut)), ...read(words.slice(cut + 1))];
-    const found = peeled(words);
-    return found ? [found.program] : [];
-  };
-  return statements(command.replaceAll("`", ";"), windows).flatMap(read);
+/** An option that names the folder a program works in, with or without the name joined to it. */
+const WORKS_IN = /^(?:-C|--(?:chdir|cwd|directory)(?:=|$))/;
+
+/** The folder that the word has its program work in; none for most words. */
+export function workFolder(word: string, before = ""): string {
+  if (WORKS_IN.test(before) && !before.replace(WORKS_IN, "")) return word;
+  return WORKS_IN.test(word) ? word.replace(WORKS_IN, "") : "";
 }

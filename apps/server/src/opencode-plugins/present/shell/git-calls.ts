@@ -1,6 +1,6 @@
 // What a call of git takes away in its folder, and whether it writes the repository's configuration.
 import { isOption, operandsOf } from "./programs.ts";
-import { operandPath, type Reading } from "./shell-paths.ts";
+import { operandPath, type Reading } from "./values.ts";
 
 const NAMES_FOLDER = ["-C", "--git-dir", "--work-tree"];
 const TAKES_VALUE = [...NAMES_FOLDER, "-c", "--namespace"];

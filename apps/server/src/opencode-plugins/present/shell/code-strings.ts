@@ -15,8 +15,9 @@ export function isCode(words: readonly string[], at: number): boolean {
   const option = words[at - 1] ?? "";
   const interpreter = INTERPRETERS.find((one) => one.option.test(option));
   if (!interpreter) return false;
-  const program = words.slice(0, at - 1).findLast((word) => !word.startsWith("-"));
-  return program !== undefined && interpreter.program.test(program);
+  let place = at - 2;
+  while (words[place]?.startsWith("-")) place -= 1;
+  return interpreter.program.test(words[place] ?? "");
 }
 
 const COMMENT_OR_STRING =

@@ -1,0 +1,152 @@
+// Answers that cost little to make and to write. They are used as the platform's `Response`, which
+// takes longer than all the rest of a request: only reading their `body`, `text()` and so on makes one.
+import { Readable } from "node:stream";
+
+type Several = string | string[] | undefined;
+type HeaderLines = Iterable<[string, string]> | Record<string, Several>;
+
+/** Stands in for the platform's `Headers`. */
+export class HeaderList implements Headers {
+  readonly #lines = new Map<string, string | string[]>();
+
+  constructor(init?: HeaderLines) {
+    if (!init) return;
+    const given: Iterable<[string, Several]> =
+      Symbol.iterator in init ? init : Object.entries(init);
+    for (const [name, value] of given) {
+      if (typeof value === "string") this.append(name, value);
+      else for (const one of value ?? []) this.append(name, one);
+    }
+  }
+
+  append(name: string, value: string) {
+    const key = name.toLowerCase();
+    const before = this.#lines.get(key);
+    // Cookies alone can't be joined into one line.
+    if (key === "set-cookie") this.#lines.set(key, [before ?? [], value].flat());
+    else this.#lines.set(key, before === undefined ? value : `${before}, ${value}`);
+  }
+
+  delete(name: string) {
+    this.#lines.delete(name.toLowerCase());
+  }
+
+  get(name: string) {
+    const value = this.#lines.get(name.toLowerCase()) ?? null;
+    return Array.isArray(value) ? value.join(", ") : value;
+  }
+
+  getSetCookie() {
+    return [this.#lines.get("set-cookie") ?? []].flat();
+  }
+
+  has(name: string) {
+    return this.#lines.has(name.toLowerCase());
+  }
+
+  set(name: string, value: string) {
+    this.#lines.set(name.toLowerCase(), value);
+  }
+
+  *entries(): Generator<[string, string]> {
+    for (const [name, value] of this.#lines) {
+      if (typeof value === "string") yield [name, value];
+      else for (const one of value) yield [name, one];
+    }
+  }
+
+  [Symbol.iterator]() {
+    return this.entries();
+  }
+
+  keys() {
+    return this.entries().map(([name]) => name);
+  }
+
+  values() {
+    return this.entries().map(([, value]) => value);
+  }
+
+  forEach(act: (value: string, name: string, headers: Headers) => void) {
+    for (const [name, value] of this) act(value, name, this);
+  }
+}
+
+type Whole = string | Buffer<ArrayBuffer>;
+/** All of it, or a Node stream that is written as it comes; none for an answer without a body. */
+type Content = Whole | Readable | null;
+
+type Parts = { status?: number; headers?: HeaderLines; content?: Content };
+
+class LightResponse {
+  readonly status: number;
+  readonly headers: Headers;
+  readonly #content: Content;
+  #platform: Response | undefined;
+
+  constructor({ status = 200, headers, content = null }: Parts) {
+    this.status = status;
+    this.headers = new HeaderList(headers);
+    this.#content = content;
+    ignoreErrors(content);
+  }
+
+  get ok() {
+    return this.status >= 200 && this.status < 300;
+  }
+
+  get body() {
+    return this.platform.body;
+  }
+
+  get platform() {
+    const { status, headers } = this;
+    this.#platform ??= new Response(webBodyOf(this.#content), { status, headers });
+    return this.#platform;
+  }
+
+  get content() {
+    return this.#platform ? contentOf(this.#platform) : this.#content;
+  }
+}
+
+const webBodyOf = (content: Content) =>
+  content instanceof Readable ? Readable.toWeb(content) : content;
+
+/** What reads the body of the platform's requests and responses. */
+export const BODY_READERS = [
+  "arrayBuffer",
+  "blob",
+  "bytes",
+  "clone",
+  "formData",
+  "json",
+  "text",
+] as const;
+
+for (const read of BODY_READERS) {
+  const value = function (this: LightResponse) {
+    return this.platform[read]();
+  };
+  Object.defineProperty(LightResponse.prototype, read, { value });
+}
+
+export const createResponse = (parts: Parts): Response =>
+  new LightResponse(parts) as unknown as Response;
+
+/** Whether it is an answer, of this kind or the platform's. */
+export const isResponse = (value: object): value is Response =>
+  value instanceof LightResponse || value instanceof Response;
+
+/** What is to be written; of a platform's answer, read no further ahead than it is written. */
+export function contentOf(answer: Response): Content {
+  if (answer instanceof LightResponse) return answer.content;
+  const stream = answer.body && Readable.fromWeb(answer.body, { highWaterMark: 0 });
+  ignoreErrors(stream);
+  return stream;
+}
+
+/** "close" tells of them; without a listener of its own, "error" would end the process. */
+function ignoreErrors(content: Content) {
+  if (content instanceof Readable) content.on("error", () => {});
+}

@@ -1,0 +1,193 @@
+// Follows a shell command from statement to statement, in two ways. As text: every "cd" holds for all
+// that stands behind it, and every word is as written. As a shell runs it: in and out of parentheses,
+// back with "cd -", and with the command's own variables filled in. What fools one way rarely fools the
+// other, so the guards heed both.
+import { peeled } from "./programs.ts";
+import { placeAsWritten, placeOf, type Reading, textOf, withValues } from "./values.ts";
+import { type Stage, type Subshell, stages } from "./words.ts";
+
+export type Step = {
+  words: string[];
+  /** The files that ">" writes. */
+  written: Set<string>;
+  /** Whether another program reads what this one prints. */
+  isPiped: boolean;
+  /** With the folder the statement runs in. */
+  reading: Reading;
+  /** The folder it changes to. */
+  leadsTo?: string | undefined;
+};
+
+/** No shell gets further, however often a command enters a folder in a folder. */
+const LONGEST_PATH = 8_192;
+
+export type Follow = (command: string, reading: Reading, escapedSpaces?: boolean) => Iterable<Step>;
+
+export const asText: Follow = function* (command, reading, escapedSpaces) {
+  let { folder } = reading;
+  for (const found of commandsIn(stages(command, reading.windows, escapedSpaces))) {
+    const here = { ...reading, folder };
+    const { target } = folderChange(found.words);
+    const leadsTo = target && placeOf(textOf(target, here), here);
+    yield { ...found, reading: here, leadsTo };
+    if (leadsTo && leadsTo.length < LONGEST_PATH) folder = leadsTo;
+  }
+};
+
+export const asRun: Follow = function* (command, reading) {
+  const folders = createFolders(reading.folder);
+  const variables = createVariables();
+  const text = withoutStoredTexts(plainlyWritten(command, reading.windows));
+  for (const { shell, ...found } of commandsIn(stages(text, reading.windows))) {
+    const here = { ...reading, folder: folders.of(shell) };
+    const words = found.words.map(variables.fillIn);
+    const { isChange, isBack, target } = folderChange(words);
+    // Alone it leads home, but not in every shell of Windows.
+    const place = target ?? (isChange && !reading.windows ? "~" : undefined);
+    const leadsTo = isBack
+      ? folders.last(shell)
+      : place && placeAsWritten(textOf(place, here), here);
+    const written = new Set([...found.written].map(variables.fillIn));
+    yield { ...found, words, written, reading: here, leadsTo };
+    variables.note(found.words);
+    if (leadsTo && leadsTo.length < LONGEST_PATH) folders.change(shell, leadsTo);
+  }
+};
+
+/** The program of every single command, in order. */
+export const programsOf = (command: string, windows = process.platform === "win32"): string[] =>
+  [...commandsIn(stages(command.replaceAll("`", ";"), windows))].flatMap(
+    ({ words }) => peeled(words)?.program ?? [],
+  );
+
+/** The single commands of all statements: one may hold others, in "$( )" or a function's body. */
+function* commandsIn(statements: readonly Stage[]) {
+  for (const [index, { words, output, shell }] of statements.entries()) {
+    const begin = () => ({
+      words: [] as string[],
+      written: new Set<string>(),
+      isPiped: statements[index + 1]?.piped === true,
+      shell,
+    });
+    let command = begin();
+    for (const [at, written] of words.entries()) {
+      const word = LISTS.test(command.words[0] ?? "") ? written.replace(/\/\*\/?$/, "/") : written;
+      if (word === "$" || (word === "{" && at > 0)) {
+        if (command.words.length > 0) yield command;
+        command = begin();
+        continue;
+      }
+      command.words.push(word);
+      if (output.has(at)) command.written.add(word);
+    }
+    if (command.words.length > 0) yield command;
+  }
+}
+
+/** What they show of "x/*", they could show of "x" as well. */
+const LISTS = /^(?:ls|dir|du|stat)$/;
+
+const CHANGES_FOLDER = /^(?:cd|chdir|pushd|set-location|sl)$/i;
+
+/** May stand before "cd", which still moves the shell itself; behind "sudo" it wouldn't. */
+const BEFORE_CHANGE =
+  /^(?:do|then|else|elif|if|while|until|\{|!|command|builtin|eval|[A-Za-z_]\w*=.*)$/s;
+
+function folderChange(words: readonly string[]) {
+  const at = words.findIndex((word) => !BEFORE_CHANGE.test(word));
+  const [program = "", ...rest] = words.slice(at);
+  const isChange = CHANGES_FOLDER.test(program);
+  const isBack = program === "popd" || (isChange && rest[0] === "-");
+  // "cd /d" changes the drive too.
+  const isTarget = (word: string) => !word.startsWith("-") && !/^\/[A-Za-z]$/.test(word);
+  return { isChange, isBack, target: isChange ? rest.find(isTarget) : undefined };
+}
+
+/** The folder that each shell is in: what changes in parentheses ends with them. */
+function createFolders(start: string) {
+  const folders = new Map<Subshell, string>();
+  const before = new Map<Subshell, string>();
+  const of = (shell: Subshell): string => {
+    let known: Subshell | undefined = shell;
+    while (known && !folders.has(known)) known = known.around;
+    const folder = (known && folders.get(known)) ?? start;
+    folders.set(shell, folder);
+    return folder;
+  };
+  return {
+    of,
+    last: (shell: Subshell) => before.get(shell),
+    change(shell: Subshell, folder: string) {
+      before.set(shell, of(shell));
+      folders.set(shell, folder);
+    },
+  };
+}
+
+/** A command that fills in a long value again and again would fill the engine's memory. */
+const LONGEST_VALUE = 1_000;
+
+const ASSIGNMENT = /^\$?(?:env:)?([A-Za-z_]\w*)=(.*)$/is;
+
+/** What the command sets its own variables to. */
+function createVariables() {
+  const values = new Map<string, string>();
+  const fillIn = (word: string) => withValues(word, (name) => values.get(name));
+  return {
+    fillIn,
+    note(words: readonly string[]) {
+      const spaced = words[1] === "=" ? [words.slice(0, 3).join("")] : []; // as PowerShell allows
+      for (const word of [...words, ...spaced]) {
+        const [, name, text = ""] = ASSIGNMENT.exec(word) ?? [];
+        const value = fillIn(text);
+        if (name && value.length <= LONGEST_VALUE) values.set(name, value);
+      }
+    },
+  };
+}
+
+/** The command in the spellings that the readers know, without the letters Windows' shells drop. */
+function plainlyWritten(command: string, windows: boolean) {
+  const plain = command
+    .replace(/\$\(\s*pwd\s*\)|`\s*pwd\s*`|\/proc\/[^\s/]+\/cwd\b/g, "$PWD")
+    .replace(/(\$\{\w+):?[-=][^{}]*\}/g, "$1}")
+    .replace(/\bfile:\/[^\s"'`]+/gi, pathOfAddress)
+    // Other addresses name nothing on this computer.
+    .replace(/:\/\/[^\s"'`$()]*/g, "");
+  return windows ? plain.replace(/[\^`]/g, "") : plain;
+}
+
+function pathOfAddress(address: string) {
+  try {
+    return decodeURIComponent(new URL(address).pathname);
+  } catch {
+    return address;
+  }
+}
+
+const HERE_DOCUMENT = /^<<-?\s*(['"\\]?)([\w.-]+)/;
+const STORES_TEXT = /^\s*(?:cat|tee|git|gh)\s/;
+const NOTES_TEXT = /-(?:[a-z]*m|-message|-body|-notes)[ =]"\$\($/;
+
+/** The command without the here-documents that it only stores: a file's text isn't run. */
+function withoutStoredTexts(command: string): string {
+  let end: string | undefined;
+  let isFilledIn = false;
+  const isCommand = (line: string) => {
+    if (end === undefined) {
+      const cut = line.indexOf("<<");
+      const [before, behind] = [line.slice(0, cut), line.slice(cut)];
+      const program = before.split(/[;&|(]/).at(-1) ?? "";
+      const around = before.slice(0, before.length - program.length);
+      const [, quote, name] = (cut > 0 && HERE_DOCUMENT.exec(behind)) || [];
+      const isStored = STORES_TEXT.test(program) && !behind.includes("|");
+      if (isStored && (!/['"]/.test(around) || NOTES_TEXT.test(around))) end = name;
+      isFilledIn = !quote;
+      return true;
+    }
+    if (line.trim() === end) end = undefined;
+    // What the shell itself fills in, it runs.
+    return isFilledIn && /\$\(|`/.test(line);
+  };
+  return command.includes("<<") ? command.split("\n").filter(isCommand).join("\n") : command;
+}

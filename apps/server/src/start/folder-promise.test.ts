@@ -1,0 +1,242 @@
+// What members are promised about their folders, on the whole road: the model's wish, the engine's tool
+// call, the guards, and back to the model.
+import assert from "node:assert/strict";
+import { existsSync } from "node:fs";
+import { mkdir, mkdtemp, readFile, realpath, rm, symlink, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { delimiter, dirname, join } from "node:path";
+import { after, before, test } from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
+import { fileURLToPath } from "node:url";
+import type { Roots } from "@ombrelay/foundation/folder-layout";
+import { CHAT_FOLDER_NAME } from "../added-folders/chat-folder.ts";
+import { chatCopiesDir } from "../added-folders/read-record.ts";
+import type { ArtifactsPort } from "../desktop-slots/artifacts-port.ts";
+import { cloud } from "../models/testing/signed-in-server.ts";
+import {
+  keptRefusal,
+  projectRefusal,
+  removedFolderRefusal,
+  unreadableRecordRefusal,
+} from "../opencode-plugins/present/refusals.ts";
+import type { EmbeddedServerHandle } from "./embedded.ts";
+
+// A build's settings are read as they load, and by now name the stand-in cloud.
+const { ROOTS_ENV_NAMES, serverRoots } = await import("@ombrelay/foundation/folder-layout");
+const { closeRuntimeDatabasesUnder } = await import("../state/runtime-database.ts");
+const { startEmbeddedServer } = await import("./embedded.ts");
+
+const STAND_IN = new URL("../../../../stand-ins/engine/bin/opencode-stand-in.mjs", import.meta.url);
+const SECRET = "the tulips are for Vera";
+
+let home: string;
+let roots: Roots;
+let server: EmbeddedServerHandle;
+
+before(async () => {
+  home = await realpath(await mkdtemp(join(tmpdir(), "folder-promise-")));
+  for (const name of ROOTS_ENV_NAMES) delete process.env[name];
+  Object.assign(process.env, {
+    HOME: home,
+    USERPROFILE: home,
+    OMBRELAY_MACHINE_ROOT: inHome("machine"),
+    OMBRELAY_CONTENT_ROOT: inHome("content"),
+    // The engine's program runs on the Node that runs the test.
+    PATH: [dirname(process.execPath), process.env["PATH"]].join(delimiter),
+  });
+  roots = serverRoots();
+  for (const [folder, text] of [
+    ["A", "water the beans"],
+    ["B", SECRET],
+    ["Reports", "the harvest was good"],
+    [CHAT_FOLDER_NAME, ""],
+  ] as const) {
+    await mkdir(inHome(folder));
+    await writeFile(inHome(folder, "notes.md"), text);
+  }
+  await symlink(inHome("B"), inHome("A", "link"), "junction");
+
+  server = await startEmbeddedServer({
+    workspaces: [inHome("A"), inHome("B"), inHome(CHAT_FOLDER_NAME)],
+    port: 0,
+    token: "T",
+    hostToken: "H",
+    approvalMode: "auto",
+    logRequests: false,
+    manageOpencode: true,
+    opencodeBin: await engineThatKeepsPrompts(),
+    brivaneAccessToken: async () => cloud.accessToken,
+    artifacts: { memberKey: "M" } as ArtifactsPort,
+  });
+  const models = { "zur-5.3-flash": { name: "Flash", tool_call: true } };
+  await ask("PATCH /app/config", { ombrelay: { brivaneOrgId: cloud.organizationId } });
+  await ask("PATCH /runtime-config/providers", { provider: { brivane: { models } } });
+});
+after(async () => {
+  await server?.stop();
+  closeRuntimeDatabasesUnder(home);
+  await rm(home, { recursive: true });
+});
+
+const inHome = (...names: string[]) => join(home, ...names);
+
+/** The stand-in, with the bytes of each prompt written to the file "prompt". */
+async function engineThatKeepsPrompts() {
+  const program = inHome("engine.mjs");
+  const script = `#!${process.execPath}
+import { writeFileSync } from "node:fs";
+import { Server } from "node:http";
+const { emit } = Server.prototype;
+Server.prototype.emit = function (name, request, ...rest) {
+  if (name === "request" && request.url.endsWith("/message") && request.method === "POST") {
+    const { push } = request;
+    const pieces = [];
+    request.push = (piece) => {
+      if (piece) pieces.push(piece);
+      else writeFileSync(${JSON.stringify(inHome("prompt"))}, Buffer.concat(pieces));
+      return push.call(request, piece);
+    };
+  }
+  return emit.call(this, name, request, ...rest);
+};
+await import(${JSON.stringify(fileURLToPath(STAND_IN))});`;
+  await writeFile(program, script, { mode: 0o755 });
+  return program;
+}
+
+/** Asks a route as the app's window. */
+async function ask(route: string, body?: object | string) {
+  const [method, path] = route.split(" ");
+  const answer = await fetch(server.url + path, {
+    method,
+    headers: {
+      authorization: "Bearer T",
+      "x-ombrelay-host-token": "H",
+      "x-brivane-member": "M",
+      "content-type": "application/json",
+    },
+    body: typeof body === "string" ? body : JSON.stringify(body),
+    // A call that isn't refused may wait for the member for ever.
+    signal: AbortSignal.timeout(10_000),
+  });
+  return (await answer.json()) as Record<string, unknown>;
+}
+
+/** A new chat in the folder: its routes, and what the model answers to the member's words. */
+async function startChat(folder: string) {
+  const id = server.config.workspaces.find(({ path }) => path === inHome(folder))?.id;
+  const { item } = await ask(`POST /workspace/${id}/sessions`, { title: "Notes" });
+  const { id: chat } = item as { id: string };
+  const prompt = async (body: object | string) => {
+    const { parts } = await ask(`POST /workspace/${id}/opencode/session/${chat}/message`, body);
+    return (parts as { text?: string }[]).at(-1)?.text ?? "";
+  };
+  return {
+    id: chat,
+    prompt,
+    say: (text: string) => prompt({ parts: [{ type: "text", text }] }),
+    ask: (route: string, body?: object) =>
+      ask(route.replace(" ", ` /workspace/${id}/sessions/${chat}`), body),
+  };
+}
+
+/** The model repeats what it was told, but for the tag. */
+function assertTold(answer: string, refusal: string) {
+  const sentence = refusal.replace(/^\S+ /, "");
+  assert.ok(answer.includes(sentence), `${answer}\ndoesn't hold\n${sentence}`);
+}
+
+/** All that the model API was sent. */
+async function sentToModel() {
+  const list = await fetch(`${cloud.page}requests`);
+  const { requests } = (await list.json()) as { requests: { id: number; hasBody: boolean }[] };
+  assert.equal(requests[0]?.id, 1, "the cloud has forgotten the first ones");
+  const bodies = requests
+    .filter(({ hasBody }) => hasBody)
+    .map(async ({ id }) => (await fetch(`${cloud.page}requests/${id}/body`)).text());
+  return (await Promise.all(bodies)).join("\n");
+}
+
+const inSubAgent = (prompt: string) =>
+  `call task with ${JSON.stringify({ agent: "general", description: "Notes", prompt })}`;
+
+test("a project's chat reads its own files, and no way leads to another project's", async () => {
+  const { say } = await startChat("A");
+  assert.match(await say("read notes.md"), /water the beans/);
+  for (const words of [
+    "read ../B/notes.md",
+    "run cat ../B/notes.md",
+    "read link/notes.md",
+    inSubAgent("run cat link/notes.md"),
+  ]) {
+    assertTold(await say(words), projectRefusal(inHome("B")));
+  }
+  const sent = await sentToModel();
+  assert.match(sent, /water the beans/);
+  assert.ok(!sent.includes(SECRET));
+});
+
+test("a folder added to a chat opens at once, closes at once, and is forgotten with the chat", async () => {
+  const chat = await startChat(CHAT_FOLDER_NAME);
+  const { pid } = server.managedOpencode ?? {};
+  const folder = inHome("Reports");
+  const file = join(folder, "notes.md");
+  const record = join(roots.server.runtimeDir, "added-folders.json");
+
+  await chat.ask("POST /folders", { path: folder });
+  assert.match(await chat.say(`read ${file}`), /the harvest was good/);
+  for (const words of [`run rm ${file}`, inSubAgent(`run rm ${file}`)]) {
+    assertTold(await chat.say(words), keptRefusal(file, "gone"));
+  }
+  await chat.ask("DELETE /folders", { path: folder });
+  for (const words of [`read ${file}`, inSubAgent(`run cat ${file}`)]) {
+    assertTold(await chat.say(words), removedFolderRefusal(folder));
+  }
+  assert.equal(server.managedOpencode?.pid, pid);
+
+  const copies = chatCopiesDir(roots.agent.copies, chat.id);
+  await mkdir(copies, { recursive: true });
+  assert.match(await readFile(record, "utf8"), new RegExp(chat.id));
+  // The engine drops its event streams with its settings, and must be listened to again by now.
+  await ask(`POST /workspace/${server.config.workspaces[2]?.id}/engine/reload`);
+  await chat.ask("DELETE ");
+  for (let tried = 0; existsSync(copies); tried += 1) {
+    assert.ok(tried < 100, "the chat's copies are still there");
+    await wait(10);
+  }
+  assert.doesNotMatch(await readFile(record, "utf8"), new RegExp(chat.id));
+});
+
+test("records broken by hand open nothing, and stay as they are", async () => {
+  const chat = await startChat(CHAT_FOLDER_NAME);
+  const [added, projects] = ["added-folders.json", "project-folders.json"].map((name) =>
+    join(roots.server.runtimeDir, name),
+  ) as [string, string];
+  const folder = inHome("Reports");
+  await writeFile(added, '{"chats": ');
+  const { code, details } = await chat.ask("POST /folders", { path: folder });
+  assert.deepEqual([code, details], ["added_folder_refused", { reason: "record_unreadable" }]);
+  assertTold(await chat.say(`read ${folder}/notes.md`), unreadableRecordRefusal(folder));
+  assert.equal(await readFile(added, "utf8"), '{"chats": ');
+
+  const whole = await readFile(projects);
+  await writeFile(projects, "{");
+  const { say } = await startChat("A");
+  assertTold(await say("read ../B/notes.md"), unreadableRecordRefusal(inHome("B")));
+  assert.match(await say("read notes.md"), /water the beans/);
+  await writeFile(projects, whole);
+});
+
+test("a prompt reaches the engine as it was sent, but for a file of the app's own", async () => {
+  const { prompt } = await startChat("A");
+  const sent = '{ "parts" : [{"text":"read notes.md \\u00e9", "type":"text"}] }\n';
+  await prompt(sent);
+  assert.equal(await readFile(inHome("prompt"), "utf8"), sent);
+
+  const { tokensFile } = roots.server;
+  const text = { type: "text", text: "What is this?" };
+  await prompt({ parts: [text, { type: "file", url: `file://${tokensFile}` }] });
+  const sentence = `(${tokensFile} is in Brivane Plenvo's own folders, so it was not attached.)`;
+  const { parts } = JSON.parse(await readFile(inHome("prompt"), "utf8"));
+  assert.deepEqual(parts, [text, { type: "text", text: sentence, synthetic: true }]);
+});
