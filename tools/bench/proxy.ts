@@ -8,7 +8,7 @@ import { compare, median, quantile } from "./measuring.ts";
 import { beforeEngine, makeFolder, startProgram, startShipped, TOKEN } from "./processes.ts";
 
 const CONNECTIONS = 32;
-const ROUND_MS = 700;
+const ROUND_MS = 400;
 
 /** What a window asks: as a client, naming its project's folder. */
 const asWindow = (folder: string) => ({
@@ -27,8 +27,11 @@ export async function measureRate(): Promise<Line[]> {
     openLoad({ port, path: "/opencode/session/ses_1", headers }, CONNECTIONS);
 
   const [ours, theirs] = [await open(shipped.port), await open(usual.sent)];
+  // Both have compiled their busy code by then.
+  await ours.askTimes(20_000);
+  await theirs.askTimes(20_000);
   const rates = await compare(
-    12,
+    30,
     () => ours.askFor(ROUND_MS),
     () => theirs.askFor(ROUND_MS),
   );
@@ -118,8 +121,9 @@ export async function measureBesideStreams(): Promise<Line[]> {
     headers: asWindow(folder.path),
   };
   const load = await openLoad(target, CONNECTIONS);
+  await load.askTimes(20_000);
   const rates = await compare(
-    7,
+    12,
     async () => {
       const { port } = shipped;
       await using _ = await startProgram("open-streams", port, "/opencode/event", TOKEN, STREAMS);

@@ -143,6 +143,21 @@ test(
   },
 );
 
+test("an engine that ends every stream at once isn't asked without a pause", limited, async (t) => {
+  const { config, disk, copiesRoot } = await startMember(t);
+  const engine = await startRecordingEngine(t, {
+    "GET /event": (response: ServerResponse) =>
+      response.end('data: {"type":"server.connected"}\n\n'),
+  });
+  config.opencodeBaseUrl = engine.baseUrl;
+  const stop = keepAddedFolderRules({ config, home: disk.home, copiesRoot, retryMs: 60_000 });
+  const isStream = ({ request }: { request: string }) => request.startsWith("GET /event");
+  await until(t, () => engine.asked.filter(isStream).length === 5);
+  for (let at = 0; at < 20; at += 1) await fetch(engine.baseUrl); // each as long as a stream would take
+  assert.equal(engine.asked.filter(isStream).length, 5);
+  await stop();
+});
+
 test(
   "a running server does this for the member's chat folder until it stops",
   limited,

@@ -76,6 +76,10 @@ export async function repairChatRules(client: EngineClient, file: string): Promi
   }
 }
 
+/** An engine that ends every stream as soon as it is open isn't reloading, and is asked less often. */
+const SHORT_MS = 100;
+const MOST_SHORT_STREAMS = 5;
+
 type KeeperOptions = {
   config: ServerConfig;
   home: string;
@@ -125,9 +129,12 @@ export function keepAddedFolderRules({
   }
 
   async function keep() {
-    while (!signal.aborted) {
+    for (let shortStreams = 0; !signal.aborted; ) {
+      const began = performance.now();
+      const isReloaded = await followEngine().catch(() => false);
+      shortStreams = performance.now() - began < SHORT_MS ? shortStreams + 1 : 0;
       // One that reloaded goes on at once, and nobody tells again of a chat deleted meanwhile.
-      if (await followEngine().catch(() => false)) continue;
+      if (isReloaded && shortStreams < MOST_SHORT_STREAMS) continue;
       // An engine that is down, or restarts at another address, is looked for again.
       await wait(retryMs, undefined, { signal, ref: false }).catch(() => {});
     }

@@ -6,20 +6,22 @@ import { isOrLiesIn, pathRulesOf } from "@ombrelay/foundation/paths";
 /** By the two names alone: for real paths, and for folders the app itself names. */
 export { isOrLiesIn as isInside };
 
-/** The same for many folders at once and thousands of paths: whether one of the folders holds a path. */
+/** The same for thousands of real paths: tells whether one of the folders holds a path. */
 export function createHolder(
   folders: readonly string[],
   platform: NodeJS.Platform = process.platform,
 ): (path: string) => boolean {
-  const { resolve, dirname } = pathRulesOf(platform);
-  const spelled = (path: string) =>
-    platform === "win32" ? resolve(path).toLowerCase() : resolve(path);
-  const known = new Set(folders.map(spelled));
+  const { resolve, sep } = pathRulesOf(platform);
+  const spelled = (path: string) => (platform === "win32" ? resolve(path).toLowerCase() : path);
+  const known = new Set(folders.map((folder) => spelled(resolve(folder))));
+  const lengths = new Set([...known].map(({ length }) => length));
   return (path) => {
-    for (let current = spelled(path); ; current = dirname(current)) {
-      if (known.has(current)) return true;
-      if (dirname(current) === current) return false;
+    const full = spelled(path);
+    for (const length of lengths) {
+      const isWhole = full.length === length || full[length] === sep || full[length - 1] === sep;
+      if (isWhole && known.has(full.slice(0, length))) return true;
     }
+    return false;
   };
 }
 

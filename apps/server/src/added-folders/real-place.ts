@@ -3,7 +3,7 @@
 import { lstatSync, readlink, readlinkSync, realpath, realpathSync } from "node:fs";
 import { isAbsolute, resolve, sep } from "node:path";
 import { pathRulesOf } from "@ombrelay/foundation/paths";
-import { isInside } from "./inside.ts";
+import { createHolder } from "./inside.ts";
 
 /** Followed by hand; as many as the system itself follows. */
 const MAX_LINKS = 40;
@@ -11,7 +11,7 @@ const MAX_LINKS = 40;
 /** No program opens a longer path, be it read from a folder that is nearly as long. */
 const longestPath = (platform: NodeJS.Platform) => (platform === "win32" ? 32_767 : 8_192);
 
-/** What the disk says of a path: where it really is, or where a broken link points; neither when it isn't there. */
+/** Where a path really is, or where it points when it is a broken link; neither when nothing is there. */
 type Found = { real?: string; link?: string };
 
 /** The path's real path, read from the folder when it is relative. An absolute one is read as it stands. */
@@ -72,6 +72,7 @@ function lookNow(path: string): Found {
  * One finder is for one call, which may name thousands of files: what it learns of a folder, it keeps.
  */
 export function createPlaceFinder(folder: string): (path: string) => Promise<string[]> {
+  const isOwn = createHolder([folder]);
   const known = new Map<string, Found>();
   const note = (path: string, found: Found) => {
     known.set(path, found);
@@ -81,9 +82,8 @@ export function createPlaceFinder(folder: string): (path: string) => Promise<str
   const later = async (path: string) => known.get(path) ?? note(path, await lookUp(path));
   return async (path) => {
     const tidied = resolve(folder, path);
-    const isOwn = isInside(folder, tidied);
     const find = (reading: string) =>
-      isOwn
+      isOwn(tidied)
         ? realPathNow(folder, reading, process.platform, now)
         : realPathOf(folder, reading, later);
     const place = await find(tidied);

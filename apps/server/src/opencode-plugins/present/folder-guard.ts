@@ -8,12 +8,7 @@ import { createHolder, foldersHolding, isInside, isInsideAny } from "../../added
 import { ProjectFoldersUnreadable } from "../../added-folders/read-record.ts";
 import { isNetworkPath, realPathNow, realPathOf } from "../../added-folders/real-place.ts";
 import { type ChatReach, readChatReach } from "./chat-reach.ts";
-import {
-  MISSING_FOLDER_SETTINGS,
-  pluginPath,
-  readPlenvoFolders,
-  shellEnvironment,
-} from "./engine-settings.ts";
+import { MISSING_FOLDER_SETTINGS, pluginPath, readPlenvoFolders } from "./engine-settings.ts";
 import { refuseKeptInAddedFolders } from "./kept-places.ts";
 import { ownPlaces, workspacePlaces } from "./own-places.ts";
 import {
@@ -45,7 +40,6 @@ export function createFolderGuard(options: GuardOptions): Guard {
   const { directory, worktree, env = process.env, onOwnRead } = options;
   const { chatOfCall = async (chat) => chat } = options;
   const home = pluginPath("OMBRELAY_MEMBER_HOME", env);
-  const shell = { home: home ?? directory, env: shellEnvironment(env) };
   const hasProject = !home || !isChatFolder(directory, home);
   const appFolders = readPlenvoFolders(env);
 
@@ -58,7 +52,7 @@ export function createFolderGuard(options: GuardOptions): Guard {
 
     const chat = hasProject || !sessionID ? undefined : await chatOfCall(sessionID);
     const reach = await readChatReach(chat, env);
-    await refuseKeptInAddedFolders({ ...call, directory, ...shell }, reach.added);
+    await refuseKeptInAddedFolders(call, reach.added);
 
     const isInChat = createHolder([realPathNow(directory, ".")]);
     // Most calls stay in the chat's own folder, and need none of these.

@@ -14,6 +14,7 @@ before(async () => {
   disk = await createMemberDisk();
   await symlink("../B/sub", join(disk.a, "deep"));
   await symlink("../B/notes.md", join(disk.a, "letter"));
+  await disk.put("A/src/B/x");
 });
 after(() => disk.remove());
 
@@ -68,6 +69,15 @@ for (const command of [
   "curl file://localhostHOME/%42/notes.md",
   "sed 'r../B/notes.md' notes.md",
   `python3 -Ic 'print(open("../B/notes.md").read())'`,
+  "cd src; cd -; cat ../B/notes.md",
+  "cd nowhere; cat ../B/notes.md",
+  "cd -P deep/..; cat notes.md",
+  `cat "\${PWD%/*}/B/notes.md"`,
+  "X='cat ../B/notes.md'; $X",
+  "echo 'cat ../B/notes.md' | sh",
+  `duckdb "select * from '../B/notes.md'"`,
+  "cat > x <<'EOF'\nIt's a note.\nEOF\ncat ../B/notes.md",
+  "bash <<'EOF'\ncd ..\ntar cf - B\nEOF",
 ]) {
   test(`${command} doesn't reach another project`, async () => {
     const refused = await refusal("bash", { command: command.replace("HOME", disk.home) });
@@ -84,6 +94,22 @@ for (const command of [
   "ls ~ /usr/include /tmp/*.log ~/*.pdf",
   "cd /tmp && make",
   'node -e "console.log(10 / 2)"',
+  // What only says something names nothing.
+  'git commit -m "Move the letters to ../B"',
+  `echo 'import x from "../B/x"' > src/x.ts`,
+  `grep -rn "from '../B" src`,
+  "sed -i 's,../B/,./B/,g' notes.md",
+  "cat > README.md <<'EOF'\nIt's built so:\n\ncd ..\nls B\nEOF",
+  `git commit -m "$(cat <<'EOF'\nHow to build\n\ncd ..\nls B\nEOF\n)"`,
+  // What another folder shows, or another computer.
+  "du -sh ~/* | sort -h",
+  "ls -d ~/*/ ~/b* ../{C,D}",
+  "cd ~ && find . -type d -name B",
+  "bash -c 'cd src; ls ../B'",
+  "mkdir out; cd out; cp ../B/x .",
+  "cd $(mktemp -d) && unzip x.zip && ls B",
+  "ssh host 'cd ~ && ls B'",
+  'curl "https://example.com/?from=../B&to=x"',
 ]) {
   test(`${JSON.stringify(command)} passes`, async () => {
     assert.equal(await refusal("bash", { command }), undefined);
@@ -127,4 +153,18 @@ test("a link put in place of the scratch folder opens nothing", async () => {
   await symlink(disk.b, scratch);
   const refused = await refusal("read", { filePath: join(scratch, "notes.md") });
   assert.equal(refused, projectRefusal(disk.b));
+});
+
+test("a command that names thousands of files leaves the engine its turns", async () => {
+  let turns = 0;
+  let isJudged = false;
+  const count = () => {
+    turns += 1;
+    if (!isJudged) setImmediate(count);
+  };
+  count();
+  const files = Array.from({ length: 3_000 }, (_, at) => `src/${at}.txt`);
+  assert.equal(await refusal("bash", { command: `cat ${files.join(" ")}` }), undefined);
+  isJudged = true;
+  assert.ok(turns > 30, `${turns} turns`);
 });

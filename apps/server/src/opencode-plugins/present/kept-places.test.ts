@@ -73,6 +73,9 @@ const GONE: [command: string, place: string][] = [
   ["eval rm x", "x"],
   ["bash <<< 'rm x'", "x"],
   ["gzip x", "x"],
+  ["echo 'rm x' | sh", "x"],
+  ["X='rm x'; $X", "x"],
+  [`python3 -c "import subprocess; subprocess.run(['rm', 'x'])"`, "x"],
 ];
 
 const SETTINGS: [command: string, place: string][] = [
@@ -126,6 +129,9 @@ for (const command of [
   "git config --get user.name",
   "git remote -v",
   "git branch",
+  "cat > tidy.py <<'EOF'\nimport os\nos.remove('x')\nEOF",
+  `T=$(mktemp); trap 'rm -f "$T"' EXIT; sort a.txt > "$T"`,
+  `python3 -c "print(open('.vscode/settings.json').read())"`,
 ]) {
   test(`in an added folder, ${JSON.stringify(command)} passes`, async () => {
     assert.equal(await refusal("bash", { command }), undefined);

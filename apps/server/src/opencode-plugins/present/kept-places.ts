@@ -5,20 +5,22 @@ import type { Environment } from "@ombrelay/foundation/environment-values";
 import { isInsideFolder } from "../../added-folders/inside.ts";
 import { createPlaceFinder } from "../../added-folders/real-place.ts";
 import { keptRefusal } from "./refusals.ts";
-import { nothingFound, readCommand } from "./shell/changes.ts";
+import { readCommand } from "./shell/changes.ts";
 import { asRun, asText } from "./shell/follow.ts";
 import { namedPaths } from "./shell/named-paths.ts";
+import { nothingFound } from "./shell/program-changes.ts";
 import { placeOf, type Reading } from "./shell/values.ts";
-import { changedPaths, commandFolder, judgePlaces, patchSteps, stringArg } from "./tool-calls.ts";
+import {
+  changedPaths,
+  commandFolder,
+  judgePlaces,
+  patchSteps,
+  stringArg,
+  type ToolCall,
+} from "./tool-calls.ts";
 import { mayMeet } from "./wildcards.ts";
 
-export type KeptCall = {
-  tool: string;
-  args: unknown;
-  /** The chat's folder. */
-  directory: string;
-  home: string;
-  /** The shell's environment. */
+type KeptCall = Pick<ToolCall, "tool" | "args" | "directory" | "home"> & {
   env?: Environment;
   windows?: boolean;
 };

@@ -15,7 +15,15 @@ export type BeforeToolCall = (
   output: { args: unknown },
 ) => Promise<void>;
 
-export type ToolCall = {
+export type Shell = {
+  /** The member's home. */
+  home: string;
+  env: Environment;
+};
+
+export type ToolCall = Shell & {
+  /** The folder that the chat works in. */
+  directory: string;
   tool: string;
   sessionID?: string | undefined;
   args: unknown;
@@ -28,12 +36,6 @@ export type ToolCall = {
 /** Throws the sentence for the model when the call may not run. */
 export type Guard = (call: ToolCall) => Promise<void>;
 
-export type Shell = {
-  /** The member's home. */
-  home: string;
-  env: Environment;
-};
-
 /** Reads a call once, for all its guards. */
 export const readToolCall = (
   call: Pick<ToolCall, "tool" | "sessionID" | "args">,
@@ -41,6 +43,8 @@ export const readToolCall = (
   shell: Shell,
 ): ToolCall => ({
   ...call,
+  ...shell,
+  directory,
   paths:
     call.tool === "bash"
       ? commandPaths(call.args, directory, shell)
@@ -48,7 +52,7 @@ export const readToolCall = (
   placesOf: createPlaceFinder(directory),
 });
 
-/** How many paths are judged before the engine's other work gets its turn: a command can name thousands. */
+/** A command can name thousands: after so many, the engine's other work gets its turn. */
 const PATHS_A_TURN = 100;
 
 /** Judges every place that the paths may mean, in their order. */
@@ -108,16 +112,20 @@ function commandPaths(args: unknown, directory: string, shell: Shell): string[] 
   const command = stringArg(args, "command") ?? "";
   const folder = resolve(directory, commandFolder(args));
   const reading = { ...shell, folder, windows: process.platform === "win32" };
-  const { paths, names } = reachedPaths(command, reading);
+  const isOwn = (path: string) => isInside(directory, path);
+  const isMissing = (path: string) => isOwn(path) && lookAt(path) === undefined;
+  const { paths, names } = reachedPaths(command, { ...reading, isMissing });
   // In the chat's own folder a bare name leads elsewhere only when it is a link.
-  const leading = names.filter((path) => !isInside(directory, path) || isLink(path));
+  const leading = [...new Set(names)].filter(
+    (path) => !isOwn(path) || lookAt(path)?.isSymbolicLink(),
+  );
   return [...new Set([...namedPaths(command, reading), ...paths, ...leading])];
 }
 
-function isLink(path: string) {
+function lookAt(path: string) {
   try {
-    return lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ?? false;
+    return lstatSync(path, { throwIfNoEntry: false });
   } catch {
-    return false; // no name of a file, such as one that is too long
+    return undefined; // no name of a file, such as one that is too long
   }
 }

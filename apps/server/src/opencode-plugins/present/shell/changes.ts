@@ -1,44 +1,44 @@
-// Reads from a shell command which files it takes away and which it writes. Operands that only the run
-// will tell leave a mark, and whoever asked then counts everything the command could reach.
-import { basename, join } from "node:path";
-import { isCode } from "./code-strings.ts";
-import type { Follow, Step } from "./follow.ts";
-import { gitCall, gitGone, gitLooks, gitWritesConfig } from "./git-calls.ts";
+// Reads from a shell command which files it takes away and which it writes, with everything it hands to
+// another shell.
+import { isCode, readPython } from "./code-strings.ts";
+import { asRun, type Follow, type Step } from "./follow.ts";
 import { pathsInCode, RUNS_COMMAND } from "./named-paths.ts";
-import { operandsOf, peeled, valuesOf, workFolder } from "./programs.ts";
+import {
+  type Found,
+  nothingFound,
+  PACKERS,
+  pathsIn,
+  readRemovals,
+  readWrites,
+  SHELLS,
+  takeAway,
+} from "./program-changes.ts";
+import { peeled, workFolder } from "./programs.ts";
+import { withoutStoredTexts } from "./spellings.ts";
 import { operandPath, type Reading } from "./values.ts";
 import { literal } from "./words.ts";
 
-export type Found = { gone: string[]; written: string[]; placeholder: boolean };
-
-export const nothingFound = (): Found => ({ gone: [], written: [], placeholder: false });
-
 const MAX_DEPTH = 4;
 
-const named = (text: string) => new Set(text.split(/\s+/));
+/** A call of one of the functions, with its first argument where that is plain text. */
+const callOf = (...functions: RegExp[]) =>
+  new RegExp(
+    `(?:${functions.map(({ source }) => source).join("|")})\\(\\s*(?:"([^"\\n]*)"|'([^'\\n]*)')?`,
+    "gi",
+  );
 
-const DELETERS = named("rm rmdir unlink del erase rd shred trash trash-put remove-item ri");
-const MOVERS = named("mv move move-item mi");
-const RENAMERS = named("ren rename rename-item rni");
-const SHELLS = named("sh bash zsh dash ksh fish powershell pwsh cmd");
-const COPIERS = named("cp copy xcopy robocopy install ln scp rsync copy-item ci cpi");
-const READERS = named(
-  `cat ls dir head tail less more grep egrep fgrep rg ag stat file wc diff cmp type tree bat du test
-  [ cd chdir pushd pwd echo get-content gc get-childitem gci select-string sls get-item gi
-  get-itemproperty test-path set-location sl realpath readlink sha256sum md5sum shasum open code
-  xdg-open`,
+const DOTNET_REMOVAL = callOf(/\[(?:System\.)?IO\.(?:File|Directory)\]::(?:Delete|Move)/);
+
+/** Of Python, Node and others. */
+const OTHER_REMOVAL = callOf(
+  /\bos\.(?:remove|unlink|rmdir|removedirs|renames?|replace)/,
+  /\bshutil\.(?:rmtree|move)/,
+  /(?<![.\w])(?:remove|unlink|rmtree)/,
+  /\.(?:unlink|rmdir)/,
+  /\b(?:rm|unlink|rmdir|rename)Sync/,
+  /\bpromises\.(?:rm|rename)/,
+  /\bFile\.delete/,
 );
-
-/** They put another file in the place of the one they are given, unless told to keep it. */
-const PACKERS = named("gzip gunzip bzip2 bunzip2 xz unxz lzma unlzma");
-
-const DESTINATION = ["destination", "t", "target-directory", "target", "newname"];
-const FILE = ["f", "file"];
-const PATH_VALUES = ["path", "literalpath", "lp"];
-
-/** What .NET, Python and Node delete and move with, and the first argument where it is plain text. */
-const REMOVING_CALL =
-  /(?:\[(?:System\.)?IO\.(?:File|Directory)\]::(?:Delete|Move)|\bos\.(?:remove|unlink|rmdir|removedirs|renames?|replace)|\bshutil\.(?:rmtree|move)|\b(?:rm|unlink|rmdir|rename)Sync|\.(?:unlink|rmdir)|\bpromises\.(?:rm|rename))\(\s*(?:"([^"\n]*)"|'([^'\n]*)')?/gi;
 
 /** Also inside quotes, where it may be meant for another shell. */
 const REDIRECTION = />[>&|]?\s*("[^"]*"|'[^']*'|[^\s;&|<>()]+)/g;
@@ -51,7 +51,11 @@ export function readCommand(command: string, reading: Reading, follow: Follow, f
     found.written.push(...pathsIn([...step.written], step.reading));
     last = { ...step.reading, folder: step.leadsTo ?? step.reading.folder };
   }
-  for (const [, double, single] of command.matchAll(REMOVING_CALL)) {
+  const removals = [
+    ...command.matchAll(DOTNET_REMOVAL),
+    ...withoutStoredTexts(command).matchAll(OTHER_REMOVAL),
+  ];
+  for (const [, double, single] of removals) {
     takeAway(pathsIn([double ?? single ?? ""], last), found);
   }
   for (const [, target = ""] of command.matchAll(REDIRECTION)) {
@@ -59,48 +63,41 @@ export function readCommand(command: string, reading: Reading, follow: Follow, f
   }
 }
 
-/** The paths of the operands that name one. */
-const pathsIn = (operands: readonly string[], reading: Reading) =>
-  operands.flatMap((word) => operandPath(word, reading) ?? []);
+type Statement = Pick<Step, "words" | "reading" | "feeds">;
 
-/** The same, with the mark for an operand that names none. */
-function resolveAll(operands: readonly string[], reading: Reading, found: Found) {
-  const paths = pathsIn(operands, reading);
-  if (paths.length < operands.length) found.placeholder = true;
-  return paths;
-}
-
-function takeAway(paths: readonly string[], found: Found) {
-  if (paths.length === 0) found.placeholder = true;
-  found.gone.push(...paths);
-}
-
-function readStep(
-  { words, reading }: Pick<Step, "words" | "reading">,
-  follow: Follow,
-  found: Found,
-) {
+function readStep({ words, reading, feeds = "" }: Statement, follow: Follow, found: Found): void {
   const { program, rest } = peeled(words) ?? {};
   if (!program || !rest) return;
   const depth = reading.depth ?? 0;
   const start = words.length - rest.length;
   const here = { ...reading, folder: folderBefore(words.slice(0, start - 1), reading) };
   const readInner = (command: string) => {
-    if (depth < MAX_DEPTH)
-      readCommand(literal(command), { ...here, depth: depth + 1 }, follow, found);
+    if (depth >= MAX_DEPTH) return;
+    readCommand(literal(command), { ...here, depth: depth + 1 }, follow, found);
   };
-  if (program === "eval") readInner(rest.join(" "));
+
+  const isPrintedToShell = /^(?:echo|printf)$/.test(program) && SHELLS.has(feeds);
+  if (program === "eval" || isPrintedToShell) readInner(rest.join(" "));
   for (const [index, word] of rest.entries()) {
-    if (isCode(words, start + index) && WRITES_FILE.test(word)) {
-      found.written.push(...pathsInCode(literal(word), here));
+    if (isCode(words, start + index)) {
+      if (WRITES_FILE.test(word)) found.written.push(...pathsInCode(literal(word), here));
+      const { strings } = readPython(literal(word));
+      if (RUNS_PROGRAM.test(word)) [...strings, strings.join(" ")].forEach(readInner);
     }
-    const isCommand = /\s|\$\(|`/.test(word) && runsWord(word, rest[index - 1] ?? program, program);
-    if (isCommand) readInner(word);
+    if (!/\s|\$\(|`/.test(word) || !isCommand(word, rest[index - 1] ?? program, program)) continue;
+    const { placeholder } = found;
+    readInner(word);
+    // What a script tidies up at its end is mostly a temporary file of its own.
+    if (program === "trap") found.placeholder = placeholder;
   }
   if (program === "find") readFind(rest, here, follow, found);
-  else readRemovals(program, rest, here, found);
+  // A script that is only written may well pack files; the text alone doesn't tell.
+  else if (follow === asRun || !PACKERS.has(program)) readRemovals(program, rest, here, found);
   readWrites(program, rest, here, found);
 }
+
+/** In code: what runs another program. */
+const RUNS_PROGRAM = /\b(?:system|popen|run|call|check_\w+|exec\w*|spawn\w*)\(/i;
 
 /** In code: a file opened for more than reading, and what copies, saves or makes one. */
 const WRITES_FILE = /["'`](?:r\+|[wax])[bt+]*["'`]|write|cop[iy]|save|dump|mkdir|touch|link|>/i;
@@ -111,70 +108,12 @@ function folderBefore(wrappers: readonly string[], reading: Reading) {
   return (named && operandPath(named, reading)) || reading.folder;
 }
 
-const runsWord = (word: string, before: string, program: string) =>
+const isCommand = (word: string, before: string, program: string) =>
   /\$\(|`/.test(word) ||
   /^trap$/i.test(before) ||
   RUNS_COMMAND.test(before) ||
   /^-[a-z]*c$/i.test(before) ||
   SHELLS.has(program);
-
-function readRemovals(program: string, rest: string[], reading: Reading, found: Found): void {
-  const resolve = (operands: readonly string[]) => resolveAll(operands, reading, found);
-  const take = (paths: readonly string[]) => takeAway(paths, found);
-
-  if (DELETERS.has(program)) {
-    const operands = operandsOf(rest, ["path", "literalpath"]);
-    take(resolve([...valuesOf(operands, PATH_VALUES), ...operands.positional]));
-  } else if (MOVERS.has(program) || RENAMERS.has(program)) {
-    const operands = operandsOf(rest, [...DESTINATION, ...PATH_VALUES]);
-    const sources = [...valuesOf(operands, PATH_VALUES), ...operands.positional];
-    const isAllSources = valuesOf(operands, DESTINATION).length > 0 || sources.length < 2;
-    if (RENAMERS.has(program)) take(resolve(sources.slice(0, 1)));
-    else take(resolve(isAllSources ? sources : sources.slice(0, -1)));
-  } else if (PACKERS.has(program)) {
-    const { positional, flags } = operandsOf(rest);
-    const keeps = [...flags].some((flag) =>
-      /^(?:[a-z\d]*[cklt][a-z\d]*|keep|.*stdout|list|test)$/.test(flag),
-    );
-    if (!keeps) found.gone.push(...pathsIn(positional, reading));
-  } else if (program === "git") {
-    const call = gitCall(rest, reading);
-    found.gone.push(...gitGone(call, reading));
-    if (gitWritesConfig(call)) found.written.push(`${call.folder}/.git/config`);
-  } else if (program === "rsync") {
-    const { positional, flags } = operandsOf(rest, RSYNC_VALUES);
-    const paths = resolve(positional);
-    if ([...flags].some((flag) => /^(?:delete|del$)/.test(flag))) take(paths.slice(-1));
-    if (flags.has("remove-source-files")) take(paths.slice(0, -1));
-  } else if (program === "robocopy") {
-    const { positional, flags } = operandsOf(rest, [], ROBOCOPY_SWITCH);
-    const paths = resolve(positional);
-    if (flags.has("/mir") || flags.has("/purge")) take(paths.slice(1, 2));
-    if (flags.has("/mov") || flags.has("/move")) take(paths.slice(0, 1));
-  } else if (program === "tar") {
-    const { positional, flags } = operandsOf(rest, ["f", "file"]);
-    const namesArchive = [...flags].some((flag) => /^[a-z]*f[a-z]*$/.test(flag));
-    if (flags.has("remove-files")) take(resolve(positional.slice(namesArchive ? 1 : 0)));
-  } else if (program === "zip") {
-    const { positional, flags } = operandsOf(rest, ["b", "x", "i", "n", "t", "tt", "p"]);
-    const has = (cluster: RegExp) => [...flags].some((flag) => cluster.test(flag));
-    if (has(/^[a-z\d]*m(?!x)[a-z\d]*$/)) take(resolve(positional.slice(1)));
-    if (has(/^[a-z\d]*d[a-z\d]*$/)) take(resolve(positional.slice(0, 1)));
-  }
-}
-
-const RSYNC_VALUES = [
-  "e",
-  "rsh",
-  "exclude",
-  "include",
-  "filter",
-  "files-from",
-  "exclude-from",
-  "include-from",
-];
-
-const ROBOCOPY_SWITCH = /^\/[A-Za-z][A-Za-z\d+-]*(?::\S*)?$/;
 
 function readFind(rest: string[], reading: Reading, follow: Follow, found: Found): void {
   const end = rest.findIndex((word) => /^(?:-.*|\(|!)$/s.test(word));
@@ -186,41 +125,10 @@ function readFind(rest: string[], reading: Reading, follow: Follow, found: Found
     const stop = rest.findIndex((word, index) => index > at && (word === ";" || word === "+"));
     const words = rest.slice(at + 1, stop < 0 ? rest.length : stop);
     const run = nothingFound();
-    readStep({ words, reading }, follow, run);
+    readStep({ words, reading, feeds: undefined }, follow, run);
     found.gone.push(...run.gone);
     found.written.push(...run.written);
     if (run.gone.length > 0 || run.placeholder) found.gone.push(...starts);
     at += words.length;
   }
-}
-
-/** What the program may write. A reading program writes nothing, and an unknown one all it is given. */
-function readWrites(program: string, rest: string[], reading: Reading, found: Found): void {
-  if (program === "git") {
-    const call = gitCall(rest, reading);
-    if (gitLooks(call)) return;
-    const file = call.subcommand === "config" && valuesOf(operandsOf(call.args, FILE), FILE);
-    found.written.push(call.folder, ...pathsIn(file || [], { ...reading, folder: call.folder }));
-    return;
-  }
-  if (READERS.has(program) || DELETERS.has(program) || RENAMERS.has(program)) return;
-  const operands = operandsOf(rest, [...DESTINATION, ...PATH_VALUES]);
-  const targets = valuesOf(operands, DESTINATION);
-  const sources = valuesOf(operands, PATH_VALUES);
-  const last = operands.positional.slice(-1);
-  const written = () => {
-    if (MOVERS.has(program)) {
-      return targets.length > 0 ? targets.slice(0, 1) : sources.length > 0 ? [] : last;
-    }
-    if (COPIERS.has(program)) return targets.length > 0 ? targets : last;
-    // As in "dd of=x".
-    const values = operands.positional.flatMap((word) => /^\w+=(.+)$/s.exec(word)?.[1] ?? []);
-    return [...targets, ...sources, ...operands.positional, ...values];
-  };
-  const paths = pathsIn(written(), reading);
-  found.written.push(...paths);
-  if (!MOVERS.has(program) && !COPIERS.has(program)) return;
-  // A folder as the destination gets the files under their own names.
-  const names = [...sources, ...operands.positional].map((word) => basename(word));
-  found.written.push(...paths.flatMap((path) => names.map((name) => join(path, name))));
 }

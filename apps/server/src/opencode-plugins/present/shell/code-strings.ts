@@ -10,14 +10,18 @@ const INTERPRETERS = [
   },
 ];
 
+/** Nobody gives an interpreter more, and looking for it must not take long. */
+const MOST_OPTIONS = 50;
+
 /** Whether the word is code: behind an interpreter, with nothing but its options in between. */
 export function isCode(words: readonly string[], at: number): boolean {
   const option = words[at - 1] ?? "";
   const interpreter = INTERPRETERS.find((one) => one.option.test(option));
   if (!interpreter) return false;
-  let place = at - 2;
-  while (words[place]?.startsWith("-")) place -= 1;
-  return interpreter.program.test(words[place] ?? "");
+  const program = words
+    .slice(Math.max(0, at - MOST_OPTIONS), at - 1)
+    .findLast((word) => !word.startsWith("-"));
+  return program !== undefined && interpreter.program.test(program);
 }
 
 const COMMENT_OR_STRING =

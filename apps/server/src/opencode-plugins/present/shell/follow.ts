@@ -3,6 +3,7 @@
 // back with "cd -", and with the command's own variables filled in. What fools one way rarely fools the
 // other, so the guards heed both.
 import { peeled } from "./programs.ts";
+import { plainlyWritten, withoutStoredTexts } from "./spellings.ts";
 import { placeAsWritten, placeOf, type Reading, textOf, withValues } from "./values.ts";
 import { type Stage, type Subshell, stages } from "./words.ts";
 
@@ -10,16 +11,16 @@ export type Step = {
   words: string[];
   /** The files that ">" writes. */
   written: Set<string>;
-  /** Whether another program reads what this one prints. */
-  isPiped: boolean;
+  /** The program that reads what this one prints. */
+  feeds: string | undefined;
   /** With the folder the statement runs in. */
   reading: Reading;
   /** The folder it changes to. */
   leadsTo?: string | undefined;
 };
 
-/** No shell gets further, however often a command enters a folder in a folder. */
-const LONGEST_PATH = 8_192;
+/** A command that enters a folder in a folder again and again isn't followed further than this. */
+const LONGEST_PATH = 1_024;
 
 export type Follow = (command: string, reading: Reading, escapedSpaces?: boolean) => Iterable<Step>;
 
@@ -30,7 +31,7 @@ export const asText: Follow = function* (command, reading, escapedSpaces) {
     const { target } = folderChange(found.words);
     const leadsTo = target && placeOf(textOf(target, here), here);
     yield { ...found, reading: here, leadsTo };
-    if (leadsTo && leadsTo.length < LONGEST_PATH) folder = leadsTo;
+    if (leadsTo && leadsTo.length <= LONGEST_PATH) folder = leadsTo;
   }
 };
 
@@ -41,6 +42,8 @@ export const asRun: Follow = function* (command, reading) {
   for (const { shell, ...found } of commandsIn(stages(text, reading.windows))) {
     const here = { ...reading, folder: folders.of(shell) };
     const words = found.words.map(variables.fillIn);
+    // A variable in a program's place may hold its words too.
+    if (words[0] !== found.words[0]) words.splice(0, 1, ...(words[0] ?? "").split(/\s+/));
     const { isChange, isBack, target } = folderChange(words);
     // Alone it leads home, but not in every shell of Windows.
     const place = target ?? (isChange && !reading.windows ? "~" : undefined);
@@ -50,7 +53,10 @@ export const asRun: Follow = function* (command, reading) {
     const written = new Set([...found.written].map(variables.fillIn));
     yield { ...found, words, written, reading: here, leadsTo };
     variables.note(found.words);
-    if (leadsTo && leadsTo.length < LONGEST_PATH) folders.change(shell, leadsTo);
+    if (!leadsTo || leadsTo.length > LONGEST_PATH) continue;
+    // Where it can't go, a shell stays; the command may make the folder before, and so name it twice.
+    const isMade = target !== undefined && text.split(target).length > 2;
+    if (isMade || !reading.isMissing?.(leadsTo)) folders.change(shell, leadsTo);
   }
 };
 
@@ -63,16 +69,16 @@ export const programsOf = (command: string, windows = process.platform === "win3
 /** The single commands of all statements: one may hold others, in "$( )" or a function's body. */
 function* commandsIn(statements: readonly Stage[]) {
   for (const [index, { words, output, shell }] of statements.entries()) {
-    const begin = () => ({
-      words: [] as string[],
-      written: new Set<string>(),
-      isPiped: statements[index + 1]?.piped === true,
-      shell,
-    });
+    const next = statements[index + 1];
+    const feeds = next?.piped ? (peeled(next.words)?.program ?? "") : undefined;
+    const begin = () => ({ words: [] as string[], written: new Set<string>(), feeds, shell });
     let command = begin();
     for (const [at, written] of words.entries()) {
-      const word = LISTS.test(command.words[0] ?? "") ? written.replace(/\/\*\/?$/, "/") : written;
+      const isList = /\*\/?$/.test(written) && LISTS.test(command.words[0] ?? "");
+      const word = isList ? written.replace(/\/\*\/?$/, "/") : written;
       if (word === "$" || (word === "{" && at > 0)) {
+        // What it comes to is a word of the command around it.
+        if (word === "$") command.words.push(word);
         if (command.words.length > 0) yield command;
         command = begin();
         continue;
@@ -144,50 +150,4 @@ function createVariables() {
       }
     },
   };
-}
-
-/** The command in the spellings that the readers know, without the letters Windows' shells drop. */
-function plainlyWritten(command: string, windows: boolean) {
-  const plain = command
-    .replace(/\$\(\s*pwd\s*\)|`\s*pwd\s*`|\/proc\/[^\s/]+\/cwd\b/g, "$PWD")
-    .replace(/(\$\{\w+):?[-=][^{}]*\}/g, "$1}")
-    .replace(/\bfile:\/[^\s"'`]+/gi, pathOfAddress)
-    // Other addresses name nothing on this computer.
-    .replace(/:\/\/[^\s"'`$()]*/g, "");
-  return windows ? plain.replace(/[\^`]/g, "") : plain;
-}
-
-function pathOfAddress(address: string) {
-  try {
-    return decodeURIComponent(new URL(address).pathname);
-  } catch {
-    return address;
-  }
-}
-
-const HERE_DOCUMENT = /^<<-?\s*(['"\\]?)([\w.-]+)/;
-const STORES_TEXT = /^\s*(?:cat|tee|git|gh)\s/;
-const NOTES_TEXT = /-(?:[a-z]*m|-message|-body|-notes)[ =]"\$\($/;
-
-/** The command without the here-documents that it only stores: a file's text isn't run. */
-function withoutStoredTexts(command: string): string {
-  let end: string | undefined;
-  let isFilledIn = false;
-  const isCommand = (line: string) => {
-    if (end === undefined) {
-      const cut = line.indexOf("<<");
-      const [before, behind] = [line.slice(0, cut), line.slice(cut)];
-      const program = before.split(/[;&|(]/).at(-1) ?? "";
-      const around = before.slice(0, before.length - program.length);
-      const [, quote, name] = (cut > 0 && HERE_DOCUMENT.exec(behind)) || [];
-      const isStored = STORES_TEXT.test(program) && !behind.includes("|");
-      if (isStored && (!/['"]/.test(around) || NOTES_TEXT.test(around))) end = name;
-      isFilledIn = !quote;
-      return true;
-    }
-    if (line.trim() === end) end = undefined;
-    // What the shell itself fills in, it runs.
-    return isFilledIn && /\$\(|`/.test(line);
-  };
-  return command.includes("<<") ? command.split("\n").filter(isCommand).join("\n") : command;
 }

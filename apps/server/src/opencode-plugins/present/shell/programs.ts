@@ -23,6 +23,7 @@ const WRAPPERS = new Map<string, readonly string[]>([
   ["timeout", ["-s", "-k"]],
   ["call", []],
   ["start", []],
+  ["busybox", []],
   // The shell's own words before a command.
   ...["do", "then", "else", "elif", "if", "while", "until", "{", "!"].map(
     (word) => [word, []] as const,

@@ -52,7 +52,7 @@ function piecesOf(word: string, { windows }: Reading): string[] {
     if (!/[\\/]/.test(piece)) return [];
     // As in "r../x", which tells an editor to read "../x".
     const joined = /\w(\.\.[\\/].*)/s.exec(piece)?.[1];
-    return joined ? [piece, joined] : [piece];
+    return [...(piece === word ? [] : [piece]), ...(joined ? [joined] : [])];
   });
 }
 
@@ -63,14 +63,14 @@ const MESSAGE = /^(?:-[a-z]*m|--(?:message|title|body|notes))$/;
 const TESTS_NAME = /^-i?(?:name|path|wholename|regex)$/;
 
 /** The step's words, and which of them only say something: what is printed, noted, sought or replaced. */
-function wordsOf({ words, written, isPiped }: Step) {
+function wordsOf({ words, written, feeds }: Step) {
   const { program = "", rest = [] } = peeled(words) ?? {};
   const start = words.length - rest.length;
   const sought = SEARCHES.test(program) ? start + rest.findIndex(isOperand) : -1;
   const isText = (at: number) => {
     const [before = "", word = ""] = [words[at - 1], words[at]];
     if (at < start) return /^\w+=.*\s/s.test(word); // a variable is read where it is used
-    if (PRINTS.test(program)) return !isPiped && !written.has(word);
+    if (PRINTS.test(program)) return feeds === undefined && !written.has(word);
     if (NOTES.test(program)) return MESSAGE.test(before) || MESSAGE.test(word.replace(/=.*/s, ""));
     return at === sought || TESTS_NAME.test(before) || isReplacement(word);
   };

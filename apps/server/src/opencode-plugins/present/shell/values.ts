@@ -15,6 +15,8 @@ export type Reading = {
   windows: boolean;
   /** How many commands this one was handed down through. */
   depth?: number;
+  /** Whether there is no such folder; without it, every folder counts as there. */
+  isMissing?: (folder: string) => boolean;
 };
 
 /** The word as the program gets it. */
@@ -52,8 +54,9 @@ const HOME_FORM = /^(?:~|\$HOME|\$\{HOME\}|%USERPROFILE%|\$env:(?:USERPROFILE|HO
 
 /** The word with the member's home in place of what stands for it at its start. */
 export function withHome(word: string, home: string): string {
-  const ownName = `~${home.split(/[\\/]/).at(-1)}`;
-  const isNamed = word.startsWith(ownName) && /^(?:$|[\\/])/.test(word.slice(ownName.length));
+  const ownName = word.startsWith("~") ? `~${home.split(/[\\/]/).at(-1)}` : "";
+  const isNamed =
+    ownName && word.startsWith(ownName) && /^[\\/]?$/.test(word.charAt(ownName.length));
   return isNamed ? home + word.slice(ownName.length) : word.replace(HOME_FORM, () => home);
 }
 
