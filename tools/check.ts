@@ -21,4 +21,5 @@ const failed = [
   });
   return run.status !== 0;
 });
+if (failed.length === 0) console.log("Format, lint and types are fine.");
 process.exit(failed.length > 0 ? 1 : 0);

@@ -56,6 +56,8 @@ async function freePort(): Promise<number> {
   return typeof address === "object" && address ? address.port : 0;
 }
 
+const START_LIMIT_MS = 20_000;
+
 export type Program = Awaited<ReturnType<typeof startNode>>;
 
 /** Starts a server that needs no compiling, and waits until it answers "GET /health". */
@@ -67,7 +69,8 @@ async function startNode(args: (port: number) => string[], env: NodeJS.ProcessEn
     spawn(process.execPath, args(port), { stdio, env: { ...process.env, ...env } }),
   );
   while (!(await isHealthy(port))) {
-    if (program.child.exitCode !== null) throw new Error(`${args(port)[0]} ended early`);
+    const isLate = performance.now() - began > START_LIMIT_MS;
+    if (isLate || program.child.exitCode !== null) throw new Error(`Not started: ${args(port)}`);
     await after(1);
   }
   return { ...program, port, startMs: performance.now() - began };

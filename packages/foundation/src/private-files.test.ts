@@ -1,5 +1,7 @@
 import assert from "node:assert/strict";
-import { chmod, mkdtemp, readdir, readFile, rename, rm, stat } from "node:fs/promises";
+import { spawnSync } from "node:child_process";
+import { randomUUID } from "node:crypto";
+import { chmod, mkdtemp, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -104,4 +106,17 @@ test("a replaced file is private, and holds the new text or, when the rename nev
   await assert.rejects(replaceFileWhole(file, "third", { move }), { code: "EBUSY" });
   assert.equal(await readFile(file, "utf8"), "second");
   assert.deepEqual(await readdir(join(folder, "new")), ["secret.json"]);
+});
+
+test("what a killed writer left beside a file goes with the next write", async (t) => {
+  const folder = await mkdtemp(join(tmpdir(), "private-files-"));
+  t.after(() => rm(folder, { recursive: true }));
+  const leftBy = (pid: number) => `env.json.${pid}.${randomUUID()}.tmp`;
+  const gone = spawnSync(process.execPath, ["--version"]).pid;
+  const kept = [leftBy(process.ppid), "env.json.1.tmp", `other.${leftBy(gone)}`];
+  for (const name of [leftBy(gone), leftBy(process.pid), ...kept]) {
+    await writeFile(join(folder, name), "half");
+  }
+  await Promise.all(["a", "b"].map((text) => replaceFileWhole(join(folder, "env.json"), text)));
+  assert.deepEqual((await readdir(folder)).sort(), ["env.json", ...kept].sort());
 });

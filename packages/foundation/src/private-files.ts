@@ -1,8 +1,8 @@
 // Files only this user may read, replaced whole: a crash leaves the old version or the new one.
 import { randomUUID } from "node:crypto";
 import { renameSync } from "node:fs";
-import { chmod, mkdir, open, rename, rm, stat } from "node:fs/promises";
-import { dirname } from "node:path";
+import { chmod, mkdir, open, readdir, rename, rm, stat } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 
 /** What Windows answers while a scanner, an indexer or a backup holds the file open. */
@@ -90,6 +90,9 @@ export async function replaceFileWhole(
   { mode = 0o600, move = moveRetrying }: WholeFileOptions = {},
 ): Promise<void> {
   await mkdir(dirname(path), { recursive: true, mode: 0o700 });
+  const tidied = tidyings.get(path) ?? removeLeftovers(path);
+  tidyings.set(path, tidied);
+  await tidied;
   const temporary = `${path}.${process.pid}.${randomUUID()}.tmp`;
   try {
     const file = await open(temporary, "wx", mode);
@@ -103,6 +106,30 @@ export async function replaceFileWhole(
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {});
     throw error;
+  }
+}
+
+/** One for each file that this process replaces. */
+const tidyings = new Map<string, Promise<void>>();
+
+/** A process that was killed leaves its temporary file, with secrets that may have been deleted since. */
+async function removeLeftovers(path: string): Promise<void> {
+  const folder = dirname(path);
+  for (const name of await readdir(folder).catch(() => [])) {
+    if (!name.startsWith(`${basename(path)}.`)) continue;
+    const writer = /^\.(\d+)\.[\da-f-]{36}\.tmp$/.exec(name.slice(basename(path).length))?.[1];
+    if (!writer || isAnother(Number(writer))) continue;
+    await rm(join(folder, name), { force: true }).catch(() => {});
+  }
+}
+
+/** Whether another process with that number runs. This one hasn't written yet. */
+function isAnother(pid: number): boolean {
+  if (pid === process.pid) return false;
+  try {
+    return process.kill(pid, 0);
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== "ESRCH";
   }
 }
 

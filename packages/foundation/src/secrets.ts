@@ -3,10 +3,15 @@ import { hash, randomBytes, timingSafeEqual } from "node:crypto";
 /** The one-way digest under which a secret may be stored and compared. */
 export const digestOf = (text: string): string => hash("sha256", text);
 
+/** Digests of the references: a few secrets of this process, asked about with every request. */
+const references = new Map<string, Buffer>();
+
 /** Whether two secrets are equal, in constant time. An empty reference never matches. */
 export function secretsMatch(provided: string | null | undefined, reference: string | undefined) {
   if (!reference || typeof provided !== "string") return false;
-  return timingSafeEqual(Buffer.from(digestOf(provided)), Buffer.from(digestOf(reference)));
+  let expected = references.get(reference);
+  if (!expected) references.set(reference, (expected = Buffer.from(digestOf(reference))));
+  return timingSafeEqual(Buffer.from(digestOf(provided)), expected);
 }
 
 /** A new secret of 64 hex digits. */

@@ -11,9 +11,12 @@ export class HeaderList implements Headers {
 
   constructor(init?: HeaderLines) {
     if (!init) return;
-    const given: Iterable<[string, Several]> =
-      Symbol.iterator in init ? init : Object.entries(init);
-    for (const [name, value] of given) {
+    if (Symbol.iterator in init) {
+      for (const [name, value] of init) this.append(name, value);
+      return;
+    }
+    for (const name in init) {
+      const value = init[name];
       if (typeof value === "string") this.append(name, value);
       else for (const one of value ?? []) this.append(name, one);
     }
@@ -48,10 +51,14 @@ export class HeaderList implements Headers {
     this.#lines.set(name.toLowerCase(), value);
   }
 
-  *entries(): Generator<[string, string]> {
+  entries(): IteratorObject<[string, string], undefined> {
+    if (this.#lines.has("set-cookie")) return this.#withEachCookie();
+    return (this.#lines as Map<string, string>).entries();
+  }
+
+  *#withEachCookie(): Generator<[string, string], undefined> {
     for (const [name, value] of this.#lines) {
-      if (typeof value === "string") yield [name, value];
-      else for (const one of value) yield [name, one];
+      for (const one of [value].flat()) yield [name, one];
     }
   }
 

@@ -4,7 +4,10 @@ import type { ReloadEventStore } from "../changes/reload-events.ts";
 import type { ServerConfig } from "../start/server-config.ts";
 import type { TokenScope, TokenService } from "./tokens.ts";
 
-/** What a request must prove; see `authenticate`. */
+/**
+ * What a request must prove: "client" any issued token; "window" that, and the desktop's own window;
+ * "host" the host token or an owner's token; "host-token" the host token alone.
+ */
 export type AuthMode = "none" | "client" | "window" | "host" | "host-token";
 
 /** Who a request is. */

@@ -47,7 +47,7 @@ export function createTokenService(config: Pick<ServerConfig, "token" | "configP
   /** A change counts once it is on the disk, so that a failed one can be tried again. */
   async function save(records: TokenRecord[]) {
     const content = { schemaVersion: 1, updatedAt: Date.now(), tokens: records };
-    await replaceFileWhole(path, `${JSON.stringify(content, null, 2)}\n`, { mode: 0o666 });
+    await replaceFileWhole(path, `${JSON.stringify(content, null, 2)}\n`);
     loaded = Promise.resolve({ records });
   }
 

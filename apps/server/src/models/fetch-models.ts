@@ -10,6 +10,7 @@ import {
   BRIVANE_NOT_SIGNED_IN_MESSAGE,
   callBrivane,
   errorIn,
+  ORGANISATION_HEADER,
   type UpstreamFetch,
 } from "./model-api.ts";
 
@@ -28,7 +29,7 @@ export async function fetchBrivaneModels({ config, brivaneFetch, signal }: Needs
   const answer = await callBrivane({
     url: `${BRIVANE_UPSTREAM_BASE}/models`,
     method: "GET",
-    headers: new Headers({ accept: "application/json", "x-brivane-org": organization }),
+    headers: new Headers({ accept: "application/json", [ORGANISATION_HEADER]: organization }),
     signal: AbortSignal.any([signal, AbortSignal.timeout(LIMIT_MS)]),
     getAccessToken,
     upstreamFetch: brivaneFetch,

@@ -14,6 +14,7 @@ import {
   BRIVANE_MISSING_ORG_MESSAGE,
   BRIVANE_NOT_SIGNED_IN_MESSAGE,
   callBrivane,
+  ORGANISATION_HEADER,
   type UpstreamFetch,
   withoutEngineRetry,
 } from "./model-api.ts";
@@ -87,7 +88,7 @@ export async function handleBrivaneProxy(input: BrivaneProxyInput): Promise<Resp
     if (!organization) return refusal(400, "missing_org", BRIVANE_MISSING_ORG_MESSAGE);
     const prepared = await prepareBody(request, path === CHAT_COMPLETIONS_PATH && input);
     const headers = headersIn(request.headers, FORWARDED_REQUEST_HEADERS);
-    headers.set("x-brivane-org", organization);
+    headers.set(ORGANISATION_HEADER, organization);
     if (path !== MODELS_PATH) {
       const sessionId = request.headers.get(BRIVANE_SESSION_HEADER);
       span = input.modelCalls?.start({ sessionId, model: prepared.body?.["model"] });

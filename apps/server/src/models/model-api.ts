@@ -4,6 +4,9 @@ import type { AccessTokenProvider } from "../desktop-slots/access-token.ts";
 import type { externalFetch } from "../http/outbound.ts";
 import { patientClients } from "../http/patient.ts";
 
+/** Names the organisation that a call is made for. */
+export const ORGANISATION_HEADER = "x-brivane-org";
+
 export type UpstreamFetch = typeof externalFetch;
 
 export const BRIVANE_NOT_SIGNED_IN_MESSAGE = "Sign in to Brivane to use its models.";

@@ -19,7 +19,7 @@ export function isAgentTurn({ headers }: Pick<Request, "headers">): boolean {
 
 const MAX_REMEMBERED_TURNS = 1000;
 
-/** The pick that each chat's turn began on, the last used at the end; null began without a lock. */
+/** The pick that each chat's turn began on, the last used at the end; null: it began while no model was locked. */
 const turnPicks = new Map<string, ModelPick | null>();
 
 /**

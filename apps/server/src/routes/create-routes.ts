@@ -10,6 +10,7 @@ import { createWorkspaceResolver, type ResolveWorkspace } from "../workspaces/re
 import type { WorkspaceInfo } from "../workspaces/workspace-info.ts";
 import { createAddedWorkspaceRoutes } from "./added-workspaces.ts";
 import { createAppSettingsRoutes } from "./app-settings.ts";
+import { createApprovalAndReloadRoutes } from "./approvals-and-reloads.ts";
 import { createAuditRoutes } from "./audit.ts";
 import { createChatFolderRoutes } from "./chat-folders.ts";
 import { createChatRoutes } from "./chats.ts";
@@ -21,7 +22,6 @@ import { createEngineConfigurationRoutes } from "./engine-configuration.ts";
 import { createExtensionRoutes } from "./extensions.ts";
 import { createMcpServerRoutes } from "./mcp-servers.ts";
 import { createModelRoutes } from "./models.ts";
-import { createOperationRoutes } from "./operations.ts";
 import { createPluginRoutes } from "./plugins.ts";
 import { createProjectTransferRoutes } from "./project-transfer.ts";
 import { createProviderRoutes } from "./providers.ts";
@@ -86,7 +86,7 @@ export function createRoutes(services: RouteServices): Route[] {
     createMcpServerRoutes({ config, workspaceOf, resolveWorkspace }),
     createCommandRoutes({ config, workspaceOf, resolveWorkspace }),
     createProjectTransferRoutes({ config, workspaceOf, resolveWorkspace }),
-    createOperationRoutes({ workspaceOf, reloadEngine }),
+    createApprovalAndReloadRoutes({ workspaceOf, reloadEngine }),
   ]);
 }
 

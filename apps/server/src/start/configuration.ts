@@ -18,7 +18,7 @@ import type { CliOptions, ServerConfig, SettingSource } from "./server-config.ts
 
 const DEFAULT_HOST = "127.0.0.1";
 const DEFAULT_PORT = 8787;
-const DEFAULT_TIMEOUT_MS = 30_000;
+const DEFAULT_APPROVAL_TIMEOUT_MS = 30_000;
 const DEFAULT_LOG_FORMAT = "pretty";
 const DEFAULT_LOG_REQUESTS = true;
 /** The packaged window needs no CORS; whoever serves a page from elsewhere names its origin. */
@@ -63,7 +63,7 @@ export async function resolveServerConfig(
     configPath,
     approval: {
       mode: mode === "auto" ? "auto" : "manual",
-      timeoutMs: options.approvalTimeoutMs ?? numberOf(timeoutMs) ?? DEFAULT_TIMEOUT_MS,
+      timeoutMs: options.approvalTimeoutMs ?? numberOf(timeoutMs) ?? DEFAULT_APPROVAL_TIMEOUT_MS,
     },
     corsOrigins: options.corsOrigins ?? firstFilled(origins, getDefaultCorsOrigins()),
     ...served,

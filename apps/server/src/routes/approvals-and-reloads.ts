@@ -10,7 +10,10 @@ import type { RouteHandlers } from "./table.ts";
 
 type Needs = { workspaceOf: WorkspaceOf; reloadEngine: ReloadEngine };
 
-export const createOperationRoutes = ({ workspaceOf, reloadEngine }: Needs): RouteHandlers => ({
+export const createApprovalAndReloadRoutes = ({
+  workspaceOf,
+  reloadEngine,
+}: Needs): RouteHandlers => ({
   "GET /workspace/:id/events": async (context) => {
     const { id } = await workspaceOf(context);
     const { config, reloadEvents, url } = context;

@@ -4,7 +4,7 @@ import { createApprovalService } from "../changes/approvals.ts";
 import { createReloadEventStore } from "../changes/reload-events.ts";
 import type { RouteContext } from "../http/routing.ts";
 import type { WorkspaceInfo } from "../workspaces/workspace-info.ts";
-import { createOperationRoutes } from "./operations.ts";
+import { createApprovalAndReloadRoutes } from "./approvals-and-reloads.ts";
 import type { RouteName } from "./rows.ts";
 
 /** The routes, with the services that they ask. */
@@ -12,7 +12,7 @@ function operations() {
   const approvals = createApprovalService({ mode: "manual", timeoutMs: 60_000 });
   const reloadEvents = createReloadEventStore();
   const workspaceOf = async () => ({ id: "ws_1" }) as WorkspaceInfo;
-  const handlers = createOperationRoutes({ workspaceOf, reloadEngine: async () => {} });
+  const handlers = createApprovalAndReloadRoutes({ workspaceOf, reloadEngine: async () => {} });
   const ask = async (name: RouteName, { id = "", query = "", body = {} } = {}) => {
     const url = new URL(`http://127.0.0.1/?${query}`);
     const request = new Request(url, { method: "POST", body: JSON.stringify(body) });
