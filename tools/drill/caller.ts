@@ -1,27 +1,22 @@
-// Asks the server as one of its clients.
+// Asks the server as its clients do. The address is asked for at each call: every start has another one.
+
+type Headers = Record<string, string>;
 
 /** An answer that says no. */
 export class Refused extends Error {
-  readonly status: number;
-  readonly code: string;
-
   constructor(route: string, status: number, text: string) {
-    super(`${route} answered ${status}: ${text.slice(0, 300)}`);
-    this.status = status;
-    this.code = /"code":"(\w+)"/.exec(text)?.[1] ?? "";
+    super(`${route} answered ${status}: ${text.slice(0, 200)}`);
   }
 }
 
 const ANSWER_LIMIT_MS = 20_000;
 
-export type Ask = ReturnType<typeof createCaller>;
-
-/** The address is asked for at each call, since every start of the server has another one. */
-export const createCaller =
-  (url: () => string, headers: Record<string, string>, form: "json" | "text" = "json") =>
-  /** Asks a route, such as "GET /status". */
-  async <Answer>(route: string, body?: unknown): Promise<Answer> => {
+/** Asks a route, such as "GET /status", and answers the text. */
+export const createTextCaller =
+  (url: () => string, headers: Headers) =>
+  async (route: string, body?: unknown): Promise<string> => {
     const [method, path = ""] = route.split(" ");
+    if (!url()) throw new Error("The server doesn't run.");
     const answer = await fetch(url() + path, {
       method,
       headers: { ...headers, "content-type": "application/json" },
@@ -30,5 +25,24 @@ export const createCaller =
     });
     const text = await answer.text();
     if (!answer.ok) throw new Refused(route, answer.status, text);
-    return (form === "json" && text ? JSON.parse(text) : text) as Answer;
+    return text;
+  };
+
+export type Ask = <Answer>(route: string, body?: unknown) => Promise<Answer>;
+
+export function createCaller(url: () => string, headers: Headers): Ask {
+  const askForText = createTextCaller(url, headers);
+  return async (route, body) => {
+    const text = await askForText(route, body);
+    return text && JSON.parse(text);
+  };
+}
+
+/** Reads an event stream until it ends, or the signal ends it. */
+export const createFollower =
+  (url: () => string, headers: Headers, path: string) =>
+  async (signal: AbortSignal, onEvent: () => void): Promise<void> => {
+    if (!url()) return;
+    const { body } = await fetch(url() + path, { headers, signal });
+    for await (const _ of body ?? []) onEvent();
   };

@@ -4,17 +4,18 @@ import type { Chance } from "./chance.ts";
 import { createLedger, type Ledger } from "./ledger.ts";
 import type { Store } from "./stores.ts";
 
-const WRITERS = 8;
+const WRITERS = 12;
 const FOLLOWERS = 30;
 /** Enough to lose some, and few enough to read them all often. */
 const KEPT_BY_STORE = 12;
-const LONGEST_PAUSE_MS = 60;
+const LONGEST_PAUSE_MS = 40;
+const AFTER_FAILURE_MS = 200;
 
 type Needs = {
   stores: readonly Store[];
   chance: Chance;
-  /** Reads the engine's events until they end, and answers how many came. */
-  follow(signal: AbortSignal): Promise<number>;
+  /** Reads the engine's events until they end. */
+  follow(signal: AbortSignal, onEvent: () => void): Promise<void>;
   onFailure(store: Store, error: unknown): void;
 };
 
@@ -24,48 +25,54 @@ export function startClients({ stores, chance, follow, onFailure }: Needs) {
   const ledgers = new Map<Store, Ledger>(stores.map((store) => [store, createLedger()]));
   const ending = new AbortController();
   const { signal } = ending;
+  const counts = { answered: 0, failed: 0, events: 0 };
   const writes = new Set<Promise<void>>();
   let mayWrite = Promise.resolve();
-  let made = 0;
-  const counts = { answered: 0, failed: 0, events: 0 };
+  let named = 0;
+  const nextValue = () => `V${(named += 1)}`;
 
-  /** Writes to a store what the ledger then expects there. */
-  async function write(store: Store, ledger: Ledger, chance: Chance): Promise<void> {
+  /** Adds, changes or removes something, and notes in the ledger what is there then. */
+  async function write(store: Store, chance: Chance): Promise<void> {
+    const ledger = ledgers.get(store)!;
+    const { add, change, remove } = store;
     const settled = ledger.settled();
-    const isAdding = settled.length === 0 || chance.between(0, KEPT_BY_STORE) > settled.length;
-    made += 1;
-    const key = isAdding ? `K${made}` : chance.pick(settled);
-    const value = `V${made}`;
-    if (isAdding) return ledger.write(key, [value], () => store.add(key, value));
-    const { change, remove } = store;
+    const value = nextValue();
+    if (settled.length === 0 || chance.between(0, KEPT_BY_STORE) > settled.length) {
+      const key = `K${named}`;
+      return ledger.write(key, [value], () => add(key, value));
+    }
+    const key = chance.pick(settled);
     if (change && (!remove || chance.between(0, 1) === 0)) {
       return ledger.write(key, [value], () => change(key, value));
     }
     if (remove) return ledger.write(key, [undefined], () => remove(key));
   }
 
+  async function counted(store: Store, written: Promise<unknown>): Promise<void> {
+    try {
+      await written;
+      counts.answered += 1;
+    } catch (error) {
+      counts.failed += 1;
+      onFailure(store, error);
+      await pause(AFTER_FAILURE_MS);
+    }
+  }
+
   async function keepWriting(chance: Chance): Promise<void> {
-    while (!signal.aborted) {
+    for (; !signal.aborted; await pause(chance.between(0, LONGEST_PAUSE_MS))) {
       await mayWrite;
       const store = chance.pick(stores);
-      const done = write(store, ledgers.get(store)!, chance).then(
-        () => void (counts.answered += 1),
-        (error) => {
-          counts.failed += 1;
-          onFailure(store, error);
-        },
-      );
+      const done = counted(store, write(store, chance));
       writes.add(done);
       await done;
       writes.delete(done);
-      await pause(chance.between(0, LONGEST_PAUSE_MS));
     }
   }
 
   async function keepFollowing(): Promise<void> {
-    while (!signal.aborted) {
-      counts.events += await follow(signal).catch(() => 0);
-      await pause(LONGEST_PAUSE_MS);
+    for (; !signal.aborted; await pause(AFTER_FAILURE_MS)) {
+      await follow(signal, () => void (counts.events += 1)).catch(() => {});
     }
   }
 
@@ -78,21 +85,19 @@ export function startClients({ stores, chance, follow, onFailure }: Needs) {
     ledgers,
     counts,
 
-    /** Two clients change the same thing, and others beside it, all at the same moment. */
+    /** Two clients change the same thing, and others something beside it, all at one moment. */
     async collide(): Promise<void> {
       for (const store of stores) {
-        const ledger = ledgers.get(store)!;
-        const beside = Array.from({ length: WRITERS }, () => write(store, ledger, chance));
+        const atOnce = Array.from({ length: WRITERS }, () => write(store, chance));
         const { change } = store;
+        const ledger = ledgers.get(store)!;
         const [key] = ledger.settled();
-        const both = [`V${(made += 1)}`, `V${(made += 1)}`];
         if (change && key) {
-          const atOnce = () => Promise.all(both.map((value) => change(key, value)));
-          beside.push(ledger.write(key, both, atOnce));
+          const both = [nextValue(), nextValue()];
+          const changeTwice = () => Promise.all(both.map((value) => change(key, value)));
+          atOnce.push(ledger.write(key, both, changeTwice));
         }
-        for (const done of await Promise.allSettled(beside)) {
-          if (done.status === "rejected") onFailure(store, done.reason);
-        }
+        await Promise.all(atOnce.map((written) => counted(store, written)));
       }
     },
 
@@ -104,6 +109,7 @@ export function startClients({ stores, chance, follow, onFailure }: Needs) {
       await Promise.all(writes);
       return next.resolve;
     },
+
     async stop(): Promise<void> {
       ending.abort();
       await Promise.all(all);

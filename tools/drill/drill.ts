@@ -1,125 +1,120 @@
-// `npm run drill` keeps a server busy and lets one thing after another go wrong.
-import { mkdtemp, realpath, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
+// `npm run drill` keeps a server busy and lets one thing after another go wrong. After each it looks
+// whether the server works again and has lost nothing.
 import { setTimeout as pause } from "node:timers/promises";
 import { parseArgs } from "node:util";
-import { startCloud } from "cloud-stand-in";
-import { createWindow } from "../start/window.ts";
-import { createAgent } from "./agent.ts";
-import { createCaller, Refused } from "./caller.ts";
-import { createChance } from "./chance.ts";
-import { createChecks } from "./checks.ts";
-import { startClients } from "./clients.ts";
-import { moveToOwnMounts, openDisk } from "./disk.ts";
-import { below, listProcesses, watchProcesses } from "./processes.ts";
-import { createSecrets } from "./secrets.ts";
-import { createDrilledServer } from "./server.ts";
-import { createStores } from "./stores.ts";
-import { TROUBLES } from "./troubles.ts";
+import { isApart, moveApart } from "./apart.ts";
+import { type Chance, createChance } from "./chance.ts";
+import { checkAll, megabytesOf, recover } from "./checks.ts";
+import { openScene, type Scene } from "./scene.ts";
+import { TROUBLES, type Trouble } from "./troubles.ts";
+
+const HELP = `npm run drill [-- OPTIONS]
+
+  --minutes NUMBER   how long it runs (4)
+  --seed NUMBER      repeats the run that printed it
+  --only WORDS       takes only the troubles whose names hold these words`;
+
+const MOST_MINUTES = 600;
+const END_LIMIT_MS = 15_000;
 
 const { values } = parseArgs({
   options: {
-    seed: { type: "string", default: `${Math.floor(Math.random() * 1e6)}` },
     minutes: { type: "string", default: "4" },
+    seed: { type: "string", default: `${Math.floor(Math.random() * 1e6)}` },
     only: { type: "string", default: "" },
+    help: { type: "boolean", short: "h", default: false },
   },
 });
-moveToOwnMounts();
-const began = Date.now();
-const end = began + Number(values.minutes) * 60_000;
-const found: string[] = [];
-const say = (line: string) =>
-  console.log(`${((Date.now() - began) / 1000).toFixed(1).padStart(6)} s  ${line}`);
-const report = (what: string) => {
-  if (!found.includes(what)) say(`FOUND  ${what}`);
-  found.push(what);
-};
-
-const data = await realpath(await mkdtemp(join(tmpdir(), "drill-")));
-const chance = createChance(values.seed);
-const secrets = createSecrets();
-const cloud = await startCloud();
-secrets.add("access-token", cloud.accessToken);
-const disk = await openDisk(data, async () => {
-  const pid = server.pid();
-  return pid ? [pid, ...below(pid, await listProcesses()).map((one) => one.pid)] : [];
-});
-const server = await createDrilledServer({
-  data,
-  cloud,
-  secrets,
-  onUnaskedEnd: () => report("the server ended by itself"),
-});
-say(`seed ${values.seed}, ${disk?.kind}, ${data}`);
-await server.start();
-const processes = watchProcesses(server.pid);
-const { keys } = server;
-const ask = createCaller(server.url, {
-  authorization: `Bearer ${keys.token}`,
-  "x-ombrelay-host-token": keys.hostToken,
-  "x-brivane-member": keys.memberKey,
-});
-const { items } = await ask<{ items: { id: string }[] }>("GET /workspaces");
-const workspace = items[0]!.id;
-const window = createWindow({ url: server.url(), ...keys });
-await window.chooseOrganisation(cloud.organizationId);
-await window.offerModels(workspace);
-const agent = createAgent(ask, workspace);
-const stores = createStores({ ask, agent, workspace, projects: server.projects, secrets });
-const failures = new Map<string, number>();
-let trouble = "nothing";
-const clients = startClients({
-  stores,
-  chance: chance.branch("clients"),
-  async follow(signal) {
-    const address = `${server.url()}/workspace/${workspace}/opencode/event`;
-    const headers = { authorization: `Bearer ${keys.token}` };
-    const answer = await fetch(address, { headers, signal });
-    let count = 0;
-    for await (const piece of answer.body!) count += String(piece).length > 0 ? 1 : 0;
-    return count;
-  },
-  onFailure(store, error) {
-    const why = error instanceof Refused ? `${error.status} ${error.code}` : String(error);
-    const line = `${trouble} | ${store.name} | ${why}`.slice(0, 200);
-    failures.set(line, (failures.get(line) ?? 0) + 1);
-  },
-});
-const scene = { server, cloud, disk, clients, agent, ask, workspace, chance };
-const checks = createChecks({ ...scene, secrets, processes });
-await pause(3000);
-say(`quiet: ${await checks.recovery()} ms, ${(await checks.megabytes()).toFixed()} MB`);
-for (const what of await checks.all()) report(what);
-
-let deck: (typeof TROUBLES)[number][] = [];
-while (Date.now() < end) {
-  if (deck.length === 0)
-    deck = chance.shuffled(TROUBLES.filter(({ name }) => name.includes(values.only)));
-  const next = deck.pop()!;
-  await pause(chance.between(0, 2000));
-  trouble = next.name;
-  const start = Date.now();
-  try {
-    for (const what of (await next.run(scene)) ?? []) report(`${next.name}: ${what}`);
-    const lasted = Date.now() - start;
-    const top = await checks.megabytes();
-    const ms = await checks.recovery();
-    for (const what of await checks.all()) report(what);
-    say(
-      `${next.name}: ${lasted} ms, again after ${ms} ms, ${top.toFixed()} MB, then ${(await checks.megabytes()).toFixed()} MB, checked ${Date.now() - start - lasted - ms} ms`,
-    );
-  } catch (error) {
-    report(`${next.name}: ${error instanceof Error ? error.stack : error}`);
-  }
-  trouble = "nothing";
+const { seed, only } = values;
+const minutes = Number(values.minutes);
+const troubles = TROUBLES.filter(({ name }) => name.includes(only));
+if (values.help || !(minutes > 0 && minutes <= MOST_MINUTES) || troubles.length === 0) {
+  console.log(HELP);
+  process.exit(values.help ? 0 : 1);
 }
-console.log(clients.counts);
-console.log([...failures].map(([line, count]) => `${count}  ${line}`).join("\n"));
-console.log(`${found.length} found, seed ${values.seed}`);
-await clients.stop();
-processes.stop();
-await server.stop();
-await cloud.stop();
-void rm;
-process.exit(found.length > 0 ? 1 : 0);
+moveApart();
+
+const began = Date.now();
+const parts = new AsyncDisposableStack();
+const found = new Set<string>();
+let current: Trouble | undefined;
+let isEnding = false;
+
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => end(130));
+try {
+  await drill();
+  await end(found.size > 0 ? 1 : 0);
+} catch (error) {
+  if (!isEnding) console.error(error);
+  await end(1);
+}
+
+async function end(code: number): Promise<void> {
+  if (isEnding) return;
+  isEnding = true;
+  setTimeout(() => process.exit(code), END_LIMIT_MS);
+  await parts.disposeAsync().catch(console.error);
+  process.exit(code);
+}
+
+function say(line: string): void {
+  if (!isEnding) console.log(`${((Date.now() - began) / 1000).toFixed(1).padStart(6)} s  ${line}`);
+}
+
+function report(what: string): void {
+  const line = `${current?.name ?? "nothing is wrong"}: ${what}`;
+  if (!found.has(line)) say(`FOUND  ${line}`);
+  found.add(line);
+}
+
+async function drill(): Promise<void> {
+  say(`seed ${seed}${isApart() ? ", with no network but its own" : ""}`);
+  const chance = createChance(seed);
+  const scene = await openScene({
+    parts,
+    chance,
+    onUnaskedEnd: () => report("the server ended by itself"),
+    onFailedWrite(store, error) {
+      if (!current || current.isHarmless) report(`${store.name}: ${error}`);
+    },
+  });
+  say(`the server keeps everything on ${scene.disk?.kind ?? "the usual disk"}`);
+  const possible = troubles.filter(({ isPossible }) => isPossible?.(scene) ?? true);
+  for (const { name } of troubles.filter((one) => !possible.includes(one))) {
+    say(`not possible here: ${name}`);
+  }
+  await pause(2000);
+  await check(scene);
+
+  let left: Trouble[] = [];
+  let met = 0;
+  for (const last = began + minutes * 60_000; Date.now() < last; met += 1) {
+    if (left.length === 0) left = chance.shuffled(possible);
+    await pause(chance.between(0, 2000));
+    current = left.pop();
+    if (!current) break;
+    await meet(scene, current, chance.branch(`trouble ${met}`));
+    current = undefined;
+  }
+  const { answered, failed, events } = scene.clients.counts;
+  say(`${met} troubles, ${answered} writes answered, ${failed} failed, ${events} events followed`);
+  say(`${found.size > 0 ? `${found.size} FOUND` : "nothing found"}, seed ${seed}`);
+}
+
+async function meet(scene: Scene, trouble: Trouble, chance: Chance) {
+  try {
+    const amiss = await trouble.run(scene, chance);
+    if (Array.isArray(amiss)) amiss.forEach(report);
+    const megabytes = await megabytesOf(scene);
+    if (!scene.server.pid()) await scene.server.start();
+    const ms = await recover(scene);
+    say(`${trouble.name}: works after ${ms} ms, ${megabytes.toFixed()} MB`);
+    await check(scene);
+  } catch (error) {
+    report(error instanceof Error ? `${error.stack}` : `${error}`);
+  }
+}
+
+async function check(scene: Scene): Promise<void> {
+  for (const what of await checkAll(scene)) report(what);
+}

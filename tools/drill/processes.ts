@@ -10,10 +10,11 @@ export async function listProcesses(): Promise<Process[]> {
   const options = { maxBuffer: 64 * 1024 * 1024 };
   const { stdout } = await promisify(execFile)("ps", ["-A", "-ww", "-o", columns], options);
   return stdout.split("\n").flatMap((line) => {
-    const found = /^\s*(\d+)\s+(\d+)\s+(\S+)\s+(\d+)\s+(.*)$/.exec(line);
-    if (!found || found[3]?.startsWith("Z")) return [];
-    const [pid, parent, , kilobytes] = found.slice(1).map(Number) as [number, number, 0, number];
-    return [{ pid, parent, megabytes: kilobytes / 1024, command: found[5] ?? "" }];
+    const found = /^\s*(\d+)\s+(\d+)\s+([^Z]\S*)\s+(\d+)\s+(.*)$/.exec(line);
+    if (!found) return [];
+    const [, pid, parent, , kilobytes, command = ""] = found;
+    const megabytes = Number(kilobytes) / 1024;
+    return [{ pid: Number(pid), parent: Number(parent), megabytes, command }];
   });
 }
 
@@ -24,7 +25,9 @@ export function below(pid: number, all: readonly Process[]): Process[] {
 
 const LOOK_EVERY_MS = 500;
 
-/** Remembers all that ever ran below the server, since a process whose parent is gone names it no more. */
+export type ProcessWatch = ReturnType<typeof watchProcesses>;
+
+/** Remembers all that ever ran below the server: once its parent is gone, nothing tells whose it was. */
 export function watchProcesses(serverPid: () => number | undefined) {
   const seen = new Map<number, string>();
 
@@ -33,6 +36,9 @@ export function watchProcesses(serverPid: () => number | undefined) {
     const pid = serverPid();
     const present = pid === undefined ? [] : below(pid, all);
     for (const { pid, command } of present) seen.set(pid, command);
+    // The number of one that has ended may become somebody else's.
+    const running = new Set(all.map((one) => one.pid));
+    for (const pid of seen.keys()) if (!running.has(pid)) seen.delete(pid);
     return { all, present };
   }
   const timer = setInterval(() => void look().catch(() => {}), LOOK_EVERY_MS);
@@ -41,10 +47,7 @@ export function watchProcesses(serverPid: () => number | undefined) {
     /** Those that still run, but no longer below the server. */
     async left(): Promise<Process[]> {
       const { all, present } = await look();
-      const server = serverPid();
-      return all.filter(
-        (one) => one.pid !== server && seen.get(one.pid) === one.command && !present.includes(one),
-      );
+      return all.filter((one) => seen.get(one.pid) === one.command && !present.includes(one));
     },
     stop: () => clearInterval(timer),
   };

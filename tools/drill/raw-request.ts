@@ -24,7 +24,10 @@ export async function statusOf(port: number, ...pieces: (string | Uint8Array)[])
   try {
     for (const piece of pieces) {
       if (socket.destroyed) break;
-      if (!socket.write(piece)) await Promise.race([once(socket, "drain"), answer.promise]);
+      const drained = new AbortController();
+      const isTaken = socket.write(piece) || once(socket, "drain", drained);
+      await Promise.race([isTaken, answer.promise]);
+      drained.abort();
     }
     return Number(/^HTTP\/1\.1 (\d+)/.exec(await answer.promise)?.[1] ?? 0);
   } finally {

@@ -15,7 +15,7 @@ export function createSecrets() {
     add: (purpose: string, secret: string) => void others.set(secret, purpose),
 
     /** Notes the password of a running engine, which only its environment tells (on Linux). */
-    async addEnginePassword(pid: number): Promise<void> {
+    async addEnginePassword(pid = 0): Promise<void> {
       const environment = await readFile(`/proc/${pid}/environ`, "utf8").catch(() => "");
       const password = /\0OPENCODE_SERVER_PASSWORD=([^\0]+)/.exec(environment)?.[1];
       if (password) others.set(password, "engine-password");

@@ -8,6 +8,7 @@ import { dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { serverRoots } from "@ombrelay/foundation/folder-layout";
 import type { Cloud } from "cloud-stand-in";
+import { endWithThisProcess } from "../../apps/server/src/engine/hosting/process-tree.ts";
 import { startLocalServer } from "../start/local-server.ts";
 import { below, listProcesses } from "./processes.ts";
 import type { Secrets } from "./secrets.ts";
@@ -18,6 +19,7 @@ const COMMAND = join(ROOT, "apps", "server", "bin", "ombrelay-server.mjs");
 const START_LIMIT_MS = 60_000;
 
 type Running = {
+  pid: number | undefined;
   /** Where it answers, once it does. */
   ready(): Promise<string>;
   ended: Promise<unknown>;
@@ -44,7 +46,6 @@ export async function createDrilledServer({ data, cloud, secrets, onUnaskedEnd }
   await writeFile(files.configFile, JSON.stringify({ workspaces: [{ path: project }] }));
 
   let running: Running | undefined;
-  let pid: number | undefined;
   let url = "";
   let starts = 0;
 
@@ -54,8 +55,7 @@ export async function createDrilledServer({ data, cloud, secrets, onUnaskedEnd }
       modelApi: cloud.modelApi,
       settings: {
         ...keys,
-        // A blank one leaves it to the list that the server keeps.
-        workspace: "",
+        workspace: "", // a blank one leaves it to the list that the server keeps
         port: 0,
         approvalMode: "auto",
         engine: ENGINE,
@@ -77,10 +77,12 @@ export async function createDrilledServer({ data, cloud, secrets, onUnaskedEnd }
         OMBRELAY_OPENCODE_BIN: ENGINE,
       },
       stdio: ["ignore", log, log],
+      detached: true,
     });
     closeSync(log);
-    const ended = once(child, "exit");
+    const ended = once(child, "exit").finally(endWithThisProcess(child));
     return {
+      pid: child.pid,
       ended,
       ready: () => addressInLog(child),
       async stop() {
@@ -91,23 +93,23 @@ export async function createDrilledServer({ data, cloud, secrets, onUnaskedEnd }
     };
   }
 
-  async function addressInLog({ exitCode }: ChildProcess): Promise<string> {
+  async function addressInLog(child: ChildProcess): Promise<string> {
     for (;;) {
       const found = /server listening on (http:\S+)/.exec(await readFile(logFile, "utf8"));
       if (found?.[1]) return found[1];
-      if (exitCode !== null) throw new Error("The server's command ended at once.");
+      if (child.exitCode !== null) throw new Error("The server's command ended at once.");
       await pause(50);
     }
   }
 
-  /** Ends it one way or the other. */
+  /** Ends it one way or the other. Somebody else may get its port, so nobody asks there any more. */
   async function end(how: (server: Running) => unknown): Promise<void> {
     const ending = running;
     running = undefined;
+    url = "";
     if (!ending) return;
     await how(ending);
     await ending.ended;
-    pid = undefined;
   }
 
   return {
@@ -115,29 +117,33 @@ export async function createDrilledServer({ data, cloud, secrets, onUnaskedEnd }
     logFile,
     auditDir: files.auditDir,
     projects: dirname(project),
+    /** Blank while it doesn't run. */
     url: () => url,
-    pid: () => pid,
+    pid: () => running?.pid,
 
     async start(as: "program" | "command" = "program"): Promise<void> {
-      // The next one writes its own from the start.
+      // The next one writes its own log from the start.
       if (starts > 0) await rename(logFile, `${logFile}.${starts}`);
       starts += 1;
       const started = as === "program" ? startInProgram() : startCommand();
       running = started;
-      void started.ended.then(() => running === started && onUnaskedEnd());
+      void started.ended.then(() => {
+        if (running !== started) return;
+        running = undefined;
+        url = "";
+        onUnaskedEnd();
+      });
       const late = pause(START_LIMIT_MS, undefined, { ref: false }).then(() => {
         throw new Error(`The server wasn't ready within ${START_LIMIT_MS / 1000} s.`);
       });
-      const name = as === "program" ? "server-process.ts" : COMMAND;
-      const own = (await listProcesses()).filter(({ parent }) => parent === process.pid);
-      pid = own.find(({ command }) => command.includes(name))?.pid;
-      url = await Promise.race([started.ready(), late]);
+      const address = await Promise.race([started.ready(), late]);
+      if (running === started) url = address;
     },
 
     /** The head of the engine that runs now. */
     async engine(): Promise<number | undefined> {
-      const all = pid === undefined ? [] : below(pid, await listProcesses());
-      return all.find(({ command }) => command.includes(`${ENGINE} serve`))?.pid;
+      const children = running?.pid ? below(running.pid, await listProcesses()) : [];
+      return children.find(({ command }) => command.includes(`${ENGINE} serve`))?.pid;
     },
 
     stop: () => end((server) => server.stop()),

@@ -5,20 +5,27 @@ import type { Agent } from "./agent.ts";
 import type { Ask } from "./caller.ts";
 import type { Secrets } from "./secrets.ts";
 
+type Values = Map<string, string>;
+
 export type Store = {
   name: string;
   add(key: string, value: string): Promise<unknown>;
   change?(key: string, value: string): Promise<unknown>;
   remove?(key: string): Promise<unknown>;
   /** Every key with its value. */
-  read(): Promise<Map<string, string>>;
+  read(): Promise<Values>;
+  /** What the engine has of it, once it has read its settings again. */
+  readByEngine?(): Promise<Values>;
 };
 
 type Needs = { ask: Ask; agent: Agent; workspace: string; projects: string; secrets: Secrets };
+type Items<Item> = { items: Item[] };
+type Chat = { id: string; title: string };
+type Connector = { url?: string };
 
 export function createStores({ ask, agent, workspace, projects, secrets }: Needs): Store[] {
   const here = `/workspace/${workspace}`;
-  /** Read back by what the server's answer calls each thing. */
+  /** What the server calls the things that it names itself. */
   const ids = new Map<string, string>();
   const idOf = (key: string) => ids.get(key) ?? "";
 
@@ -53,11 +60,8 @@ export function createStores({ ask, agent, workspace, projects, secrets }: Needs
     async add(key, name) {
       const folderPath = join(projects, key);
       await mkdir(folderPath);
-      const { activeId } = await ask<{ activeId: string }>("POST /workspaces/local", {
-        folderPath,
-        name,
-      });
-      ids.set(key, activeId);
+      const added = await ask<{ activeId: string }>("POST /workspaces/local", { folderPath, name });
+      ids.set(key, added.activeId);
     },
     change: (key, displayName) =>
       ask(`PATCH /workspaces/${idOf(key)}/display-name`, { displayName }),
@@ -88,9 +92,8 @@ export function createStores({ ask, agent, workspace, projects, secrets }: Needs
     change: setCommand,
     remove: (name) => ask(`DELETE ${here}/commands/${name}`),
     async read() {
-      const { items } = await ask<Items<{ name: string; template: string }>>(
-        `GET ${here}/commands`,
-      );
+      const route = `GET ${here}/commands`;
+      const { items } = await ask<Items<{ name: string; template: string }>>(route);
       return new Map(items.map(({ name, template }) => [name, template.trim()]));
     },
   };
@@ -100,16 +103,20 @@ export function createStores({ ask, agent, workspace, projects, secrets }: Needs
     const config = { type: "remote", url: `http://127.0.0.1:9/${value}`, headers, enabled: false };
     return ask(`POST ${here}/mcp`, { name, config });
   };
+  const valueIn = ({ url = "" }: Connector) => basename(url);
   const connectors: Store = {
     name: "connectors",
     add: setConnector,
     change: setConnector,
     remove: (name) => ask(`DELETE ${here}/mcp/${name}`),
     async read() {
-      const { items } = await ask<Items<{ name: string; config: { url?: string } }>>(
-        `GET ${here}/mcp`,
-      );
-      return new Map(items.map(({ name, config }) => [name, config.url?.split("/").at(-1) ?? ""]));
+      const { items } = await ask<Items<{ name: string; config: Connector }>>(`GET ${here}/mcp`);
+      return new Map(items.map(({ name, config }) => [name, valueIn(config)]));
+    },
+    async readByEngine() {
+      await ask(`POST ${here}/engine/reload`);
+      const loaded = await ask<{ mcp: Record<string, Connector> }>(`GET ${here}/opencode/config`);
+      return new Map(Object.entries(loaded.mcp).map(([name, config]) => [name, valueIn(config)]));
     },
   };
 
@@ -122,11 +129,10 @@ export function createStores({ ask, agent, workspace, projects, secrets }: Needs
     change: (key, title) => ask(`PATCH ${here}/opencode/session/${idOf(key)}`, { title }),
     remove: (key) => ask(`DELETE ${here}/sessions/${idOf(key)}`),
     async read() {
-      const { items } = await ask<Items<Chat>>(`GET ${here}/sessions?limit=10000`);
+      const { items } = await ask<Items<Chat>>(`GET ${here}/sessions?limit=100000`);
       const titles = new Map(items.map(({ id, title }) => [id, title]));
-      return new Map(
-        [...ids].flatMap(([key, id]) => (titles.has(id) ? [[key, titles.get(id)!]] : [])),
-      );
+      const kept = [...ids].map(([key, id]) => [key, titles.get(id)] as const);
+      return new Map(kept.filter((one): one is [string, string] => one[1] !== undefined));
     },
   };
 
@@ -145,6 +151,3 @@ export function createStores({ ask, agent, workspace, projects, secrets }: Needs
 
   return [variables, tokens, workspaces, settings, commands, connectors, chats, files];
 }
-
-type Items<Item> = { items: Item[] };
-type Chat = { id: string; title: string };

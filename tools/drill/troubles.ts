@@ -1,44 +1,30 @@
-// What goes wrong. Each trouble is over when it comes back, and answers what was already seen amiss.
+// What goes wrong. Each trouble is over when it comes back; it answers what it has already seen amiss.
 import { setTimeout as pause } from "node:timers/promises";
-import type { Cloud } from "cloud-stand-in";
-import type { Agent } from "./agent.ts";
-import type { Ask } from "./caller.ts";
 import type { Chance } from "./chance.ts";
-import type { Clients } from "./clients.ts";
-import type { Disk } from "./disk.ts";
-import { ATTACKS } from "./hostile.ts";
-import type { DrilledServer } from "./server.ts";
+import { CROWDS } from "./crowds.ts";
+import { canLimit, limit } from "./limits.ts";
+import { ODD_REQUESTS } from "./odd-requests.ts";
+import type { Scene } from "./scene.ts";
 
-export type Scene = {
-  server: DrilledServer;
-  cloud: Cloud;
-  disk: Disk | undefined;
-  clients: Clients;
-  agent: Agent;
-  ask: Ask;
-  workspace: string;
-  chance: Chance;
+export type Trouble = {
+  name: string;
+  /** Whether the clients should notice nothing. */
+  isHarmless?: boolean;
+  /** Where the system has no way to it, the trouble is left out. */
+  isPossible?(scene: Scene): boolean;
+  run(scene: Scene, chance: Chance): Promise<unknown>;
 };
 
-export type Trouble = { name: string; run(scene: Scene): Promise<string[] | void> };
-
 const MODEL_FAULTS = ["drop", "hang", "cut=2", "status=500", "not-json", "token", "rate-limit=1"];
+const ENGINE_FAULTS = ["crash-after=1500", "ignore-stop"];
 
 /** How long a trouble lasts that the drill can end. */
-const lasting = ({ chance }: Scene) => pause(chance.between(1000, 4000));
+const lasting = (chance: Chance) => pause(chance.between(1000, 4000));
 
-/** Something that must go when its parents are gone. */
+/** Something that has to go together with its parents. */
 const leaveWorkRunning = ({ agent }: Scene) => agent.startLongCommand().catch(() => {});
 
-export const TROUBLES: readonly Trouble[] = [
-  {
-    name: "the engine is killed",
-    async run(scene) {
-      await leaveWorkRunning(scene);
-      const engine = await scene.server.engine();
-      if (engine) process.kill(engine, "SIGKILL");
-    },
-  },
+const OF_THE_SERVER: readonly Trouble[] = [
   {
     name: "the server is killed",
     async run(scene) {
@@ -56,58 +42,137 @@ export const TROUBLES: readonly Trouble[] = [
     },
   },
   {
-    name: "the server's own command runs, and is killed",
-    async run(scene) {
-      const { server } = scene;
+    name: "the server is killed while it starts",
+    async run({ server }, chance) {
       await server.kill();
-      await server.start("command");
-      await lasting(scene);
+      const starting = server.start().catch(() => {});
+      await pause(chance.between(0, 1500));
       await server.kill();
+      await starting;
       await server.start();
     },
   },
   {
-    name: "the disk is full",
+    name: "the server's own command takes over, and is killed",
+    async run({ server }, chance) {
+      await server.kill();
+      await server.start("command");
+      await lasting(chance);
+      await server.kill();
+      await server.start();
+    },
+  },
+];
+
+const OF_THE_ENGINE: readonly Trouble[] = [
+  {
+    name: "the engine is killed",
     async run(scene) {
-      await scene.disk?.fill();
-      await lasting(scene);
-      await scene.disk?.free();
+      await leaveWorkRunning(scene);
+      const engine = await scene.server.engine();
+      if (engine) process.kill(engine, "SIGKILL");
     },
   },
   {
-    name: "the server is killed while the disk is full",
-    async run(scene) {
-      await scene.disk?.fill();
-      await pause(500);
-      await scene.server.kill();
-      await scene.disk?.free();
-      await scene.server.start();
+    name: "the engine stands still",
+    async run({ server, ask }, chance) {
+      const engine = await server.engine();
+      if (!engine) return;
+      process.kill(engine, "SIGSTOP");
+      try {
+        await lasting(chance);
+        await ask("GET /status");
+      } finally {
+        process.kill(engine, "SIGCONT");
+      }
     },
   },
-  ...MODEL_FAULTS.map((fault) => ({
-    name: `the model API fails (${fault})`,
-    async run(scene: Scene) {
-      scene.cloud.changeFaults(`${fault},only=/v1/`);
-      await lasting(scene);
-      scene.cloud.changeFaults("");
+  ...ENGINE_FAULTS.map((fault) => ({
+    name: `the engine misbehaves (${fault})`,
+    async run({ server }: Scene, chance: Chance) {
+      await server.stop();
+      process.env["STAND_IN_FAULTS"] = fault;
+      await server.start().catch(() => {});
+      await lasting(chance);
+      delete process.env["STAND_IN_FAULTS"];
+      await server.stop();
+      await server.start();
     },
   })),
   {
-    name: "two clients change the same settings",
-    run: ({ clients }) => clients.collide(),
-  },
-  {
     name: "the engine is reloaded again and again",
+    isHarmless: true,
     async run({ ask, workspace }) {
-      const reload = () => ask(`POST /workspace/${workspace}/engine/reload`).catch(() => {});
+      const reload = () => ask(`POST /workspace/${workspace}/engine/reload`);
       for (let round = 0; round < 5; round += 1) await Promise.all([reload(), reload(), reload()]);
     },
   },
-  ...ATTACKS.map(({ name, run }) => ({
+];
+
+const OF_THE_COMPUTER: readonly Trouble[] = [
+  {
+    name: "the disk is full",
+    isPossible: ({ disk }) => disk !== undefined,
+    async run({ disk }, chance) {
+      await disk?.fill();
+      await lasting(chance);
+      await disk?.free();
+    },
+  },
+  {
+    name: "the disk is full, and the server is killed",
+    isPossible: ({ disk }) => disk !== undefined,
+    async run({ disk, server }) {
+      await disk?.fill();
+      await pause(500);
+      await server.kill();
+      // It may fail, and must spoil nothing.
+      await server.start().catch(() => {});
+      await server.kill();
+      await disk?.free();
+      await server.start();
+    },
+  },
+  {
+    name: "no file can be opened",
+    isPossible: canLimit,
+    async run({ server }, chance) {
+      const lift = await limit([server.pid()!], "nofile", 10);
+      await lasting(chance);
+      await lift();
+    },
+  },
+];
+
+const OF_THE_MODEL_API = MODEL_FAULTS.map((fault) => ({
+  name: `the model API fails (${fault})`,
+  async run({ cloud }: Scene, chance: Chance) {
+    cloud.changeFaults(`${fault},only=/v1/`);
+    await lasting(chance);
+    cloud.changeFaults("");
+  },
+}));
+
+const OF_CLIENTS: readonly Trouble[] = [
+  {
+    name: "two clients change the same settings",
+    isHarmless: true,
+    run: ({ clients }) => clients.collide(),
+  },
+  ...[...ODD_REQUESTS, ...CROWDS].map(({ name, run }) => ({
     name,
-    run({ server, workspace, chance }: Scene) {
+    isHarmless: true,
+    run({ server, workspace }: Scene, chance: Chance) {
       const port = Number(new URL(server.url()).port);
-      return run({ port, workspace, token: server.keys.token, chance });
+      return run({ port, workspace, chance, ...server.keys });
     },
   })),
+];
+
+export const TROUBLES: readonly Trouble[] = [
+  ...OF_THE_SERVER,
+  ...OF_THE_ENGINE,
+  ...OF_THE_COMPUTER,
+  ...OF_THE_MODEL_API,
+  ...OF_CLIENTS,
 ];

@@ -7,6 +7,7 @@ import { startEmbeddedServer } from "ombrelay-server";
 /** Sent as the process's first message: secrets have no place in its environment. */
 export type ServerSettings = {
   workspace: string;
+  otherWorkspaces?: string[];
   port: number;
   token: string;
   hostToken: string;
@@ -42,7 +43,8 @@ process.once("disconnect", async () => {
   process.exit();
 });
 
-function start({ workspace, engine, memberKey, accessToken, ...options }: ServerSettings) {
+function start(settings: ServerSettings) {
+  const { workspace, otherWorkspaces = [], engine, memberKey, accessToken, ...options } = settings;
   // The stand-in cloud keeps no published pages.
   const unavailable = async () => {
     throw Object.assign(new Error("Nothing can be published."), { code: "vantor_unavailable" });
@@ -51,7 +53,7 @@ function start({ workspace, engine, memberKey, accessToken, ...options }: Server
     ...options,
     approvalTimeoutMs: APPROVAL_TIMEOUT_MS,
     scratchRoot: serverRoots().agent.scratch,
-    workspaces: [workspace],
+    workspaces: [workspace, ...otherWorkspaces],
     manageOpencode: true,
     opencodeBin: engine,
     brivaneAccessToken: async () => accessToken,

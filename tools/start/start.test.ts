@@ -10,6 +10,9 @@ import { createInterface } from "node:readline";
 import { text } from "node:stream/consumers";
 import { type TestContext, test } from "node:test";
 
+/** Whatever goes wrong in a chat, it may wait for ever. */
+const LIMIT = { timeout: 60_000 };
+
 type Message = { parts: { text?: string }[] };
 
 async function start(t: TestContext, args: string[], env: NodeJS.ProcessEnv = {}) {
@@ -26,14 +29,18 @@ async function start(t: TestContext, args: string[], env: NodeJS.ProcessEnv = {}
   return { data, running, output: running.stdout!, complaint: text(running.stderr!) };
 }
 
-test("one command carries a whole chat, and Ctrl-C leaves nothing running", async (t) => {
+test("one command carries whole chats, and Ctrl-C leaves nothing running", LIMIT, async (t) => {
   const { data, running, output, complaint } = await start(t, ["--port", "0"]);
-  let page: URL | null = null;
-  for await (const line of createInterface({ input: output })) {
-    page ??= URL.parse(line.replace("Open ", ""));
-    if (line.includes("Ctrl-C")) break;
-  }
-  if (!page) return assert.fail(await complaint);
+  const lines = createInterface({ input: output })[Symbol.asyncIterator]();
+  const lineWith = async (text: string) => {
+    for (;;) {
+      const { value, done } = await lines.next();
+      if (done) assert.fail(await complaint);
+      if (value.includes(text)) return value;
+    }
+  };
+  const page = new URL((await lineWith("Open ")).replace("Open ", ""));
+  await lineWith("Ctrl-C");
 
   const headers = { authorization: `Bearer ${page.hash.replace("#token=", "")}` };
   const ask = async <Answer>(path: string, body?: object) => {
@@ -48,13 +55,25 @@ test("one command carries a whole chat, and Ctrl-C leaves nothing running", asyn
   };
   const { items } = await ask<{ items: { id: string }[] }>("/workspaces");
   const engine = `/w/${items[0]?.id}/opencode`;
-  const { id } = await ask<{ id: string }>(`${engine}/session`, {});
-  const prompt = { type: "text", text: "write tea to list.txt, then run `echo engine $PPID`" };
-  const answer = await ask<Message>(`${engine}/session/${id}/message`, { parts: [prompt] });
+  const say = async (text: string) => {
+    const { id } = await ask<{ id: string }>(`${engine}/session`, {});
+    const prompt = { parts: [{ type: "text", text }] };
+    const answer = await ask<Message>(`${engine}/session/${id}/message`, prompt);
+    return answer.parts.map((part) => part.text).join("\n");
+  };
+  const elsewhere = join(data, "server.log");
+  const [done, aboutDiary, aboutLog] = await Promise.all([
+    say("write tea to list.txt, then run `echo engine $PPID`"),
+    say("read ../diary/today.md"),
+    say(`read ${elsewhere}`),
+  ]);
   assert.equal(await readFile(join(data, "example", "garden", "list.txt"), "utf8"), "tea\n");
-  const said = answer.parts.map((part) => part.text).join("\n");
-  const pid = Number(/^engine (\d+)$/m.exec(said)?.[1]);
+  const pid = Number(/^engine (\d+)$/m.exec(done)?.[1]);
   assert.ok(process.kill(pid, 0));
+  assert.match(aboutDiary, /diary is outside this project's folders/);
+  assert.match(aboutLog, /The user rejected permission/);
+  const question = `The agent asks: may it read ${elsewhere}? [y/N]`;
+  assert.equal(await lineWith(question), `${question} Refused: there is no terminal to answer at.`);
 
   running.kill("SIGINT");
   assert.deepEqual(await once(running, "exit"), [0, null]);

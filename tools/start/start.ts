@@ -8,23 +8,27 @@ import { newSecret } from "@ombrelay/foundation/secrets";
 import { type Cloud, startCloud } from "cloud-stand-in";
 import { type LocalServer, startLocalServer } from "./local-server.ts";
 import { HELP, Problem, readOptions, type StartOptions } from "./options.ts";
+import { passOnQuestions } from "./questions.ts";
+import { createTerminal } from "./terminal.ts";
 import { createWindow, WriteDenied } from "./window.ts";
 
 const ROOT = join(import.meta.dirname, "..", "..");
 const EXAMPLE = join(import.meta.dirname, "example");
 const TELL_EVERY_MS = 2000;
 
-const WHAT_TO_TRY = `Send a prompt there, for example:
-  write a haiku to poem.txt, then list the files
-  read ../diary.md        (refused: it lies outside the agent's folder)
-Then reload the page: the chat is still there. Ctrl-C here ends everything.`;
+const REFUSED = `
+  read ../diary/today.md   (refused: it belongs to another project)`;
+const whatToTry = (isExample: boolean) => `Send a prompt there, for example:
+  write a haiku to poem.txt, then list the files${isExample ? REFUSED : ""}
+Then reload the page: the chat is still there. What the agent needs your yes for, it asks here.
+Ctrl-C here ends everything.`;
 
 let cloud: Cloud | undefined;
 let server: LocalServer | undefined;
-let isQuitting = false;
+const quitting = new AbortController();
 
 process.on("SIGINT", () => {
-  if (!isQuitting) return void quit(0);
+  if (!quitting.signal.aborted) return void quit(0);
   server?.kill();
   process.exit(130);
 });
@@ -36,15 +40,15 @@ try {
   else console.log(HELP);
 } catch (error) {
   // What fails because everything is ending is no news.
-  if (!isQuitting) {
+  if (!quitting.signal.aborted) {
     console.error(error instanceof Problem ? error.message : error);
     await quit(1);
   }
 }
 
 async function quit(code: number) {
-  if (isQuitting) return;
-  isQuitting = true;
+  if (quitting.signal.aborted) return;
+  quitting.abort();
   await server?.stop();
   await cloud?.stop();
   process.exit(code);
@@ -62,7 +66,7 @@ async function start({ workspace, approval, port, data, model }: StartOptions) {
     modelApi: cloud.modelApi,
     settings: {
       ...secrets,
-      workspace: workspace ?? (await exampleIn(data)),
+      ...(workspace ? { workspace } : await exampleIn(data)),
       port,
       approvalMode: approval,
       engine: join(ROOT, "node_modules", ".bin", "opencode-stand-in"),
@@ -72,22 +76,27 @@ async function start({ workspace, approval, port, data, model }: StartOptions) {
   const ready = server.ready();
   const { url, workspaceId } = await telling("Starting the server and its engine", ready);
   server.ended.then(async () => {
-    if (!isQuitting) console.error(`The local server has ended. ${data}/server.log tells why.`);
+    if (!quitting.signal.aborted) {
+      console.error(`The local server has ended. ${data}/server.log tells why.`);
+    }
     await quit(1);
   });
 
   const window = createWindow({ url, ...secrets });
+  passOnQuestions({ window, terminal: createTerminal(process) }, quitting.signal);
   console.log(`Open ${url}/ui#token=${await window.issuePageToken()}\n`);
   if (approval === "manual") {
-    console.log(`The app asks there to choose its organisation, and has no model before that.
+    console.log(`The app asks there to choose its organisation. On the first start it has no model until then.
 Under "Config", press "Refresh approvals", then "Allow".\n`);
   }
   const { organizationId } = cloud;
   if (!(await isAllowed(() => window.chooseOrganisation(organizationId)))) {
-    return console.log("Denied, so the chat has no model. The next start asks again.");
+    return console.log(
+      "Denied. If this was the first start, the chat has no model. The next one asks again.",
+    );
   }
   await window.offerModels(workspaceId);
-  console.log(WHAT_TO_TRY);
+  console.log(whatToTry(workspace === undefined));
 }
 
 /** Asks again for as long as nobody answers. */
@@ -132,11 +141,14 @@ async function checkModel({ modelApi, accessToken }: Cloud) {
   throw new Problem(`${what}\nThe settings ${settings} say which model answers.`);
 }
 
-/** A folder to try the agent on. What the chats changed there stays. */
+/** A folder to try the agent on, and one of another project. What the chats changed there stays. */
 async function exampleIn(data: string) {
-  const example = join(data, "example");
-  if (!existsSync(example)) await cp(EXAMPLE, example, { recursive: true });
-  return join(example, "garden");
+  const place = async (name: string) => {
+    const folder = join(data, "example", name);
+    if (!existsSync(folder)) await cp(join(EXAMPLE, name), folder, { recursive: true });
+    return folder;
+  };
+  return { workspace: await place("garden"), otherWorkspaces: [await place("diary")] };
 }
 
 /** Tells what takes long, again and again. */

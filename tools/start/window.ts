@@ -1,4 +1,5 @@
-// Does what the app's window does with a server that has just started.
+// Does what the app's window does with its server.
+import { eventsOf } from "../../apps/server/src/engine/api/event-stream.ts";
 
 type Needs = {
   url: string;
@@ -7,7 +8,8 @@ type Needs = {
   memberKey: string;
 };
 
-type Failure = { code: string; message: string; details?: { reason?: string } };
+/** The server's own; the engine words its failures otherwise. */
+type Failure = { code?: string; message?: string; details?: { reason?: string } };
 
 type Model = {
   id: string;
@@ -28,6 +30,8 @@ export class WriteDenied extends Error {
   }
 }
 
+export type Window = ReturnType<typeof createWindow>;
+
 export function createWindow({ url, token, hostToken, memberKey }: Needs) {
   const headers = {
     authorization: `Bearer ${token}`,
@@ -43,10 +47,19 @@ export function createWindow({ url, token, hostToken, memberKey }: Needs) {
     if (answer.ok) return (await answer.json()) as Answer;
     const { code, message, details } = (await answer.json()) as Failure;
     if (code === "write_denied") throw new WriteDenied(details?.reason === "timeout");
-    throw new Error(`${route} failed: ${message}`);
+    throw new Error(`${route} failed: ${message ?? answer.status}`);
   }
 
   return {
+    ask,
+
+    /** The events of a route's stream, until it ends. */
+    async *follow<Event>(path: string, signal: AbortSignal): AsyncGenerator<Event> {
+      const { ok, status, body } = await fetch(url + path, { headers, signal });
+      if (!ok || !body) throw new Error(`${path} answers ${status}.`);
+      for await (const data of eventsOf(body)) yield JSON.parse(data) as Event;
+    },
+
     /** Waits for an approval where the server asks for one. */
     async chooseOrganisation(brivaneOrgId: string): Promise<void> {
       await ask("PATCH /app/config", { ombrelay: { brivaneOrgId } });

@@ -16,9 +16,12 @@ export function startGroup<Input extends "ignore" | "pipe">(
   const isHead = process.platform !== "win32";
   const streams: SpawnOptions = { stdio: [input, "pipe", "pipe"], windowsHide: true };
   const child = spawn(program, args, { ...options, ...streams, detached: isHead });
-  if (child.pid !== undefined && isHead) {
-    living.add(child.pid);
+  const { pid } = child;
+  if (pid !== undefined && isHead) {
+    living.add(pid);
     tellKeeper();
+    // The number of an empty group may become somebody else's.
+    child.once("exit", () => signalGroup(pid, 0) || forget(pid));
   }
   return child as Group<Input extends "pipe" ? Writable : null>;
 }
@@ -39,6 +42,10 @@ export async function endGroup(child: ChildProcess, graceMs: number): Promise<vo
     await once(child, "exit", { signal: AbortSignal.timeout(graceMs) }).catch(() => {});
   }
   signalGroup(pid, "SIGKILL");
+  forget(pid);
+}
+
+function forget(pid: number) {
   if (living.delete(pid)) tellKeeper();
 }
 
@@ -47,11 +54,12 @@ export async function endProcessTree(pid: number): Promise<void> {
   await once(spawn("taskkill", ["/pid", `${pid}`, "/t", "/f"], { stdio: "ignore" }), "close");
 }
 
-export function signalGroup(pid: number, signal: NodeJS.Signals) {
+/** Answers whether anybody of the group is left. */
+export function signalGroup(pid: number, signal: NodeJS.Signals | 0): boolean {
   try {
-    process.kill(-pid, signal);
+    return process.kill(-pid, signal);
   } catch {
-    // Nobody of the group is left.
+    return false;
   }
 }
 

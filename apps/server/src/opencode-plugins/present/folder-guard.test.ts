@@ -109,7 +109,8 @@ test("records that can't be read open nothing", async () => {
   await disk.setProjects({ [disk.a]: [], [disk.b]: [], [disk.chat]: [] });
 });
 
-test("without the member's home every call that names a path is refused", async () => {
+test("without the member's home every call that names a path is refused", async (t) => {
+  t.mock.method(console, "error", () => {});
   const options = { env: { ...disk.env, OMBRELAY_MEMBER_HOME: " " } };
   assert.equal(await read("notes.md", options), MISSING_FOLDER_SETTINGS);
   assert.equal(await refusal("bash", { command: "ls" }, options), MISSING_FOLDER_SETTINGS);
