@@ -5,6 +5,7 @@ import { createMemberDisk } from "../../../apps/server/src/opencode-plugins/pres
 const CALLS = 3000;
 const PLUGIN = "../../../dist/opencode-plugins/ombrelay-present.js";
 
+const times: number[] = [];
 const disk = await createMemberDisk();
 try {
   Object.assign(process.env, disk.env);
@@ -17,15 +18,13 @@ try {
     { tool: "write", args: { filePath: join(disk.a, "new", "plan.md"), content: "text" } },
     { tool: "grep", args: { path: disk.a, pattern: "text" } },
   ];
-  const times: number[] = [];
   for (let at = 0; at < CALLS; at++) {
     const { tool, args } = calls[at % calls.length]!;
     const began = performance.now();
     await hooks["tool.execute.before"]({ tool, sessionID: "ses_1", callID: "call_1" }, { args });
     times.push(performance.now() - began);
   }
-  process.send?.(times);
 } finally {
   await disk.remove();
 }
-process.disconnect();
+process.send?.(times);

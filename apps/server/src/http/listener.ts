@@ -177,13 +177,23 @@ function writeAnswer(answer: Response, response: ServerResponse): void {
   }
   if (content?.length) answer.headers.set("Content-Length", String(Buffer.byteLength(content)));
   if (!writeHead(answer, response)) return;
-  // The answers of one turn leave together: waking their reader costs more than all else here.
-  setImmediate(() => {
+  leaveTogether(() => {
     if (!isWritable(response)) return;
     // Text leaves in one piece with the headers, where bytes take two.
     const isShort = content instanceof Buffer && content.length <= LONGEST_AS_TEXT;
     if (isShort) response.end(content.toString("latin1"), "latin1");
     else response.end(content);
+  });
+}
+
+/** Answers that wait for the end of the turn. */
+const ready: (() => void)[] = [];
+
+/** One right after another they wake their reader once, which costs more than all else here. */
+function leaveTogether(send: () => void): void {
+  if (ready.push(send) > 1) return;
+  setImmediate(() => {
+    for (const each of ready.splice(0)) each();
   });
 }
 

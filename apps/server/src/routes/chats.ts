@@ -1,4 +1,5 @@
 // A workspace's chats, for whoever doesn't speak its engine's own API.
+import { Readable } from "node:stream";
 import { plainWrite, readStringField } from "../changes/write-steps.ts";
 import {
   listWorkspaceSessions,
@@ -41,7 +42,9 @@ export function createChatRoutes({ config, workspaceOf }: Needs): RouteHandlers 
     "GET /workspace/:id/sessions": async (context) => {
       const client = await clientOf(context);
       const items = await listWorkspaceSessions(client, listQueryIn(context.url));
-      const content = Buffer.concat([Buffer.from('{"items":'), items, Buffer.from("}")]);
+      // Put together, thousands of chats would take their memory twice.
+      const pieces = [Buffer.from('{"items":'), items, Buffer.from("}")];
+      const content = Readable.from(pieces, { objectMode: false });
       return createResponse({ headers: { "Content-Type": "application/json" }, content });
     },
 

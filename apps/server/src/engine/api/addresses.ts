@@ -25,8 +25,15 @@ export function basicCredentials(username = "", password = ""): string | undefin
   return `Basic ${Buffer.from(`${username}:${password}`).toString("base64")}`;
 }
 
+const origins = new Map<string, string>();
+
 /** Of an engine's base address only the origin counts: a path in it is dropped. */
-export const engineOrigin = (baseUrl: string): string => new URL(baseUrl.trim()).origin;
+export function engineOrigin(baseUrl: string): string {
+  let origin = origins.get(baseUrl);
+  // Every request asks, and a run has few engines.
+  if (!origin) origins.set(baseUrl, (origin = new URL(baseUrl.trim()).origin));
+  return origin;
+}
 
 export function engineAddress(baseUrl: string, path: string, directory?: string): URL {
   const address = new URL(engineOrigin(baseUrl));
