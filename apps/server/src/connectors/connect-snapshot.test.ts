@@ -11,15 +11,15 @@ import { writeConnectState } from "./connect-state.ts";
 const workspace = (id: string, path: string): WorkspaceInfo => {
   return { id, path, name: id, preset: "", workspaceType: "local" };
 };
-const [one, two] = [workspace("one", "/work/a"), workspace("two", "/work/b")];
+const [one, two] = [workspace("one", "/projects/a"), workspace("two", "/projects/b")];
 const unknown = { resolution: "unknown", id: null, directory: null };
 
 for (const { workspaces, asked = {}, answer } of [
-  { workspaces: [one], answer: { resolution: "resolved", id: "one", directory: "/work/a" } },
+  { workspaces: [one], answer: { resolution: "resolved", id: "one", directory: "/projects/a" } },
   {
     workspaces: [one, two],
-    asked: { directory: " /work/b// " },
-    answer: { resolution: "resolved", id: "two", directory: "/work/b" },
+    asked: { directory: " /projects/b// " },
+    answer: { resolution: "resolved", id: "two", directory: "/projects/b" },
   },
   {
     workspaces: [one, two],
@@ -30,25 +30,25 @@ for (const { workspaces, asked = {}, answer } of [
   },
   {
     workspaces: [one],
-    asked: { workspaceId: "two", directory: "/work/a" },
-    answer: { ...unknown, directory: "/work/a", reason: "Workspace two was not found" },
+    asked: { workspaceId: "two", directory: "/projects/a" },
+    answer: { ...unknown, directory: "/projects/a", reason: "Workspace two was not found" },
   },
   {
     workspaces: [one],
-    asked: { directory: "/work/A" },
+    asked: { directory: "/projects/A" },
     answer: {
       ...unknown,
-      directory: "/work/A",
+      directory: "/projects/A",
       reason: "No workspace has this exact OpenCode directory",
     },
   },
   {
-    workspaces: [one, { ...two, path: "/work/a" }],
-    asked: { directory: "/work/a" },
+    workspaces: [one, { ...two, path: "/projects/a" }],
+    asked: { directory: "/projects/a" },
     answer: {
       ...unknown,
       resolution: "ambiguous",
-      directory: "/work/a",
+      directory: "/projects/a",
       reason: "Multiple workspaces have this exact OpenCode directory",
     },
   },

@@ -44,7 +44,7 @@ for (const { text, pattern, platform = "linux", matches } of [
   { text: "lsof", pattern: "ls *", matches: false },
   { text: "a.b", pattern: "a?b", matches: true },
   { text: "axb", pattern: "a.b", matches: false },
-  { text: "C:\\Work\\a", pattern: "c:/work/*", platform: "win32", matches: true },
+  { text: "C:\\Projects\\a", pattern: "c:/projects/*", platform: "win32", matches: true },
   { text: "Bash", pattern: "bash", matches: false },
 ] as const) {
   test(`"${pattern}" ${matches ? "is" : "isn't"} true of ${JSON.stringify(text)}`, () => {

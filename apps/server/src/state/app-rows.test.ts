@@ -188,7 +188,7 @@ test("the publish policy stands in the engine's record unless it allows", async 
   assert.deepEqual(await write("allow"), { publish: "allow", changed: false });
   assert.equal(heard(), 0);
 
-  const external_directory = { "/work/*": "allow" };
+  const external_directory = { "/projects/*": "allow" };
   await writeRuntimeOpencodeConfig(config, () => ({ permission: { external_directory } }));
   assert.deepEqual(await write("deny"), { publish: "deny", changed: true });
   assert.equal(await readRuntimePublishPermission(config), "deny");

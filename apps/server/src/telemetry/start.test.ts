@@ -119,6 +119,7 @@ test("the server's records go to the relay as the member's, and those above a fa
   assert.equal(started.level.current(), "errors");
   started.telemetry.recordSpan("test.fine", {});
   started.screens.recordSpan("test.failed", { failure: { type: "boom" } });
+  await started.screens.flush(); // the stop itself waits for a second at the most
   await started.stop();
   assert.equal(serverTelemetryOf(config), undefined);
   assert.deepEqual(posts, [

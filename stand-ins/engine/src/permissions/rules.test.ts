@@ -6,7 +6,7 @@ for (const { pattern, text, platform, matches } of [
   { pattern: "*", text: "", matches: true },
   { pattern: "/home/a/*", text: "/home/a/b/c.txt", matches: true },
   { pattern: "/home/a/*", text: "/home/ab", matches: false },
-  { pattern: "C:\\work\\*", text: "C:/work/a", matches: true },
+  { pattern: "C:\\projects\\*", text: "C:/projects/a", matches: true },
   { pattern: "git status *", text: "git status", matches: true },
   { pattern: "git status *", text: "git statuses", matches: false },
   { pattern: "?.txt", text: "ab.txt", matches: false },

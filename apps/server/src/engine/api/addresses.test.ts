@@ -6,12 +6,12 @@ import { engineAddress, pathPiece, resolveWorkspaceOpencodeConnection } from "./
 import { externalDirectoryKey } from "./folder-pattern.ts";
 
 test("An engine is asked at its root, and reads the folder by decoding the query twice", () => {
-  const address = engineAddress("http://[::1]:4096/some/path?x=1", "/path", "/work/50%25 off");
+  const address = engineAddress("http://[::1]:4096/some/path?x=1", "/path", "/projects/50%25 off");
   assert.equal(address.origin, "http://[::1]:4096");
   assert.equal(address.pathname, "/path");
   assert.deepEqual([...address.searchParams.keys()], ["directory"]);
   const once = address.searchParams.get("directory") ?? "";
-  assert.equal(decodeURIComponent(once), "/work/50%25 off");
+  assert.equal(decodeURIComponent(once), "/projects/50%25 off");
 });
 
 test("Only a project without an engine of its own is served by the server's", () => {
@@ -37,8 +37,8 @@ test("No id leads a call to another route", () => {
 });
 
 for (const [folder, pattern] of [
-  [" C:\\work\\site\\ ", "C:/work/site/*"],
-  ["/work/site//", "/work/site/*"],
+  [" C:\\projects\\site\\ ", "C:/projects/site/*"],
+  ["/projects/site//", "/projects/site/*"],
   ["/", "/*"],
   ["", "/*"],
 ] as const) {

@@ -15,7 +15,7 @@ import { startRecordingEngine } from "./testing/recording-engine.ts";
 const project = (baseUrl: string, more: Partial<WorkspaceInfo> = {}): WorkspaceInfo => ({
   id: "ws_1",
   name: "Site",
-  path: "/work/50%25 off",
+  path: "/projects/50%25 off",
   preset: "starter",
   workspaceType: "local",
   baseUrl,
@@ -38,7 +38,7 @@ test("A call carries the engine's credentials and the workspace's folder, encode
   assert.equal(list?.headers.authorization, `Basic ${btoa("me:secret")}`);
   assert.equal(
     decodeURIComponent(String(list?.headers["x-opencode-directory"])),
-    "/work/50%25 off",
+    "/projects/50%25 off",
   );
   assert.equal(create?.body, '{"title":"Hi"}');
   assert.equal(create?.headers["x-opencode-directory"], undefined);
@@ -121,13 +121,13 @@ test("A chat is found at the engine that has it, with its author's rules", async
   const rules = [{ permission: "bash", pattern: "*", action: "ask" }];
   const first = await startRecordingEngine(t);
   const second = await startRecordingEngine(t, {
-    "GET /session/ses_1": { id: "ses_1", directory: "/work/site" },
+    "GET /session/ses_1": { id: "ses_1", directory: "/projects/site" },
     "GET /session/ses_1/message/msg_1": { info: { role: "assistant", agent: "ombrelay" } },
     "GET /session/ses_1/message/msg_2": { info: { role: "user", agent: "ombrelay" } },
     "GET /agent": [{ name: "other" }, { name: "ombrelay", permission: rules }],
   });
   const config = configOf(project(first.baseUrl), project(second.baseUrl));
-  const directory = "/work/site";
+  const directory = "/projects/site";
   assert.deepEqual(await engineChatOf(config, "ses_1", "msg_1"), { directory, rules });
   assert.deepEqual(await engineChatOf(config, "ses_1", "msg_2"), { directory, rules: undefined });
   assert.equal(await engineChatOf(config, "ses_2"), undefined);

@@ -3,7 +3,7 @@ import { test } from "node:test";
 import type { WorkspaceInfo } from "../../workspaces/workspace-info.ts";
 import { parseOpencodeErrorBody, resolveOpencodeDirectory } from "./engine-folder.ts";
 
-const local = { path: "/work/site", workspaceType: "local" };
+const local = { path: "/projects/site", workspaceType: "local" };
 
 for (const { what, workspace, platform = "linux", folder } of [
   {
@@ -11,7 +11,7 @@ for (const { what, workspace, platform = "linux", folder } of [
     workspace: { ...local, directory: " /mnt/site " },
     folder: "/mnt/site",
   },
-  { what: "a project's path", workspace: { ...local, directory: "  " }, folder: "/work/site" },
+  { what: "a project's path", workspace: { ...local, directory: "  " }, folder: "/projects/site" },
   {
     what: "nothing for a remote workspace that names none",
     workspace: { ...local, workspaceType: "remote" },

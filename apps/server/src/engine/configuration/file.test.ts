@@ -28,7 +28,7 @@ async function newServer(t: TestContext) {
   return { folder, config, path, held: async () => JSON.parse(await readFile(path, "utf8")) };
 }
 
-const site = { id: "ws_site", path: "/work/site", workspaceType: "local" } as WorkspaceInfo;
+const site = { id: "ws_site", path: "/projects/site", workspaceType: "local" } as WorkspaceInfo;
 const modeOf = async (path: string) => (await stat(path)).mode & 0o777;
 
 test("the file is private, on one line, and left alone while it says the same", async (t) => {
@@ -126,7 +126,7 @@ test("changed settings and projects reach the file by themselves", { timeout: 50
 
   config.workspaces.push(site);
   emitWorkspaceListChange(config);
-  await until(async () => "/work/site/*" in (await held()).permission.external_directory);
+  await until(async () => "/projects/site/*" in (await held()).permission.external_directory);
   const projects = await readFile(join(dirname(path), PROJECT_FOLDERS_FILE), "utf8");
   assert.deepEqual(JSON.parse(projects), { [site.path]: [] });
 });

@@ -20,9 +20,9 @@ const project = (path: string, more: Partial<WorkspaceInfo> = {}) =>
   ({ id: path, path, name: "", workspaceType: "local", ...more }) as WorkspaceInfo;
 
 const projects = [
-  project("/work/site", { extraFolders: ["/work/texts"] }),
-  project("/work/a*b?"),
-  project("/work/away", { workspaceType: "remote" }),
+  project("/projects/site", { extraFolders: ["/projects/texts"] }),
+  project("/projects/a*b?"),
+  project("/projects/away", { workspaceType: "remote" }),
   project("/home/kim/app/content"),
 ];
 const agentArea = { scratchRoot: undefined, inboxRoot: roots.agent.inbox };
@@ -45,13 +45,17 @@ const folder = (path: string): Case["asked"] => ["external_directory", `${path}/
 const NO_SHELL = { orgControls: { allowShellCommands: false } };
 
 const cases: Case[] = [
-  { asked: folder("/work/site"), gives: "allow", because: "the member picked it" },
-  { asked: folder("/work/site/deep/down"), gives: "allow", because: "it lies in a project" },
-  { asked: folder("/work/texts"), gives: "allow", because: "a project has it too" },
-  { asked: folder("/work/site-2"), gives: "ask", because: "it is a project's neighbour" },
-  { asked: folder("/work/away"), gives: "ask", because: "that project is on another computer" },
-  { asked: folder("/work/a*b?"), gives: "allow", because: "a name may hold wildcards" },
-  { asked: folder("/work/a-long-name-b1"), gives: "ask", because: "such a name means one folder" },
+  { asked: folder("/projects/site"), gives: "allow", because: "the member picked it" },
+  { asked: folder("/projects/site/deep/down"), gives: "allow", because: "it lies in a project" },
+  { asked: folder("/projects/texts"), gives: "allow", because: "a project has it too" },
+  { asked: folder("/projects/site-2"), gives: "ask", because: "it is a project's neighbour" },
+  { asked: folder("/projects/away"), gives: "ask", because: "that project is on another computer" },
+  { asked: folder("/projects/a*b?"), gives: "allow", because: "a name may hold wildcards" },
+  {
+    asked: folder("/projects/a-long-name-b1"),
+    gives: "ask",
+    because: "such a name means one folder",
+  },
   { asked: folder("/home/kim/app"), gives: "deny", because: "it is the app's own" },
   { asked: folder(roots.agent.scratch), gives: "allow", because: "it is there for the agent" },
   {
@@ -126,7 +130,7 @@ const cases: Case[] = [
     options: { mcpToolSettings: always("docs", "read") },
   },
   {
-    asked: folder("/work/site-2"),
+    asked: folder("/projects/site-2"),
     gives: "ask",
     because: "a server's tool of that name opens no folder",
     record: { mcp: localServer("external") },

@@ -16,7 +16,7 @@ import { parseWorkspaceMount, parseWorkspaceOpencodeMount, proxyOpencodeRequest 
 async function startProxy(t: TestContext, baseUrl: string) {
   const call: RequestCall = {};
   const workspace = {
-    ...{ id: "ws_1", name: "Site", path: "/work/50% off", preset: "starter" },
+    ...{ id: "ws_1", name: "Site", path: "/projects/50% off", preset: "starter" },
     ...{ workspaceType: "local", baseUrl, opencodeUsername: "me", opencodePassword: "secret" },
   };
   const config = { workspaces: [workspace] } as unknown as ServerConfig;
@@ -72,7 +72,7 @@ test("The engine is told its own credentials and the folder, and nothing of who 
     "x-custom": "kept",
     "x-ombrelay-remote-address": "127.0.0.1",
     "accept-encoding": "identity",
-    "x-opencode-directory": "%2Fwork%2F50%25%20off",
+    "x-opencode-directory": "%2Fprojects%2F50%25%20off",
     authorization: `Basic ${btoa("me:secret")}`,
     "content-length": "12",
   });
