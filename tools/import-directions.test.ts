@@ -6,6 +6,7 @@ import { allImports, importsOf, judgeImport } from "./import-directions.ts";
 const imports = allImports(join(import.meta.dirname, ".."));
 
 test("every import goes the allowed way", () => {
+  assert.ok(imports.length > 0);
   const refused = imports.flatMap((one) => {
     const why = judgeImport(one);
     return why ? [`${one.file} imports ${one.specifier}: ${why}`] : [];
@@ -37,6 +38,7 @@ test("a forbidden direction is noticed, a type is not", () => {
     [`${server}/http/a.ts`, "../state/b.ts", false],
     [`${server}/state/a.ts`, "../http/b.ts", true],
     [`${server}/engine/api/a.ts`, "../hosting/b.ts", false],
+    [`${server}/unlisted/a.ts`, "../http/b.ts", false],
     [`${server}/http/a.ts`, "cloud-stand-in", false],
     ["packages/foundation/src/a.ts", "ombrelay-server", false],
     [`${server}/http/a.ts`, "../../../../packages/foundation/src/a.ts", false],

@@ -3,7 +3,7 @@ import { globSync, readFileSync } from "node:fs";
 import { dirname, join, relative } from "node:path";
 
 /** The server's rooms: each may import values only from those above it. */
-export const SERVER_ROOMS = [
+const SERVER_ROOMS = [
   "desktop-slots",
   "http",
   "engine/api",
@@ -67,12 +67,12 @@ const IMPORT =
 export const importsOf = (text: string): string[] =>
   [...text.matchAll(IMPORT)].map((found) => (found[1] ?? found[2]) as string);
 
+const isInServerFolder = (file: string) => /^apps\/server\/src\/.+\//.test(file);
+
 const roomOf = (file: string) => {
   const inside = file.replace(/^apps\/server\/src\//, "");
   if (inside === file) return undefined;
-  return SERVER_ROOMS.filter((room) => inside.startsWith(`${room}/`)).sort(
-    (a, b) => b.length - a.length,
-  )[0];
+  return SERVER_ROOMS.find((room) => inside.startsWith(`${room}/`));
 };
 
 /** Why the import is not allowed, or nothing. */
@@ -90,6 +90,9 @@ export function judgeImport({ file, specifier }: Import): string | undefined {
   const target = join(dirname(file), specifier).replaceAll("\\", "/");
   if (!target.startsWith(`${folder}/`)) return "a relative import may not leave its package";
   const [from, to] = [roomOf(file), roomOf(target)];
+  if ((!from && isInServerFolder(file)) || (!to && isInServerFolder(target))) {
+    return "a folder of the server is missing from SERVER_ROOMS";
+  }
   if (from && to && SERVER_ROOMS.indexOf(to) > SERVER_ROOMS.indexOf(from)) {
     return `the room ${from} stands above ${to} and may import only its types`;
   }

@@ -13,7 +13,7 @@ export type Line = {
   from?: string;
 };
 
-export const isMet = ({ value, aim }: Line): boolean =>
+const isMet = ({ value, aim }: Line): boolean =>
   "atLeast" in aim ? value >= aim.atLeast : value <= aim.atMost;
 
 export function cellsOf(line: Line): string[] {

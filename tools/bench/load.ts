@@ -67,8 +67,6 @@ function createEndFinder() {
   };
 }
 
-export type Load = Awaited<ReturnType<typeof openLoad>>;
-
 export async function openLoad(target: Target, count: number) {
   const connections = await Promise.all(
     Array.from({ length: count }, () => openConnection(target)),

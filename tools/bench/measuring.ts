@@ -9,9 +9,9 @@ export function quantile(values: readonly number[], share: number): number {
 
 export const median = (values: readonly number[]): number => quantile(values, 0.5);
 
-export type Side = () => Promise<number>;
+type Side = () => Promise<number>;
 
-export type Comparison = { ratio: number; ours: number; theirs: number };
+type Comparison = { ratio: number; ours: number; theirs: number };
 
 /** The median of each round's ratio, and each side's own median. The first round only warms up. */
 export async function compare(rounds: number, ours: Side, theirs: Side): Promise<Comparison> {

@@ -2,7 +2,7 @@
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
 
-export type Process = { pid: number; parent: number; megabytes: number; command: string };
+type Process = { pid: number; parent: number; megabytes: number; command: string };
 
 /** Every process but those that have ended and wait to be noticed. */
 export async function listProcesses(): Promise<Process[]> {
@@ -24,8 +24,6 @@ export function below(pid: number, all: readonly Process[]): Process[] {
 }
 
 const LOOK_EVERY_MS = 500;
-
-export type ProcessWatch = ReturnType<typeof watchProcesses>;
 
 /** Remembers all that ever ran below the server: once its parent is gone, nothing tells whose it was. */
 export function watchProcesses(serverPid: () => number | undefined) {

@@ -40,10 +40,14 @@ for (const { title, script, isSynced, said } of [
   });
 }
 
-test("no harness holds up the start for long", async (t) => {
+test("no harness holds up the start for long, and the log tells of one that failed", async (t) => {
+  const info = t.mock.method(console, "info", () => {});
   const hanging = await createHarness(t, "setInterval(() => {}, 1000)");
   const sync = { ...hanging, store: hanging.harness, timeoutMs: 50 };
   for (const harness of [undefined, join(sync.harness, "missing"), sync.harness]) {
     assert.equal(await syncChatsIntoOpencode({ ...sync, harness }), false);
   }
+  const [missing, hung] = info.mock.calls.map(({ arguments: [line] }) => line);
+  assert.match(missing, /^\[agent-engine\] .* not brought over: spawn /);
+  assert.match(hung, /^\[agent-engine\] .* not brought over: Command failed: /);
 });

@@ -38,7 +38,9 @@ export async function syncChatsIntoOpencode({
     said = (await running).stderr;
     return true;
   } catch (error) {
-    said = (error as { stderr?: string }).stderr ?? "";
+    const { stderr, message } = error as Error & { stderr?: string };
+    // One that was killed or couldn't be started has said nothing itself.
+    said = stderr?.trim() ? stderr : `the harness's chats were not brought over: ${message}`;
     return false;
   } finally {
     if (said.trim()) console.info(`[agent-engine] ${said.trim()}`);

@@ -6,7 +6,7 @@ import { win32 } from "node:path";
 import { isPlainObject } from "@ombrelay/foundation/plain-object";
 import { replaceFileNow } from "./replace-file-now.ts";
 
-export type RecordedEngine = {
+type RecordedEngine = {
   pid: number;
   /** The program's name, by which the system lists the process. */
   image: string;

@@ -39,7 +39,8 @@ const settings: BuildSettings =
     ? {
         ...SOURCE_SETTINGS,
         upstreamBase:
-          environmentValue(process.env, "BRIVANE_UPSTREAM_BASE") ?? SOURCE_SETTINGS.upstreamBase,
+          environmentValue(process.env, "BRIVANE_UPSTREAM_BASE")?.replace(/\/+$/, "") ??
+          SOURCE_SETTINGS.upstreamBase,
       }
     : __BUILD_SETTINGS__;
 

@@ -4,7 +4,11 @@ export function createJobQueue() {
   return {
     run<Result>(job: () => Result | Promise<Result>): Promise<Result> {
       const done = last.then(job);
-      last = done.catch(() => {});
+      // Forgets the result, which the next job would be called with.
+      last = done.then(
+        () => {},
+        () => {},
+      );
       return done;
     },
   };

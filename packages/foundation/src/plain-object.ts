@@ -2,3 +2,7 @@
 export function isPlainObject(value: unknown): value is Record<string, unknown> {
   return typeof value === "object" && value !== null && !Array.isArray(value);
 }
+
+/** The fields of an object; none for anything else. */
+export const fieldsOf = (value: unknown): Record<string, unknown> =>
+  isPlainObject(value) ? value : {};

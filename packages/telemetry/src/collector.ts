@@ -30,8 +30,6 @@ type RelayNeeds = {
   countDropped(signal: Signal, origin: Origin, records: number): void;
 };
 
-export type Relay = ReturnType<typeof createRelay>;
-
 /** Passes on OTLP bodies as they are, one at a time for each signal. */
 export function createRelay({ transport, environment, limits, countDropped }: RelayNeeds) {
   const queueFor = (signal: Signal) =>

@@ -12,7 +12,7 @@ test("levels are three words in order", () => {
   assert.deepEqual(["off", "Errors", null].map(isTelemetryLevel), [true, false, false]);
 });
 
-/** A request with a failed and a fine child, in the order in which each sort of parent ends. */
+/** What goes out of a request's spans, one of which may fail after its parent ended, and of two logs. */
 async function sentAt(level: TelemetryLevel, method: string, isChildFailing: boolean) {
   const receiver = createReceiver();
   const telemetry = createTelemetry({

@@ -2,7 +2,7 @@
 import type { Attributes } from "./spans.ts";
 import { activeTraceContext, type SpanContext } from "./trace-context.ts";
 
-export const SEVERITIES = { info: 9, warn: 13, error: 17 };
+const SEVERITIES = { info: 9, warn: 13, error: 17 };
 
 export type Severity = keyof typeof SEVERITIES;
 

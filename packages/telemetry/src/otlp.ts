@@ -24,7 +24,7 @@ export type Source = { resource: Attributes; scope: { name: string; version: str
 
 const KINDS = { server: SpanKind.SERVER, internal: SpanKind.INTERNAL };
 
-export function toReadableSpans(spans: Span[], source: Source): ReadableSpan[] {
+function toReadableSpans(spans: Span[], source: Source): ReadableSpan[] {
   const resource = resourceFromAttributes(source.resource);
   return spans.map((span) => {
     const { name, attributes, parent, startTime, endTime = startTime } = span;
@@ -50,7 +50,7 @@ export function toReadableSpans(spans: Span[], source: Source): ReadableSpan[] {
   });
 }
 
-export function toReadableLogs(records: LogRecord[], source: Source): ReadableLogRecord[] {
+function toReadableLogs(records: LogRecord[], source: Source): ReadableLogRecord[] {
   const resource = resourceFromAttributes(source.resource);
   return records.map(({ time, severity, severityText, body, attributes, span }) => ({
     hrTime: highResolution(time),
@@ -66,7 +66,7 @@ export function toReadableLogs(records: LogRecord[], source: Source): ReadableLo
   }));
 }
 
-export function toResourceMetrics({ since, series }: DropCounts, source: Source): ResourceMetrics {
+function toResourceMetrics({ since, series }: DropCounts, source: Source): ResourceMetrics {
   const [startTime, endTime] = [highResolution(since), highResolution(Date.now())];
   return {
     resource: resourceFromAttributes(source.resource),

@@ -178,7 +178,7 @@ test("a service with an endpoint of its own sends to it and passes on what other
   const collector = createServer(async (request, response) => {
     const body = (await request.toArray()).join("");
     received.push([request.url, request.headers.authorization, body.includes("own span")]);
-    response.writeHead(body === "refused" ? 400 : 200).end();
+    response.end();
   }).listen(0, "127.0.0.1");
   t.after(() => collector.close());
   await new Promise((resolve) => collector.once("listening", resolve));

@@ -25,14 +25,14 @@ export type TelemetryOptions = {
   export?: ExportTarget;
 };
 
-export type SpanOptions = {
+type SpanOptions = {
   /** Start a new trace. */
   root?: boolean;
   /** Milliseconds since the epoch. */
   startTime?: number;
 };
 
-export type RecordedSpan = {
+type RecordedSpan = {
   attributes?: Attributes;
   durationMs?: number;
   failure?: { type: string; stack?: string };
@@ -42,7 +42,7 @@ const INSTALL_ID_PATTERN = /^[A-Za-z0-9_-]{8,64}$/;
 
 type LogAttributes = Record<string, unknown>;
 
-export type ConsoleLogger = Record<Severity, (message: string, attributes?: LogAttributes) => void>;
+type ConsoleLogger = Record<Severity, (message: string, attributes?: LogAttributes) => void>;
 
 export type TelemetryService = ReturnType<typeof createTelemetry>;
 export type SpanHandle = ReturnType<TelemetryService["startSpan"]>;

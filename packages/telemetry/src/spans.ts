@@ -5,7 +5,7 @@ import { newSpanId, newTraceId, type SpanContext } from "./trace-context.ts";
 
 export type Attributes = Record<string, string | number | boolean>;
 
-export type SpanEvent = { name: string; time: number; attributes: Attributes };
+type SpanEvent = { name: string; time: number; attributes: Attributes };
 
 /** Times are milliseconds since the epoch. */
 export type Span = SpanContext & {

@@ -1,8 +1,11 @@
 // How the engine names the tools of MCP servers, and how such a name is read back. The server and
 // the window's page go by the same rules.
 
-/** The organisation's own rail, and the app's own server for its window. */
-const NEVER_ASKED_ABOUT: readonly string[] = ["brivane-cloud", "ombrelay-ui"];
+/** The organisation's own rail among the MCP servers. */
+export const OMBRELAY_CLOUD_MCP_NAME = "brivane-cloud";
+
+/** The rail, and the app's own server for its window. */
+const NEVER_ASKED_ABOUT: readonly string[] = [OMBRELAY_CLOUD_MCP_NAME, "ombrelay-ui"];
 
 /** Whether the member decides what the agent may do with this server's tools. */
 export const isAskedAboutMcpServer = (server: string): boolean =>

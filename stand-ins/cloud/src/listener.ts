@@ -33,10 +33,8 @@ export function createListener({ origin, services, page, faults, log }: Needs) {
     return { service: NOWHERE, endpoint: notFound, params: {} };
   }
 
-  async function answer(incoming: IncomingMessage, outgoing: ServerResponse) {
-    const gone = new AbortController();
-    outgoing.once("close", () => gone.abort());
-    const request = await requestFrom(incoming, origin, gone.signal);
+  async function answer(incoming: IncomingMessage, outgoing: ServerResponse, gone: AbortSignal) {
+    const request = await requestFrom(incoming, origin, gone);
     const { pathname } = new URL(request.url);
     const isWelcome = isFromHere(request.headers);
     const { service, endpoint, params } = isWelcome
@@ -58,7 +56,7 @@ export function createListener({ origin, services, page, faults, log }: Needs) {
       return await endpoint(request, params);
     };
     const response = await respond().catch((error: unknown) => {
-      gone.signal.throwIfAborted();
+      gone.throwIfAborted();
       return errorAnswer(error, service, reference);
     });
 
@@ -72,8 +70,13 @@ export function createListener({ origin, services, page, faults, log }: Needs) {
   }
 
   return (incoming: IncomingMessage, outgoing: ServerResponse) => {
-    // The caller left, or a fault cut the answer off: nobody is left to tell.
-    answer(incoming, outgoing).catch(() => outgoing.destroy());
+    const gone = new AbortController();
+    outgoing.once("close", () => gone.abort());
+    answer(incoming, outgoing, gone.signal).catch((error: unknown) => {
+      // The answer has begun, so a failure can't be told in it any more.
+      if (!gone.signal.aborted && error !== CUT_OFF) console.error(error);
+      outgoing.destroy();
+    });
   };
 }
 
@@ -126,12 +129,14 @@ const webPage = (status: number) =>
     headers: { "content-type": "text/html; charset=utf-8" },
   });
 
+const CUT_OFF = new Error("Cut off on request.");
+
 /** Slows an answer down or breaks it off, as its fault says. */
 const troubled = ({ slow, cut }: Fault) =>
   async function* (pieces: AsyncIterable<Uint8Array>) {
     let sent = 0;
     for await (const piece of pieces) {
-      if (sent === cut) throw new Error("Cut off on request.");
+      if (sent === cut) throw CUT_OFF;
       if (slow) await delay(slow);
       yield piece;
       sent += 1;

@@ -2,7 +2,7 @@
 const KEPT_REQUESTS = 100;
 const LONGEST_BODY = 1024 * 1024;
 
-export type LoggedRequest = {
+type LoggedRequest = {
   id: number;
   at: string;
   method: string;

@@ -3,7 +3,7 @@
  * in `start-cloud.ts`. An endpoint takes a web `Request` and answers a web `Response`, or throws a
  * `Refusal`; its state lives in memory.
  */
-export type Endpoint = (
+type Endpoint = (
   request: Request,
   /** The named parts of the path, such as `id` of "/v1/things/:id". */
   params: Record<string, string>,

@@ -212,3 +212,10 @@ test("a revert takes back what a message changed and nothing else, and can be ta
   await engine.ask("POST", `/session/${session.id}/unrevert`);
   assert.deepEqual(await read(), ["new\n", "", "x\n", "mine\n"]);
 });
+
+test("an MCP server that is switched off before anybody needed it stays off", async (t) => {
+  const notes = { type: "local" as const, command: [process.execPath, "-e", ""] };
+  const engine = await startTestEngine(t, () => ({ text: "" }), { mcp: { notes } });
+  await engine.ask("POST", "/mcp/notes/disconnect");
+  assert.deepEqual(await engine.ask("GET", "/mcp"), { notes: { status: "disabled" } });
+});

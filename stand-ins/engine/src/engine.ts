@@ -1,4 +1,7 @@
-/** Puts the engine together. Nothing runs and no file is opened before the first request. */
+/**
+ * Puts the engine together. Before the first request it only ends the turns that an earlier engine
+ * left open.
+ */
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { WebSocketServer } from "ws";

@@ -2,7 +2,7 @@
 
 export type EngineEvent = { type: string; properties: Record<string, unknown> };
 /** The text is the event as JSON, made once for all listeners. */
-export type EventListener = (event: EngineEvent, text: string) => void;
+type EventListener = (event: EngineEvent, text: string) => void;
 export type Events = ReturnType<typeof createEvents>;
 
 export function createEvents() {

@@ -8,7 +8,7 @@ import type { Environment, Places } from "./setup/places.ts";
 import { readSetup, type Setup } from "./setup/setup.ts";
 import type { Tool } from "./tool.ts";
 import { createBuiltInTools } from "./tools/index.ts";
-import { repositoryOf } from "./tools/places.ts";
+import { repositoryOf } from "./tools/paths.ts";
 import type { ShellEnvironment } from "./tools/shell.ts";
 import { withinMs } from "./waiting.ts";
 
@@ -60,7 +60,13 @@ export function createInstances(needs: Needs) {
     const added = new Set<string>();
     async function addMcp(name: string, config: McpConfig) {
       added.add(name);
-      await mcp.add(name, await withReferences(config, environment, places.configFile));
+      return mcp.add(name, await withReferences(config, environment, places.configFile));
+    }
+    /** Also for a server of the configuration that nobody has needed yet. */
+    async function switchMcp(name: string, enabled: boolean) {
+      const entry = (await setup).config.mcp?.[name];
+      if (entry && !added.has(name)) return addMcp(name, { ...entry, enabled });
+      return enabled ? mcp.connect(name) : mcp.disconnect(name);
     }
     let configured: Promise<unknown> | undefined;
     /** Connects the configuration's servers, once. */
@@ -93,6 +99,8 @@ export function createInstances(needs: Needs) {
           await withinMs(MCP_WAIT_MS, addMcp(name, config));
           return mcp.status()[name];
         },
+        connect: (name: string) => switchMcp(name, true),
+        disconnect: (name: string) => switchMcp(name, false),
         async status() {
           await withinMs(MCP_STATUS_WAIT_MS, connectConfigured());
           return mcp.status();

@@ -4,7 +4,7 @@ import { plenvoFolders, type Roots } from "@ombrelay/foundation/folder-layout";
 import { pathRulesOf } from "@ombrelay/foundation/paths";
 import { isExistingDirectory } from "@ombrelay/foundation/private-files";
 import { isInsideFolder, nfc } from "./inside.ts";
-import { realPathNow, withoutExtendedPrefix } from "./real-place.ts";
+import { realPathNow, withoutExtendedPrefix, withWholeRoot } from "./real-place.ts";
 
 export type FolderVerdict =
   | { ok: true; real: string; picked: string }
@@ -49,9 +49,7 @@ export async function judgeFolder(
 export const realFolderPath = (path: string, disk: FolderDisk = thisDisk): Promise<string> =>
   disk.realPath(path).then(asRecorded, () => nfc(path));
 
-/** Windows can give a drive's root as "C:", which would mean the drive's current folder. */
-const asRecorded = (real: string) =>
-  withoutExtendedPrefix(nfc(real)).replace(/^[A-Za-z]:$/, "$&\\");
+const asRecorded = (real: string) => withWholeRoot(withoutExtendedPrefix(nfc(real)));
 
 /** Whether the folder is, holds or lies in one of the app's own. */
 async function meetsOwnFolders(folder: string, roots: Roots) {

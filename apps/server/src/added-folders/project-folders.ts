@@ -41,7 +41,7 @@ export function projectFoldersDocument(workspaces: readonly Project[]): string {
   return `${JSON.stringify(Object.fromEntries(projects), null, 2)}\n`;
 }
 
-export type LargerRepository = {
+type LargerRepository = {
   root: string;
   /** Too large to be proposed as a project's folder. */
   homeOrDriveRoot: boolean;

@@ -108,8 +108,7 @@ export function* searchRealPath(
   const missing: string[] = [];
   for (let current = written; ; ) {
     const { real, link } = yield current;
-    // A drive's root can come back as "C:", which would mean the drive's current folder.
-    if (real !== undefined) return rules.join(real.replace(/^[A-Za-z]:$/, "$&\\"), ...missing);
+    if (real !== undefined) return rules.join(withWholeRoot(real), ...missing);
     if (link !== undefined && links < MAX_LINKS) {
       const holder = yield* searchRealPath(rules.dirname(current), ".", platform, links);
       const end = yield* searchRealPath(holder, link, platform, links + 1);
@@ -128,6 +127,9 @@ export function* searchRealPath(
     current = parent;
   }
 }
+
+/** Windows can give a drive's root as "C:", which would mean the drive's current folder. */
+export const withWholeRoot = (real: string): string => real.replace(/^[A-Za-z]:$/, "$&\\");
 
 /** Without Windows' long-path prefix, so that the path compares as the ordinary one it names. */
 export const withoutExtendedPrefix = (path: string): string =>

@@ -46,6 +46,8 @@ test("a workspace's changes are read newest first, from its folder's older log u
   await appendFile(auditLogPath("ws_1"), '{"id": "half');
   assert.deepEqual(await summaries(), ["second", "first"]);
   assert.equal(await readLastAudit(workspace), undefined);
+  await recordAudit(workspace.path, entryOf("ws_1", "third"));
+  assert.deepEqual(await summaries(), ["third", "second", "first"]);
 });
 
 test("an id that a remote server made up writes no file elsewhere", async () => {

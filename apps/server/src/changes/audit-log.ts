@@ -1,11 +1,13 @@
 // Who changed what in a workspace: one line a change, read back from the end of a file that only grows.
 import { existsSync } from "node:fs";
-import { appendFile, mkdir, open } from "node:fs/promises";
+import { mkdir, open } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { serverRoots } from "@ombrelay/foundation/folder-layout";
 import type { Actor } from "../http/routing.ts";
 import { fileNameForWorkspaceId } from "../workspaces/ids.ts";
-import type { WorkspaceInfo } from "../workspaces/workspace-info.ts";
+import { isProject, type WorkspaceInfo } from "../workspaces/workspace-info.ts";
+
+const NEWLINE = 0x0a;
 
 export type AuditEntry = {
   id: string;
@@ -32,7 +34,12 @@ export async function recordAudit(workspaceRoot: string, entry: AuditEntry): Pro
   const id = entry.workspaceId.trim();
   const path = id ? auditLogPath(id) : legacyAuditLogPath(workspaceRoot);
   await mkdir(dirname(path), { recursive: true });
-  await appendFile(path, `${JSON.stringify(entry)}\n`);
+  await using file = await open(path, "a+");
+  const { size } = await file.stat();
+  const [last = NEWLINE] =
+    size > 0 ? (await file.read(Buffer.alloc(1), { position: size - 1 })).buffer : [];
+  // A crash or a full disk may have cut off the line before; this one must not become part of it.
+  await file.appendFile(`${last === NEWLINE ? "" : "\n"}${JSON.stringify(entry)}\n`);
 }
 
 type Audited = Pick<WorkspaceInfo, "id" | "path" | "workspaceType">;
@@ -48,11 +55,11 @@ export async function readLastAudit(workspace: Audited): Promise<AuditEntry | un
   return (await readAuditEntries(workspace, 1))[0];
 }
 
-function existingLogOf({ id, path, workspaceType }: Audited): string | undefined {
-  const own = auditLogPath(id.trim());
+function existingLogOf(workspace: Audited): string | undefined {
+  const own = auditLogPath(workspace.id.trim());
   if (existsSync(own)) return own;
   // A remote workspace's folder is another machine's.
-  const older = workspaceType !== "remote" && path.trim() ? legacyAuditLogPath(path) : undefined;
+  const older = isProject(workspace) ? legacyAuditLogPath(workspace.path) : undefined;
   return older && existsSync(older) ? older : undefined;
 }
 
@@ -64,8 +71,6 @@ function parsed(line: string): AuditEntry | undefined {
     return undefined;
   }
 }
-
-const NEWLINE = 0x0a;
 
 /** The file's last lines that aren't empty, read from its end a chunk at a time. */
 export async function readTailLines(

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { inspect } from "node:util";
 import { addonPackageOf, checkAddonDownload, checkEntryDownload } from "./checks.ts";
 
 for (const { command, found } of [
@@ -69,6 +70,15 @@ test("a registry's login is sent to it and shown to nobody", async () => {
     package: "a",
     host: "own.example",
     reason: `https://own.example/simple/a/ Basic ${btoa("ada:p@ss")}`,
+  });
+});
+
+test("a registry that is no address fails the check without showing its login", async () => {
+  const env = { npm_config_registry: "https://ada:p#ss@own.example" };
+  const fetch = async () => new Response(null);
+  await assert.rejects(checkAddonDownload(["npx", "a"], env, fetch, registries), (error) => {
+    assert.doesNotMatch(inspect(error), /p#ss/);
+    return true;
   });
 });
 

@@ -1,10 +1,11 @@
 // Why a local MCP server may not start: a package runner downloads it each time, and where a firewall
 // blocks that, the engine can only say that the server is gone. The same registry is asked here.
+
 import type { Environment } from "@ombrelay/foundation/environment-values";
+import { fieldsOf } from "@ombrelay/foundation/plain-object";
 import { basicCredentials } from "../engine/api/addresses.ts";
 import { layEnvironments } from "../engine/environment/lay-environments.ts";
 import { errorCodeOf } from "../http/errors.ts";
-import { fieldsOf } from "../state/json-rows.ts";
 
 const CHECK_TIMEOUT_MS = 10_000;
 
@@ -78,7 +79,9 @@ export async function checkAddonDownload(
   const registry = (chosen ?? publicRegistries[index]).replace(/\/+$/, "");
   if (!registry) return null;
   const path = index === "npm" ? name.replace("/", "%2f") : `${name}/`;
-  const address = new URL(`${registry}/${path}`);
+  const address = URL.parse(`${registry}/${path}`);
+  // The parser's own error would quote a login in the address.
+  if (!address) throw new Error(`The registry set for ${runner} is not an address.`);
   const failure = (reason: string) => ({ package: name, host: address.host, reason });
   try {
     const { ok, status } = await fetch(withoutLogin(address), {

@@ -23,8 +23,10 @@ for (const text of [
   "server ghp_hunter2hunter2hunter2hunter2hunter2h refused",
 ]) {
   test(`a report never shows the secret of "${text.slice(0, 60)}"`, () => {
-    assert.doesNotMatch(sanitizeDiagnosticText(text), /hunter2|aHVudGVy/);
-    assert.equal(sanitizeDiagnosticText(text), sanitizeDiagnosticText(text));
+    // Twice, since a pattern may remember where it stopped.
+    for (const shown of [text, text].map(sanitizeDiagnosticText)) {
+      assert.doesNotMatch(shown, /hunter2|aHVudGVy/);
+    }
   });
 }
 

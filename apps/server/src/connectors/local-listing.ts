@@ -1,11 +1,12 @@
 // Asks a local MCP server for its tools: a program that is started for the question and ended with all
 // that it started, whatever comes of it.
+
 import { type ChildProcess, spawn } from "node:child_process";
 import type { Readable, Writable } from "node:stream";
 import { serverRoots } from "@ombrelay/foundation/folder-layout";
+import { fieldsOf } from "@ombrelay/foundation/plain-object";
 import { localMcpEnvironment } from "../engine/environment/engine-environment.ts";
 import { layEnvironments } from "../engine/environment/lay-environments.ts";
-import { fieldsOf } from "../state/json-rows.ts";
 import { launchOf } from "./launch.ts";
 import {
   ANSWER_MAX_LENGTH,

@@ -3,10 +3,9 @@
 import { readFile } from "node:fs/promises";
 import { firstExisting } from "@ombrelay/foundation/first-existing";
 import { serverRoots } from "@ombrelay/foundation/folder-layout";
-import { isPlainObject } from "@ombrelay/foundation/plain-object";
+import { fieldsOf, isPlainObject } from "@ombrelay/foundation/plain-object";
 import { type ParseError, parse } from "jsonc-parser";
 import { errorCodeOf } from "../http/errors.ts";
-import { fieldsOf } from "../state/json-rows.ts";
 import { type Bounds, readRegularFile } from "./bounded-file.ts";
 
 export type EngineConfig = Record<string, unknown>;

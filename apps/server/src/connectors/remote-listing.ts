@@ -1,5 +1,5 @@
+import { fieldsOf } from "@ombrelay/foundation/plain-object";
 import { externalFetch, loopbackFetch } from "../http/outbound.ts";
-import { fieldsOf } from "../state/json-rows.ts";
 import {
   ANSWER_MAX_LENGTH,
   ANSWER_TIMEOUT_MS,

@@ -1,8 +1,7 @@
 // Why an MCP server's tools don't reach the agent: the rules in configuration files that deny them, in
 // any of the forms such files have used.
 import { posix } from "node:path";
-import { isPlainObject } from "@ombrelay/foundation/plain-object";
-import { fieldsOf } from "../state/json-rows.ts";
+import { fieldsOf, isPlainObject } from "@ombrelay/foundation/plain-object";
 import { OMBRELAY_CLOUD_MCP_NAME } from "../state/rail-origin.ts";
 import { sanitizeDiagnosticText } from "./diagnostic-text.ts";
 import {

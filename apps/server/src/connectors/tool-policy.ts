@@ -1,7 +1,6 @@
 // Which tools an engine configuration denies, weighed as the engine weighs its rules but without
 // asking one.
-import { isPlainObject } from "@ombrelay/foundation/plain-object";
-import { fieldsOf } from "../state/json-rows.ts";
+import { fieldsOf, isPlainObject } from "@ombrelay/foundation/plain-object";
 import type { EngineConfig } from "./member-config.ts";
 
 const ACTIONS = ["allow", "ask", "deny"] as const;

@@ -2,7 +2,7 @@
 import { isPlainObject } from "@ombrelay/foundation/plain-object";
 import { readStringField } from "../changes/write-steps.ts";
 import { ensurePlainObject } from "../http/bodies.ts";
-import { ApiError } from "../http/errors.ts";
+import { ApiError, invalidPayload } from "../http/errors.ts";
 import type { ServerConfig } from "../start/server-config.ts";
 import { OPENAI_IMAGE_GENERATION_EXTENSION_ACTIONS } from "./image-generation.ts";
 import type { SavedVariables } from "./openai.ts";
@@ -46,11 +46,10 @@ export async function callExperimentalExtensionAction(
   env: SavedVariables,
   input: unknown,
 ) {
-  const refuse = (message: string) => new ApiError(400, "invalid_payload", message);
-  if (!isPlainObject(input)) throw refuse("Expected extension action call payload");
+  if (!isPlainObject(input)) throw invalidPayload("Expected extension action call payload");
   const extensionId = readStringField(input, "extensionId");
   const action = readStringField(input, "action");
-  if (!extensionId || !action) throw refuse("extensionId and action are required");
+  if (!extensionId || !action) throw invalidPayload("extensionId and action are required");
 
   const found = OMBRELAY_EXPERIMENTAL_EXTENSION_ACTIONS.find(
     (known) => known.extensionId === extensionId && known.action === action,

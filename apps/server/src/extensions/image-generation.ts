@@ -6,7 +6,7 @@ import { isPlainObject } from "@ombrelay/foundation/plain-object";
 import { ensureWritable, readStringField } from "../changes/write-steps.ts";
 import { resolveRealChildPath } from "../files/real-paths.ts";
 import { replaceFile } from "../files/replace-file.ts";
-import { ApiError, errorCodeOf } from "../http/errors.ts";
+import { ApiError, errorCodeOf, invalidPayload, messageOf } from "../http/errors.ts";
 import type { ServerConfig } from "../start/server-config.ts";
 import { findManagedEngineWorkspace, markMissingWorkspaces } from "../workspaces/registry.ts";
 import { resolveWorkspaceWithoutBootstrap } from "../workspaces/resolve.ts";
@@ -60,14 +60,14 @@ async function openAiImageGenerationStatus(env: SavedVariables) {
   try {
     return statusOf((await resolveOpenAiImageApiKey(env)) !== undefined, null);
   } catch (error) {
-    return statusOf(false, error instanceof Error ? error.message : String(error));
+    return statusOf(false, messageOf(error));
   }
 }
 
 async function generateOpenAiImageArtifact({ config, env, args, context }: ActionCall) {
   ensureWritable(config);
   const prompt = readStringField(args, "prompt");
-  if (!prompt) throw new ApiError(400, "invalid_payload", "prompt is required");
+  if (!prompt) throw invalidPayload("prompt is required");
   const key = await resolveOpenAiImageApiKey(env);
   if (!key) {
     const message =

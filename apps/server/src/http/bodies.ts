@@ -1,5 +1,6 @@
 // Reads what a request sends: its body, never more than a limit, and its query values.
-import { isPlainObject } from "@ombrelay/foundation/plain-object";
+import { readBooleanWord } from "@ombrelay/foundation/environment-values";
+import { fieldsOf } from "@ombrelay/foundation/plain-object";
 import { ApiError } from "./errors.ts";
 
 const MIB = 1024 * 1024;
@@ -71,8 +72,7 @@ export async function readOptionalJsonBody(request: Request): Promise<Record<str
   return text.trim() ? ensurePlainObject(parsed(() => text)) : {};
 }
 
-export const ensurePlainObject = (value: unknown): Record<string, unknown> =>
-  isPlainObject(value) ? value : {};
+export const ensurePlainObject = fieldsOf;
 
 function parsed(read: () => string): unknown {
   try {
@@ -91,10 +91,9 @@ const invalidQuery = (name: string, wanted: string) =>
 
 export function parseOptionalBoolean(value: string | null, name: string): boolean | undefined {
   if (value === null) return undefined;
-  const word = value.trim().toLowerCase();
-  if (["1", "true", "yes", "on"].includes(word)) return true;
-  if (["0", "false", "no", "off"].includes(word)) return false;
-  throw invalidQuery(name, "a boolean");
+  const asked = readBooleanWord(value);
+  if (asked === undefined) throw invalidQuery(name, "a boolean");
+  return asked;
 }
 
 export function parseOptionalNonNegativeInteger(

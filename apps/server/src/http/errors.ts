@@ -23,6 +23,9 @@ export class ApiError extends Error {
   }
 }
 
+/** The refusal of a body that lacks something or holds what it may not. */
+export const invalidPayload = (message: string) => new ApiError(400, "invalid_payload", message);
+
 export type ErrorEnvelope = { code: string; message: string; details?: unknown };
 
 export function formatError({ code, message, details }: ApiError): ErrorEnvelope {
@@ -35,6 +38,10 @@ export function errorCodeOf(error: unknown): string | undefined {
   const code = isObject ? (error as { code?: unknown }).code : undefined;
   return typeof code === "string" ? code : undefined;
 }
+
+/** What went wrong, in the error's own words. */
+export const messageOf = (error: unknown): string =>
+  error instanceof Error ? error.message : String(error);
 
 export function jsonResponse(value: unknown, status = 200): Response {
   const headers = { "Content-Type": "application/json" };

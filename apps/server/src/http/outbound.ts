@@ -8,9 +8,9 @@ type Fetch = (address: Address, options?: RequestInit) => Promise<Response>;
 
 export const BRIVANE_API_ORIGIN = new URL(BRIVANE_UPSTREAM_BASE).origin;
 
-/** For the loopback interface and the managed engine. */
+/** For the loopback interface and the managed engine, whose streams may be silent for hours. */
 export const loopbackFetch: Fetch = async (address, options) =>
-  fetch(address, { ...(await patientClients()).forFetch, ...options });
+  fetch(address, { ...(await patientClients()).forStreams, ...options });
 
 let outsideClient: Promise<Fetch> | undefined;
 

@@ -17,5 +17,7 @@ async function load() {
      * has no such limit and ignores them.
      */
     forFetch: { dispatcher: new Dispatcher1Wrapper(new Agent(PATIENT)) } as object,
+    /** The same for calls that must begin to be answered in time: only what streams may be silent. */
+    forStreams: { dispatcher: new Dispatcher1Wrapper(new Agent({ bodyTimeout: 0 })) } as object,
   };
 }

@@ -1,7 +1,7 @@
 // The bound organisation and the facts of its models, as they were last fetched. Nothing here asks
 // the model API: whoever fetched its list hands it in.
+import { fieldsOf } from "@ombrelay/foundation/plain-object";
 import type { ServerConfig } from "../start/server-config.ts";
-import { fieldsOf } from "../state/json-rows.ts";
 import {
   readOmbrelayAppConfig,
   type SettingsDocument,

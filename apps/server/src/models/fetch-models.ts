@@ -1,9 +1,10 @@
 // Asks the model API which models the bound organisation has.
+
 import { BRIVANE_UPSTREAM_BASE } from "@ombrelay/foundation/build-settings";
+import { fieldsOf } from "@ombrelay/foundation/plain-object";
 import { getBrivaneAccessTokenProvider } from "../desktop-slots/access-token.ts";
 import { ApiError } from "../http/errors.ts";
 import type { ServerConfig } from "../start/server-config.ts";
-import { fieldsOf } from "../state/json-rows.ts";
 import { readBrivaneOrganization, setBrivaneModelFacts } from "./facts-cache.ts";
 import {
   BRIVANE_MISSING_ORG_MESSAGE,

@@ -3,7 +3,7 @@
 import { BRIVANE_UPSTREAM_BASE } from "@ombrelay/foundation/build-settings";
 import type { AccessTokenProvider } from "../desktop-slots/access-token.ts";
 import { createResponse } from "../http/answers.ts";
-import { ApiError, jsonResponse } from "../http/errors.ts";
+import { ApiError, jsonResponse, messageOf } from "../http/errors.ts";
 import { REMOTE_ADDRESS_HEADER } from "../http/listener.ts";
 import type { ServerLogger } from "../http/server-log.ts";
 import { BRIVANE_AGENT_HEADER, BRIVANE_SESSION_HEADER } from "../prompts/engine-requests.ts";
@@ -122,7 +122,7 @@ export async function handleBrivaneProxy(input: BrivaneProxyInput): Promise<Resp
     if (error instanceof ApiError && error.status === 413) {
       return refusal(413, error.code, error.message);
     }
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = messageOf(error);
     return refusal(502, "upstream_unreachable", `Brivane could not be reached: ${reason}`);
   }
 }

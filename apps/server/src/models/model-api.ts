@@ -1,5 +1,5 @@
 // One call of the maker's model API, as the signed-in member.
-import { isPlainObject } from "@ombrelay/foundation/plain-object";
+import { fieldsOf } from "@ombrelay/foundation/plain-object";
 import type { AccessTokenProvider } from "../desktop-slots/access-token.ts";
 import type { externalFetch } from "../http/outbound.ts";
 import { patientClients } from "../http/patient.ts";
@@ -69,9 +69,7 @@ export async function withoutEngineRetry(answer: Response): Promise<Response> {
 /** The model API's own word on a refusal; empty when the body has another form. */
 export function errorIn(text: string): Record<string, unknown> {
   try {
-    const body: unknown = JSON.parse(text);
-    const error = isPlainObject(body) ? body["error"] : undefined;
-    return isPlainObject(error) ? error : {};
+    return fieldsOf(fieldsOf(JSON.parse(text)).error);
   } catch {
     return {};
   }

@@ -1,6 +1,6 @@
 // How hard the agent reasons, as the member chose it: once for the app, and for single chats.
+import { fieldsOf } from "@ombrelay/foundation/plain-object";
 import type { ServerConfig } from "../start/server-config.ts";
-import { fieldsOf } from "../state/json-rows.ts";
 import { type SettingsDocument, writeOmbrelayAppConfig } from "../state/settings-documents.ts";
 import { normalizeReasoningLevelText } from "./reasoning-levels.ts";
 

@@ -2,7 +2,7 @@
 // for test builds a line of numbers for each call and a copy of what was sent.
 import { appendFileSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { isPlainObject } from "@ombrelay/foundation/plain-object";
+import { fieldsOf, isPlainObject } from "@ombrelay/foundation/plain-object";
 import { createEventSplitter, EVENT_END } from "../engine/api/event-stream.ts";
 import type { ServerLogger } from "../http/server-log.ts";
 import { type AnswerWatcher, isEventStream } from "./answer-stream.ts";
@@ -67,16 +67,14 @@ function toolsOfFirstRequest({ tools, messages }: ChatBody): number {
 function usageIn(data: string): Record<string, unknown> {
   if (!data.includes('"usage"')) return {};
   try {
-    const event: unknown = JSON.parse(data);
-    const usage = isPlainObject(event) ? event["usage"] : undefined;
-    return isPlainObject(usage) ? usage : {};
+    return fieldsOf(fieldsOf(JSON.parse(data)).usage);
   } catch {
     return {};
   }
 }
 
 /** A call as the test builds' observers name it. */
-export type EvalCall = { chat: string | null; agent: string | null; sent: Uint8Array | undefined };
+type EvalCall = { chat: string | null; agent: string | null; sent: Uint8Array | undefined };
 
 /** Adds a line of numbers to a file for each call. */
 export function logEvalCall(
@@ -99,9 +97,8 @@ export function logEvalCall(
   };
   const read = createEventSplitter((data) => {
     const usage = usageIn(data);
-    const details = usage["prompt_tokens_details"];
     count("prompt", usage["prompt_tokens"]);
-    count("cached", isPlainObject(details) ? details["cached_tokens"] : undefined);
+    count("cached", fieldsOf(usage["prompt_tokens_details"])["cached_tokens"]);
     count("completion", usage["completion_tokens"]);
     // Whoever measures leaves here, before the stream ends.
     if (data.trim() === "[DONE]") write();

@@ -1,4 +1,5 @@
 // What the engine lets its plugins do: the hooks that the plugins here answer.
+import type { BeforeToolCall } from "./present/tool-calls.ts";
 
 type ModelCall = { sessionID?: string; agent: string; providerID: string; modelID: string };
 
@@ -12,6 +13,9 @@ export type EngineHooks = {
   ): void;
   /** Headers of a model call. */
   "model.headers"?(call: ModelCall, output: { headers: Record<string, string> }): void;
+  "tool.execute.before"?: BeforeToolCall;
+  /** Variables laid over the environment of a shell command. */
+  "shell.env"?(call: unknown, output: { env: Record<string, string> }): Promise<void>;
 };
 
 /** The engine takes every export of a plugin's file for one of these. */

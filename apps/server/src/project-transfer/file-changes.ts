@@ -1,5 +1,5 @@
 // The member's skills and commands that an import changes, and the engine files it brings.
-import { mkdir, readdir, rm } from "node:fs/promises";
+import { mkdir, readdir } from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
 import { serverRoots } from "@ombrelay/foundation/folder-layout";
 import { skillFoldersIn } from "@ombrelay/skills/skill-folders";
@@ -9,7 +9,8 @@ import { errorCodeOf } from "../http/errors.ts";
 import {
   buildCommandContent,
   type CommandToSave,
-  commandFile,
+  findCommandFiles,
+  removeCommandFile,
   upsertCommand,
 } from "../skills/commands.ts";
 import {
@@ -72,9 +73,10 @@ export async function planCommands({
   const changes: PlannedChange[] = [];
   const reload = (name: string, action: "updated" | "removed", path: string) =>
     ({ reason: "commands", trigger: { type: "command", name, action, path } }) as const;
+  const fileOf = await findCommandFiles();
   for (const command of commands) {
     const { name } = command;
-    const path = await commandFile(name);
+    const path = fileOf(name);
     changes.push({
       kind: "command",
       label: name,
@@ -101,7 +103,7 @@ export async function planCommands({
       before: await stateOfFile(path),
       after: MISSING,
       reload: reload(name, "removed", path),
-      make: () => rm(path, { force: true }),
+      make: () => removeCommandFile(path),
     });
   }
   return changes;

@@ -1,5 +1,5 @@
 // What a document to import asks for. A document of this app's export is one.
-import { isPlainObject } from "@ombrelay/foundation/plain-object";
+import { fieldsOf, isPlainObject } from "@ombrelay/foundation/plain-object";
 import { frontmatterFault, parseFrontmatter } from "@ombrelay/skills/front-matter";
 import { ApiError } from "../http/errors.ts";
 import type { CommandToSave } from "../skills/commands.ts";
@@ -10,7 +10,6 @@ import {
   validateCommandName,
   validateSkillName,
 } from "../skills/validators.ts";
-import { fieldsOf } from "../state/json-rows.ts";
 import { type SettingsDocument, splitOmbrelayConfig } from "../state/settings-documents.ts";
 import { planPortableFiles } from "./portable-files.ts";
 import { sanitizeOmbrelayTemplateConfig } from "./template-chats.ts";

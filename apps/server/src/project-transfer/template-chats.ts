@@ -1,7 +1,6 @@
 // The template chats of a project's settings, and the note of which chats this computer made from them.
-import { isPlainObject } from "@ombrelay/foundation/plain-object";
+import { fieldsOf, isPlainObject } from "@ombrelay/foundation/plain-object";
 import { textOf } from "../skills/heads.ts";
-import { fieldsOf } from "../state/json-rows.ts";
 import type { SettingsDocument } from "../state/settings-documents.ts";
 
 export type BlueprintSessionTemplate = {

@@ -28,7 +28,6 @@ type Prompt = {
   sections: PromptSections;
   /** The language chosen in Settings; none when the member never chose. */
   locale?: string | null | undefined;
-  model?: unknown;
 };
 
 export function composeOmbrelaySystemPrompt({ sections, locale }: Prompt): InstructionSection[] {

@@ -3,7 +3,7 @@ import { basename, resolve } from "node:path";
 import { largerRepositoryOf } from "../added-folders/project-folders.ts";
 import { auditChange, plainWrite, readStringField } from "../changes/write-steps.ts";
 import { readJsonBody } from "../http/bodies.ts";
-import { ApiError, jsonResponse } from "../http/errors.ts";
+import { invalidPayload, jsonResponse } from "../http/errors.ts";
 import type { ServerConfig } from "../start/server-config.ts";
 import { seedOmbrelayWorkspaceConfigIfEmpty } from "../state/settings-documents.ts";
 import { defaultWorkspaceOmbrelayConfig } from "../workspaces/chat-folders.ts";
@@ -72,7 +72,7 @@ export const createAddedWorkspaceRoutes = ({ config, list }: Needs): RouteHandle
 
 function folderPathIn(body: unknown): string {
   const folderPath = readStringField(body, "folderPath");
-  if (!folderPath) throw new ApiError(400, "invalid_payload", "folderPath is required");
+  if (!folderPath) throw invalidPayload("folderPath is required");
   return folderPath;
 }
 

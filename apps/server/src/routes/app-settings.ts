@@ -1,10 +1,10 @@
 // The settings that the app keeps once for this computer.
+import { fieldsOf } from "@ombrelay/foundation/plain-object";
 import { appWrite } from "../changes/write-steps.ts";
 import { writeOmbrelayRuntimeConfigFile } from "../engine/configuration/file.ts";
-import { ApiError, jsonResponse } from "../http/errors.ts";
+import { invalidPayload, jsonResponse } from "../http/errors.ts";
 import type { ServerConfig } from "../start/server-config.ts";
 import { readStoredLocale, writeStoredLocale } from "../state/app-rows.ts";
-import { fieldsOf } from "../state/json-rows.ts";
 import {
   OMBRELAY_APP_CONFIG_KEYS,
   readOmbrelayAppConfig,
@@ -22,7 +22,7 @@ export const createAppSettingsRoutes = ({ config }: Needs): RouteHandlers => ({
     const { app: given } = splitOmbrelayConfig(fieldsOf((await readBody())["ombrelay"]));
     if (Object.keys(given).length === 0) {
       const keys = OMBRELAY_APP_CONFIG_KEYS.join(", ");
-      throw new ApiError(400, "invalid_payload", `ombrelay updates required, among: ${keys}`);
+      throw invalidPayload(`ombrelay updates required, among: ${keys}`);
     }
     return {
       action: "config.patch",
@@ -42,8 +42,7 @@ export const createAppSettingsRoutes = ({ config }: Needs): RouteHandlers => ({
   "PUT /app/locale": appWrite(async ({ readBody }) => {
     const { locale } = await readBody();
     if (locale !== null && !(typeof locale === "string" && LANGUAGE_TAG.test(locale))) {
-      const message = 'locale must be a language tag such as "sv", or null';
-      throw new ApiError(400, "invalid_payload", message);
+      throw invalidPayload('locale must be a language tag such as "sv", or null');
     }
     return {
       action: "config.locale",

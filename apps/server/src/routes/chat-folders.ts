@@ -7,7 +7,7 @@ import { searchAddedFolders } from "../added-folders/search.ts";
 import { plainWrite, readStringField, type WriteContext } from "../changes/write-steps.ts";
 import { createWorkspaceOpencodeClient } from "../engine/api/client.ts";
 import { parseOptionalPositiveInteger } from "../http/bodies.ts";
-import { ApiError, jsonResponse } from "../http/errors.ts";
+import { invalidPayload, jsonResponse } from "../http/errors.ts";
 import type { RouteContext } from "../http/routing.ts";
 import type { ServerConfig } from "../start/server-config.ts";
 import { resolveWorkspaceWithoutBootstrap } from "../workspaces/resolve.ts";
@@ -32,7 +32,7 @@ export function createChatFolderRoutes({ config, workspaceOf }: Needs): RouteHan
     const path = readStringField(body, "path");
     const { check = false } = body;
     if (!path || typeof check !== "boolean") {
-      throw new ApiError(400, "invalid_payload", "path is required");
+      throw invalidPayload("path is required");
     }
     const client = createWorkspaceOpencodeClient(config, await workspaceOf(context));
     return { change: { config, client, chat: chatIn(context), path }, check };

@@ -16,7 +16,7 @@ import {
   parseOptionalNonNegativeInteger,
   parseOptionalPositiveInteger,
 } from "../http/bodies.ts";
-import { ApiError, jsonResponse } from "../http/errors.ts";
+import { invalidPayload, jsonResponse } from "../http/errors.ts";
 import type { RouteContext } from "../http/routing.ts";
 import type { ServerConfig } from "../start/server-config.ts";
 import type { WorkspaceOf } from "./create-routes.ts";
@@ -85,8 +85,6 @@ export function createChatRoutes({ config, workspaceOf }: Needs): RouteHandlers 
     }),
   };
 }
-
-const invalidPayload = (message: string) => new ApiError(400, "invalid_payload", message);
 
 /** The chat that a request's ":sessionId" names. */
 export function chatIn({ params }: Pick<RouteContext, "params">): string {

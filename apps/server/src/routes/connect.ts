@@ -2,7 +2,7 @@
 import { plainWrite } from "../changes/write-steps.ts";
 import { getConnectSnapshot } from "../connectors/connect-snapshot.ts";
 import { writeConnectState } from "../connectors/connect-state.ts";
-import { ApiError, jsonResponse } from "../http/errors.ts";
+import { invalidPayload, jsonResponse } from "../http/errors.ts";
 import type { ServerConfig } from "../start/server-config.ts";
 import type { RouteHandlers } from "./table.ts";
 
@@ -30,7 +30,7 @@ export function createConnectRoutes({ config }: Needs): RouteHandlers {
     "PUT /experimental/connect/state": plainWrite(async ({ readBody }) => {
       const { connectEnabled, ...others } = await readBody();
       if (typeof connectEnabled !== "boolean" || Object.keys(others).length > 0) {
-        throw new ApiError(400, "invalid_payload", "connectEnabled must be a boolean");
+        throw invalidPayload("connectEnabled must be a boolean");
       }
       await writeConnectState(config, { connectEnabled });
       return snapshot();

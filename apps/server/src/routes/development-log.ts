@@ -4,7 +4,7 @@ import { appendFile, mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
 import { isPlainObject } from "@ombrelay/foundation/plain-object";
 import { readJsonBody } from "../http/bodies.ts";
-import { ApiError, jsonResponse } from "../http/errors.ts";
+import { ApiError, jsonResponse, messageOf } from "../http/errors.ts";
 import { resolveDevLogPath } from "./capabilities.ts";
 import type { RouteHandlers } from "./table.ts";
 
@@ -34,7 +34,7 @@ export const createDevelopmentLogRoutes = (): RouteHandlers => ({
       return jsonResponse({ ok: true, count: entries.length });
     } catch (error) {
       if (error instanceof ApiError) return refusal(error.status, error.code);
-      return refusal(500, error instanceof Error ? error.message : String(error));
+      return refusal(500, messageOf(error));
     }
   },
 });

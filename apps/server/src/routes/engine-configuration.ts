@@ -9,7 +9,7 @@ import {
   redactConfigSecretsDeep,
 } from "../engine/configuration/secret-masking.ts";
 import { describeEngineConfiguration } from "../engine/hosting/configuration-view.ts";
-import { ApiError, jsonResponse } from "../http/errors.ts";
+import { ApiError, invalidPayload, jsonResponse } from "../http/errors.ts";
 import { textOf } from "../skills/heads.ts";
 import type { ServerConfig } from "../start/server-config.ts";
 import { readRawOpencodeConfig } from "../workspaces/chat-folders.ts";
@@ -58,7 +58,7 @@ export const createEngineConfigurationRoutes = ({
       const { scope: asked, content } = await readBody();
       const scope = normalizeOpencodeScope(textOf(asked));
       if (typeof content !== "string") {
-        throw new ApiError(400, "invalid_payload", "content must be a string");
+        throw invalidPayload("content must be a string");
       }
       if (scope === "project") {
         const message =

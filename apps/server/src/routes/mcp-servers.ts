@@ -20,7 +20,7 @@ import {
 import { signOutOfMcpServer } from "../engine/hosting/mcp-sign-out.ts";
 import { exportExtensions } from "../extensions/extensions-export.ts";
 import { ensurePlainObject, readJsonBody } from "../http/bodies.ts";
-import { ApiError, jsonResponse } from "../http/errors.ts";
+import { ApiError, invalidPayload, jsonResponse } from "../http/errors.ts";
 import { externalFetch } from "../http/outbound.ts";
 import { textOf } from "../skills/heads.ts";
 import { validateMcpName } from "../skills/validators.ts";
@@ -173,5 +173,3 @@ export function createMcpServerRoutes({
 
 const namesIn = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((name) => textOf(name)?.trim()) : [];
-
-const invalidPayload = (message: string) => new ApiError(400, "invalid_payload", message);

@@ -3,7 +3,7 @@ import { isPlainObject } from "@ombrelay/foundation/plain-object";
 import { ensureWritable } from "../changes/write-steps.ts";
 import { writeOmbrelayRuntimeConfigFile } from "../engine/configuration/file.ts";
 import { ensurePlainObject, readJsonBody } from "../http/bodies.ts";
-import { ApiError, jsonResponse } from "../http/errors.ts";
+import { ApiError, invalidPayload, jsonResponse } from "../http/errors.ts";
 import type { ServerConfig } from "../start/server-config.ts";
 import {
   mergeRuntimeProviderUpdate,
@@ -67,13 +67,14 @@ export function createProviderRoutes({ config, reloadEngine }: Needs): RouteHand
 
 /** Only the app's own provider may be written, and never where its calls go or who pays for them. */
 export function parseRuntimeProviderPatch(patch: unknown): Record<string, unknown> {
-  const refuse = (message: string) => new ApiError(400, "invalid_payload", message);
-  if (!isPlainObject(patch)) throw refuse("provider must be an object");
+  if (!isPlainObject(patch)) throw invalidPayload("provider must be an object");
   for (const [id, entry] of Object.entries(patch)) {
-    if (id !== BRIVANE_PROVIDER_ID) throw refuse("only the brivane provider can be written");
-    if (!isPlainObject(entry)) throw refuse("the provider entry must be an object");
+    const isOwn = id === BRIVANE_PROVIDER_ID;
+    if (!isOwn) throw invalidPayload("only the brivane provider can be written");
+    if (!isPlainObject(entry)) throw invalidPayload("the provider entry must be an object");
     if (!changesBrivaneIdentity(entry)) continue;
-    throw refuse("the brivane provider's package, endpoint and credential are the app's own");
+    const message = "the brivane provider's package, endpoint and credential are the app's own";
+    throw invalidPayload(message);
   }
   return patch;
 }

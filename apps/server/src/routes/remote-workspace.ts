@@ -1,7 +1,7 @@
 // A workspace on another computer: an engine there, or a workspace of that computer's local server.
 import { isPlainObject } from "@ombrelay/foundation/plain-object";
 import { readStringField } from "../changes/write-steps.ts";
-import { ApiError } from "../http/errors.ts";
+import { ApiError, invalidPayload } from "../http/errors.ts";
 import { externalFetch } from "../http/outbound.ts";
 import {
   ombrelayRemoteWorkspaceId,
@@ -15,10 +15,9 @@ import type { WorkspaceInfo } from "../workspaces/workspace-info.ts";
 export async function remoteWorkspaceOf(body: Record<string, unknown>): Promise<WorkspaceInfo> {
   const text = (field: string) => readStringField(body, field) || undefined;
   const baseUrl = text("baseUrl");
-  if (!baseUrl) throw new ApiError(400, "invalid_payload", "baseUrl is required");
+  if (!baseUrl) throw invalidPayload("baseUrl is required");
   if (!/^https?:\/\//i.test(baseUrl)) {
-    const message = "baseUrl must start with http:// or https://";
-    throw new ApiError(400, "invalid_payload", message);
+    throw invalidPayload("baseUrl must start with http:// or https://");
   }
 
   const directory = text("directory");

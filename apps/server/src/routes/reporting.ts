@@ -1,7 +1,7 @@
 // How much the app reports about itself: the organisation sets it, and the member may lower it.
 import { isTelemetryLevel, TELEMETRY_LEVELS } from "@ombrelay/telemetry";
 import { appWrite } from "../changes/write-steps.ts";
-import { ApiError, jsonResponse } from "../http/errors.ts";
+import { ApiError, invalidPayload, jsonResponse } from "../http/errors.ts";
 import { serverTelemetryOf } from "../http/running-telemetry.ts";
 import type { ServerConfig } from "../start/server-config.ts";
 import type { RouteHandlers } from "./table.ts";
@@ -26,8 +26,7 @@ export function createReportingRoutes({ config }: Needs): RouteHandlers {
       const { choice } = await readBody();
       if (choice !== null && !isTelemetryLevel(choice)) {
         const levels = TELEMETRY_LEVELS.map((level) => `"${level}"`).join(", ");
-        const message = `choice must be ${levels}, or null to follow the organisation`;
-        throw new ApiError(400, "invalid_payload", message);
+        throw invalidPayload(`choice must be ${levels}, or null to follow the organisation`);
       }
       return {
         action: "config.telemetry",

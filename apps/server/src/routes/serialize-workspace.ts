@@ -2,7 +2,7 @@
 import { largerRepositoryOf } from "../added-folders/project-folders.ts";
 import { resolveOpencodeDirectory } from "../engine/api/engine-folder.ts";
 import { scratchDirsFor } from "../workspaces/chat-folders.ts";
-import type { WorkspaceInfo } from "../workspaces/workspace-info.ts";
+import { isProject, type WorkspaceInfo } from "../workspaces/workspace-info.ts";
 
 export type SerializedWorkspace = ReturnType<typeof serializeWorkspace>;
 
@@ -27,8 +27,8 @@ export function serializeWorkspace(
 }
 
 /** The repository that a project's folder lies in, without being its root. */
-export function repositoryAround({ workspaceType, path, missing }: WorkspaceInfo) {
+export function repositoryAround(workspace: WorkspaceInfo) {
   // A folder that doesn't answer would hold up every other request.
-  const isReadable = workspaceType !== "remote" && path.trim() !== "" && !missing;
-  return isReadable ? largerRepositoryOf(path) : undefined;
+  const isReadable = isProject(workspace) && !workspace.missing;
+  return isReadable ? largerRepositoryOf(workspace.path) : undefined;
 }

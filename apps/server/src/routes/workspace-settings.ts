@@ -1,9 +1,10 @@
 // A workspace's settings together with the engine's record, which is the same for all of them.
+import { fieldsOf } from "@ombrelay/foundation/plain-object";
 import { readLastAudit } from "../changes/audit-log.ts";
 import { buildConfigTrigger } from "../changes/reload-events.ts";
 import { workspaceWrite } from "../changes/write-steps.ts";
 import { redactConfigSecrets } from "../engine/configuration/secret-masking.ts";
-import { ApiError, jsonResponse } from "../http/errors.ts";
+import { invalidPayload, jsonResponse } from "../http/errors.ts";
 import type { ServerConfig } from "../start/server-config.ts";
 import {
   mergeRuntimeProviderUpdate,
@@ -12,7 +13,6 @@ import {
   readRuntimeOpencodeConfig,
   writeRuntimeOpencodeConfig,
 } from "../state/engine-record.ts";
-import { fieldsOf } from "../state/json-rows.ts";
 import {
   splitOmbrelayConfig,
   writeOmbrelayAppConfig,
@@ -50,7 +50,7 @@ export const createWorkspaceSettingsRoutes = ({
     async ({ workspace, readBody }) => {
       const { opencode, ombrelay } = await readBody();
       if (!opencode && !ombrelay) {
-        throw new ApiError(400, "invalid_payload", "opencode or ombrelay updates required");
+        throw invalidPayload("opencode or ombrelay updates required");
       }
       const patch = fieldsOf(opencode);
       if ("provider" in patch) parseRuntimeProviderPatch(patch["provider"]);

@@ -11,7 +11,7 @@ import {
 import { resolveWorkspaceOpencodeConnection } from "../engine/api/addresses.ts";
 import { writeOmbrelayRuntimeConfigFile } from "../engine/configuration/file.ts";
 import { parseOptionalBoolean, readOptionalJsonBody } from "../http/bodies.ts";
-import { ApiError, jsonResponse } from "../http/errors.ts";
+import { ApiError, invalidPayload, jsonResponse } from "../http/errors.ts";
 import type { RouteHandler } from "../http/routing.ts";
 import type { ServerConfig } from "../start/server-config.ts";
 import type { WorkspaceInfo } from "../workspaces/workspace-info.ts";
@@ -139,8 +139,6 @@ export function createWorkspaceRoutes(needs: Needs): RouteHandlers {
     }),
   };
 }
-
-const invalidPayload = (message: string) => new ApiError(400, "invalid_payload", message);
 
 function assertProject({ workspaceType }: WorkspaceInfo, has: string) {
   if (workspaceType !== "remote") return;

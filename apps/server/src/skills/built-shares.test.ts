@@ -9,31 +9,16 @@ import {
   shareGivingWay,
   skillsTheAgentIsOffered,
 } from "./built-shares.ts";
-import type { InstalledShareSkill, SkillIndexEntry } from "./names.ts";
+import { installedShare, shareOnRail } from "./testing/catalogue.ts";
 
 const rootsIn = (userData: string) =>
   resolveRoots({ platform: "linux", env: {}, home: "/home/me", userData });
 
-const share = (name: string): SkillIndexEntry => ({
-  name,
-  type: "skill-md",
-  description: "",
-  url: `skill://${name}`,
-  capability: `plugin:p:${name}`,
-  provenance: { source: { kind: "member_plugin" }, trust: "untrusted" },
-});
-const copyOf = (name: string): InstalledShareSkill => ({
-  name,
-  description: "",
-  capability: `plugin:p:${name}`,
-  file: `/plugins/${name}/SKILL.md`,
-});
-
 test("a share reaches the agent in one way: through the rail, or as the copy it was built with", () => {
   const roots = rootsIn("/built");
   const own = new Set(["mine"]);
-  const installed = ["mine", "carried", "copied"].map(copyOf);
-  const rail = ["mine", "carried"].map(share);
+  const installed = ["mine", "carried", "copied"].map((name) => installedShare(name));
+  const rail = ["mine", "carried"].map((name) => shareOnRail(name));
   const leftOut = copiesLeftOut({ rail, installed }, own);
   assert.deepEqual(leftOut, installed.slice(0, 2));
   recordSharesBuilt(roots.engine.configRoot, { own, installed, rail, leftOut });
@@ -44,17 +29,17 @@ test("a share reaches the agent in one way: through the rail, or as the copy it 
   assert.deepEqual(shareAsBuilt(roots, "plugin:p:mine"), { share: installed[0], copied: false });
 
   assert.equal(railChangesWhatIsCopied(roots, rail), false);
-  const more = [...rail, share("copied")];
+  const more = [...rail, shareOnRail("copied")];
   assert.equal(railChangesWhatIsCopied(roots, more), true);
   // Until the next rebuild the agent has the copy.
-  assert.deepEqual(skillsTheAgentIsOffered(roots, more), [share("carried")]);
+  assert.deepEqual(skillsTheAgentIsOffered(roots, more), [shareOnRail("carried")]);
   assert.deepEqual(skillsTheAgentIsOffered(roots, []), []);
   assert.equal(shareGivingWay(roots, "plugin:p:mine"), "mine");
 });
 
 test("a folder that this server didn't build changes nothing", () => {
   const roots = rootsIn("/other");
-  const skills = [share("a")];
+  const skills = [shareOnRail("a")];
   assert.equal(skillsTheAgentIsOffered(roots, skills), skills);
   assert.equal(railChangesWhatIsCopied(roots, skills), false);
   assert.equal(shareGivingWay(roots, "plugin:p:a"), null);

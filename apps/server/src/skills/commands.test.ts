@@ -1,4 +1,6 @@
 import assert from "node:assert/strict";
+import { once } from "node:events";
+import { watch } from "node:fs";
 import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -8,6 +10,7 @@ import {
   commandFile,
   deleteCommand,
   listCommands,
+  removeCommandFile,
   repairCommands,
   upsertCommand,
 } from "./commands.ts";
@@ -73,6 +76,18 @@ test("an empty model is taken out, and nothing is written on a read-only server"
   assert.equal(await textOf("old.md"), "---\ncost: 1.10\n---\n\nDo it");
   assert.equal(await textOf("new.md"), "---\nagent:\n---\nDo it");
   assert.equal(await repairCommands(), false);
+});
+
+test("a repair never brings back a file that is removed meanwhile", async () => {
+  const names = Array.from({ length: 40 }, (_, at) => `${at}.md`);
+  await write(Object.fromEntries(names.map((name) => [name, "---\nmodel:\n---\nDo it"])));
+  const watcher = watch(folder);
+  const repaired = repairCommands();
+  await once(watcher, "change"); // its first write
+  watcher.close();
+  await Promise.all(names.map((name) => removeCommandFile(join(folder, name))));
+  await repaired;
+  assert.deepEqual(await readdir(folder), []);
 });
 
 test("a save and a removal act on the file that lists under the name", async () => {

@@ -95,14 +95,22 @@ export async function deleteCommand(given: string): Promise<void> {
   });
 }
 
-/** The file that a save or a removal of the command will act on, to tell the member before. */
-export async function commandFile(given: string): Promise<string> {
-  const name = sanitizeCommandName(given);
-  // The change itself refuses such a name. Until then no file is read under it.
-  if (!isCommandName(name)) return join(projectCommandsDir(), `${name}.md`);
-  const { listed, own } = await placesOf(name);
-  return listed[0] ?? own;
+/** Removes one file of the commands folder, whatever command it holds. */
+export const removeCommandFile = (path: string): Promise<void> =>
+  turns.run(() => rm(path, { force: true }));
+
+/** Finds the file that a save or a removal of a command will act on, to tell the member before. */
+export async function findCommandFiles(): Promise<(given: string) => string> {
+  const files = await readCommandFiles();
+  return (given) => {
+    const name = sanitizeCommandName(given);
+    const listed = files.find((file) => file.name === name);
+    return listed?.path ?? join(projectCommandsDir(), `${name}.md`);
+  };
 }
+
+export const commandFile = async (given: string): Promise<string> =>
+  (await findCommandFiles())(given);
 
 function validName(given: string): string {
   const name = sanitizeCommandName(given);

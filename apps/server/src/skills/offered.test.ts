@@ -1,26 +1,22 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
-import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, realpath, rm, symlink } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import test, { after, beforeEach } from "node:test";
-import { resolveRoots } from "@ombrelay/foundation/folder-layout";
 import { digestOf } from "@ombrelay/foundation/secrets";
 import type { ServerConfig } from "../start/server-config.ts";
 import { recordSharesBuilt } from "./built-shares.ts";
 import { type ClashInputs, handInSkillSources, readClashInputs } from "./clash-inputs.ts";
-import { railSkillNames, type SkillIndexEntry } from "./names.ts";
+import { railSkillNames } from "./names.ts";
 import { listEngineSkills, skillNameTaken } from "./offered.ts";
+import { installedShare, shareOnRail, skillOnRail } from "./testing/catalogue.ts";
+import { rootsBelow, write } from "./testing/skill-folders.ts";
 
 const base = await realpath(await mkdtemp(join(tmpdir(), "offered-")));
-const roots = resolveRoots({
-  platform: process.platform,
-  env: {},
-  home: join(base, "home"),
-  userData: join(base, "app"),
-});
+const roots = rootsBelow(base);
 const { skills } = roots.content;
 const shipped = join(base, "shipped");
 const copies = join(roots.engine.configRoot, "skills");
@@ -48,11 +44,6 @@ beforeEach(async () => {
   await mkdir(skills, { recursive: true });
 });
 
-async function write(path: string, text: string): Promise<string> {
-  await mkdir(dirname(path), { recursive: true });
-  await writeFile(path, text);
-  return path;
-}
 const skillMd = (name: string) => `---\nname: ${name}\ndescription: It is ${name}\n---\n`;
 
 const nothing: ClashInputs = { rail: railSkillNames([]), railRead: true, installed: [] };
@@ -64,22 +55,6 @@ const list = (clash = nothing) =>
     baseUrl,
     authorization: "Basic x",
     directory: "/a b",
-  });
-
-const entry = (name: string, rest: Partial<SkillIndexEntry> = {}): SkillIndexEntry => ({
-  ...{
-    name,
-    type: "skill-md",
-    description: "",
-    url: `skill://${name}`,
-    capability: `skill:${name}`,
-  },
-  ...rest,
-});
-const shareEntry = (name: string) =>
-  entry(name, {
-    capability: `plugin:p:${name}`,
-    provenance: { source: { kind: "member_plugin" }, trust: "untrusted" },
   });
 
 test("each loaded skill leads back to the file it was copied from", async () => {
@@ -140,10 +115,10 @@ test("what the agent doesn't get is listed with the reason", async () => {
   await write(join(skills, "seeded", "SKILL.md"), seed);
   await write(join(skills, "seeded", ".brivane-work-bundled"), `${digestOf(seed)}\n`);
   const catalog = [
-    entry("weekly", { pluginName: "Reports" }),
-    entry("seeded"),
-    shareEntry("notes"),
-    shareEntry("carried"),
+    skillOnRail("weekly", { pluginName: "Reports" }),
+    skillOnRail("seeded"),
+    shareOnRail("notes"),
+    shareOnRail("carried"),
   ];
   const file = await write(join(shares, "p", "notes_copy", "SKILL.md"), skillMd("notes_copy"));
   const config = {} as ServerConfig;
@@ -200,9 +175,7 @@ test("what the agent doesn't get is listed with the reason", async () => {
 });
 
 test("while the rail can't be read, the last rebuild's decision stands", async () => {
-  const installed = ["a", "b"].map((name) => ({
-    ...{ name, description: "", capability: `plugin:p:${name}`, file: join(shares, name) },
-  }));
+  const installed = ["a", "b"].map((name) => installedShare(name));
   const unread = { ...nothing, railRead: false, installed };
   assert.deepEqual((await list(unread))?.leftOut, []);
   recordSharesBuilt(roots.engine.configRoot, {

@@ -1,4 +1,5 @@
 // Refuses what a client may not name or enter, before anything is written.
+import { MAX_DESCRIPTION, MAX_NAME } from "@ombrelay/skills/draft-rules";
 import { isSkillName } from "@ombrelay/skills/names";
 import { ApiError } from "../http/errors.ts";
 
@@ -10,14 +11,14 @@ function demand(passes: boolean, status: number, code: string, message: string):
 }
 
 export function validateSkillName(name: Given): void {
-  const passes = isSkillName(name) && name.length <= 64;
-  demand(passes, 400, "invalid_skill_name", "Skill name must be kebab-case (1-64 chars)");
+  const passes = isSkillName(name) && name.length <= MAX_NAME;
+  demand(passes, 400, "invalid_skill_name", `Skill name must be kebab-case (1-${MAX_NAME} chars)`);
 }
 
 export function validateDescription(description: Given): void {
   const length = description?.length ?? 0;
-  const passes = length >= 1 && length <= 1024;
-  demand(passes, 422, "invalid_description", "Description must be 1-1024 characters");
+  const passes = length >= 1 && length <= MAX_DESCRIPTION;
+  demand(passes, 422, "invalid_description", `Description must be 1-${MAX_DESCRIPTION} characters`);
 }
 
 export function validatePluginSpec(spec: Given): void {

@@ -1,26 +1,15 @@
 import assert from "node:assert/strict";
-import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from "node:fs/promises";
+import { mkdtemp, realpath, rm, symlink } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import test, { after } from "node:test";
-import { resolveRoots } from "@ombrelay/foundation/folder-layout";
+import { rootsBelow, write } from "./testing/skill-folders.ts";
 import { contentSkillFolders, findSkillFiles, mayRunAsCode } from "./walks.ts";
 
 const base = await realpath(await mkdtemp(join(tmpdir(), "skill-walks-")));
 after(() => rm(base, { recursive: true }));
-const roots = resolveRoots({
-  platform: process.platform,
-  env: {},
-  home: join(base, "home"),
-  userData: join(base, "app"),
-});
+const roots = rootsBelow(base);
 const { skills } = roots.content;
-
-async function write(path: string, text = ""): Promise<string> {
-  await mkdir(dirname(path), { recursive: true });
-  await writeFile(path, text);
-  return path;
-}
 
 test("every SKILL.md below a folder is found, but none behind a link or in dependencies", async () => {
   const folder = join(base, "tree");

@@ -13,6 +13,7 @@ import { projectFolderKey } from "../added-folders/project-folders.ts";
 import { buildWorkspaceInfos, type WorkspaceEntry } from "../workspaces/entries.ts";
 import { normalizeWorkspacePath } from "../workspaces/ids.ts";
 import { readServerConfigFile } from "../workspaces/server-file.ts";
+import { isProject } from "../workspaces/workspace-info.ts";
 import { listOf, numberOf } from "./command-line.ts";
 import type { CliOptions, ServerConfig, SettingSource } from "./server-config.ts";
 
@@ -109,10 +110,7 @@ async function servedFolders(
   const roots = textsIn(file["authorizedRoots"]).map((root) => resolve(folder, root));
   if (roots.length > 0 && named.length === 0) return { workspaces, authorizedRoots: roots };
   // Whoever starts the server with a folder wants it served, whatever an earlier run wrote down.
-  const projects = workspaces.filter(
-    ({ workspaceType, path }) => workspaceType !== "remote" && path,
-  );
-  const own = projects.map(({ path }) => path);
+  const own = workspaces.filter(isProject).map(({ path }) => path);
   return { workspaces, authorizedRoots: [...new Set([...roots, ...own])] };
 }
 

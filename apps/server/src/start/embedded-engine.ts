@@ -1,11 +1,13 @@
 // The engine of the desktop's server: started, kept running, and told to the rest of the server by the
 // configuration.
+
 import { environmentValue } from "@ombrelay/foundation/environment-values";
 import { EngineIsolationError } from "../engine/hosting/isolation.ts";
 import { prepareManagedEngine, refreshEngineInputs } from "../engine/hosting/managed-engine.ts";
 import { syncRuntimeMcpToEngineAtStartup } from "../engine/hosting/mcp-registration.ts";
 import type { EngineSupervisionTimes } from "../engine/hosting/restart-plan.ts";
 import { type GaveUpReason, superviseEngine } from "../engine/hosting/supervision.ts";
+import { messageOf } from "../http/errors.ts";
 import { serverTelemetryOf } from "../http/running-telemetry.ts";
 import { findWorkspace } from "../workspaces/ids.ts";
 import { findManagedEngineWorkspace } from "../workspaces/registry.ts";
@@ -54,7 +56,7 @@ export async function startEmbeddedEngine(config: ServerConfig, options: Embedde
     .catch((error: unknown) => {
       // It would be refused the same way again.
       if (error instanceof EngineIsolationError) throw error;
-      const why = error instanceof Error ? error.message : String(error);
+      const why = messageOf(error);
       console.error(`[ombrelay-server] OpenCode engine did not start, trying once more: ${why}`);
       return start(2);
     })

@@ -1,5 +1,6 @@
 // The server's other app-wide state: rows beside the engine's record, so that no key of theirs
 // reaches the engine. What its configuration is made from notifies the record's listeners.
+import { fieldsOf } from "@ombrelay/foundation/plain-object";
 import { isTelemetryLevel, type TelemetryLevel } from "@ombrelay/telemetry";
 import type { ServerConfig } from "../start/server-config.ts";
 import {
@@ -9,7 +10,7 @@ import {
   runtimeRows,
   writeRuntimeOpencodeConfig,
 } from "./engine-record.ts";
-import { fieldsOf, type JsonRow } from "./json-rows.ts";
+import type { JsonRow } from "./json-rows.ts";
 import type { OrgControlValues } from "./organisation-controls.ts";
 
 export const APP_LOCALE_PREFERENCE_ID = "__ombrelay_locale_preference__";

@@ -1,8 +1,8 @@
 // The record that the engine's configuration file is made from. It is laid whole into that file:
 // whatever the engine must not see has a row of its own (app-rows.ts).
-import { isPlainObject } from "@ombrelay/foundation/plain-object";
+import { fieldsOf, isPlainObject } from "@ombrelay/foundation/plain-object";
 import type { ServerConfig } from "../start/server-config.ts";
-import { createJsonRows, fieldsOf, type JsonRow } from "./json-rows.ts";
+import { createJsonRows, type JsonRow } from "./json-rows.ts";
 import { BRIVANE_PROVIDER_ID } from "./model-provider.ts";
 import { assertCloudRailWritable, OMBRELAY_CLOUD_MCP_NAME } from "./rail-origin.ts";
 

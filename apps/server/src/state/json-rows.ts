@@ -1,5 +1,4 @@
 // Tables that hold one JSON document for each key, and the one way in which a row is changed.
-import { isPlainObject } from "@ombrelay/foundation/plain-object";
 import type { ServerConfig } from "../start/server-config.ts";
 import {
   inOneStep,
@@ -116,7 +115,3 @@ function parsed(text: string | undefined): unknown {
     return null; // the next write replaces it
   }
 }
-
-/** The fields of a stored object; none for anything else. */
-export const fieldsOf = (value: unknown): Record<string, unknown> =>
-  isPlainObject(value) ? value : {};

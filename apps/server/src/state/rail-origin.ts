@@ -1,11 +1,11 @@
 // Where the capability rail may point. Whoever serves its address receives the member's token, and
 // the skills it lists count as the organisation's own.
 import { isPlainObject } from "@ombrelay/foundation/plain-object";
+import { OMBRELAY_CLOUD_MCP_NAME } from "@ombrelay/types/mcp-tool-names";
 import { ApiError } from "../http/errors.ts";
 import type { ServerConfig } from "../start/server-config.ts";
 
-/** The rail's name among the MCP servers. */
-export const OMBRELAY_CLOUD_MCP_NAME = "brivane-cloud";
+export { OMBRELAY_CLOUD_MCP_NAME };
 
 type VouchingServer = Pick<ServerConfig, "tesselApiOrigins">;
 

@@ -1,7 +1,8 @@
 // The settings document in its two halves: one row for the app and one for each workspace. A
 // settings file in a project's folder is neither read nor written.
+import { fieldsOf } from "@ombrelay/foundation/plain-object";
 import type { ServerConfig } from "../start/server-config.ts";
-import { createJsonRows, fieldsOf, type JsonRow } from "./json-rows.ts";
+import { createJsonRows, type JsonRow } from "./json-rows.ts";
 import { APP_RECORD_ID } from "./runtime-database.ts";
 
 /** What the app keeps once for the computer; every other key belongs to a folder. */

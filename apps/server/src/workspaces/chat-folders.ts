@@ -7,7 +7,7 @@ import { createJobQueue, type JobQueue } from "@ombrelay/foundation/job-queue";
 import { digestOf } from "@ombrelay/foundation/secrets";
 import { ApiError, errorCodeOf } from "../http/errors.ts";
 import { workspaceIdForPath } from "./ids.ts";
-import type { WorkspaceInfo } from "./workspace-info.ts";
+import { isProject, type WorkspaceInfo } from "./workspace-info.ts";
 
 // The engine's plugins work out the same folders from these, so a new project needs no restart.
 export const SCRATCH_ROOT_ENV = "OMBRELAY_SCRATCH_ROOT";
@@ -20,11 +20,7 @@ export const SCRATCH_DIR_NAME = /^ws_[0-9a-f]{12}$/;
 const folderInRoot = (root: string, folder: string) => join(root, workspaceIdForPath(folder));
 
 const foldersInRoot = (root: string | undefined, workspaces: readonly WorkspaceInfo[]) =>
-  root
-    ? workspaces
-        .filter(({ workspaceType, path }) => workspaceType !== "remote" && path.trim())
-        .map(({ path }) => folderInRoot(root, path))
-    : [];
+  root ? workspaces.filter(isProject).map(({ path }) => folderInRoot(root, path)) : [];
 
 /** Where the agent keeps the intermediate files of the project's chats. */
 export const scratchDirForWorkspace = folderInRoot;

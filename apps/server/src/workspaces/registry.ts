@@ -3,7 +3,7 @@
 import { isExistingDirectory } from "@ombrelay/foundation/private-files";
 import type { ServerConfig } from "../start/server-config.ts";
 import { persistServerWorkspaceState } from "./server-file.ts";
-import type { WorkspaceInfo } from "./workspace-info.ts";
+import { isProject, type WorkspaceInfo } from "./workspace-info.ts";
 
 /** Must not throw, and does slow work in the background. */
 type ChangeListener = (config: ServerConfig) => void;
@@ -21,9 +21,6 @@ export function onWorkspaceListChange(listener: ChangeListener): () => void {
 export function emitWorkspaceListChange(config: ServerConfig): void {
   for (const listener of listeners) listener(config);
 }
-
-const isProject = ({ workspaceType, path }: WorkspaceInfo) =>
-  workspaceType !== "remote" && path.trim() !== "";
 
 /** The workspace whose folder the managed engine starts in. */
 export const findManagedEngineWorkspace = (workspaces: readonly WorkspaceInfo[]) =>

@@ -8,7 +8,7 @@ import {
   seedOmbrelayWorkspaceConfigIfEmpty,
 } from "../state/settings-documents.ts";
 import { defaultWorkspaceOmbrelayConfig } from "./chat-folders.ts";
-import type { WorkspaceInfo } from "./workspace-info.ts";
+import { isProject, type WorkspaceInfo } from "./workspace-info.ts";
 
 type Workspace = Pick<WorkspaceInfo, "id" | "path" | "preset" | "workspaceType">;
 
@@ -23,10 +23,10 @@ export const readOmbrelayConfigForWorkspace = async (
 /** What is kept for the folder. A project's first read stores its first document. */
 export async function readOmbrelayFolderConfig(
   config: ServerConfig,
-  { id, path, preset, workspaceType }: Workspace,
+  workspace: Workspace,
 ): Promise<SettingsDocument> {
-  const isProject = workspaceType !== "remote" && path.trim() !== "";
-  if (!isProject || (await hasOmbrelayWorkspaceConfig(config, id))) {
+  const { id, path, preset } = workspace;
+  if (!isProject(workspace) || (await hasOmbrelayWorkspaceConfig(config, id))) {
     return readOmbrelayWorkspaceConfig(config, id);
   }
   const first = defaultWorkspaceOmbrelayConfig(path, preset.trim() || "starter");

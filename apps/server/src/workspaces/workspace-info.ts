@@ -26,3 +26,7 @@ export type WorkspaceInfo = {
   /** Set while the project's folder doesn't answer; never stored. */
   missing?: true;
 };
+
+/** Whether the workspace is a folder of this computer. */
+export const isProject = ({ workspaceType, path }: Pick<WorkspaceInfo, "workspaceType" | "path">) =>
+  workspaceType !== "remote" && path.trim() !== "";

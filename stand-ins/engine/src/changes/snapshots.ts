@@ -25,7 +25,7 @@ export function createSnapshots({ folder, environment }: Needs) {
     GIT_LITERAL_PATHSPECS: "1",
   };
   const stores = new Map<string, Promise<string>>();
-  const tooLarge = new Set<string>();
+  const notKept = new Set<string>();
   const latest = new Map<string, Promise<unknown>>();
   const waiting = new Map<string, Promise<string | undefined>>();
 
@@ -49,11 +49,11 @@ export function createSnapshots({ folder, environment }: Needs) {
   }
 
   async function look(directory: string) {
-    if (tooLarge.has(directory)) return undefined;
+    if (notKept.has(directory)) return undefined;
     try {
       return (await git(directory, ["-c", LOOK, "look"])).trim();
     } catch (error) {
-      tooLarge.add(directory);
+      notKept.add(directory);
       console.error(`No copies of the files in ${directory} are kept, so no undo:`, error);
       await rm(placeOf(directory), { recursive: true, force: true });
       return undefined;

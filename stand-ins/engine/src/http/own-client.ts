@@ -7,7 +7,7 @@ export type CallOptions = {
   signal?: AbortSignal;
 };
 /** `data` is what was answered; `error` the refusal's body, or the failure when no answer came. */
-export type CallResult = { data?: unknown; error?: unknown; response?: Response };
+type CallResult = { data?: unknown; error?: unknown; response?: Response };
 
 export function createOwnClient(serverUrl: string, credentials: Credentials, directory: string) {
   const pair = `${credentials.username}:${credentials.password}`;

@@ -1,3 +1,4 @@
+import { z } from "zod";
 import { Failure } from "./failure.ts";
 
 /** A number of a query, or undefined when it isn't given. */
@@ -17,4 +18,11 @@ export function textIn(body: Record<string, unknown>, name: string) {
   const value = body[name];
   if (value === undefined || value === null || typeof value === "string") return value ?? undefined;
   throw new Failure(400, "BadRequestError", `"${name}" must be text.`);
+}
+
+/** A body of this shape, or a refusal that tells what doesn't fit. */
+export function readShape<Shape extends z.ZodType>(shape: Shape, body: unknown): z.infer<Shape> {
+  const read = shape.safeParse(body);
+  if (read.success) return read.data;
+  throw new Failure(400, "BadRequestError", z.prettifyError(read.error));
 }

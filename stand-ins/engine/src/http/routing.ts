@@ -12,7 +12,7 @@ export type Call = {
   response: ServerResponse;
 };
 /** Answers what is sent as JSON; a handler that began the response itself answers nothing. */
-export type Handler = (call: Call) => unknown;
+type Handler = (call: Call) => unknown;
 /** A method, or "*" for any that writes, and a path in which ":" stands for one segment and "*" for all that follow. */
 export type Route = [method: string, path: string, handler: Handler];
 

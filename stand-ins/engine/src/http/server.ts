@@ -45,7 +45,7 @@ export function createHttpServer(needs: Needs) {
     if (request.method === "OPTIONS") return void response.writeHead(204).end();
     if (!isAuthorized(request.headers, credentials)) {
       response.setHeader("www-authenticate", 'Basic realm="engine"');
-      throw new Failure(401, "UnauthorizedError", "The engine's credentials are missing or wrong.");
+      throw unauthorized();
     }
     const url = addressOf(request);
     if (await misbehaves(url.pathname, response)) return;
@@ -73,13 +73,7 @@ export function createHttpServer(needs: Needs) {
   server.on("upgrade", async (request: IncomingMessage, socket: Duplex, head: Buffer) => {
     socket.on("error", () => socket.destroy());
     try {
-      if (!isAuthorized(request.headers, credentials)) {
-        throw new Failure(
-          401,
-          "UnauthorizedError",
-          "The engine's credentials are missing or wrong.",
-        );
-      }
+      if (!isAuthorized(request.headers, credentials)) throw unauthorized();
       await needs.upgrade(request, socket, head, addressOf(request));
     } catch (error) {
       const status = error instanceof Failure ? error.status : 500;
@@ -103,6 +97,9 @@ export function createHttpServer(needs: Needs) {
     },
   };
 }
+
+const unauthorized = () =>
+  new Failure(401, "UnauthorizedError", "The engine's credentials are missing or wrong.");
 
 const addressOf = (request: IncomingMessage) => new URL(`http://engine${request.url}`);
 

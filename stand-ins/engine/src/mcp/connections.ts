@@ -36,8 +36,6 @@ type Needs = {
   environment: NodeJS.ProcessEnv;
   /** The folder in which local servers run. */
   directory?: string;
-  /** Called whenever a status or the tools have changed. */
-  onChange?(): void;
 };
 type Server = {
   config: McpConfig;
@@ -50,13 +48,7 @@ type Server = {
 
 const DEFAULT_LIMIT_MS = 60_000;
 
-export type McpConnections = ReturnType<typeof createMcpConnections>;
-
-export function createMcpConnections({
-  environment,
-  directory = process.cwd(),
-  onChange = () => {},
-}: Needs) {
+export function createMcpConnections({ environment, directory = process.cwd() }: Needs) {
   const servers = new Map<string, Server>();
 
   async function close(server: Server) {
@@ -93,7 +85,6 @@ export function createMcpConnections({
     const settle = (status: McpStatus) => {
       if (signal.aborted) return server.status;
       server.status = status;
-      onChange();
       return status;
     };
     if (config.enabled === false || signal.aborted) return settle(server.status);
@@ -107,7 +98,7 @@ export function createMcpConnections({
         server.tools = found.map((tool) => toolOfServer(name, tool, client, limitMs));
       };
       await list();
-      client.setNotificationHandler(ToolListChangedNotificationSchema, () => list().then(onChange));
+      client.setNotificationHandler(ToolListChangedNotificationSchema, list);
       client.onclose = () => {
         server.tools = [];
         settle({ status: "failed", error: "The server ended the connection." });
@@ -123,13 +114,6 @@ export function createMcpConnections({
     /** Adds a server or replaces it, and answers once it is connected or can't be. */
     add: start,
 
-    async remove(name: string) {
-      const server = servers.get(name);
-      servers.delete(name);
-      await end(server);
-      onChange();
-    },
-
     async connect(name: string) {
       const server = servers.get(name);
       return server && start(name, { ...server.config, enabled: true });
@@ -141,7 +125,6 @@ export function createMcpConnections({
       if (!server) return false;
       await end(server);
       server.status = { status: "disabled" };
-      onChange();
       return true;
     },
 

@@ -8,7 +8,7 @@ import {
 import type { Tool, ToolResult } from "../tool.ts";
 
 /** The server's name and the tool's, each with what a tool name can't hold made "_". */
-export const toolKey = (server: string, tool: string) =>
+const toolKey = (server: string, tool: string) =>
   `${server}_${tool}`.replace(/[^a-zA-Z0-9_-]/g, "_");
 
 export function toolOfServer(server: string, tool: McpTool, client: Client, limitMs: number): Tool {

@@ -5,6 +5,8 @@ import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { SSEClientTransport } from "@modelcontextprotocol/sdk/client/sse.js";
 import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
 import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
+import manifest from "../../package.json" with { type: "json" };
+import { messageOf } from "../http/failure.ts";
 import type { McpConfig, McpStatus } from "./connections.ts";
 import { createProcessTransport } from "./process-transport.ts";
 
@@ -28,7 +30,7 @@ export async function openClient(config: McpConfig, needs: Needs): Promise<OpenC
     try {
       return await connect(transport, needs);
     } catch (error) {
-      const reason = [(error as Error).message, transport.lastWords()].filter(Boolean).join(": ");
+      const reason = [messageOf(error), transport.lastWords()].filter(Boolean).join(": ");
       throw new Error(reason, { cause: error });
     }
   }
@@ -55,7 +57,7 @@ export async function openClient(config: McpConfig, needs: Needs): Promise<OpenC
 }
 
 async function connect(transport: Transport, { limitMs, signal }: Needs): Promise<OpenClient> {
-  const client = new Client({ name: "opencode", version: "1.19.0" });
+  const client = new Client({ name: "opencode", version: manifest.version });
   const limit = AbortSignal.any([signal, AbortSignal.timeout(limitMs)]);
   const { promise: stopped, reject } = Promise.withResolvers<never>();
   const stop = () =>
@@ -76,7 +78,7 @@ async function connect(transport: Transport, { limitMs, signal }: Needs): Promis
 /** The status of a server that couldn't be connected, in its own words where it has any. */
 export async function statusOfFailure(error: unknown, config: McpConfig): Promise<McpStatus> {
   const status = httpStatusOf(error);
-  const message = error instanceof Error ? error.message : String(error);
+  const message = messageOf(error);
   if (config.type === "local" || status !== 401 || config.oauth === false) {
     return { status: "failed", error: status ? `HTTP ${status}: ${message}` : message };
   }

@@ -11,7 +11,7 @@ const LAST_WORDS = 2_000;
 type Start = { command: string; args: string[]; env: Record<string, string>; cwd: string };
 
 /** `lastWords` is the end of what the server wrote to its error stream: why it ended, as a rule. */
-export type ProcessTransport = Transport & { lastWords(): string };
+type ProcessTransport = Transport & { lastWords(): string };
 
 export function createProcessTransport(start: Start): ProcessTransport {
   if (process.platform === "win32") return createWindowsTransport(start);

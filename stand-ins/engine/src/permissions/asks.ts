@@ -16,7 +16,7 @@ export class RefusedError extends Error {
   override name = "RefusedError";
 }
 
-export type Asker = {
+type Asker = {
   sessionID: string;
   messageID: string;
   callID: string;

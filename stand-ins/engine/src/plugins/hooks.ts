@@ -5,7 +5,7 @@ import type { ToolContext, ToolResult } from "../tool.ts";
 /** A plugin is every function that its module exports. */
 export type Plugin = (input: PluginInput, options?: unknown) => Hooks | Promise<Hooks>;
 
-export type PluginInput = {
+type PluginInput = {
   /** The folder that this instance of the plugin serves. */
   directory: string;
   /** The repository around it; "/" when there is none. */
@@ -77,10 +77,10 @@ export type PluginTool = {
   execute(args: Record<string, unknown>, context: PluginToolContext): Promise<PluginAnswer>;
 };
 
-export type PluginToolContext = Omit<ToolContext, "metadata"> & {
+type PluginToolContext = Omit<ToolContext, "metadata"> & {
   worktree: string;
   /** Keeps data with the call and shows it at once. */
   metadata(data: Record<string, unknown>): void;
 };
 
-export type PluginAnswer = string | ({ text: string } & Partial<Omit<ToolResult, "output">>);
+type PluginAnswer = string | ({ text: string } & Partial<Omit<ToolResult, "output">>);

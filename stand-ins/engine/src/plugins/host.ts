@@ -1,4 +1,5 @@
 /** Loads the plugins of one folder and runs their hooks, in the order of the configuration. */
+import { messageOf } from "../http/failure.ts";
 import type { Tool } from "../tool.ts";
 import type { HookCalls, HookName, Hooks } from "./hooks.ts";
 import { loadModule } from "./modules.ts";
@@ -15,7 +16,7 @@ type Needs = {
 };
 
 export type PluginHost = Awaited<ReturnType<typeof loadPlugins>>;
-export type PluginFailure = { spec: string; message: string; error: unknown };
+type PluginFailure = { spec: string; message: string; error: unknown };
 
 export async function loadPlugins({ specs, environment, ...input }: Needs) {
   const loaded: string[] = [];
@@ -42,8 +43,7 @@ export async function loadPlugins({ specs, environment, ...input }: Needs) {
       hooks.push(...own);
       loaded.push(spec);
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
-      failures.push({ spec, message, error });
+      failures.push({ spec, message: messageOf(error), error });
     }
   }
 

@@ -6,12 +6,11 @@ import { WebSocket, WebSocketServer } from "ws";
 import { createPtySessions } from "./sessions.ts";
 
 test("a terminal shows a late client what came before, takes its keys and ends with it", async () => {
-  const sessions = createPtySessions({
-    environment: { PATH: process.env.PATH, HIDDEN: "secret" },
-    shellEnvironment: async () => ({ HIDDEN: "" }),
-  });
+  const environment = { PATH: process.env.PATH, HIDDEN: "secret" };
+  const sessions = createPtySessions({ environment });
   const script = 'echo "<$HIDDEN>"; read answer; echo "got $answer"; read last';
-  const { id } = await sessions.create({ command: "/bin/sh", args: ["-c", script] });
+  const env = { HIDDEN: "" };
+  const { id } = sessions.create({ command: "/bin/sh", args: ["-c", script], env });
 
   const server = new WebSocketServer({ port: 0, host: "127.0.0.1" });
   server.on("connection", (socket) => sessions.connect(id, socket));

@@ -3,11 +3,10 @@ import { randomUUID } from "node:crypto";
 import { spawn } from "@lydell/node-pty";
 import type { RawData, WebSocket } from "ws";
 import { signalGroup } from "../tools/process-group.ts";
-import type { ShellEnvironment } from "../tools/shell.ts";
 import { shellFor } from "../tools/shells.ts";
 import { createScreen } from "./screen.ts";
 
-export type PtyInfo = {
+type PtyInfo = {
   id: string;
   title: string;
   command: string;
@@ -22,26 +21,19 @@ type Asked = {
   args?: string[];
   cwd?: string;
   title?: string;
+  /** Laid over the engine's own environment. */
   env?: Record<string, string>;
 };
 type Changes = { title?: string; size?: { rows: number; cols: number } };
 type Needs = {
   environment: NodeJS.ProcessEnv;
-  /** What plugins lay over it. */
-  shellEnvironment?: ShellEnvironment;
   directory?: string;
 };
 
 /** How long a program may take to leave once its terminal is gone. */
 const END_GRACE_MS = 500;
 
-export type PtySessions = ReturnType<typeof createPtySessions>;
-
-export function createPtySessions({
-  environment,
-  shellEnvironment = async () => ({}),
-  directory = process.cwd(),
-}: Needs) {
+export function createPtySessions({ environment, directory = process.cwd() }: Needs) {
   const sessions = new Map<string, ReturnType<typeof open>>();
 
   function open({ command, args, cwd, title, env }: Required<Asked>) {
@@ -69,11 +61,10 @@ export function createPtySessions({
   }
 
   return {
-    async create(asked: Asked = {}): Promise<PtyInfo> {
+    create(asked: Asked): PtyInfo {
       const cwd = asked.cwd || directory;
       const command = asked.command || shellFor(environment)[0];
-      const own = await shellEnvironment({ cwd });
-      const env = { ...environment, ...own, ...asked.env } as Record<string, string>;
+      const env = { ...environment, ...asked.env } as Record<string, string>;
       const { args = [], title = command } = asked;
       const session = open({ command, args, cwd, title, env });
       sessions.set(session.info.id, session);

@@ -1,6 +1,7 @@
 import { z } from "zod";
 import type { Engine } from "../engine.ts";
 import { Failure } from "../http/failure.ts";
+import { readShape } from "../http/queries.ts";
 import type { Route } from "../http/routing.ts";
 
 const common = { enabled: z.boolean().optional(), timeout: z.number().positive().optional() };
@@ -40,11 +41,7 @@ export function mcpRoutes({ instances }: Engine): Route[] {
       "POST",
       "/mcp",
       async ({ directory, body }) => {
-        const entry = entryShape.safeParse(await body());
-        if (!entry.success) {
-          throw new Failure(400, "BadRequestError", z.prettifyError(entry.error));
-        }
-        const { name, config } = entry.data;
+        const { name, config } = readShape(entryShape, await body());
         return { [name]: await instances.of(directory).mcp.add(name, config) };
       },
     ],

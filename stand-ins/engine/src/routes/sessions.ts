@@ -6,7 +6,7 @@ import { flagIn, numberIn, textIn } from "../http/queries.ts";
 import type { Route } from "../http/routing.ts";
 import { readRules } from "../permissions/rules.ts";
 import type { Session } from "../store/types.ts";
-import { repositoryOf } from "../tools/places.ts";
+import { repositoryOf } from "../tools/paths.ts";
 import { usualTitle } from "../turns/title.ts";
 
 export function sessionRoutes({ sessions, events, runs, undo }: Engine): Route[] {

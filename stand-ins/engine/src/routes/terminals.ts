@@ -1,6 +1,7 @@
 import { z } from "zod";
 import type { Engine } from "../engine.ts";
 import { Failure } from "../http/failure.ts";
+import { readShape } from "../http/queries.ts";
 import type { Route } from "../http/routing.ts";
 
 const askedShape = z.object({
@@ -20,11 +21,6 @@ export function terminalRoutes({ terminals, instances }: Engine): Route[] {
     if (value) return value;
     throw new Failure(404, "NotFoundError", "There is no such terminal, or it has ended.");
   };
-  const read = <Shape extends z.ZodType>(shape: Shape, body: unknown): z.infer<Shape> => {
-    const result = shape.safeParse(body);
-    if (result.success) return result.data;
-    throw new Failure(400, "BadRequestError", z.prettifyError(result.error));
-  };
 
   return [
     ["GET", "/pty", () => terminals.list()],
@@ -32,7 +28,7 @@ export function terminalRoutes({ terminals, instances }: Engine): Route[] {
       "POST",
       "/pty",
       async ({ directory, body }) => {
-        const asked = read(askedShape, await body());
+        const asked = readShape(askedShape, await body());
         const cwd = asked.cwd ?? directory;
         const own = await instances.of(directory).shellEnvironment({ cwd });
         return terminals.create({ ...asked, cwd, env: { ...own, ...asked.env } });
@@ -44,7 +40,7 @@ export function terminalRoutes({ terminals, instances }: Engine): Route[] {
       "*",
       "/pty/:",
       async ({ param, body }) =>
-        there(terminals.update(param(0), read(changesShape, await body()))),
+        there(terminals.update(param(0), readShape(changesShape, await body()))),
     ],
   ];
 }

@@ -1,6 +1,6 @@
 /** Markdown files with a head of settings: skills, agents and commands. */
 import { readdir, readFile } from "node:fs/promises";
-import { basename, join, relative, sep } from "node:path";
+import { join, relative, sep } from "node:path";
 import { parse } from "yaml";
 
 export type Document = {
@@ -15,10 +15,7 @@ export type Document = {
 export async function documentsIn(folders: string[], isWanted: (fileName: string) => boolean) {
   const found = folders.map(async (folder) => {
     const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(
-      (error) => {
-        if (error.code === "ENOENT") return [];
-        throw error;
-      },
+      noneIfMissing,
     );
     const files = entries
       .filter((entry) => !entry.isDirectory() && isWanted(entry.name))
@@ -29,13 +26,19 @@ export async function documentsIn(folders: string[], isWanted: (fileName: string
   return (await Promise.all(found)).flat();
 }
 
+/** For a folder that need not be there. One that can't be read must not pass for an empty one. */
+export function noneIfMissing(error: NodeJS.ErrnoException): never[] {
+  if (error.code === "ENOENT") return [];
+  throw error;
+}
+
 async function readDocument(file: string, folder: string): Promise<Document> {
   const { head, body } = splitDocument(await readFile(file, "utf8"));
   const name = relative(folder, file).split(sep).join("/").replace(/\.md$/, "");
   return { file, name, head, body };
 }
 
-export function splitDocument(text: string): Pick<Document, "head" | "body"> {
+function splitDocument(text: string): Pick<Document, "head" | "body"> {
   const match = /^\uFEFF?---\r?\n(.*?)\r?\n---[ \t]*(?:\r?\n|$)(.*)$/s.exec(text);
   if (!match) return { head: {}, body: text.trim() };
   return { head: readHead(match[1] ?? ""), body: (match[2] ?? "").trim() };
@@ -54,4 +57,4 @@ function readHead(text: string): Record<string, unknown> {
 }
 
 export const isMarkdown = (fileName: string) => fileName.endsWith(".md");
-export const isSkill = (fileName: string) => basename(fileName) === "SKILL.md";
+export const isSkill = (fileName: string) => fileName === "SKILL.md";

@@ -2,11 +2,11 @@
 import { readdir } from "node:fs/promises";
 import { isAbsolute, join } from "node:path";
 import { pathToFileURL } from "node:url";
-import { repositoryOf } from "../tools/places.ts";
+import { repositoryOf } from "../tools/paths.ts";
 import { agentOfDocument, readAgents } from "./agents.ts";
 import { type CommandConfig, type Config, readConfigFile } from "./config-file.ts";
 import { readInstructions } from "./instructions.ts";
-import { documentsIn, isMarkdown } from "./markdown.ts";
+import { documentsIn, isMarkdown, noneIfMissing } from "./markdown.ts";
 import type { Environment, Places } from "./places.ts";
 import { readProviders } from "./providers.ts";
 import { readSkills } from "./skills.ts";
@@ -63,7 +63,7 @@ function asAddress(plugin: NonNullable<Config["plugin"]>[number]): typeof plugin
 
 async function pluginFilesIn(folders: string[]) {
   const found = folders.map(async (folder) => {
-    const names = await readdir(folder).catch(() => [] as string[]);
+    const names = await readdir(folder).catch(noneIfMissing);
     const modules = names.filter((name) => /\.[cm]?[jt]s$/.test(name)).sort();
     return modules.map((name) => pathToFileURL(join(folder, name)).href);
   });

@@ -20,23 +20,19 @@ export function createMessageStore(database: Database) {
     return [...messages.values()];
   }
 
-  const saveInfo = (info: MessageInfo) =>
+  /** Either table holds an id, what it belongs to, and the thing itself. */
+  const save = (table: "message" | "part", thing: { id: string }, owner: string) =>
     database.run(
-      `INSERT INTO message (id, session_id, data) VALUES (?, ?, ?)
-       ON CONFLICT (id) DO UPDATE SET data = excluded.data`,
-      info.id,
-      info.sessionID,
-      JSON.stringify(info),
+      `INSERT INTO ${table} VALUES (?, ?, ?) ON CONFLICT (id) DO UPDATE SET data = excluded.data`,
+      thing.id,
+      owner,
+      JSON.stringify(thing),
     );
+  const saveInfo = (info: MessageInfo) => save("message", info, info.sessionID);
+  const savePart = (part: Part) => save("part", part, part.messageID);
 
-  const savePart = (part: Part) =>
-    database.run(
-      `INSERT INTO part (id, message_id, data) VALUES (?, ?, ?)
-       ON CONFLICT (id) DO UPDATE SET data = excluded.data`,
-      part.id,
-      part.messageID,
-      JSON.stringify(part),
-    );
+  const markIdle = (sessionID: string) =>
+    database.run("DELETE FROM running WHERE session_id = ?", sessionID);
 
   /** Oldest first; with a limit, the newest ones. */
   function list(sessionID: string, limit = -1) {
@@ -74,7 +70,7 @@ export function createMessageStore(database: Database) {
       );
     },
     markRunning: (id: string) => database.run("INSERT OR IGNORE INTO running VALUES (?)", id),
-    markIdle: (id: string) => database.run("DELETE FROM running WHERE session_id = ?", id),
+    markIdle,
     /** Ends what an earlier engine left open when it stopped in the middle of a turn. */
     endCutOffTurns() {
       const cutOff = database.rows<{ session_id: string }>("SELECT session_id FROM running");
@@ -85,7 +81,7 @@ export function createMessageStore(database: Database) {
             saveInfo(message.info);
           }
         }
-        database.run("DELETE FROM running WHERE session_id = ?", session_id);
+        markIdle(session_id);
       }
     },
   };

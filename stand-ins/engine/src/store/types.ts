@@ -45,7 +45,7 @@ export type AssistantInfo = {
   summary?: boolean;
 };
 
-export type ToolState = {
+type ToolState = {
   status: "pending" | "running" | "completed" | "error";
   input: Record<string, unknown>;
   title?: string;

@@ -3,7 +3,7 @@ import { dirname } from "node:path";
 import { z } from "zod";
 import { defineTool } from "./define.ts";
 import { applyHunks, type PatchStep, readPatch } from "./patch-text.ts";
-import type { Places } from "./places.ts";
+import type { Paths } from "./paths.ts";
 import { readText, type Turns, writeText } from "./text-files.ts";
 
 const DESCRIPTION = `Changes several files at once, all or none. The patch has this form:
@@ -23,19 +23,19 @@ const DESCRIPTION = `Changes several files at once, all or none. The patch has t
 /** A file's text before and after the patch; undefined where there is no file. */
 type Change = { path: string; before: string | undefined; after: string | undefined };
 
-export const createApplyPatchTool = (places: Places, inTurn: Turns) =>
+export const createApplyPatchTool = (paths: Paths, inTurn: Turns) =>
   defineTool({
     name: "apply_patch",
     description: DESCRIPTION,
     input: z.object({ patchText: z.string().describe("The whole patch") }),
     async run({ patchText }, context) {
-      const steps = readPatch(patchText).map((step) => located(step, places));
+      const steps = readPatch(patchText).map((step) => located(step, paths));
       const named = steps.flatMap((step) =>
         step.kind === "update" && step.moveTo ? [step.path, step.moveTo] : [step.path],
       );
-      const paths = [...new Set(named)];
-      for (const folder of new Set(paths.map(dirname))) await places.askForFolder(folder, context);
-      await context.ask({ permission: "apply_patch", patterns: paths, always: ["*"] });
+      const files = [...new Set(named)];
+      for (const folder of new Set(files.map(dirname))) await paths.askForFolder(folder, context);
+      await context.ask({ permission: "apply_patch", patterns: files, always: ["*"] });
       return inTurn(async () => {
         context.abort.throwIfAborted();
         const changes = await changesOf(steps);
@@ -48,16 +48,16 @@ export const createApplyPatchTool = (places: Places, inTurn: Turns) =>
         const lines = changes.map(({ path, after }) =>
           after === undefined ? `Deleted ${path}.` : `Wrote ${path}.`,
         );
-        const title = changes.map(({ path }) => places.nameOf(path)).join(", ");
+        const title = changes.map(({ path }) => paths.nameOf(path)).join(", ");
         return { title, output: lines.join("\n") };
       });
     },
   });
 
-function located(step: PatchStep, places: Places): PatchStep {
-  const path = places.locate(step.path);
+function located(step: PatchStep, paths: Paths): PatchStep {
+  const path = paths.locate(step.path);
   if (step.kind !== "update" || !step.moveTo) return { ...step, path };
-  return { ...step, path, moveTo: places.locate(step.moveTo) };
+  return { ...step, path, moveTo: paths.locate(step.moveTo) };
 }
 
 /** Works out every file's new text before anything is written; a later step sees the earlier ones. */

@@ -1,10 +1,10 @@
 import { dirname } from "node:path";
 import { z } from "zod";
 import { defineTool } from "./define.ts";
-import type { Places } from "./places.ts";
+import type { Paths } from "./paths.ts";
 import { readText, type Turns, writeText } from "./text-files.ts";
 
-export const createEditTool = (places: Places, inTurn: Turns) =>
+export const createEditTool = (paths: Paths, inTurn: Turns) =>
   defineTool({
     name: "edit",
     description:
@@ -16,8 +16,8 @@ export const createEditTool = (places: Places, inTurn: Turns) =>
       replaceAll: z.boolean().optional().describe("Replace it wherever it stands"),
     }),
     async run({ filePath, oldString, newString, replaceAll }, context) {
-      const path = places.locate(filePath);
-      await places.askForFolder(dirname(path), context);
+      const path = paths.locate(filePath);
+      await paths.askForFolder(dirname(path), context);
       await context.ask({ permission: "edit", patterns: [path], always: ["*"] });
       return inTurn(async () => {
         context.abort.throwIfAborted();
@@ -27,14 +27,14 @@ export const createEditTool = (places: Places, inTurn: Turns) =>
         }
         await writeText(path, replaceText(before, oldString, newString, replaceAll));
         return {
-          title: places.nameOf(path),
+          title: paths.nameOf(path),
           output: `Changed ${path}.`,
         };
       });
     },
   });
 
-export function replaceText(text: string, old: string, now: string, everywhere = false): string {
+function replaceText(text: string, old: string, now: string, everywhere = false): string {
   if (old === now) throw new Error("oldString and newString are the same: nothing would change.");
   if (!text.includes(old) && text.includes("\r\n") && !old.includes("\r")) {
     // The model writes plain line breaks; the file keeps its own.

@@ -3,12 +3,12 @@ import { relative, sep } from "node:path";
 import picomatch from "picomatch";
 import { z } from "zod";
 import { defineTool } from "./define.ts";
-import type { Places } from "./places.ts";
+import type { Paths } from "./paths.ts";
 import { filesBelow } from "./walk.ts";
 
 const MAX_FILES = 100;
 
-export const createGlobTool = (places: Places) =>
+export const createGlobTool = (paths: Paths) =>
   defineTool({
     name: "glob",
     description:
@@ -18,8 +18,8 @@ export const createGlobTool = (places: Places) =>
       path: z.string().optional().describe("The folder to search; without it the session's folder"),
     }),
     async run({ pattern, path }, context) {
-      const root = places.locate(path || ".");
-      await places.askForFolder(root, context);
+      const root = paths.locate(path || ".");
+      await paths.askForFolder(root, context);
       await context.ask({ permission: "glob", patterns: [pattern], always: ["*"] });
       // Pattern groups such as +(a|a) can take for ever to match.
       const matches = picomatch(pattern, { dot: true, noextglob: true });

@@ -4,13 +4,13 @@ import { Worker } from "node:worker_threads";
 import { z } from "zod";
 import { defineTool } from "./define.ts";
 import type { SearchAnswer, SearchJob } from "./grep-worker.ts";
-import type { Places } from "./places.ts";
+import type { Paths } from "./paths.ts";
 
 const TIME_LIMIT_MS = 60_000;
 /** Each search has a thread with a memory of its own, so the engine keeps to a few for all its chats. */
 const SEARCHES_AT_ONCE = 4;
 
-export const createGrepTool = (places: Places) =>
+export const createGrepTool = (paths: Paths) =>
   defineTool({
     name: "grep",
     description:
@@ -24,10 +24,10 @@ export const createGrepTool = (places: Places) =>
       include: z.string().optional().describe("Only files of this pattern, for example *.ts"),
     }),
     async run({ pattern, path, include }, context) {
-      const root = places.locate(path || ".");
+      const root = paths.locate(path || ".");
       const found = await stat(root).catch(() => undefined);
       const isFile = found?.isFile() ?? false;
-      await places.askForFolder(isFile ? dirname(root) : root, context);
+      await paths.askForFolder(isFile ? dirname(root) : root, context);
       await context.ask({ permission: "grep", patterns: [pattern], always: ["*"] });
       if (!found) throw new Error(`${root} doesn't exist.`);
       const job = { root, isFile, include, ...expressionOf(pattern) };

@@ -4,7 +4,7 @@ import type { CheckedTool } from "./define.ts";
 import { createEditTool } from "./edit.ts";
 import { createGlobTool } from "./glob.ts";
 import { createGrepTool } from "./grep.ts";
-import { createPlaces } from "./places.ts";
+import { createPaths } from "./paths.ts";
 import { createReadTool } from "./read.ts";
 import { createShellTool, type ShellEnvironment } from "./shell.ts";
 import { createTurns } from "./text-files.ts";
@@ -24,16 +24,16 @@ export function createBuiltInTools({
   environment,
   shellEnvironment = async () => ({}),
 }: Needs): CheckedTool[] {
-  const places = createPlaces(directory);
+  const paths = createPaths(directory);
   const inTurn = createTurns();
   return [
-    createShellTool({ places, environment, shellEnvironment }),
-    createReadTool(places),
-    createWriteTool(places, inTurn),
-    createEditTool(places, inTurn),
-    createApplyPatchTool(places, inTurn),
-    createGlobTool(places),
-    createGrepTool(places),
+    createShellTool({ paths, environment, shellEnvironment }),
+    createReadTool(paths),
+    createWriteTool(paths, inTurn),
+    createEditTool(paths, inTurn),
+    createApplyPatchTool(paths, inTurn),
+    createGlobTool(paths),
+    createGrepTool(paths),
     createWebFetchTool(),
   ];
 }

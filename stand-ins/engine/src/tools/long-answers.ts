@@ -24,7 +24,7 @@ export async function fitAnswer(text: string, folder: string, kept: Kept = "star
 }
 
 /** The part of a text that fits, or undefined when all of it does. */
-export function shorten(text: string, kept: Kept): string | undefined {
+function shorten(text: string, kept: Kept): string | undefined {
   const lines = text.split("\n");
   const hasFewLines = lines.length <= MAX_ANSWER_LINES + NOTE_LINES;
   if (hasFewLines && Buffer.byteLength(text) <= MAX_ANSWER_BYTES + NOTE_BYTES) return undefined;

@@ -1,26 +1,17 @@
 import { createReadStream } from "node:fs";
 import { open, readdir, readFile, stat } from "node:fs/promises";
-import { basename, dirname, extname } from "node:path";
+import { basename, dirname } from "node:path";
 import { z } from "zod";
 import type { ToolResult } from "../tool.ts";
 import { defineTool } from "./define.ts";
 import { MAX_ANSWER_BYTES, MAX_ANSWER_LINES } from "./long-answers.ts";
-import type { Places } from "./places.ts";
+import type { Paths } from "./paths.ts";
+import { shownTypeOf } from "./shown-types.ts";
 
 const MAX_LINE_LENGTH = 2_000;
 const MAX_SHOWN_FILE_BYTES = 20_000_000;
 
-/** Files that the model is given as they are. */
-const SHOWN_TYPES: Record<string, string> = {
-  ".png": "image/png",
-  ".jpg": "image/jpeg",
-  ".jpeg": "image/jpeg",
-  ".gif": "image/gif",
-  ".webp": "image/webp",
-  ".pdf": "application/pdf",
-};
-
-export const createReadTool = (places: Places) =>
+export const createReadTool = (paths: Paths) =>
   defineTool({
     name: "read",
     description: `Reads a file, with a number before each line, or lists a folder. Answers at most ${MAX_ANSWER_LINES} lines a call; read on with offset.`,
@@ -30,15 +21,15 @@ export const createReadTool = (places: Places) =>
       limit: z.number().min(1).optional().describe("How many lines to read"),
     }),
     async run({ filePath, offset, limit }, context) {
-      const path = places.locate(filePath);
+      const path = paths.locate(filePath);
       const found = await stat(path).catch(() => undefined);
-      await places.askForFolder(found?.isDirectory() ? path : dirname(path), context);
+      await paths.askForFolder(found?.isDirectory() ? path : dirname(path), context);
       await context.ask({ permission: "read", patterns: [path], always: ["*"] });
       if (!found) throw new Error(`${path} doesn't exist.${await similarNames(path)}`);
-      const title = places.nameOf(path);
+      const title = paths.nameOf(path);
       if (found.isDirectory()) return { title, output: await listFolder(path, offset, limit) };
       if (!found.isFile()) throw new Error(`${path} is no regular file.`);
-      const type = SHOWN_TYPES[extname(path).toLowerCase()];
+      const type = shownTypeOf(path);
       if (type) return showFile(path, title, type, found.size);
       if (await isBinary(path)) throw new Error(`${path} isn't text, so it can't be read.`);
       return { title, output: await readLines(path, offset, limit, context.abort) };

@@ -7,7 +7,7 @@ import type { ToolContext } from "../tool.ts";
 import { defineTool } from "./define.ts";
 import { fitAnswer } from "./long-answers.ts";
 import { longAnswersFolder, temporaryFolder } from "./own-folders.ts";
-import type { Places } from "./places.ts";
+import type { Paths } from "./paths.ts";
 import { endGroup, startGroup } from "./process-group.ts";
 import { shellFor } from "./shells.ts";
 
@@ -29,9 +29,9 @@ export type ShellEnvironment = (place: {
   callID?: string;
 }) => Promise<Record<string, string>>;
 
-type Needs = { places: Places; environment: NodeJS.ProcessEnv; shellEnvironment: ShellEnvironment };
+type Needs = { paths: Paths; environment: NodeJS.ProcessEnv; shellEnvironment: ShellEnvironment };
 
-export const createShellTool = ({ places, environment, shellEnvironment }: Needs) =>
+export const createShellTool = ({ paths, environment, shellEnvironment }: Needs) =>
   defineTool({
     name: "bash",
     description: [
@@ -51,8 +51,8 @@ export const createShellTool = ({ places, environment, shellEnvironment }: Needs
         .describe(`Milliseconds until it is ended; ${DEFAULT_LIMIT_MS} without it`),
     }),
     async run({ command, description, workdir, timeout = DEFAULT_LIMIT_MS }, context) {
-      const cwd = places.locate(workdir || ".");
-      await places.askForFolder(cwd, context);
+      const cwd = paths.locate(workdir || ".");
+      await paths.askForFolder(cwd, context);
       await context.ask({
         permission: "bash",
         patterns: [command],

@@ -2,7 +2,7 @@
 import { readdir, readFile } from "node:fs/promises";
 import { dirname, join, relative, sep } from "node:path";
 import ignore, { type Ignore } from "ignore";
-import { repositoryOf } from "./places.ts";
+import { repositoryOf } from "./paths.ts";
 
 const IGNORE_FILES = [".gitignore", ".ignore"];
 const NEVER_ENTERED = new Set([".git", "node_modules"]);

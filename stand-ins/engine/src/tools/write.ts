@@ -2,10 +2,10 @@ import { existsSync } from "node:fs";
 import { dirname } from "node:path";
 import { z } from "zod";
 import { defineTool } from "./define.ts";
-import type { Places } from "./places.ts";
+import type { Paths } from "./paths.ts";
 import { type Turns, writeText } from "./text-files.ts";
 
-export const createWriteTool = (places: Places, inTurn: Turns) =>
+export const createWriteTool = (paths: Paths, inTurn: Turns) =>
   defineTool({
     name: "write",
     description:
@@ -15,15 +15,15 @@ export const createWriteTool = (places: Places, inTurn: Turns) =>
       content: z.string().describe("The whole text of the file"),
     }),
     async run({ filePath, content }, context) {
-      const path = places.locate(filePath);
-      await places.askForFolder(dirname(path), context);
+      const path = paths.locate(filePath);
+      await paths.askForFolder(dirname(path), context);
       await context.ask({ permission: "write", patterns: [path], always: ["*"] });
       return inTurn(async () => {
         context.abort.throwIfAborted();
         const isThere = existsSync(path);
         await writeText(path, content);
         return {
-          title: places.nameOf(path),
+          title: paths.nameOf(path),
           output: `${isThere ? "Replaced" : "Created"} ${path}.`,
         };
       });

@@ -2,7 +2,7 @@
 import type { Events } from "../events.ts";
 import { newId } from "../store/ids.ts";
 import type { MessageStore } from "../store/messages.ts";
-import type { AssistantInfo, Part, PartContent, ToolPart } from "../store/types.ts";
+import type { AssistantInfo, Part, PartContent, ToolPart, UserInfo } from "../store/types.ts";
 import type { Ending, Piece } from "./model-answer.ts";
 
 /** Often enough to look alive, and seldom enough that a long answer isn't stored a thousand times. */
@@ -25,6 +25,17 @@ export function createPartKeeper({ messages, events, directory }: Needs) {
   };
 }
 export type PartKeeper = ReturnType<typeof createPartKeeper>;
+
+/** An answer to the member's message, of which nothing has arrived yet. */
+export const beginAnswer = ({ id, sessionID, agent, model }: UserInfo): AssistantInfo => ({
+  id: newId("msg"),
+  sessionID,
+  role: "assistant",
+  parentID: id,
+  time: { created: Date.now() },
+  agent,
+  ...model,
+});
 
 /** Takes in the whole answer; answers its tool calls, which wait to be run, and how it ended. */
 export async function takeAnswer(

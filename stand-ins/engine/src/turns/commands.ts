@@ -4,8 +4,8 @@ import type { Instances } from "../instances.ts";
 import { modelNamed } from "../setup/providers.ts";
 import { newId } from "../store/ids.ts";
 import type { MessageStore } from "../store/messages.ts";
-import type { AssistantInfo, Session, UserInfo } from "../store/types.ts";
-import type { PartKeeper } from "./answer-parts.ts";
+import type { Session, UserInfo } from "../store/types.ts";
+import { beginAnswer, type PartKeeper } from "./answer-parts.ts";
 import { describeFailure } from "./failures.ts";
 import type { Prompt, Prompts } from "./prompts.ts";
 import type { Runs } from "./runs.ts";
@@ -20,7 +20,7 @@ type Needs = {
 export type Commands = ReturnType<typeof createCommands>;
 
 /** Puts the member's words where the template asks for them, or at its end. */
-export function fillTemplate(template: string, words: string) {
+function fillTemplate(template: string, words: string) {
   const each = (words.match(/"[^"]*"|'[^']*'|\S+/g) ?? []).map((word) =>
     word.replace(/^(["'])(.*)\1$/s, "$2"),
   );
@@ -58,16 +58,7 @@ export function createCommands({ messages, instances, prompts, runs, partsOf }: 
       const said = "<system-reminder>The member ran this shell line.</system-reminder>";
       const text = { type: "text" as const, text: said, synthetic: true };
       const user = await prompts.addMessage(session, { parts: [text] });
-      const { agent, model } = user.info as UserInfo;
-      const info: AssistantInfo = {
-        id: newId("msg"),
-        sessionID,
-        role: "assistant",
-        parentID: user.info.id,
-        time: { created: Date.now() },
-        agent,
-        ...model,
-      };
+      const info = beginAnswer(user.info as UserInfo);
       messages.saveInfo(info);
       await runs.start(session, async ({ signal }) => {
         const { add, keep } = partsOf(directory);
@@ -85,7 +76,7 @@ export function createCommands({ messages, instances, prompts, runs, partsOf }: 
           sessionID,
           messageID: info.id,
           callID,
-          agent,
+          agent: info.agent,
           directory,
           abort: signal,
           ask: async () => {}, // the member's own line needs nobody's yes

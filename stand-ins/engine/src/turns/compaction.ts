@@ -3,8 +3,7 @@ import type { PluginHost } from "../plugins/host.ts";
 import { newId } from "../store/ids.ts";
 import type { MessageStore } from "../store/messages.ts";
 import type { AssistantInfo, Message, Session, UserInfo } from "../store/types.ts";
-import type { PartKeeper } from "./answer-parts.ts";
-import { takeAnswer } from "./answer-parts.ts";
+import { beginAnswer, type PartKeeper, takeAnswer } from "./answer-parts.ts";
 import { describeFailure } from "./failures.ts";
 import { MAX_OUTPUT_TOKENS, type ModelCalls, type ModelRequest } from "./model-call.ts";
 import { toRequestMessages } from "./request-messages.ts";
@@ -43,16 +42,7 @@ export function createCompaction({ messages, models, partsOf }: Needs) {
     plugins: PluginHost,
     call: Model,
   ) {
-    const info: AssistantInfo = {
-      id: newId("msg"),
-      sessionID: session.id,
-      role: "assistant",
-      parentID: user.id,
-      time: { created: Date.now() },
-      agent: "compaction",
-      ...user.model,
-      summary: true,
-    };
+    const info = { ...beginAnswer(user), agent: "compaction", summary: true };
     messages.saveInfo(info);
     const told = { sessionID: session.id, agent: info.agent, ...user.model };
     try {

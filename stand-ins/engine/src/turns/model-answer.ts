@@ -6,7 +6,7 @@ const CUT_OFF = "The model's answer was cut off.";
 export type Piece =
   | { type: "text" | "reasoning"; text: string }
   | { type: "call"; index: number; id?: string; name?: string; arguments: string };
-export type Usage = { input: number; output: number; reasoning: number; cached: number };
+type Usage = { input: number; output: number; reasoning: number; cached: number };
 export type Ending = { finish: string; usage?: Usage };
 
 type Delta = {

@@ -1,19 +1,12 @@
 /** Takes the files of a prompt in, so that the chat keeps them as they were. */
 import { readdir, readFile, stat } from "node:fs/promises";
-import { basename, extname } from "node:path";
+import { basename } from "node:path";
 import { fileURLToPath } from "node:url";
 import { Failure, messageOf } from "../http/failure.ts";
 import type { PartContent } from "../store/types.ts";
+import { shownTypeOf } from "../tools/shown-types.ts";
 
 const MAX_BYTES = 100_000_000;
-const TYPES: Record<string, string> = {
-  ".png": "image/png",
-  ".jpg": "image/jpeg",
-  ".jpeg": "image/jpeg",
-  ".gif": "image/gif",
-  ".webp": "image/webp",
-  ".pdf": "application/pdf",
-};
 
 type File = { url: string; mime?: string; filename?: string };
 
@@ -32,7 +25,7 @@ export async function takeFile({ url, mime, filename }: File): Promise<PartConte
     if (!found.isFile()) throw new Error("it is no regular file");
     if (found.size > MAX_BYTES) throw new Error(`it is larger than ${MAX_BYTES} bytes`);
     const bytes = await readFile(path);
-    const type = mime ?? TYPES[extname(path).toLowerCase()] ?? typeOf(bytes);
+    const type = mime ?? shownTypeOf(path) ?? typeOf(bytes);
     const data = `data:${type};base64,${bytes.toString("base64")}`;
     return { ...kept, mime: type, url: data, filename: name };
   } catch (error) {

@@ -2,7 +2,7 @@
 import { z } from "zod";
 import type { Undo } from "../changes/undo.ts";
 import type { Events } from "../events.ts";
-import { Failure } from "../http/failure.ts";
+import { readShape } from "../http/queries.ts";
 import type { Instances } from "../instances.ts";
 import { chooseModel, modelNamed } from "../setup/providers.ts";
 import type { Setup } from "../setup/setup.ts";
@@ -91,11 +91,7 @@ export function createPrompts(needs: Needs) {
   };
 }
 
-export function readPrompt(body: unknown): Prompt {
-  const read = promptShape.safeParse(body);
-  if (read.success) return read.data;
-  throw new Failure(400, "BadRequestError", z.prettifyError(read.error));
-}
+export const readPrompt = (body: unknown): Prompt => readShape(promptShape, body);
 
 function usualAgent({ config, agents }: Setup) {
   const first = agents.find(({ mode }) => mode !== "subagent");

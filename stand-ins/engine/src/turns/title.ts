@@ -11,7 +11,7 @@ const UNTITLED = "New session";
 
 /** A session keeps this until its first message gives it a better one. */
 export const usualTitle = () => `${UNTITLED} - ${new Date().toISOString()}`;
-export const isUntitled = (title: string) => title.startsWith(UNTITLED);
+const isUntitled = (title: string) => title.startsWith(UNTITLED);
 
 type Needs = {
   sessions: SessionStore;

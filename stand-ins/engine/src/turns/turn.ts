@@ -5,13 +5,12 @@ import { isLeftOut } from "../permissions/rules.ts";
 import type { PluginHost } from "../plugins/host.ts";
 import type { Agent } from "../setup/agents.ts";
 import { chooseModel } from "../setup/providers.ts";
-import { newId } from "../store/ids.ts";
 import type { MessageStore } from "../store/messages.ts";
 import type { SessionStore } from "../store/sessions.ts";
 import type { AssistantInfo, Message, Session, UserInfo } from "../store/types.ts";
 import type { Tool } from "../tool.ts";
 import { unlessAborted } from "../waiting.ts";
-import { type PartKeeper, takeAnswer } from "./answer-parts.ts";
+import { beginAnswer, type PartKeeper, takeAnswer } from "./answer-parts.ts";
 import { type Compaction, isFull, sinceSummary } from "./compaction.ts";
 import { describeFailure } from "./failures.ts";
 import type { ModelCalls, ModelRequest } from "./model-call.ts";
@@ -48,15 +47,7 @@ export function createTurn(needs: Needs) {
   /** One model call and the tool calls it asks for. Answers whether the model is to hear their results. */
   async function takeStep(step: Step) {
     const { session, user, signal } = step;
-    const info: AssistantInfo = {
-      id: newId("msg"),
-      sessionID: session.id,
-      role: "assistant",
-      parentID: user.id,
-      time: { created: Date.now() },
-      agent: user.agent,
-      ...user.model,
-    };
+    const info = beginAnswer(user);
     const keep = () => {
       messages.saveInfo(info);
       events.publish(session.directory, "message.updated", { sessionID: session.id, info });

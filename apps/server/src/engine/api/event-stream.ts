@@ -5,7 +5,7 @@ const CARRIAGE_RETURN = 13;
 const DATA = Buffer.from("data:");
 
 /** No engine event is that long, and what is held of an unfinished one must stay bounded. */
-export const LONGEST_EVENT_BYTES = 1_000_000;
+const LONGEST_EVENT_BYTES = 1_000_000;
 
 /** What an event still lacks when its stream ends right behind it. */
 export const EVENT_END = Buffer.from("\n\n");

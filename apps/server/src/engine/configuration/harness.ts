@@ -1,10 +1,11 @@
 // The same configuration for the maker's own engine, the harness: it has no shell and no plugins, and
 // carries its own instructions. Taken from the document made for the other engine, so that nothing
 // is decided twice.
+
 import { join } from "node:path";
 import { type Environment, environmentValue } from "@ombrelay/foundation/environment-values";
+import { fieldsOf } from "@ombrelay/foundation/plain-object";
 import type { ServerConfig } from "../../start/server-config.ts";
-import { fieldsOf } from "../../state/json-rows.ts";
 import {
   type OrgControlValues,
   orgControlDenies,

@@ -9,7 +9,7 @@ import type { PublishPermission, RuntimeOpencodeConfig } from "../../state/engin
 import { type OrgControlValues, orgControlDenies } from "../../state/organisation-controls.ts";
 import { OMBRELAY_CLOUD_MCP_NAME } from "../../state/rail-origin.ts";
 import { inboxDirsFor, scratchDirsFor } from "../../workspaces/chat-folders.ts";
-import type { WorkspaceInfo } from "../../workspaces/workspace-info.ts";
+import { isProject, type WorkspaceInfo } from "../../workspaces/workspace-info.ts";
 import { externalDirectoryKey } from "../api/folder-pattern.ts";
 
 /** By permission, or by pattern within one. */
@@ -106,9 +106,7 @@ export function workspaceFolderPermissions(
   workspaces: readonly WorkspaceInfo[],
   { scratchRoot, orgSkillsRoot, inboxRoot }: AgentArea,
 ): FolderRules {
-  const projects = workspaces.filter(
-    ({ workspaceType, path }) => workspaceType !== "remote" && path.trim(),
-  );
+  const projects = workspaces.filter(isProject);
   const folders = [
     ...projects.flatMap((project) => [project.path, ...extraFoldersOf(project)]),
     ...scratchDirsFor(scratchRoot, projects),

@@ -1,8 +1,8 @@
 // Which of the member's plugins the engine couldn't download. It says so once, as an event that
 // belongs to no chat, and mostly before any window listens: the server listens from its start on.
+import { fieldsOf } from "@ombrelay/foundation/plain-object";
 import { loopbackFetch } from "../../http/outbound.ts";
 import type { ServerConfig } from "../../start/server-config.ts";
-import { fieldsOf } from "../../state/json-rows.ts";
 import { basicCredentials, engineAddress } from "../api/addresses.ts";
 import { eventsOf } from "../api/event-stream.ts";
 

@@ -6,7 +6,7 @@ import { basename, join, sep } from "node:path";
  * The engine runs their hooks in this order. The attached files come before the vision plugin, which
  * leaves a description in place of an image: no line could name it any more.
  */
-export const ENGINE_PLUGINS = [
+const ENGINE_PLUGINS = [
   "ombrelay-browser",
   "ombrelay-extensions-preview",
   "ombrelay-capabilities-knowledge",
@@ -26,7 +26,7 @@ export const ENGINE_PLUGINS = [
   "ombrelay-oauth-page",
 ] as const;
 
-export type EnginePluginName = (typeof ENGINE_PLUGINS)[number];
+type EnginePluginName = (typeof ENGINE_PLUGINS)[number];
 
 /** Not built yet: each leaves this list when its file comes. */
 const TO_COME: ReadonlySet<EnginePluginName> = new Set<EnginePluginName>([

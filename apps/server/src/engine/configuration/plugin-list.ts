@@ -12,7 +12,7 @@ import {
 } from "../../state/engine-record.ts";
 import { projectPluginsDir } from "../../workspaces/chat-folders.ts";
 
-export type PluginItem = {
+type PluginItem = {
   /** As it was written; "file://" and the path for a file. */
   spec: string;
   source: "config" | "dir.project" | "dir.global";

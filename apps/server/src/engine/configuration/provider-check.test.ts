@@ -46,7 +46,7 @@ test("a provider that leads elsewhere is told of, without any credential", async
   assert.equal(engine.asked[0]?.headers.authorization, `Basic ${btoa("app:secret")}`);
 });
 
-test("an engine that gives no usable answer is nothing to report", async (t) => {
+test("an engine that gives no usable answer is nothing to report", { timeout: 5000 }, async (t) => {
   const { baseUrl: opencodeBaseUrl, stop } = await startRecordingEngine(t);
   const check = (providers: Record<string, unknown>) =>
     checkProvisionedProviderIntegrity({ expected: providers, opencodeBaseUrl, warn: assert.fail });
@@ -54,4 +54,8 @@ test("an engine that gives no usable answer is nothing to report", async (t) => 
   stop();
   assert.equal(await check(expected), null);
   assert.equal(await check({}), null);
+
+  const silent = await startRecordingEngine(t, { "GET /config/providers": () => {} });
+  const needs = { expected, opencodeBaseUrl: silent.baseUrl, limitMs: 50 };
+  assert.equal(await checkProvisionedProviderIntegrity(needs), null);
 });

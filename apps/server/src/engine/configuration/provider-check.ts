@@ -1,11 +1,11 @@
 // Whether the engine reaches the organisation's models the way the app set it up. Another setting
 // may have taken a provider's name and send every prompt elsewhere. This only tells: it stops nothing.
+import { fieldsOf } from "@ombrelay/foundation/plain-object";
 import { loopbackFetch } from "../../http/outbound.ts";
 import type { ServerConfig } from "../../start/server-config.ts";
-import { fieldsOf } from "../../state/json-rows.ts";
 import { basicCredentials, engineAddress } from "../api/addresses.ts";
 
-export type ProviderOverride = {
+type ProviderOverride = {
   providerId: string;
   changed: ("baseURL" | "apiKey")[];
   expectedBaseURL: string | undefined;
@@ -27,6 +27,8 @@ type Needs = Pick<ServerConfig, "opencodeUsername" | "opencodePassword"> & {
   expected: Providers;
   opencodeBaseUrl: string;
   warn?: (line: string) => void;
+  /** How long the engine may take: the settings page waits for it. */
+  limitMs?: number;
 };
 
 /** Never fails; null when there is nothing to check or the engine gives no answer. */
@@ -36,6 +38,7 @@ export async function checkProvisionedProviderIntegrity({
   opencodeUsername,
   opencodePassword,
   warn = console.warn,
+  limitMs = 10_000,
 }: Needs): Promise<ProviderIntegrityReport | null> {
   if (Object.keys(expected).length === 0) return null;
   const authorization = basicCredentials(opencodeUsername, opencodePassword);
@@ -43,6 +46,7 @@ export async function checkProvisionedProviderIntegrity({
   try {
     const response = await loopbackFetch(engineAddress(opencodeBaseUrl, "/config/providers"), {
       headers: authorization ? { authorization } : {},
+      signal: AbortSignal.timeout(limitMs),
     });
     if (!response.ok) return null;
     answer = await response.json();

@@ -1,6 +1,6 @@
 // What the engine is told to be: its agents, plugins, providers and MCP servers, and what it may do.
 // Decided from what is handed in alone; snapshot.ts reads that, and file.ts writes what comes out.
-import { isPlainObject } from "@ombrelay/foundation/plain-object";
+import { fieldsOf, isPlainObject } from "@ombrelay/foundation/plain-object";
 import { sortedJson } from "@ombrelay/foundation/sorted-json";
 import { composeOmbrelaySystemPrompt } from "../../prompts/compose.ts";
 import { PROMPT_SECTIONS } from "../../prompts/section-texts.ts";
@@ -11,7 +11,6 @@ import {
   runtimePluginList,
   runtimeProviderMap,
 } from "../../state/engine-record.ts";
-import { fieldsOf } from "../../state/json-rows.ts";
 import { withBrivanePinned } from "../../state/model-provider.ts";
 import {
   type OrgControlValues,

@@ -22,7 +22,7 @@ import {
 
 type Variables = Record<string, string>;
 
-export type EnginePlaces = {
+type EnginePlaces = {
   roots: Roots;
   /** The engine's configuration file. */
   runtimeConfigPath: string;

@@ -89,6 +89,7 @@ for (const { content, message } of [
   { content: { variables: {} }, message: /invalid format/ },
 ]) {
   test(`a file that holds ${JSON.stringify(content)} is reported and left alone`, async (t) => {
+    const warned = t.mock.method(console, "warn", () => {});
     const file = await envFile(t, content);
     const before = await readFile(file, "utf8");
     const service = createEnvService(file);
@@ -96,6 +97,7 @@ for (const { content, message } of [
     await assert.rejects(service.delete("A"), { code: "invalid_env_store" });
     assert.equal(await readFile(file, "utf8"), before);
     assert.deepEqual(await readForInjection(file), {});
+    assert.match(String(warned.mock.calls[0]?.arguments[1]), message);
 
     await writeFile(file, '{"variables":[]}'); // mended by hand
     assert.deepEqual(await service.list(), []);

@@ -106,7 +106,10 @@ export function createEnvService(path = defaultPath()) {
 
 /** The saved variables as an engine gets them: with a file that can't be read it starts without any. */
 export async function readForInjection(path = defaultPath()): Promise<Record<string, string>> {
-  const { variables } = await read(path).catch(() => ({ variables: [] }));
+  const { variables } = await read(path).catch((error: unknown) => {
+    console.warn("[saved-variables] the engine gets none of the member's variables", error);
+    return { variables: [] };
+  });
   // No program at all can be started with a value that holds a null character.
   const usable = variables.filter(({ value }) => !value.includes("\0"));
   return Object.fromEntries(usable.map(({ key, value }) => [key, value]));

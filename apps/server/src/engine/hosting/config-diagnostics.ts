@@ -19,9 +19,9 @@ export type ShellRestoreStatus = {
   missing: string[];
 };
 
-export type ProviderIntegrityStatus = { checkedAt: number; report: ProviderIntegrityReport };
+type ProviderIntegrityStatus = { checkedAt: number; report: ProviderIntegrityReport };
 
-export type ConfigDiagnostics = {
+type ConfigDiagnostics = {
   providerIntegrity: ProviderIntegrityStatus | null;
   shellRestore: ShellRestoreStatus | null;
 };
@@ -65,7 +65,7 @@ export async function refreshProviderIntegrityStatus(
   return buildConfigDiagnosticsStatus(config).providerIntegrity;
 }
 
-export type OwnConfigSource = {
+type OwnConfigSource = {
   kind: "app" | "organisation" | "content";
   path: string;
   exists: boolean;

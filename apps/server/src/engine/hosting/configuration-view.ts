@@ -1,10 +1,9 @@
 // All that the engine is given, as the settings page shows it: with its secrets masked.
 import { readFile, stat } from "node:fs/promises";
 import { serverRoots } from "@ombrelay/foundation/folder-layout";
-import { isPlainObject } from "@ombrelay/foundation/plain-object";
+import { fieldsOf, isPlainObject } from "@ombrelay/foundation/plain-object";
 import type { ServerConfig } from "../../start/server-config.ts";
 import { readRuntimeOpencodeConfig } from "../../state/engine-record.ts";
-import { fieldsOf } from "../../state/json-rows.ts";
 import {
   buildOmbrelayRuntimeConfigObject,
   ombrelayRuntimeConfigFilePath,

@@ -17,7 +17,7 @@ import { fillEngineFolder } from "./engine-folder-content.ts";
 import { placeShippedEnginePlugin } from "./shipped-plugin.ts";
 import { putInPlace } from "./swap-folder.ts";
 
-export type EngineConfigRoot = {
+type EngineConfigRoot = {
   /** The engine's configuration folder. */
   root: string;
   /** Whether the member has an AGENTS.md, which the folder then holds. */

@@ -12,7 +12,7 @@ const ENGINE_DEFAULT_KEYS: readonly string[] = ["$schema", "username", "mode", "
 const NAMED_MAPS: readonly string[] = ["provider", "mcp", "agent", "command"];
 
 /** Names by "agent" and "command": those that files in the engine's own folder define. */
-export type NamesFromFiles = Record<string, ReadonlySet<string> | undefined>;
+type NamesFromFiles = Record<string, ReadonlySet<string> | undefined>;
 
 /** The keys of the engine's configuration that one version of the app's doesn't explain. */
 export function foreignConfigKeys(

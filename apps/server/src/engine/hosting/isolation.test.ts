@@ -6,6 +6,7 @@ import { type TestContext, test } from "node:test";
 import { pathToFileURL } from "node:url";
 import { serve } from "../../http/listener.ts";
 import { basicCredentials } from "../api/addresses.ts";
+import { startRecordingEngine } from "../api/testing/recording-engine.ts";
 import { enginePluginFiles } from "../configuration/plugin-files.ts";
 import { noteWrittenEngineConfig } from "../configuration/written-versions.ts";
 import {
@@ -85,6 +86,17 @@ test("an engine that stops while it is asked is refused as one that stopped", as
     unanswered: true,
     exited: true,
   });
+});
+
+test("an engine that hangs is refused in the end", { timeout: 5000 }, async (t) => {
+  const { roots } = await createEnginePlace(t);
+  const answers = { "GET /path": {}, "GET /config": () => {}, "GET /skill": [] };
+  const { baseUrl } = await startRecordingEngine(t, answers);
+  const input = { baseUrl, roots, ourConfig: {}, answerWaitMs: 50 };
+  assert.match(
+    (await engineIsolationReasons(input)).join(),
+    /could not say .*\(no answer in time\)/,
+  );
 });
 
 type Answers = { path?: unknown; config?: unknown; skill?: unknown };

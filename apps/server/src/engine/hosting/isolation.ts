@@ -1,11 +1,13 @@
 // Refuses an engine that has loaded anything from outside the app's own folders. What keeps it apart
 // from the member's own engine is in part undocumented, so it is asked at each start and reload.
+
 import { readdir, readFile } from "node:fs/promises";
 import { dirname, join, relative, sep } from "node:path";
 import type { Roots } from "@ombrelay/foundation/folder-layout";
 import { isOrLiesIn } from "@ombrelay/foundation/paths";
 import { isPlainObject } from "@ombrelay/foundation/plain-object";
 import { strictRealPath } from "../../files/real-paths.ts";
+import { messageOf } from "../../http/errors.ts";
 import { ombrelayExtensionsPreviewPluginPath } from "../configuration/plugin-files.ts";
 import { writtenEngineConfigs } from "../configuration/written-versions.ts";
 import { foreignConfigKeys, pluginFile, pluginsOf, type Settings } from "./foreign-settings.ts";
@@ -77,7 +79,7 @@ async function isolationFindings(input: EngineIsolationInput): Promise<Findings>
     signal?.throwIfAborted();
     const exited = isAlive !== undefined && !isAlive();
     const what = exited ? "stopped before it said" : "could not say";
-    const why = error instanceof Error ? error.message : String(error);
+    const why = messageOf(error);
     const reasons = [`The engine ${what} what it loaded (${why}).`];
     return { reasons, unanswered: true, exited };
   }

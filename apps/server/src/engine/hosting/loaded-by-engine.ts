@@ -5,6 +5,8 @@ import { errorCodeOf } from "../../http/errors.ts";
 import { loopbackFetch } from "../../http/outbound.ts";
 import { engineAddress } from "../api/addresses.ts";
 
+/** How long one question waits: the client itself would wait for ever for an engine that hangs. */
+export const ENGINE_ANSWER_WAIT_MS = 5 * 60_000;
 const ASK_AGAIN_MS = 1000;
 /** A gateway's, or those of an engine that is still starting. */
 const NOT_READY_STATUSES: readonly number[] = [502, 503, 504];
@@ -19,6 +21,8 @@ export type EngineQuestions = {
   isAlive?: () => boolean;
   /** How long an engine that gives no answer is asked again. */
   waitMs?: number;
+  /** How long a single question waits for its answer. */
+  answerWaitMs?: number;
   signal?: AbortSignal;
 };
 
@@ -33,9 +37,10 @@ class NotAnswered extends Error {}
 
 /** Fails when the engine gives no answer in time, or one that tells nothing. */
 export async function askWhatIsLoaded(questions: EngineQuestions): Promise<LoadedByEngine> {
-  const { isAlive, waitMs = 0, signal } = questions;
+  const { isAlive, waitMs = 0, answerWaitMs = ENGINE_ANSWER_WAIT_MS, signal } = questions;
   for (const end = Date.now() + waitMs; ; await wait(ASK_AGAIN_MS, undefined, { signal })) {
     const attempt = new AbortController();
+    const limit = setTimeout(() => attempt.abort(new Error("no answer in time")), answerWaitMs);
     const signals = [attempt.signal, ...(signal ? [signal] : [])];
     const ask = (path: string) => askEngine(questions, path, AbortSignal.any(signals));
     try {
@@ -48,6 +53,7 @@ export async function askWhatIsLoaded(questions: EngineQuestions): Promise<Loade
       const mayAnswer = error instanceof NotAnswered && isAlive?.() && Date.now() < end;
       if (!mayAnswer) throw error;
     } finally {
+      clearTimeout(limit);
       attempt.abort();
     }
   }

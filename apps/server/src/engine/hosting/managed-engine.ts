@@ -56,8 +56,6 @@ type StartOptions = {
   signal?: AbortSignal;
 };
 
-export type ManagedEngineStarter = Awaited<ReturnType<typeof prepareManagedEngine>>;
-
 /** Builds all that the engine reads. The server must hold its port by now, since the engine is told it. */
 export async function prepareManagedEngine(
   config: ServerConfig,

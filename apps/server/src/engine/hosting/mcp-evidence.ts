@@ -9,7 +9,7 @@ import {
   trustedOpencodeProcessIdentity,
 } from "./mcp-server-state.ts";
 
-export type EngineMcpRegistrationStatus =
+type EngineMcpRegistrationStatus =
   "connected" | "disabled" | "failed" | "needs-auth" | "needs-client-registration";
 
 const STATUS_BY_ENGINE_WORD: ReadonlyMap<unknown, EngineMcpRegistrationStatus> = new Map([

@@ -1,7 +1,8 @@
 // Hands one MCP server to the running engine, which adds it or replaces and connects it again.
+
 import { setTimeout as wait } from "node:timers/promises";
+import { fieldsOf } from "@ombrelay/foundation/plain-object";
 import { loopbackFetch } from "../../http/outbound.ts";
-import { fieldsOf } from "../../state/json-rows.ts";
 import {
   type EngineMcpRegistration,
   type EngineMcpSyncFailure,

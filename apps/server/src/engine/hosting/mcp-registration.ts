@@ -1,7 +1,7 @@
 // Tells the running engine which MCP servers there are. Its configuration file names them too, but the
 // engine reads that only when it builds itself anew.
 import { serverRoots } from "@ombrelay/foundation/folder-layout";
-import { ApiError } from "../../http/errors.ts";
+import { ApiError, messageOf } from "../../http/errors.ts";
 import { createServerLogger } from "../../http/server-log.ts";
 import type { ServerConfig } from "../../start/server-config.ts";
 import { readStoredOrgControls } from "../../state/app-rows.ts";
@@ -140,8 +140,6 @@ function scheduleDeferredEngineMcpSync(
   clearTimeout(evidence.deferredSync);
   evidence.deferredSync = setTimeout(tryAgain, engineMcpDeferredSyncDelayMs());
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 /** For an engine that was just started. One pass serves every workspace, and it never fails. */
 export async function syncRuntimeMcpToEngineAtStartup(

@@ -3,7 +3,7 @@ import { existsSync } from "node:fs";
 import type { Readable } from "node:stream";
 import { newSecret } from "@ombrelay/foundation/secrets";
 import { launchOf } from "../../connectors/launch.ts";
-import { errorCodeOf } from "../../http/errors.ts";
+import { errorCodeOf, messageOf } from "../../http/errors.ts";
 import { withoutControlSequences } from "./control-sequences.ts";
 import { type EngineChild, type EngineExit, startEngineChild } from "./engine-child.ts";
 import { engineProcessEnv, type ShownVariable, shownEnvironment } from "./process-environment.ts";
@@ -130,8 +130,6 @@ function notStarted(error: unknown, cwd: string | undefined): ManagedOpencodeSta
   const message = `Failed to start OpenCode server: ${reason}`;
   return new ManagedOpencodeStartError("spawn_failed", message, "", { cause: error });
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 type Waiting = Pick<ManagedOpencodeOptions, "cwd" | "signal"> & { timeoutMs: number };
 

@@ -143,6 +143,20 @@ for (const { states, code, asked } of [
   });
 }
 
+test("an engine that hangs doesn't hold up all later reloads", { timeout: 5000 }, async (t) => {
+  const answers = [() => {}]; // none to the first reload
+  const accept = (response: ServerResponse) => response.end("true");
+  const { config } = await managedServer(t, {
+    [DISPOSE]: (response: ServerResponse) => (answers.shift() ?? accept)(response),
+  });
+  const { timeout } = AbortSignal;
+  const hurried = t.mock.method(AbortSignal, "timeout", () => timeout(100));
+  const first = reloadOpencodeEngine(config, project);
+  await assert.rejects(first, { status: 503, code: "opencode_engine_unreachable" });
+  hurried.mock.restore();
+  await reloadOpencodeEngine(config, project);
+});
+
 for (const { title, answers, isSupervised, refusal, done } of [
   {
     title: "an engine that read something foreign is stopped",

@@ -3,7 +3,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { serverRoots } from "@ombrelay/foundation/folder-layout";
 import { createJobQueue, type JobQueue } from "@ombrelay/foundation/job-queue";
-import { ApiError } from "../../http/errors.ts";
+import { ApiError, messageOf } from "../../http/errors.ts";
 import { loopbackFetch } from "../../http/outbound.ts";
 import type { ManagedEngineState, ServerConfig } from "../../start/server-config.ts";
 import { findWorkspace } from "../../workspaces/ids.ts";
@@ -20,7 +20,7 @@ import {
   EngineIsolationError,
   readOurEngineConfig,
 } from "./isolation.ts";
-import type { EngineQuestions } from "./loaded-by-engine.ts";
+import { ENGINE_ANSWER_WAIT_MS, type EngineQuestions } from "./loaded-by-engine.ts";
 import { refreshEngineInputs } from "./managed-engine.ts";
 import { logRuntimeMcpSyncError, syncRuntimeMcpToOpencodeEngine } from "./mcp-registration.ts";
 import { activeEngineMcpServerState, invalidateEngineMcpWorkspace } from "./mcp-server-state.ts";
@@ -155,7 +155,8 @@ export function buildOpencodeReloadUrl(
 /** Fails with the refusal of the engine, or with the transport's error when it gave no whole answer. */
 async function dispose(address: URL, authorization: string | undefined): Promise<void> {
   const headers = authorization ? { authorization } : undefined;
-  const response = await loopbackFetch(address, { method: "POST", headers });
+  const signal = AbortSignal.timeout(ENGINE_ANSWER_WAIT_MS);
+  const response = await loopbackFetch(address, { method: "POST", headers, signal });
   const body = parseOpencodeErrorBody(await response.text());
   if (response.ok) return;
   const details = { status: response.status, body };
@@ -192,6 +193,6 @@ export function engineRestartingError(reasons?: readonly string[]): ApiError {
 
 function engineUnreachableError(baseUrl: string, cause: unknown): ApiError {
   const message = "OpenCode engine is not reachable; a full engine restart is required";
-  const details = { baseUrl, cause: cause instanceof Error ? cause.message : String(cause) };
+  const details = { baseUrl, cause: messageOf(cause) };
   return new ApiError(503, "opencode_engine_unreachable", message, details, { cause });
 }

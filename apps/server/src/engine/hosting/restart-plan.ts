@@ -15,7 +15,7 @@ export type EngineSupervisionTimes = {
   giveUpAfterMs?: number;
 };
 
-export type NextRestart =
+type NextRestart =
   { waitMs: number; attempt: number } | { waitMs?: undefined; restarts: number; withinMs: number };
 
 /** Asked at each end of the engine; without a `waitMs` it isn't started again. */

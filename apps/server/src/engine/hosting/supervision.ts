@@ -1,6 +1,8 @@
 // Keeps the server's engine running: one that ends unasked is started again, later each time, until it
 // has failed too often.
+
 import { setTimeout as wait } from "node:timers/promises";
+import { messageOf } from "../../http/errors.ts";
 import type { ManagedEngineState } from "../../start/server-config.ts";
 import type { EngineExit } from "./engine-child.ts";
 import { EngineIsolationError } from "./isolation.ts";
@@ -19,8 +21,6 @@ type Needs = {
   onGaveUp(reason: GaveUpReason): void;
   times?: EngineSupervisionTimes;
 };
-
-export type EngineSupervision = ReturnType<typeof superviseEngine>;
 
 export function superviseEngine({ start, onRestarted, onGaveUp, times, ...needs }: Needs) {
   let { engine } = needs;
@@ -79,7 +79,7 @@ export function superviseEngine({ start, onRestarted, onGaveUp, times, ...needs 
         );
         return giveUp("not_isolated");
       }
-      const why = error instanceof Error ? error.message : String(error);
+      const why = messageOf(error);
       console.error(`[ombrelay-server] OpenCode engine restart failed: ${why}`);
       return startAgain({ code: null, signal: null, output: "" }, 0);
     }

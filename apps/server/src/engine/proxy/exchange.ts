@@ -6,7 +6,7 @@ import { createResponse } from "../../http/answers.ts";
 import { patientClients } from "../../http/patient.ts";
 
 /** `headers` holds names and values by turns. */
-export type EngineRequest = {
+type EngineRequest = {
   origin: string;
   path: string;
   method: string;

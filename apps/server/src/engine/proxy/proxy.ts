@@ -26,7 +26,7 @@ import { engineFailureType, engineRouteOf, readEngineError } from "./route-label
 import { withoutPlenvoFileParts } from "./withheld-files.ts";
 
 /** A workspace named by a request's path, and the rest of the path as sent. */
-export type Mount = { workspaceId: string; restPath: string };
+type Mount = { workspaceId: string; restPath: string };
 
 /** "/workspace/ID/opencode" and everything below it. */
 export function parseWorkspaceOpencodeMount(path: string): Mount | undefined {

@@ -3,7 +3,7 @@
 import { isPlainObject } from "@ombrelay/foundation/plain-object";
 import { wildcardMatches } from "./wildcards.ts";
 
-export type PermissionRule = { permission: string; pattern: string; action: string };
+type PermissionRule = { permission: string; pattern: string; action: string };
 
 /** What an agent's rules say to a permission asked for a pattern. */
 export const ruleAction = (

@@ -3,6 +3,7 @@ import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from "node:fs/promis
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
+import { createPlaceFinder } from "../../added-folders/real-place.ts";
 import { keptCall, refuseKeptInAddedFolders } from "./kept-places.ts";
 import { keptRefusal } from "./refusals.ts";
 
@@ -19,7 +20,8 @@ after(() => rm(home, { recursive: true }));
 
 /** The sentence that refuses the call, or none. */
 async function refusal(tool: string, args: object, folders = [added]) {
-  const call = { tool, args, directory: added, home, env: { PWD: "/stale" } };
+  const placesOf = createPlaceFinder(added);
+  const call = { tool, args, directory: added, home, env: { PWD: "/stale" }, placesOf };
   return refuseKeptInAddedFolders(call, folders).then(
     () => undefined,
     (error: Error) => error.message,

@@ -3,7 +3,6 @@
 import { basename, dirname, join, relative } from "node:path";
 import type { Environment } from "@ombrelay/foundation/environment-values";
 import { isInsideFolder } from "../../added-folders/inside.ts";
-import { createPlaceFinder } from "../../added-folders/real-place.ts";
 import { keptRefusal } from "./refusals.ts";
 import { readCommand } from "./shell/changes.ts";
 import { asRun, asText } from "./shell/follow.ts";
@@ -62,12 +61,12 @@ function keptCommand({
 
 /** Refuses a call that would take a file away from an added folder, or write what is kept there. */
 export async function refuseKeptInAddedFolders(
-  call: KeptCall,
+  call: KeptCall & Pick<ToolCall, "placesOf">,
   addedFolders: readonly string[],
 ): Promise<void> {
   if (addedFolders.length === 0) return;
   const { gone, written } = keptCall(call);
-  const placesOf = createPlaceFinder(call.directory);
+  const { placesOf } = call;
   // A link is taken away itself, not what it leads to.
   const placesTaken = async (path: string) => {
     const itself = (await placesOf(dirname(path))).map((folder) => join(folder, basename(path)));

@@ -51,6 +51,8 @@ test("the app's secrets are reached by no tool, its folders only where the agent
   assert.equal(await run(`ls ${server.dir}`), plenvoFolderWriteRefusal(server.dir));
   const pattern = join(disk.home, ".config", "*", "server", "*.json");
   assert.equal(await run(`cat ~/.config/*/server/*.json`), plenvoSecretRefusal(pattern));
+  assert.match((await run("cat ~/.config/**/tokens.json")) ?? "", /holds a secret/);
+  assert.equal(await run("cat **/tokens.json"), undefined); // those of the project itself
   for (const environment of ["/proc/$PPID/environ", "/proc/[0-9]*/env*"]) {
     assert.match((await run(`cat ${environment}`)) ?? "", /holds a secret/);
   }

@@ -13,7 +13,7 @@ import {
   plenvoWorkspaceRefusal,
 } from "./refusals.ts";
 import { type Guard, judgePlaces, SEARCH_TOOLS, WRITE_TOOLS } from "./tool-calls.ts";
-import { mayReach } from "./wildcards.ts";
+import { mayNameFile, mayReach } from "./wildcards.ts";
 
 /** The engine's environment holds the server's token. */
 const ENVIRONMENT = "/proc/self/environ";
@@ -42,9 +42,10 @@ export function createPlenvoFoldersGuard(
 
     await judgePlaces(call, paths, (target) => {
       const names = (place: string) => isShell && mayReach(target, place);
+      const namesFile = (file: string) => isShell && mayNameFile(target, file);
       const holds = (place: string) => place !== target && isInside(target, place);
 
-      if (isSecret(target) || [ENVIRONMENT, ...secrets].some(names)) {
+      if (isSecret(target) || [ENVIRONMENT, ...secrets].some(namesFile)) {
         throw new Error(writes ? plenvoFolderWriteRefusal(target) : plenvoSecretRefusal(target));
       }
       if (tool === "grep" && (own.some(holds) || secrets.some(holds))) {

@@ -45,6 +45,25 @@ export function mayMeet(path: string, place: string): boolean {
   );
 }
 
+/**
+ * Whether a shell could fill in the path so that it names this very file. Here "**" stands for any
+ * number of folders, as some shells read it; elsewhere that would refuse harmless searches.
+ */
+export function mayNameFile(path: string, file: string): boolean {
+  if (!hasWildcards(path)) return false;
+  const names = namesIn(file);
+  return withoutBraces(path).some((one) => fillsIn(namesIn(one), names));
+}
+
+function fillsIn([pattern, ...others]: string[], names: string[]): boolean {
+  const [name, ...below] = names;
+  if (pattern === undefined || name === undefined) return pattern === name;
+  if (nameMatches(name, pattern) && fillsIn(others, below)) return true;
+  if (pattern !== "**") return false;
+  const passesFolder = !name.startsWith(".") && fillsIn([pattern, ...others], below);
+  return passesFolder || fillsIn(others, names);
+}
+
 const namesIn = (path: string) => path.split(/[\\/]/).filter(Boolean);
 
 function nameMatches(name: string, written: string) {

@@ -5,7 +5,7 @@ import { operandPath, type Reading } from "./values.ts";
 const NAMES_FOLDER = ["-C", "--git-dir", "--work-tree"];
 const TAKES_VALUE = [...NAMES_FOLDER, "-c", "--namespace"];
 
-export type GitCall = { folder: string; subcommand: string; args: string[] };
+type GitCall = { folder: string; subcommand: string; args: string[] };
 
 export function gitCall(words: readonly string[], reading: Reading): GitCall {
   let { folder } = reading;

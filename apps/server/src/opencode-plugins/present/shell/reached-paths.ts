@@ -7,7 +7,7 @@ import { isOperand, peeled, workFolder } from "./programs.ts";
 import { placeAsWritten, type Reading, textOf } from "./values.ts";
 import { literal } from "./words.ts";
 
-export type Reached = {
+type Reached = {
   paths: string[];
   /** Where bare names would lie. Most are no paths at all. */
   names: string[];

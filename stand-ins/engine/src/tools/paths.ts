@@ -3,12 +3,10 @@ import { existsSync } from "node:fs";
 import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import type { ToolContext } from "../tool.ts";
 
-export type Places = ReturnType<typeof createPlaces>;
+export type Paths = ReturnType<typeof createPaths>;
 
-export function createPlaces(directory: string) {
+export function createPaths(directory: string) {
   return {
-    directory,
-
     /** Reads a path exactly as written: the guards of plugins have judged this very text. */
     locate: (path: string) => resolve(directory, path),
 
