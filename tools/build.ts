@@ -2,10 +2,10 @@
 // engine plugins.
 import { globSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { settingsToBake } from "@ombrelay/foundation/bake-build-settings";
+import { settingsToBake } from "@ombrelay/foundation/build/bake-build-settings";
 import { type BuildOptions, build } from "esbuild";
-import { readPageTexts } from "../apps/server/src/diagnostic-page/page-files.ts";
-import { PROMPT_SECTIONS } from "../apps/server/src/prompts/section-texts.ts";
+import { PROMPT_SECTIONS } from "../apps/server/src/agent/prompts/section-texts.ts";
+import { readPageTexts } from "../apps/server/src/features/diagnostic-page/page-files.ts";
 
 const root = join(import.meta.dirname, "..");
 const dist = join(root, "dist");

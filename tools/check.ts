@@ -11,7 +11,7 @@ const colours = process.stdout.isTTY ? [] : ["--colors=off"];
 const failed = [
   ["biome", [...(write ? ["check", "--write"] : ["ci"]), ...colours, "."]],
   ["tsc", ["--noEmit"]],
-  ["tsc", ["--noEmit", "-p", "apps/server/src/diagnostic-page/browser"]],
+  ["tsc", ["--noEmit", "-p", "apps/server/src/features/diagnostic-page/browser"]],
 ].filter(([program, args]) => {
   const bin = join(root, "node_modules", ".bin", program as string);
   const run = spawnSync(bin, args as string[], {

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { join } from "node:path";
 import { test } from "node:test";
-import { allImports, importsOf, judgeImport } from "./import-directions.ts";
+import { allImports, fileOf, findCycles, importsOf, judgeImport } from "./import-directions.ts";
 
 const imports = allImports(join(import.meta.dirname, ".."));
 
@@ -14,37 +14,51 @@ test("every import goes the allowed way", () => {
   assert.deepEqual(refused, []);
 });
 
+test("no shipped files import each other in a cycle", () => {
+  assert.deepEqual(findCycles(imports.filter(({ file }) => !file.startsWith("stand-ins/"))), []);
+});
+
 test("engine plugins reach nothing but the runtime's own modules and files of this repository", () => {
   const byFile = Map.groupBy(imports, ({ file }) => file);
-  const seen = new Set<string>();
-  const waiting = [...byFile.keys()].filter((file) => file.includes("/opencode-plugins/"));
+  const reached = new Set([...byFile.keys()].filter((file) => file.includes("/opencode-plugins/")));
   const foreign: string[] = [];
-  for (let file = waiting.pop(); file; file = waiting.pop()) {
-    if (seen.has(file)) continue;
-    seen.add(file);
-    for (const { specifier } of byFile.get(file) ?? []) {
-      const shared = /^@ombrelay\/(foundation|types|skills)\/(.+)$/.exec(specifier);
-      if (specifier.startsWith(".")) waiting.push(join(file, "..", specifier));
-      else if (shared) waiting.push(`packages/${shared[1]}/src/${shared[2]}.ts`);
-      else if (!specifier.startsWith("node:")) foreign.push(`${file} imports ${specifier}`);
+  for (const file of reached) {
+    for (const one of byFile.get(file) ?? []) {
+      if (one.typeOnly) continue;
+      const target = fileOf(one);
+      if (target) reached.add(target);
+      else if (!one.specifier.startsWith("node:")) foreign.push(`${file} imports ${one.specifier}`);
     }
   }
   assert.deepEqual(foreign, []);
 });
 
-test("a forbidden direction is noticed, a type is not", () => {
+test("a forbidden direction is noticed", () => {
   const server = "apps/server/src";
   for (const [file, specifier, allowed] of [
-    [`${server}/http/a.ts`, "../state/b.ts", false],
-    [`${server}/state/a.ts`, "../http/b.ts", true],
-    [`${server}/engine/api/a.ts`, "../hosting/b.ts", false],
-    [`${server}/unlisted/a.ts`, "../http/b.ts", false],
-    [`${server}/http/a.ts`, "cloud-stand-in", false],
+    [`${server}/core/http/a.ts`, "../../agent/skills/b.ts", false],
+    [`${server}/agent/skills/a.ts`, "../../core/http/b.ts", true],
+    [`${server}/engine/hosting/a.ts`, "../../start/b.ts", false],
+    [`${server}/unlisted/a.ts`, "../core/http/b.ts", false],
+    [`${server}/core/http/a.ts`, "cloud-stand-in", false],
+    [`${server}/routes/a.ts`, "../../../../packages/foundation/src/a.ts", false],
     ["packages/foundation/src/a.ts", "ombrelay-server", false],
-    [`${server}/http/a.ts`, "../../../../packages/foundation/src/a.ts", false],
+    ["apps/desktop/shell/windows/a.ts", "../start/b.ts", false],
+    ["apps/desktop/shell/start/a.ts", "../windows/b.ts", true],
   ] as const) {
     assert.equal(judgeImport({ file, specifier }) === undefined, allowed, `${file} ${specifier}`);
   }
-  const text = 'import type { A } from "a";\nimport {\n  b,\n} from "b";\nawait import("c");';
-  assert.deepEqual(importsOf(text), ["b", "c"]);
+});
+
+test("a cycle is noticed, also one closed by a type or a dynamic import", () => {
+  const files = {
+    "a.ts": 'import {\n  b,\n} from "./b.ts";',
+    "b.ts": 'await import("./c.ts");',
+    "c.ts": 'import type { A } from "./a.ts";',
+    "d.ts": 'export { a } from "./a.ts";',
+  };
+  const all = Object.entries(files).flatMap(([file, text]) =>
+    importsOf(text).map((one) => ({ file, ...one })),
+  );
+  assert.deepEqual(findCycles(all), [["a.ts", "b.ts", "c.ts", "a.ts"]]);
 });

@@ -1,81 +1,57 @@
-// Who may import whom. ARCHITECTURE.md tells why; the test beside this file holds the code to it.
+// Who may import whom. ARCHITECTURE.md explains the layers; the test beside this file enforces them.
 import { globSync, readFileSync } from "node:fs";
-import { dirname, join, relative } from "node:path";
+import { posix } from "node:path";
 
-/** The server's rooms: each may import values only from those above it. */
-const SERVER_ROOMS = [
-  "desktop-slots",
-  "http",
-  "engine/api",
-  "state",
-  "added-folders",
-  "workspaces",
-  "changes",
-  "files",
-  "engine/environment",
-  "skills",
-  "connectors",
-  "prompts",
-  "models",
+/** The server's layers, lowest first. A file imports only from its own layer and those before it. */
+const SERVER_LAYERS = [
+  "core",
+  "agent",
   "opencode-plugins",
-  "engine/configuration",
-  "engine/hosting",
-  "engine/proxy",
-  "telemetry",
-  "project-transfer",
-  "extensions",
-  "diagnostic-page",
+  "engine",
+  "features",
   "routes",
   "start",
 ];
 
-/** Which workspace packages' code may import which others, by folder. */
+const SHARED = [
+  "@ombrelay/foundation",
+  "@ombrelay/types",
+  "@ombrelay/skills",
+  "@ombrelay/telemetry",
+];
+
+/** The workspace packages by folder, and which of the others each may import. */
 const PACKAGES: Record<string, { name: string; mayImport: string[] }> = {
   "packages/foundation": { name: "@ombrelay/foundation", mayImport: [] },
   "packages/types": { name: "@ombrelay/types", mayImport: ["@ombrelay/foundation"] },
   "packages/skills": { name: "@ombrelay/skills", mayImport: ["@ombrelay/foundation"] },
   "packages/telemetry": { name: "@ombrelay/telemetry", mayImport: ["@ombrelay/foundation"] },
-  "apps/server": {
-    name: "ombrelay-server",
-    mayImport: [
-      "@ombrelay/foundation",
-      "@ombrelay/types",
-      "@ombrelay/skills",
-      "@ombrelay/telemetry",
-    ],
-  },
-  "apps/desktop": {
-    name: "ombrelay-desktop",
-    mayImport: [
-      "@ombrelay/foundation",
-      "@ombrelay/types",
-      "@ombrelay/skills",
-      "@ombrelay/telemetry",
-      "ombrelay-server",
-    ],
-  },
+  "apps/server": { name: "ombrelay-server", mayImport: SHARED },
+  "apps/desktop": { name: "ombrelay-desktop", mayImport: [...SHARED, "ombrelay-server"] },
   "stand-ins/engine": { name: "opencode-stand-in", mayImport: [] },
   "stand-ins/cloud": { name: "cloud-stand-in", mayImport: [] },
 };
 
-export type Import = { file: string; specifier: string };
+export type Import = { file: string; specifier: string; typeOnly?: boolean };
 
 const IMPORT =
-  /^\s*(?:import|export)\s+(?!type\b)(?:[^;"']*?\sfrom\s+)?"([^"]+)"|\bimport\(\s*"([^"]+)"\s*\)/gm;
+  /^\s*(?:import|export)\s+(type\s)?(?:[^;"']*?\sfrom\s+)?"([^"]+)"|\bimport\(\s*"([^"]+)"\s*\)/gm;
 
-/** What a file's code imports at run time: types are left out. */
-export const importsOf = (text: string): string[] =>
-  [...text.matchAll(IMPORT)].map((found) => (found[1] ?? found[2]) as string);
+/** What a file imports, types included. */
+export const importsOf = (text: string): Omit<Import, "file">[] =>
+  [...text.matchAll(IMPORT)].map(([, type, named, dynamic]) => ({
+    specifier: (named ?? dynamic) as string,
+    typeOnly: type !== undefined,
+  }));
 
-const isInServerFolder = (file: string) => /^apps\/server\/src\/.+\//.test(file);
+/** The file of this repository that an import names; undefined for any other package. */
+export function fileOf({ file, specifier }: Import): string | undefined {
+  if (specifier.startsWith(".")) return posix.join(file, "..", specifier);
+  const shared = /^@ombrelay\/([^/]+)(?:\/(.+))?$/.exec(specifier);
+  return shared ? `packages/${shared[1]}/src/${shared[2] ?? "index"}.ts` : undefined;
+}
 
-const roomOf = (file: string) => {
-  const inside = file.replace(/^apps\/server\/src\//, "");
-  if (inside === file) return undefined;
-  return SERVER_ROOMS.find((room) => inside.startsWith(`${room}/`));
-};
-
-/** Why the import is not allowed, or nothing. */
+/** Why the import is not allowed, or undefined when it is. */
 export function judgeImport({ file, specifier }: Import): string | undefined {
   const folder = Object.keys(PACKAGES).find((path) => file.startsWith(`${path}/`));
   const own = folder ? PACKAGES[folder] : undefined;
@@ -87,31 +63,55 @@ export function judgeImport({ file, specifier }: Import): string | undefined {
     if (!other || other === own || own.mayImport.includes(other.name)) return undefined;
     return `${own.name} may not import ${other.name}`;
   }
-  const target = join(dirname(file), specifier).replaceAll("\\", "/");
+  const target = posix.join(file, "..", specifier);
   if (!target.startsWith(`${folder}/`)) return "a relative import may not leave its package";
-  const [from, to] = [roomOf(file), roomOf(target)];
-  if ((!from && isInServerFolder(file)) || (!to && isInServerFolder(target))) {
-    return "a folder of the server is missing from SERVER_ROOMS";
-  }
-  if (from && to && SERVER_ROOMS.indexOf(to) > SERVER_ROOMS.indexOf(from)) {
-    return `the room ${from} stands above ${to} and may import only its types`;
-  }
-  if (from && !to && /\/src\/(index|cli)\.ts$/.test(target)) return "no room imports the face";
-  return undefined;
+  return folder === "apps/desktop" ? judgeInShell(file, target) : judgeInServer(file, target);
 }
 
-/** Every run-time import of the repository's own code; tests may import what they like. */
+function judgeInServer(file: string, target: string): string | undefined {
+  const [from, to] = [file, target].map((path) => /^apps\/server\/src\/([^/]+)\//.exec(path)?.[1]);
+  const unknown = [from, to].find((layer) => layer && !SERVER_LAYERS.includes(layer));
+  if (unknown) return `${unknown} is not one of the server's layers`;
+  if (!from) return undefined;
+  if (!to) return /\/src\/(index|cli)\.ts$/.test(target) ? "no layer imports an entry" : undefined;
+  const isHigher = SERVER_LAYERS.indexOf(to) > SERVER_LAYERS.indexOf(from);
+  return isHigher ? `the layer ${from} may not import from the higher layer ${to}` : undefined;
+}
+
+/** The shell has two layers: `start`, which puts the modules together, and the modules. */
+function judgeInShell(file: string, target: string): string | undefined {
+  const [from, to] = [file, target].map(
+    (path) => /^apps\/desktop\/shell\/([^/]+)\//.exec(path)?.[1],
+  );
+  return from && from !== "start" && to === "start" ? `${from} may not import start` : undefined;
+}
+
+/** The import cycles among `imports`, each as its files in order, ending with the first again. */
+export function findCycles(imports: readonly Import[]): string[][] {
+  const byFile = Map.groupBy(imports, ({ file }) => file);
+  const visited = new Set<string>();
+  const cycles: string[][] = [];
+  const visit = (file: string, path: string[]) => {
+    if (path.includes(file)) cycles.push([...path.slice(path.indexOf(file)), file]);
+    if (visited.has(file)) return;
+    visited.add(file);
+    for (const target of new Set(byFile.get(file)?.map(fileOf))) {
+      if (target) visit(target, [...path, file]);
+    }
+  };
+  for (const file of byFile.keys()) visit(file, []);
+  return cycles;
+}
+
+/** Every import of the repository's own code. Tests and their helpers may import what they like. */
 export function allImports(root: string): Import[] {
-  return globSync(["packages/**/*.ts", "apps/**/*.ts", "stand-ins/**/*.ts"], {
+  return globSync("{packages,apps,stand-ins}/**/*.{ts,tsx}", {
     cwd: root,
     exclude: (path) => /node_modules|(^|\/)dist(\/|$)/.test(path),
   })
-    .filter((path) => !/\.(test|d)\.ts$/.test(path) && !path.includes("testing/"))
-    .flatMap((path) => {
-      const file = relative(root, join(root, path)).replaceAll("\\", "/");
-      return importsOf(readFileSync(join(root, path), "utf8")).map((specifier) => ({
-        file,
-        specifier,
-      }));
-    });
+    .map((path) => path.replaceAll("\\", "/"))
+    .filter((file) => !/\.(test|d)\.ts$/.test(file) && !file.includes("testing/"))
+    .flatMap((file) =>
+      importsOf(readFileSync(posix.join(root, file), "utf8")).map((one) => ({ file, ...one })),
+    );
 }

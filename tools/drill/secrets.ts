@@ -1,6 +1,6 @@
 // What must never stand in a log, nor in an answer to whoever may not have it.
 import { readFile } from "node:fs/promises";
-import { newSecret } from "@ombrelay/foundation/secrets";
+import { newSecret } from "@ombrelay/foundation/values/secrets";
 
 export type Secrets = ReturnType<typeof createSecrets>;
 

@@ -6,7 +6,7 @@ import { closeSync, openSync } from "node:fs";
 import { mkdir, readFile, rename, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { serverRoots } from "@ombrelay/foundation/folder-layout";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import type { Cloud } from "cloud-stand-in";
 import { endWithThisProcess } from "../../apps/server/src/engine/hosting/process-tree.ts";
 import { startLocalServer } from "../start/local-server.ts";

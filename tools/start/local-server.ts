@@ -3,7 +3,7 @@ import { fork } from "node:child_process";
 import { once } from "node:events";
 import { closeSync, openSync } from "node:fs";
 import { delimiter, dirname, join } from "node:path";
-import type { Environment } from "@ombrelay/foundation/environment-values";
+import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import { Problem } from "./options.ts";
 import type { ServerSettings, StartNews } from "./server-process.ts";
 

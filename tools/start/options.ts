@@ -2,7 +2,10 @@
 import { statSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { parseArgs } from "node:util";
-import { type Environment, environmentValue } from "@ombrelay/foundation/environment-values";
+import {
+  type Environment,
+  environmentValue,
+} from "@ombrelay/foundation/process/environment-values";
 import { readOtherModel, UsageError } from "cloud-stand-in";
 
 /** Something that the person at the terminal can mend; its message says how. */

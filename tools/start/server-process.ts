@@ -1,7 +1,7 @@
 // The local server in a process of its own, with what the desktop lends it. It ends together with the
 // program that started it.
 import { setTimeout as pause } from "node:timers/promises";
-import { serverRoots } from "@ombrelay/foundation/folder-layout";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { startEmbeddedServer } from "ombrelay-server";
 
 /** Sent as the process's first message: secrets have no place in its environment. */

@@ -4,7 +4,7 @@ import { existsSync } from "node:fs";
 import { cp, mkdir } from "node:fs/promises";
 import { createServer } from "node:net";
 import { join } from "node:path";
-import { newSecret } from "@ombrelay/foundation/secrets";
+import { newSecret } from "@ombrelay/foundation/values/secrets";
 import { type Cloud, startCloud } from "cloud-stand-in";
 import { type LocalServer, startLocalServer } from "./local-server.ts";
 import { HELP, Problem, readOptions, type StartOptions } from "./options.ts";

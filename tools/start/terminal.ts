@@ -2,7 +2,7 @@
 import { once } from "node:events";
 import { clearScreenDown, createInterface, cursorTo, moveCursor } from "node:readline";
 import { setTimeout as pause } from "node:timers/promises";
-import { createJobQueue } from "@ombrelay/foundation/job-queue";
+import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 
 /** Long enough for what was typed before a question to arrive. */
 const EARLIER_INPUT_MS = 50;

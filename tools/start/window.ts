@@ -1,5 +1,5 @@
 // Does what the app's window does with its server.
-import { eventsOf } from "../../apps/server/src/engine/api/event-stream.ts";
+import { eventsOf } from "../../apps/server/src/core/engine-client/event-stream.ts";
 
 type Needs = {
   url: string;

@@ -2,7 +2,7 @@
 // starts as chosen before the cloud has been asked and while it can't be.
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { isPlainObject } from "@ombrelay/foundation/plain-object";
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { replaceFileNow } from "./replace-file-now.ts";
 
 export const AGENT_ENGINE_FILE = "agent-engine.json";

@@ -3,7 +3,7 @@
 import { spawnSync } from "node:child_process";
 import { readFileSync } from "node:fs";
 import { win32 } from "node:path";
-import { isPlainObject } from "@ombrelay/foundation/plain-object";
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { replaceFileNow } from "./replace-file-now.ts";
 
 type RecordedEngine = {

@@ -1,6 +1,6 @@
 // The command `ombrelay-server`.
 import { enableCompileCache } from "node:module";
-import { serverRoots } from "@ombrelay/foundation/folder-layout";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 
 // Compiling takes a good part of a start. What is loaded from here on is kept compiled for the next one.
 enableCompileCache(serverRoots().server.compiledCodeDir);

@@ -3,7 +3,7 @@ import { mkdir, mkdtemp, realpath, rm, symlink, truncate, writeFile } from "node
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import test, { after } from "node:test";
-import { resolveRoots } from "@ombrelay/foundation/folder-layout";
+import { resolveRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { followLink, SKILL_COPY_MAX_BYTES, scanSkill, skillToCopy } from "./copy-scan.ts";
 
 const root = await realpath(await mkdtemp(join(tmpdir(), "copy-scan-")));

@@ -1,8 +1,8 @@
 // Which skill folders may be copied whole, and what such a copy holds. Every copy of a skill asks here.
 import { lstat, readdir, realpath, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import type { Roots } from "@ombrelay/foundation/folder-layout";
-import { foldersOverlap, isOrLiesIn } from "@ombrelay/foundation/paths";
+import { foldersOverlap, isOrLiesIn } from "@ombrelay/foundation/files/paths";
+import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { mapBounded } from "./map-bounded.ts";
 
 // A skill past either limit isn't copied at all.

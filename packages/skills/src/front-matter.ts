@@ -1,5 +1,5 @@
 // The YAML block at the start of a skill's, a command's or a plugin's Markdown file.
-import { isPlainObject } from "@ombrelay/foundation/plain-object";
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { type Document, isMap, parse, parseDocument, stringify } from "yaml";
 
 /** An unfolded value stays on its key's line, where the readers without YAML look for it. */

@@ -2,10 +2,7 @@
 import { type LevelSource, lowerLevel, type TelemetryLevel } from "./levels.ts";
 import { type LogRecord, WARN } from "./log-records.ts";
 import type { BoundedQueue, Exporter } from "./queue.ts";
-import type { Span } from "./spans.ts";
-
-/** A queue that also hears of a span's start. */
-export type SpanQueue = BoundedQueue<Span> & { started(span: Span): void };
+import type { Span, SpanQueue } from "./spans.ts";
 
 /** Marks spans too common to be worth sending while all goes well. */
 export const ROUTINE_ATTRIBUTE = "brivane.routine";

@@ -1,5 +1,5 @@
 // The trace id is a request's reference: a member can quote it, and its trace can be found.
-import { isPlainObject } from "@ombrelay/foundation/plain-object";
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { isTraceId } from "./trace-context.ts";
 
 const REQUEST_ID = "x-request-id";

@@ -1,6 +1,6 @@
 // Spans as they are recorded. They are plain objects, made around every request; the toolkit's own
 // form is made of them only when they are sent.
-import type { SpanQueue } from "./gates.ts";
+import type { BoundedQueue } from "./queue.ts";
 import { newSpanId, newTraceId, type SpanContext } from "./trace-context.ts";
 
 export type Attributes = Record<string, string | number | boolean>;
@@ -68,3 +68,6 @@ export function markFailed(span: Span, errorType: string): void {
   span.failed = true;
   span.attributes["error.type"] = errorType;
 }
+
+/** A queue that also hears of a span's start. */
+export type SpanQueue = BoundedQueue<Span> & { started(span: Span): void };

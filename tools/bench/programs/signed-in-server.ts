@@ -8,7 +8,7 @@ process.env["OMBRELAY_CONTENT_ROOT"] = join(folder, "content");
 process.env["BRIVANE_UPSTREAM_BASE"] = `http://127.0.0.1:${upstream}/v1`;
 const { startEmbeddedServer } = await import("ombrelay-server");
 const { writeOmbrelayAppConfig } = await import(
-  "../../../apps/server/src/state/settings-documents.ts"
+  "../../../apps/server/src/core/state/settings-documents.ts"
 );
 
 const server = await startEmbeddedServer({

@@ -5,8 +5,8 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { build } from "esbuild";
 import { loadPlugins } from "../../../../stand-ins/engine/src/plugins/host.ts";
-import { AGENT_PROMPT_START } from "../prompts/compose.ts";
-import { PROMPT_SECTIONS } from "../prompts/section-texts.ts";
+import { AGENT_PROMPT_START } from "../agent/prompts/compose.ts";
+import { PROMPT_SECTIONS } from "../agent/prompts/section-texts.ts";
 
 const NAMES = [
   "capabilities-knowledge",

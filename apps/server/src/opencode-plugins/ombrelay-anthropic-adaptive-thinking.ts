@@ -1,6 +1,6 @@
 // Anthropic's models decide at each step whether to think first. How hard they think is the member's
 // reasoning level, which the model proxy sends; when they do is up to what they are told.
-import { isOmbrelayAgentRequest } from "../prompts/compose.ts";
+import { isOmbrelayAgentRequest } from "../agent/prompts/compose.ts";
 import type { EnginePlugin } from "./engine-hooks.ts";
 
 const WHEN_TO_THINK =

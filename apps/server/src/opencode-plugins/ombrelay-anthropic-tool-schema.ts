@@ -1,7 +1,7 @@
 // Anthropic's models take a tool only when its arguments are one plain object. A connector's tool that
 // begins with a choice of several ("anyOf" and the like) would have every request of the chat refused.
 // All models get the plain form: the engine doesn't say here which one asks, and it suits them all.
-import { isPlainObject } from "@ombrelay/foundation/plain-object";
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import type { EnginePlugin } from "./engine-hooks.ts";
 
 export const anthropicToolSchema: EnginePlugin = async () => ({

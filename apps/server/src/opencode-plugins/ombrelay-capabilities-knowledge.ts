@@ -1,6 +1,6 @@
 // Tells the agent what the app has and where it is.
-import { composeOmbrelaySystemPrompt, isOmbrelayAgentRequest } from "../prompts/compose.ts";
-import { PROMPT_SECTIONS } from "../prompts/section-texts.ts";
+import { composeOmbrelaySystemPrompt, isOmbrelayAgentRequest } from "../agent/prompts/compose.ts";
+import { PROMPT_SECTIONS } from "../agent/prompts/section-texts.ts";
 import type { EnginePlugin } from "./engine-hooks.ts";
 
 export const capabilitiesKnowledge: EnginePlugin = async () => ({

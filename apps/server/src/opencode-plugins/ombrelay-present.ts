@@ -1,6 +1,6 @@
 // The engine's plugin that keeps the agent in its folders and gives its shell the member's own setup.
 // The engine takes every export of this module for a plugin.
-import { ENGINE_SECRET_ENV_NAMES } from "../engine/environment/engine-variables.ts";
+import { ENGINE_SECRET_ENV_NAMES } from "../agent/environment/engine-variables.ts";
 import type { EngineHooks } from "./engine-hooks.ts";
 import { createChatOfCall, type EngineClient } from "./present/chat-of-call.ts";
 import { memberShellValues } from "./present/engine-settings.ts";

@@ -3,10 +3,10 @@ import { existsSync } from "node:fs";
 import { mkdir, readFile, stat, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
-import { errorCodeOf } from "../http/errors.ts";
-import { readOmbrelayWorkspaceConfig } from "../state/settings-documents.ts";
+import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { readOmbrelayWorkspaceConfig } from "../core/state/settings-documents.ts";
+import { workspaceIdForPath } from "../core/workspaces/ids.ts";
 import { type RunningServer, runServer } from "../testing/running-server.ts";
-import { workspaceIdForPath } from "../workspaces/ids.ts";
 import { folderAccessError } from "./project-folder.ts";
 
 const addLocal = ({ ask }: RunningServer, body: object) =>

@@ -1,13 +1,13 @@
 // Adds a workspace: a folder of this computer, or a workspace on another one.
 import { basename, resolve } from "node:path";
-import { largerRepositoryOf } from "../added-folders/project-folders.ts";
-import { auditChange, plainWrite, readStringField } from "../changes/write-steps.ts";
-import { readJsonBody } from "../http/bodies.ts";
-import { invalidPayload, jsonResponse } from "../http/errors.ts";
-import type { ServerConfig } from "../start/server-config.ts";
-import { seedOmbrelayWorkspaceConfigIfEmpty } from "../state/settings-documents.ts";
-import { defaultWorkspaceOmbrelayConfig } from "../workspaces/chat-folders.ts";
-import { workspaceIdForPath } from "../workspaces/ids.ts";
+import { largerRepositoryOf } from "../core/added-folders/project-folders.ts";
+import { auditChange, plainWrite, readStringField } from "../core/changes/write-steps.ts";
+import type { ServerConfig } from "../core/config/server-config.ts";
+import { readJsonBody } from "../core/http/bodies.ts";
+import { invalidPayload, jsonResponse } from "../core/http/errors.ts";
+import { seedOmbrelayWorkspaceConfigIfEmpty } from "../core/state/settings-documents.ts";
+import { defaultWorkspaceOmbrelayConfig } from "../core/workspaces/chat-folders.ts";
+import { workspaceIdForPath } from "../core/workspaces/ids.ts";
 import {
   assertFolder,
   prepareProjectFolder,

@@ -1,16 +1,16 @@
 // The settings that the app keeps once for this computer.
-import { fieldsOf } from "@ombrelay/foundation/plain-object";
-import { appWrite } from "../changes/write-steps.ts";
-import { writeOmbrelayRuntimeConfigFile } from "../engine/configuration/file.ts";
-import { invalidPayload, jsonResponse } from "../http/errors.ts";
-import type { ServerConfig } from "../start/server-config.ts";
-import { readStoredLocale, writeStoredLocale } from "../state/app-rows.ts";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { appWrite } from "../core/changes/write-steps.ts";
+import type { ServerConfig } from "../core/config/server-config.ts";
+import { invalidPayload, jsonResponse } from "../core/http/errors.ts";
+import { readStoredLocale, writeStoredLocale } from "../core/state/app-rows.ts";
 import {
   OMBRELAY_APP_CONFIG_KEYS,
   readOmbrelayAppConfig,
   splitOmbrelayConfig,
   writeOmbrelayAppConfig,
-} from "../state/settings-documents.ts";
+} from "../core/state/settings-documents.ts";
+import { writeOmbrelayRuntimeConfigFile } from "../engine/configuration/file.ts";
 import type { RouteHandlers } from "./table.ts";
 
 type Needs = { config: ServerConfig };

@@ -1,9 +1,9 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { createApprovalService } from "../changes/approvals.ts";
-import { createReloadEventStore } from "../changes/reload-events.ts";
-import type { RouteContext } from "../http/routing.ts";
-import type { WorkspaceInfo } from "../workspaces/workspace-info.ts";
+import { createApprovalService } from "../core/changes/approvals.ts";
+import { createReloadEventStore } from "../core/changes/reload-events.ts";
+import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
+import type { RouteContext } from "../core/http/routing.ts";
 import { createApprovalAndReloadRoutes } from "./approvals-and-reloads.ts";
 import type { RouteName } from "./rows.ts";
 

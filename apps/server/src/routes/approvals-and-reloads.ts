@@ -1,11 +1,12 @@
 // What the window polls: the changes that its engine must reload to see, and the writes that wait to
 // be allowed.
-import { auditChange } from "../changes/write-steps.ts";
-import { requireClientScope } from "../http/authentication.ts";
-import { ensurePlainObject, readJsonBody } from "../http/bodies.ts";
-import { ApiError, jsonResponse } from "../http/errors.ts";
-import { noticeSkillsFolderChange } from "../skills/folder-watch.ts";
-import type { ReloadEngine, WorkspaceOf } from "./create-routes.ts";
+
+import { noticeSkillsFolderChange } from "../agent/skills/folder-watch.ts";
+import { auditChange } from "../core/changes/write-steps.ts";
+import { requireClientScope } from "../core/http/authentication.ts";
+import { ensurePlainObject, readJsonBody } from "../core/http/bodies.ts";
+import { ApiError, jsonResponse } from "../core/http/errors.ts";
+import type { ReloadEngine, WorkspaceOf } from "./needs.ts";
 import type { RouteHandlers } from "./table.ts";
 
 type Needs = { workspaceOf: WorkspaceOf; reloadEngine: ReloadEngine };

@@ -1,7 +1,7 @@
 // Who changed what in a workspace.
-import { readAuditEntries } from "../changes/audit-log.ts";
-import { jsonResponse } from "../http/errors.ts";
-import type { WorkspaceOf } from "./create-routes.ts";
+import { readAuditEntries } from "../core/changes/audit-log.ts";
+import { jsonResponse } from "../core/http/errors.ts";
+import type { WorkspaceOf } from "./needs.ts";
 import type { RouteHandlers } from "./table.ts";
 
 const DEFAULT_ENTRIES = 50;

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { afterEach, test } from "node:test";
-import type { ServerConfig } from "../start/server-config.ts";
+import type { ServerConfig } from "../core/config/server-config.ts";
 import {
   buildCapabilities,
   resolveBrowserProvider,

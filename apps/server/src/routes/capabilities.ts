@@ -1,8 +1,8 @@
 // What this server offers its clients, and the switches of the environment that decide it. They are
 // read anew each time, so that the document and the routes always agree.
-import { environmentValue, readBooleanWord } from "@ombrelay/foundation/environment-values";
-import { TOKEN_SCOPES } from "../http/tokens.ts";
-import type { ServerConfig } from "../start/server-config.ts";
+import { environmentValue, readBooleanWord } from "@ombrelay/foundation/process/environment-values";
+import type { ServerConfig } from "../core/config/server-config.ts";
+import { TOKEN_SCOPES } from "../core/http/tokens.ts";
 import { OPENCODE_VERSION, SERVER_VERSION } from "../version.ts";
 
 const setting = (name: string) => environmentValue(process.env, name);

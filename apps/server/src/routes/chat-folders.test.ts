@@ -3,9 +3,9 @@ import { mkdir, readFile, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { credentials, startTestEngine } from "../../../../stand-ins/engine/src/fixture-engine.ts";
-import { CHAT_FOLDER_NAME } from "../added-folders/chat-folder.ts";
-import { addedFoldersFile } from "../added-folders/engine-rules.ts";
-import { markScheduled } from "../added-folders/record.ts";
+import { CHAT_FOLDER_NAME } from "../core/added-folders/chat-folder.ts";
+import { addedFoldersFile } from "../core/added-folders/engine-rules.ts";
+import { markScheduled } from "../core/added-folders/record.ts";
 import { runProjectServer } from "./testing/project-server.ts";
 
 /** A member with a folder of reports, and an engine for their chats: in a project, and in none. */

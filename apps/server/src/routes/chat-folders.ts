@@ -1,18 +1,18 @@
 // The folders that the member added to a chat with no project. Only the desktop's window may ask: the
 // agent has a client's token too, and must not widen its own reach.
-import { addFolder, checkFolder, removeFolder } from "../added-folders/change-folders.ts";
-import { addedFoldersFile } from "../added-folders/engine-rules.ts";
-import { readChatFoldersAt } from "../added-folders/read-record.ts";
-import { searchAddedFolders } from "../added-folders/search.ts";
-import { plainWrite, readStringField, type WriteContext } from "../changes/write-steps.ts";
-import { createWorkspaceOpencodeClient } from "../engine/api/client.ts";
-import { parseOptionalPositiveInteger } from "../http/bodies.ts";
-import { invalidPayload, jsonResponse } from "../http/errors.ts";
-import type { RouteContext } from "../http/routing.ts";
-import type { ServerConfig } from "../start/server-config.ts";
-import { resolveWorkspaceWithoutBootstrap } from "../workspaces/resolve.ts";
+import { addFolder, checkFolder, removeFolder } from "../core/added-folders/change-folders.ts";
+import { addedFoldersFile } from "../core/added-folders/engine-rules.ts";
+import { readChatFoldersAt } from "../core/added-folders/read-record.ts";
+import { searchAddedFolders } from "../core/added-folders/search.ts";
+import { plainWrite, readStringField, type WriteContext } from "../core/changes/write-steps.ts";
+import type { ServerConfig } from "../core/config/server-config.ts";
+import { createWorkspaceOpencodeClient } from "../core/engine-client/client.ts";
+import { parseOptionalPositiveInteger } from "../core/http/bodies.ts";
+import { invalidPayload, jsonResponse } from "../core/http/errors.ts";
+import type { RouteContext } from "../core/http/routing.ts";
+import { resolveWorkspaceWithoutBootstrap } from "../core/workspaces/resolve.ts";
 import { chatIn } from "./chats.ts";
-import type { WorkspaceOf } from "./create-routes.ts";
+import type { WorkspaceOf } from "./needs.ts";
 import type { RouteHandlers } from "./table.ts";
 
 const USUAL_FILES = 50;

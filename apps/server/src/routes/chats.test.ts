@@ -8,7 +8,7 @@ import {
   type Model,
   startTestEngine,
 } from "../../../../stand-ins/engine/src/fixture-engine.ts";
-import { startRecordingEngine } from "../engine/api/testing/recording-engine.ts";
+import { startRecordingEngine } from "../core/engine-client/testing/recording-engine.ts";
 import { runProjectServer } from "./testing/project-server.ts";
 
 /** A server whose projects an engine serves: the first is the one that routes are asked of. */

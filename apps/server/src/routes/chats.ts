@@ -1,25 +1,25 @@
 // A workspace's chats, for whoever doesn't speak its engine's own API.
 import { Readable } from "node:stream";
-import { plainWrite, readStringField } from "../changes/write-steps.ts";
+import { plainWrite, readStringField } from "../core/changes/write-steps.ts";
+import type { ServerConfig } from "../core/config/server-config.ts";
 import {
   listWorkspaceSessions,
   readWorkspaceSession,
   readWorkspaceSessionMessages,
   readWorkspaceSessionSnapshot,
-} from "../engine/api/chat-reads.ts";
-import { assertDone, createWorkspaceOpencodeClient } from "../engine/api/client.ts";
-import { createWorkspaceSession } from "../engine/api/create-chat.ts";
-import { moveWorkspaceSession } from "../engine/api/move-chat.ts";
-import { createResponse } from "../http/answers.ts";
+} from "../core/engine-client/chat-reads.ts";
+import { assertDone, createWorkspaceOpencodeClient } from "../core/engine-client/client.ts";
+import { createWorkspaceSession } from "../core/engine-client/create-chat.ts";
+import { moveWorkspaceSession } from "../core/engine-client/move-chat.ts";
+import { createResponse } from "../core/http/answers.ts";
 import {
   parseOptionalBoolean,
   parseOptionalNonNegativeInteger,
   parseOptionalPositiveInteger,
-} from "../http/bodies.ts";
-import { invalidPayload, jsonResponse } from "../http/errors.ts";
-import type { RouteContext } from "../http/routing.ts";
-import type { ServerConfig } from "../start/server-config.ts";
-import type { WorkspaceOf } from "./create-routes.ts";
+} from "../core/http/bodies.ts";
+import { invalidPayload, jsonResponse } from "../core/http/errors.ts";
+import type { RouteContext } from "../core/http/routing.ts";
+import type { WorkspaceOf } from "./needs.ts";
 import type { RouteHandlers } from "./table.ts";
 
 const LONGEST_TITLE = 120;

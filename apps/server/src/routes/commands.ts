@@ -1,14 +1,20 @@
 // The member's commands, which every workspace shares.
-import { workspaceWrite } from "../changes/write-steps.ts";
-import { requireHost } from "../http/authentication.ts";
-import { jsonResponse } from "../http/errors.ts";
-import { commandFile, deleteCommand, listCommands, upsertCommand } from "../skills/commands.ts";
-import { textOf } from "../skills/heads.ts";
-import { sanitizeCommandName } from "../skills/validators.ts";
-import type { ServerConfig } from "../start/server-config.ts";
-import { projectCommandsDir } from "../workspaces/chat-folders.ts";
-import type { ResolveWorkspace } from "../workspaces/resolve.ts";
-import type { WorkspaceOf } from "./create-routes.ts";
+
+import {
+  commandFile,
+  deleteCommand,
+  listCommands,
+  upsertCommand,
+} from "../agent/skills/commands.ts";
+import { textOf } from "../agent/skills/heads.ts";
+import { sanitizeCommandName } from "../agent/skills/validators.ts";
+import { workspaceWrite } from "../core/changes/write-steps.ts";
+import type { ServerConfig } from "../core/config/server-config.ts";
+import { requireHost } from "../core/http/authentication.ts";
+import { jsonResponse } from "../core/http/errors.ts";
+import { projectCommandsDir } from "../core/workspaces/chat-folders.ts";
+import type { ResolveWorkspace } from "../core/workspaces/resolve.ts";
+import type { WorkspaceOf } from "./needs.ts";
 import type { RouteHandlers } from "./table.ts";
 
 type Needs = {

@@ -1,9 +1,10 @@
 // The Connect switch, and how the capability rail does.
-import { plainWrite } from "../changes/write-steps.ts";
-import { getConnectSnapshot } from "../connectors/connect-snapshot.ts";
-import { writeConnectState } from "../connectors/connect-state.ts";
-import { invalidPayload, jsonResponse } from "../http/errors.ts";
-import type { ServerConfig } from "../start/server-config.ts";
+
+import { getConnectSnapshot } from "../agent/connectors/connect-snapshot.ts";
+import { writeConnectState } from "../agent/connectors/connect-state.ts";
+import { plainWrite } from "../core/changes/write-steps.ts";
+import type { ServerConfig } from "../core/config/server-config.ts";
+import { invalidPayload, jsonResponse } from "../core/http/errors.ts";
 import type { RouteHandlers } from "./table.ts";
 
 type Needs = { config: ServerConfig };

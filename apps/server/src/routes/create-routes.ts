@@ -1,13 +1,13 @@
 // Hands each route module what it needs and makes the one table of them all.
-import { createEnvService } from "../engine/environment/saved-variables.ts";
+
+import { createEnvService } from "../agent/environment/saved-variables.ts";
+import type { UpstreamFetch } from "../agent/models/model-api.ts";
+import type { ServerConfig } from "../core/config/server-config.ts";
+import { externalFetch } from "../core/http/outbound.ts";
+import type { Route } from "../core/http/routing.ts";
+import { createTokenService, type TokenService } from "../core/http/tokens.ts";
+import { createWorkspaceResolver, type ResolveWorkspace } from "../core/workspaces/resolve.ts";
 import { reloadOpencodeEngine } from "../engine/hosting/reload.ts";
-import { externalFetch } from "../http/outbound.ts";
-import type { Route, RouteContext } from "../http/routing.ts";
-import { createTokenService, type TokenService } from "../http/tokens.ts";
-import type { UpstreamFetch } from "../models/model-api.ts";
-import type { ServerConfig } from "../start/server-config.ts";
-import { createWorkspaceResolver, type ResolveWorkspace } from "../workspaces/resolve.ts";
-import type { WorkspaceInfo } from "../workspaces/workspace-info.ts";
 import { createAddedWorkspaceRoutes } from "./added-workspaces.ts";
 import { createAppSettingsRoutes } from "./app-settings.ts";
 import { createApprovalAndReloadRoutes } from "./approvals-and-reloads.ts";
@@ -22,6 +22,7 @@ import { createEngineConfigurationRoutes } from "./engine-configuration.ts";
 import { createExtensionRoutes } from "./extensions.ts";
 import { createMcpServerRoutes } from "./mcp-servers.ts";
 import { createModelRoutes } from "./models.ts";
+import type { ReloadEngine, WorkspaceOf } from "./needs.ts";
 import { createPluginRoutes } from "./plugins.ts";
 import { createProjectTransferRoutes } from "./project-transfer.ts";
 import { createProviderRoutes } from "./providers.ts";
@@ -47,12 +48,6 @@ export type RouteServices = {
   brivaneFetch: UpstreamFetch;
 };
 
-/** Has the workspace's engine read its settings again; fails as the client is to be told. */
-export type ReloadEngine = (workspace: WorkspaceInfo) => Promise<void>;
-
-/** The workspace that a request's ":id" names. */
-export type WorkspaceOf = (context: Pick<RouteContext, "params">) => Promise<WorkspaceInfo>;
-
 export function createRoutes(services: RouteServices): Route[] {
   const { config, tokens, resolveWorkspace, onWorkspacesChanged, brivaneFetch } = services;
   const workspaceOf: WorkspaceOf = ({ params }) => resolveWorkspace(config, params["id"] ?? "");
@@ -64,7 +59,7 @@ export function createRoutes(services: RouteServices): Route[] {
   return createRouteTable([
     createStatusRoutes({ config, workspaceOf }),
     createDevelopmentLogRoutes(),
-    createDiagnosticPageRoutes(() => import("../diagnostic-page/page.ts")),
+    createDiagnosticPageRoutes(() => import("../features/diagnostic-page/page.ts")),
     createTokenRoutes({ tokens }),
     createConnectRoutes({ config }),
     createExtensionRoutes({ config, env }),

@@ -2,9 +2,10 @@
 // logs before it has one, and only in development mode.
 import { appendFile, mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
-import { isPlainObject } from "@ombrelay/foundation/plain-object";
-import { readJsonBody } from "../http/bodies.ts";
-import { ApiError, jsonResponse, messageOf } from "../http/errors.ts";
+import { messageOf } from "@ombrelay/foundation/values/errors";
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { readJsonBody } from "../core/http/bodies.ts";
+import { ApiError, jsonResponse } from "../core/http/errors.ts";
 import { resolveDevLogPath } from "./capabilities.ts";
 import type { RouteHandlers } from "./table.ts";
 

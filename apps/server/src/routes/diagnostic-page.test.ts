@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import type { RouteContext } from "../http/routing.ts";
+import type { RouteContext } from "../core/http/routing.ts";
 import { createDiagnosticPageRoutes } from "./diagnostic-page.ts";
 
 const page = {

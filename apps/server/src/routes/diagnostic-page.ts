@@ -1,5 +1,5 @@
 // Serves the diagnostic page to any browser; what the page then asks needs a token.
-import { ApiError } from "../http/errors.ts";
+import { ApiError } from "../core/http/errors.ts";
 import { resolveToyUiEnabled } from "./capabilities.ts";
 import type { RouteHandlers } from "./table.ts";
 

@@ -2,25 +2,25 @@
 // the engine is given nothing.
 import { mkdir, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
-import { workspaceWrite } from "../changes/write-steps.ts";
-import { isMemberRequest } from "../desktop-slots/member-request.ts";
-import {
-  redactConfigSecrets,
-  redactConfigSecretsDeep,
-} from "../engine/configuration/secret-masking.ts";
-import { describeEngineConfiguration } from "../engine/hosting/configuration-view.ts";
-import { ApiError, invalidPayload, jsonResponse } from "../http/errors.ts";
-import { textOf } from "../skills/heads.ts";
-import type { ServerConfig } from "../start/server-config.ts";
-import { readRawOpencodeConfig } from "../workspaces/chat-folders.ts";
+import { textOf } from "../agent/skills/heads.ts";
+import { workspaceWrite } from "../core/changes/write-steps.ts";
+import type { ServerConfig } from "../core/config/server-config.ts";
+import { isMemberRequest } from "../core/desktop-slots/member-request.ts";
+import { ApiError, invalidPayload, jsonResponse } from "../core/http/errors.ts";
+import { readRawOpencodeConfig } from "../core/workspaces/chat-folders.ts";
 import {
   assertGlobalOpencodeConfigAllowed,
   localFolderOf,
   normalizeOpencodeScope,
   type ResolveWorkspace,
   resolveOpencodeConfigFilePath,
-} from "../workspaces/resolve.ts";
-import type { WorkspaceOf } from "./create-routes.ts";
+} from "../core/workspaces/resolve.ts";
+import {
+  redactConfigSecrets,
+  redactConfigSecretsDeep,
+} from "../engine/configuration/secret-masking.ts";
+import { describeEngineConfiguration } from "../engine/hosting/configuration-view.ts";
+import type { WorkspaceOf } from "./needs.ts";
 import type { RouteHandlers } from "./table.ts";
 
 type Needs = {

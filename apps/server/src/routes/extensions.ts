@@ -1,12 +1,13 @@
 // The actions of optional extensions.
+
+import type { ServerConfig } from "../core/config/server-config.ts";
+import { readJsonBody } from "../core/http/bodies.ts";
+import { ApiError, jsonResponse } from "../core/http/errors.ts";
 import {
   callExperimentalExtensionAction,
   listExperimentalExtensionActions,
-} from "../extensions/actions.ts";
-import type { SavedVariables } from "../extensions/openai.ts";
-import { readJsonBody } from "../http/bodies.ts";
-import { ApiError, jsonResponse } from "../http/errors.ts";
-import type { ServerConfig } from "../start/server-config.ts";
+} from "../features/extensions/actions.ts";
+import type { SavedVariables } from "../features/extensions/openai.ts";
 import type { RouteHandlers } from "./table.ts";
 
 type Needs = { config: ServerConfig; env: SavedVariables };

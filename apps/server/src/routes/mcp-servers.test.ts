@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import type { ServerResponse } from "node:http";
 import { test } from "node:test";
-import { startRecordingEngine } from "../engine/api/testing/recording-engine.ts";
+import { startRecordingEngine } from "../core/engine-client/testing/recording-engine.ts";
 import { runProjectServer } from "./testing/project-server.ts";
 
 process.env["OMBRELAY_MCP_SYNC_RETRY_DELAY_MS"] = "0";

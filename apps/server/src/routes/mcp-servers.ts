@@ -1,13 +1,22 @@
 // The MCP servers that the engine is given. They are the same for every workspace: the one in the path
 // keeps the log and has its engine told at once. No answer shows a server's secrets.
-import { PUBLIC_NPM_REGISTRY, PUBLIC_PYPI_INDEX } from "@ombrelay/foundation/build-settings";
-import { serverRoots } from "@ombrelay/foundation/folder-layout";
-import { isPlainObject } from "@ombrelay/foundation/plain-object";
-import type { ReloadTrigger } from "../changes/reload-events.ts";
-import { type WorkspaceWrite, workspaceWrite } from "../changes/write-steps.ts";
-import { checkEntryDownload } from "../connectors/checks.ts";
-import { addMcp, removeMcp, setMcpEnabled } from "../connectors/entries.ts";
-import { listMcp } from "../connectors/layers.ts";
+import { PUBLIC_NPM_REGISTRY, PUBLIC_PYPI_INDEX } from "@ombrelay/foundation/build/build-settings";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { checkEntryDownload } from "../agent/connectors/checks.ts";
+import { addMcp, removeMcp, setMcpEnabled } from "../agent/connectors/entries.ts";
+import { listMcp } from "../agent/connectors/layers.ts";
+import { textOf } from "../agent/skills/heads.ts";
+import { validateMcpName } from "../agent/skills/validators.ts";
+import type { ReloadTrigger } from "../core/changes/reload-events.ts";
+import { type WorkspaceWrite, workspaceWrite } from "../core/changes/write-steps.ts";
+import type { ServerConfig } from "../core/config/server-config.ts";
+import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
+import { ensurePlainObject, readJsonBody } from "../core/http/bodies.ts";
+import { ApiError, invalidPayload, jsonResponse } from "../core/http/errors.ts";
+import { externalFetch } from "../core/http/outbound.ts";
+import { ombrelayConfigPath } from "../core/workspaces/chat-folders.ts";
+import type { ResolveWorkspace } from "../core/workspaces/resolve.ts";
 import { redactMcpItems } from "../engine/configuration/secret-masking.ts";
 import {
   deleteEngineMcpRegistration,
@@ -18,17 +27,8 @@ import {
   syncRuntimeMcpToOpencodeEngine,
 } from "../engine/hosting/mcp-registration.ts";
 import { signOutOfMcpServer } from "../engine/hosting/mcp-sign-out.ts";
-import { exportExtensions } from "../extensions/extensions-export.ts";
-import { ensurePlainObject, readJsonBody } from "../http/bodies.ts";
-import { ApiError, invalidPayload, jsonResponse } from "../http/errors.ts";
-import { externalFetch } from "../http/outbound.ts";
-import { textOf } from "../skills/heads.ts";
-import { validateMcpName } from "../skills/validators.ts";
-import type { ServerConfig } from "../start/server-config.ts";
-import { ombrelayConfigPath } from "../workspaces/chat-folders.ts";
-import type { ResolveWorkspace } from "../workspaces/resolve.ts";
-import type { WorkspaceInfo } from "../workspaces/workspace-info.ts";
-import type { WorkspaceOf } from "./create-routes.ts";
+import { exportExtensions } from "../features/extensions/extensions-export.ts";
+import type { WorkspaceOf } from "./needs.ts";
 import type { RouteHandlers } from "./table.ts";
 
 type Needs = {

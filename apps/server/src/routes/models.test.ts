@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
-import { setBrivaneAccessTokenProvider } from "../desktop-slots/access-token.ts";
-import { cloud, runSignedInServer } from "../models/testing/signed-in-server.ts";
+import { cloud, runSignedInServer } from "../agent/models/testing/signed-in-server.ts";
+import { setBrivaneAccessTokenProvider } from "../core/desktop-slots/access-token.ts";
 
 async function withModels(t: TestContext) {
   const server = await runSignedInServer(t);

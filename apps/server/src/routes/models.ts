@@ -1,26 +1,27 @@
 // The organisation's models, and how hard the agent reasons. Settings are the app's: the workspace in
 // the path must exist and decides nothing.
-import { plainWrite, readStringField } from "../changes/write-steps.ts";
-import { ApiError, jsonResponse } from "../http/errors.ts";
+
 import {
   chatModels,
   publishedReasoningLevels,
   resolveReasoningEffortToSend,
   takesReasoningEffort,
   unionOfPublishedReasoningLevels,
-} from "../models/facts.ts";
-import { readBrivaneModelFacts } from "../models/facts-cache.ts";
-import { fetchBrivaneModels } from "../models/fetch-models.ts";
-import type { UpstreamFetch } from "../models/model-api.ts";
-import { readReasoningChoices, writeReasoningChoice } from "../models/reasoning-choices.ts";
+} from "../agent/models/facts.ts";
+import { readBrivaneModelFacts } from "../agent/models/facts-cache.ts";
+import { fetchBrivaneModels } from "../agent/models/fetch-models.ts";
+import type { UpstreamFetch } from "../agent/models/model-api.ts";
+import { readReasoningChoices, writeReasoningChoice } from "../agent/models/reasoning-choices.ts";
 import {
   normalizeReasoningLevelText,
   REASONING_SPENDING_FLOOR,
-} from "../models/reasoning-levels.ts";
-import type { ServerConfig } from "../start/server-config.ts";
-import { readStoredOrgModel } from "../state/app-rows.ts";
-import { readOmbrelayAppConfig } from "../state/settings-documents.ts";
-import type { WorkspaceOf } from "./create-routes.ts";
+} from "../agent/models/reasoning-levels.ts";
+import { plainWrite, readStringField } from "../core/changes/write-steps.ts";
+import type { ServerConfig } from "../core/config/server-config.ts";
+import { ApiError, jsonResponse } from "../core/http/errors.ts";
+import { readStoredOrgModel } from "../core/state/app-rows.ts";
+import { readOmbrelayAppConfig } from "../core/state/settings-documents.ts";
+import type { WorkspaceOf } from "./needs.ts";
 import type { RouteHandlers } from "./table.ts";
 
 type Needs = { config: ServerConfig; workspaceOf: WorkspaceOf; brivaneFetch: UpstreamFetch };

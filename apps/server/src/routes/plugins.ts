@@ -1,6 +1,13 @@
 // The engine's plugins. They are the same for every workspace: the one in the path keeps the log and
 // hears of the reload.
-import { type WorkspaceWrite, workspaceWrite } from "../changes/write-steps.ts";
+
+import { textOf } from "../agent/skills/heads.ts";
+import { type WorkspaceWrite, workspaceWrite } from "../core/changes/write-steps.ts";
+import type { ServerConfig } from "../core/config/server-config.ts";
+import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
+import { jsonResponse } from "../core/http/errors.ts";
+import { ombrelayConfigPath } from "../core/workspaces/chat-folders.ts";
+import type { ResolveWorkspace } from "../core/workspaces/resolve.ts";
 import {
   clearPluginInstallFailures,
   pluginInstallFailures,
@@ -11,13 +18,7 @@ import {
   normalizePluginSpec,
   removePlugin,
 } from "../engine/configuration/plugin-list.ts";
-import { jsonResponse } from "../http/errors.ts";
-import { textOf } from "../skills/heads.ts";
-import type { ServerConfig } from "../start/server-config.ts";
-import { ombrelayConfigPath } from "../workspaces/chat-folders.ts";
-import type { ResolveWorkspace } from "../workspaces/resolve.ts";
-import type { WorkspaceInfo } from "../workspaces/workspace-info.ts";
-import type { WorkspaceOf } from "./create-routes.ts";
+import type { WorkspaceOf } from "./needs.ts";
 import type { RouteHandlers } from "./table.ts";
 
 type Needs = {

@@ -1,12 +1,13 @@
 // Which folders of this computer a project may have, and what is said against the others.
 import { access, constants, mkdir, realpath, stat } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
-import { holdsPlenvoFolders, serverRoots } from "@ombrelay/foundation/folder-layout";
-import { extraFoldersOf, projectFolderKey } from "../added-folders/project-folders.ts";
-import { ApiError, errorCodeOf } from "../http/errors.ts";
-import type { ServerConfig } from "../start/server-config.ts";
-import { ensureWorkspaceFiles } from "../workspaces/chat-folders.ts";
-import type { WorkspaceInfo } from "../workspaces/workspace-info.ts";
+import { holdsPlenvoFolders, serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { extraFoldersOf, projectFolderKey } from "../core/added-folders/project-folders.ts";
+import type { ServerConfig } from "../core/config/server-config.ts";
+import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
+import { ApiError } from "../core/http/errors.ts";
+import { ensureWorkspaceFiles } from "../core/workspaces/chat-folders.ts";
 
 /** The folder's real path. One that is still to be made gets the path that it will have. */
 export async function realFolderPath(folder: string): Promise<string> {

@@ -1,8 +1,13 @@
 // Takes a project's configuration along, and brings one in after the member has seen what it changes.
-import { workspaceWrite } from "../changes/write-steps.ts";
-import { ensurePlainObject, readJsonBody } from "../http/bodies.ts";
-import { jsonResponse } from "../http/errors.ts";
-import { exportWorkspace, parseWorkspaceExportSensitiveMode } from "../project-transfer/export.ts";
+import { workspaceWrite } from "../core/changes/write-steps.ts";
+import type { ServerConfig } from "../core/config/server-config.ts";
+import { ensurePlainObject, readJsonBody } from "../core/http/bodies.ts";
+import { jsonResponse } from "../core/http/errors.ts";
+import type { ResolveWorkspace } from "../core/workspaces/resolve.ts";
+import {
+  exportWorkspace,
+  parseWorkspaceExportSensitiveMode,
+} from "../features/project-transfer/export.ts";
 import {
   buildWorkspaceImportPreview,
   hasChanges,
@@ -12,10 +17,8 @@ import {
   summarizeWorkspaceImport,
   type WorkspaceImportPreview,
   workspaceImportPreviewApprovalPaths,
-} from "../project-transfer/import.ts";
-import type { ServerConfig } from "../start/server-config.ts";
-import type { ResolveWorkspace } from "../workspaces/resolve.ts";
-import type { WorkspaceOf } from "./create-routes.ts";
+} from "../features/project-transfer/import.ts";
+import type { WorkspaceOf } from "./needs.ts";
 import type { RouteHandlers } from "./table.ts";
 
 type Needs = {

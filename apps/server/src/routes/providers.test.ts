@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { readFile } from "node:fs/promises";
 import { type TestContext, test } from "node:test";
-import type { RouteContext } from "../http/routing.ts";
+import type { RouteContext } from "../core/http/routing.ts";
 import { runServer } from "../testing/running-server.ts";
 import { createProviderRoutes } from "./providers.ts";
 

@@ -1,19 +1,19 @@
 // The models of the engine's one provider, which the window writes once it knows the organisation's.
-import { isPlainObject } from "@ombrelay/foundation/plain-object";
-import { ensureWritable } from "../changes/write-steps.ts";
-import { writeOmbrelayRuntimeConfigFile } from "../engine/configuration/file.ts";
-import { ensurePlainObject, readJsonBody } from "../http/bodies.ts";
-import { ApiError, invalidPayload, jsonResponse } from "../http/errors.ts";
-import type { ServerConfig } from "../start/server-config.ts";
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { ensureWritable } from "../core/changes/write-steps.ts";
+import type { ServerConfig } from "../core/config/server-config.ts";
+import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
+import { ensurePlainObject, readJsonBody } from "../core/http/bodies.ts";
+import { ApiError, invalidPayload, jsonResponse } from "../core/http/errors.ts";
 import {
   mergeRuntimeProviderUpdate,
   readRuntimeOpencodeConfig,
   runtimeProviderMap,
   writeRuntimeOpencodeConfig,
-} from "../state/engine-record.ts";
-import { BRIVANE_PROVIDER_ID, changesBrivaneIdentity } from "../state/model-provider.ts";
-import { findManagedEngineWorkspace } from "../workspaces/registry.ts";
-import type { WorkspaceInfo } from "../workspaces/workspace-info.ts";
+} from "../core/state/engine-record.ts";
+import { BRIVANE_PROVIDER_ID, changesBrivaneIdentity } from "../core/state/model-provider.ts";
+import { findManagedEngineWorkspace } from "../core/workspaces/registry.ts";
+import { writeOmbrelayRuntimeConfigFile } from "../engine/configuration/file.ts";
 import type { RouteHandlers } from "./table.ts";
 
 type Needs = {

@@ -1,15 +1,15 @@
 // A workspace on another computer: an engine there, or a workspace of that computer's local server.
-import { isPlainObject } from "@ombrelay/foundation/plain-object";
-import { readStringField } from "../changes/write-steps.ts";
-import { ApiError, invalidPayload } from "../http/errors.ts";
-import { externalFetch } from "../http/outbound.ts";
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { readStringField } from "../core/changes/write-steps.ts";
+import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
+import { ApiError, invalidPayload } from "../core/http/errors.ts";
+import { externalFetch } from "../core/http/outbound.ts";
 import {
   ombrelayRemoteWorkspaceId,
   parseOmbrelayWorkspaceIdFromUrl,
   stripOmbrelayWorkspaceMount,
   workspaceIdForRemote,
-} from "../workspaces/ids.ts";
-import type { WorkspaceInfo } from "../workspaces/workspace-info.ts";
+} from "../core/workspaces/ids.ts";
 
 /** The entry that a request describes. Another local server is asked when its id isn't given. */
 export async function remoteWorkspaceOf(body: Record<string, unknown>): Promise<WorkspaceInfo> {

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { readStoredTelemetry } from "../state/app-rows.ts";
+import { readStoredTelemetry } from "../core/state/app-rows.ts";
 import { runServer } from "../testing/running-server.ts";
 
 test("the member lowers how much the app reports, and never raises it", async (t) => {

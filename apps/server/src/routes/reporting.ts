@@ -1,9 +1,9 @@
 // How much the app reports about itself: the organisation sets it, and the member may lower it.
 import { isTelemetryLevel, TELEMETRY_LEVELS } from "@ombrelay/telemetry";
-import { appWrite } from "../changes/write-steps.ts";
-import { ApiError, invalidPayload, jsonResponse } from "../http/errors.ts";
-import { serverTelemetryOf } from "../http/running-telemetry.ts";
-import type { ServerConfig } from "../start/server-config.ts";
+import { appWrite } from "../core/changes/write-steps.ts";
+import type { ServerConfig } from "../core/config/server-config.ts";
+import { ApiError, invalidPayload, jsonResponse } from "../core/http/errors.ts";
+import { serverTelemetryOf } from "../features/telemetry/running.ts";
 import type { RouteHandlers } from "./table.ts";
 
 type Needs = { config: ServerConfig };

@@ -1,6 +1,6 @@
 // Every route of the server, in match order: the first row whose method and path fit answers.
 // A row whose handler isn't built yet answers the ordinary 404.
-import type { AuthMode } from "../http/routing.ts";
+import type { AuthMode } from "../core/http/routing.ts";
 
 export type RouteRow = readonly [method: string, path: string, auth: AuthMode];
 

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { type TestContext, test } from "node:test";
-import { serverRoots } from "@ombrelay/foundation/folder-layout";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { runServer } from "../testing/running-server.ts";
 
 async function variablesOf(t: TestContext) {

@@ -1,17 +1,17 @@
 // The member's saved environment variables. They belong to the member and this computer, not to a
 // workspace: nobody is asked, and the window decides when the engine starts anew to get them.
-import { isPlainObject } from "@ombrelay/foundation/plain-object";
-import { plainWrite, readStringField } from "../changes/write-steps.ts";
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import {
   type EnvService,
   EnvStoreReadError,
   InvalidEnvKeyError,
   isValidEnvKey,
   type SavedVariable,
-} from "../engine/environment/saved-variables.ts";
-import { ensurePlainObject, parseOptionalBoolean, readJsonBody } from "../http/bodies.ts";
-import { ApiError, jsonResponse } from "../http/errors.ts";
-import type { RouteContext } from "../http/routing.ts";
+} from "../agent/environment/saved-variables.ts";
+import { plainWrite, readStringField } from "../core/changes/write-steps.ts";
+import { ensurePlainObject, parseOptionalBoolean, readJsonBody } from "../core/http/bodies.ts";
+import { ApiError, jsonResponse } from "../core/http/errors.ts";
+import type { RouteContext } from "../core/http/routing.ts";
 import type { RouteHandlers } from "./table.ts";
 
 type Needs = { env: EnvService };

@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
-import { startRecordingEngine } from "../engine/api/testing/recording-engine.ts";
+import { startRecordingEngine } from "../core/engine-client/testing/recording-engine.ts";
+import { writeRuntimeOpencodeConfig } from "../core/state/engine-record.ts";
 import { writeOmbrelayRuntimeConfigFile } from "../engine/configuration/file.ts";
-import { writeRuntimeOpencodeConfig } from "../state/engine-record.ts";
 import { listRoutes } from "./create-routes.ts";
 import { runProjectServer } from "./testing/project-server.ts";
 

@@ -1,8 +1,8 @@
 // A workspace as answers show it: without its secrets, and with what follows from its folder.
-import { largerRepositoryOf } from "../added-folders/project-folders.ts";
-import { resolveOpencodeDirectory } from "../engine/api/engine-folder.ts";
-import { scratchDirsFor } from "../workspaces/chat-folders.ts";
-import { isProject, type WorkspaceInfo } from "../workspaces/workspace-info.ts";
+import { largerRepositoryOf } from "../core/added-folders/project-folders.ts";
+import { isProject, type WorkspaceInfo } from "../core/config/workspace-info.ts";
+import { resolveOpencodeDirectory } from "../core/engine-client/engine-folder.ts";
+import { scratchDirsFor } from "../core/workspaces/chat-folders.ts";
 
 export type SerializedWorkspace = ReturnType<typeof serializeWorkspace>;
 

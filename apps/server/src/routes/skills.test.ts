@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { serverRoots } from "@ombrelay/foundation/folder-layout";
-import { startRecordingEngine } from "../engine/api/testing/recording-engine.ts";
-import { recordSkillsLeftOut } from "../skills/names.ts";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { recordSkillsLeftOut } from "../agent/skills/names.ts";
+import { startRecordingEngine } from "../core/engine-client/testing/recording-engine.ts";
 import { runProjectServer } from "./testing/project-server.ts";
 
 test("the list has what the engine loaded, and asks for a reload when that is out of date", async (t) => {

@@ -1,8 +1,9 @@
 // The member's skills.
-import { jsonResponse } from "../http/errors.ts";
-import { listWorkspaceSkills } from "../skills/workspace-skills.ts";
-import type { ServerConfig } from "../start/server-config.ts";
-import type { WorkspaceOf } from "./create-routes.ts";
+
+import { listWorkspaceSkills } from "../agent/skills/workspace-skills.ts";
+import type { ServerConfig } from "../core/config/server-config.ts";
+import { jsonResponse } from "../core/http/errors.ts";
+import type { WorkspaceOf } from "./needs.ts";
 import type { RouteHandlers } from "./table.ts";
 
 type Needs = { config: ServerConfig; workspaceOf: WorkspaceOf };

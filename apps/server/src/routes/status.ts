@@ -1,13 +1,14 @@
 // What the server says of itself, of its workspaces and of who asks. Below "/w/ID" it speaks as if
 // that workspace were its only one.
-import { jsonResponse } from "../http/errors.ts";
-import { verifyToken } from "../http/tokens.ts";
-import type { ServerConfig } from "../start/server-config.ts";
+
+import type { ServerConfig } from "../core/config/server-config.ts";
+import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
+import { jsonResponse } from "../core/http/errors.ts";
+import { verifyToken } from "../core/http/tokens.ts";
+import { markMissingWorkspaces } from "../core/workspaces/registry.ts";
 import { OPENCODE_VERSION, SERVER_VERSION } from "../version.ts";
-import { markMissingWorkspaces } from "../workspaces/registry.ts";
-import type { WorkspaceInfo } from "../workspaces/workspace-info.ts";
 import { buildCapabilities } from "./capabilities.ts";
-import type { WorkspaceOf } from "./create-routes.ts";
+import type { WorkspaceOf } from "./needs.ts";
 import { serializeWorkspace } from "./serialize-workspace.ts";
 import type { RouteHandlers } from "./table.ts";
 

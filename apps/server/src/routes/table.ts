@@ -1,5 +1,5 @@
 // Puts the handlers of all route modules into the one table, in its fixed order.
-import { addRoute, type Route, type RouteHandler } from "../http/routing.ts";
+import { addRoute, type Route, type RouteHandler } from "../core/http/routing.ts";
 import { ROUTE_ROWS, type RouteName } from "./rows.ts";
 
 /** What a route module answers: its rows' handlers by name, such as "GET /health". */

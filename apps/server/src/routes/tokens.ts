@@ -1,7 +1,7 @@
 // The client tokens that the host issues.
-import { plainWrite, readStringField } from "../changes/write-steps.ts";
-import { ApiError, jsonResponse } from "../http/errors.ts";
-import { isTokenScope, type TokenService } from "../http/tokens.ts";
+import { plainWrite, readStringField } from "../core/changes/write-steps.ts";
+import { ApiError, jsonResponse } from "../core/http/errors.ts";
+import { isTokenScope, type TokenService } from "../core/http/tokens.ts";
 import type { RouteHandlers } from "./table.ts";
 
 type Needs = { tokens: TokenService };

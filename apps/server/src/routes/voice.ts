@@ -1,8 +1,9 @@
 // The voice mode's session with OpenAI.
-import type { SavedVariables } from "../extensions/openai.ts";
-import { createOpenAiRealtimeVoiceSession } from "../extensions/voice.ts";
-import { readJsonBody } from "../http/bodies.ts";
-import { jsonResponse } from "../http/errors.ts";
+
+import { readJsonBody } from "../core/http/bodies.ts";
+import { jsonResponse } from "../core/http/errors.ts";
+import type { SavedVariables } from "../features/extensions/openai.ts";
+import { createOpenAiRealtimeVoiceSession } from "../features/extensions/voice.ts";
 import type { RouteHandlers } from "./table.ts";
 
 type Needs = { env: SavedVariables };

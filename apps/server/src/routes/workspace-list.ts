@@ -1,9 +1,10 @@
 // The list of workspaces as the routes change it: at once, between two waits, and then written down.
 // Its first entry is the active workspace.
-import { ApiError } from "../http/errors.ts";
-import type { ServerConfig } from "../start/server-config.ts";
-import { persistServerWorkspaceState } from "../workspaces/server-file.ts";
-import type { WorkspaceInfo } from "../workspaces/workspace-info.ts";
+
+import type { ServerConfig } from "../core/config/server-config.ts";
+import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
+import { ApiError } from "../core/http/errors.ts";
+import { persistServerWorkspaceState } from "../core/workspaces/server-file.ts";
 import { serializeWorkspace } from "./serialize-workspace.ts";
 
 type Needs = { config: ServerConfig; onWorkspacesChanged(): void };

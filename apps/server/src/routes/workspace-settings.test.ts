@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { basename } from "node:path";
 import { test } from "node:test";
-import { writeRuntimePublishPermission } from "../state/app-rows.ts";
-import { hasOmbrelayWorkspaceConfig } from "../state/settings-documents.ts";
+import { writeRuntimePublishPermission } from "../core/state/app-rows.ts";
+import { hasOmbrelayWorkspaceConfig } from "../core/state/settings-documents.ts";
 import { runProjectServer } from "./testing/project-server.ts";
 
 test("a project's first read makes its settings, a remote workspace's makes none", async (t) => {

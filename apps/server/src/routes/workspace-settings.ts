@@ -1,27 +1,27 @@
 // A workspace's settings together with the engine's record, which is the same for all of them.
-import { fieldsOf } from "@ombrelay/foundation/plain-object";
-import { readLastAudit } from "../changes/audit-log.ts";
-import { buildConfigTrigger } from "../changes/reload-events.ts";
-import { workspaceWrite } from "../changes/write-steps.ts";
-import { redactConfigSecrets } from "../engine/configuration/secret-masking.ts";
-import { invalidPayload, jsonResponse } from "../http/errors.ts";
-import type { ServerConfig } from "../start/server-config.ts";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { readLastAudit } from "../core/changes/audit-log.ts";
+import { buildConfigTrigger } from "../core/changes/reload-events.ts";
+import { workspaceWrite } from "../core/changes/write-steps.ts";
+import type { ServerConfig } from "../core/config/server-config.ts";
+import { invalidPayload, jsonResponse } from "../core/http/errors.ts";
 import {
   mergeRuntimeProviderUpdate,
   normalizeRuntimeConfig,
   type RuntimeOpencodeConfig,
   readRuntimeOpencodeConfig,
   writeRuntimeOpencodeConfig,
-} from "../state/engine-record.ts";
+} from "../core/state/engine-record.ts";
 import {
   splitOmbrelayConfig,
   writeOmbrelayAppConfig,
   writeOmbrelayWorkspaceConfig,
-} from "../state/settings-documents.ts";
-import { ombrelayConfigPath } from "../workspaces/chat-folders.ts";
-import type { ResolveWorkspace } from "../workspaces/resolve.ts";
-import { readOmbrelayConfigForWorkspace } from "../workspaces/settings.ts";
-import type { WorkspaceOf } from "./create-routes.ts";
+} from "../core/state/settings-documents.ts";
+import { ombrelayConfigPath } from "../core/workspaces/chat-folders.ts";
+import type { ResolveWorkspace } from "../core/workspaces/resolve.ts";
+import { readOmbrelayConfigForWorkspace } from "../core/workspaces/settings.ts";
+import { redactConfigSecrets } from "../engine/configuration/secret-masking.ts";
+import type { WorkspaceOf } from "./needs.ts";
 import { parseRuntimeProviderPatch } from "./providers.ts";
 import type { RouteHandlers } from "./table.ts";
 

@@ -3,11 +3,11 @@ import { existsSync } from "node:fs";
 import { mkdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
-import { startRecordingEngine } from "../engine/api/testing/recording-engine.ts";
+import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
+import { startRecordingEngine } from "../core/engine-client/testing/recording-engine.ts";
+import { onWorkspaceListChange } from "../core/workspaces/registry.ts";
 import { ombrelayRuntimeConfigFilePath } from "../engine/configuration/file.ts";
 import { runServer } from "../testing/running-server.ts";
-import { onWorkspaceListChange } from "../workspaces/registry.ts";
-import type { WorkspaceInfo } from "../workspaces/workspace-info.ts";
 
 const far: WorkspaceInfo = {
   id: "rem_far",

@@ -1,21 +1,23 @@
 // Changes, activates and forgets the server's workspaces.
+
 import { resolve } from "node:path";
-import { projectFolderKey } from "../added-folders/project-folders.ts";
+import { asTextList } from "@ombrelay/foundation/values/texts";
+import { projectFolderKey } from "../core/added-folders/project-folders.ts";
 import {
   auditChange,
   ensureWritable,
   plainWrite,
   readStringField,
   type WriteContext,
-} from "../changes/write-steps.ts";
-import { resolveWorkspaceOpencodeConnection } from "../engine/api/addresses.ts";
+} from "../core/changes/write-steps.ts";
+import type { ServerConfig } from "../core/config/server-config.ts";
+import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
+import { resolveWorkspaceOpencodeConnection } from "../core/engine-client/addresses.ts";
+import { parseOptionalBoolean, readOptionalJsonBody } from "../core/http/bodies.ts";
+import { ApiError, invalidPayload, jsonResponse } from "../core/http/errors.ts";
+import type { RouteHandler } from "../core/http/routing.ts";
 import { writeOmbrelayRuntimeConfigFile } from "../engine/configuration/file.ts";
-import { parseOptionalBoolean, readOptionalJsonBody } from "../http/bodies.ts";
-import { ApiError, invalidPayload, jsonResponse } from "../http/errors.ts";
-import type { RouteHandler } from "../http/routing.ts";
-import type { ServerConfig } from "../start/server-config.ts";
-import type { WorkspaceInfo } from "../workspaces/workspace-info.ts";
-import type { ReloadEngine, WorkspaceOf } from "./create-routes.ts";
+import type { ReloadEngine, WorkspaceOf } from "./needs.ts";
 import { otherFoldersOf } from "./project-folder.ts";
 import { repositoryAround, serializeWorkspace } from "./serialize-workspace.ts";
 import type { RouteHandlers } from "./table.ts";
@@ -62,7 +64,7 @@ export function createWorkspaceRoutes(needs: Needs): RouteHandlers {
 
     "PATCH /workspaces/:id/folders": changeEntry(async (workspace, { readBody }) => {
       assertProject(workspace, "folders");
-      const asked = textsIn((await readBody())["extraFolders"]);
+      const asked = asTextList((await readBody())["extraFolders"]);
       if (!asked?.every((folder) => folder.trim())) {
         throw invalidPayload("extraFolders must be a list of folder paths");
       }
@@ -83,7 +85,7 @@ export function createWorkspaceRoutes(needs: Needs): RouteHandlers {
 
     "PATCH /workspaces/:id/skill-buttons": changeEntry(async (workspace, { readBody }) => {
       assertProject(workspace, "skill buttons");
-      const names = textsIn((await readBody())["skillButtons"]);
+      const names = asTextList((await readBody())["skillButtons"]);
       if (!names) throw invalidPayload("skillButtons must be a list of skill names");
       if (!names.every((name) => /^[A-Za-z0-9_-]{1,64}$/.test(name))) {
         const message = "A skill name is letters, digits, - and _ (1-64 characters)";
@@ -144,6 +146,3 @@ function assertProject({ workspaceType }: WorkspaceInfo, has: string) {
   if (workspaceType !== "remote") return;
   throw invalidPayload(`Only a project on this computer has ${has}`);
 }
-
-const textsIn = (value: unknown): string[] | undefined =>
-  Array.isArray(value) && value.every((item) => typeof item === "string") ? value : undefined;

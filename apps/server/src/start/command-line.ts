@@ -1,5 +1,5 @@
 // The options of the server's command.
-import type { CliOptions } from "./server-config.ts";
+import type { CliOptions } from "../core/config/server-config.ts";
 
 type ReadOption = (value: string, given: CliOptions) => Partial<CliOptions>;
 

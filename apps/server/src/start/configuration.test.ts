@@ -3,9 +3,9 @@ import { mkdir, mkdtemp, realpath, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
 import { after, before, test } from "node:test";
+import type { ServerConfig } from "../core/config/server-config.ts";
 import { parseCliArgs } from "./command-line.ts";
 import { resolveServerConfig } from "./configuration.ts";
-import type { ServerConfig } from "./server-config.ts";
 
 let root = "";
 before(async () => {

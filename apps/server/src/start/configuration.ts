@@ -1,29 +1,31 @@
 // The settings of one server run: from the start options, else the environment, else `server.json`,
 // else the defaults.
+
 import { dirname, resolve } from "node:path";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import {
   type Environment,
   environmentValue,
   readBooleanWord,
-} from "@ombrelay/foundation/environment-values";
-import { serverRoots } from "@ombrelay/foundation/folder-layout";
-import { isPlainObject } from "@ombrelay/foundation/plain-object";
-import { newSecret } from "@ombrelay/foundation/secrets";
-import { projectFolderKey } from "../added-folders/project-folders.ts";
-import { buildWorkspaceInfos, type WorkspaceEntry } from "../workspaces/entries.ts";
-import { normalizeWorkspacePath } from "../workspaces/ids.ts";
-import { readServerConfigFile } from "../workspaces/server-file.ts";
-import { isProject } from "../workspaces/workspace-info.ts";
+} from "@ombrelay/foundation/process/environment-values";
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { newSecret } from "@ombrelay/foundation/values/secrets";
+import { textsIn } from "@ombrelay/foundation/values/texts";
+import { projectFolderKey } from "../core/added-folders/project-folders.ts";
+import {
+  DEFAULT_APPROVAL_TIMEOUT_MS,
+  DEFAULT_HOST,
+  DEFAULT_LOG_FORMAT,
+  DEFAULT_LOG_REQUESTS,
+  DEFAULT_PORT,
+  getDefaultCorsOrigins,
+} from "../core/config/defaults.ts";
+import type { CliOptions, ServerConfig, SettingSource } from "../core/config/server-config.ts";
+import { isProject } from "../core/config/workspace-info.ts";
+import { buildWorkspaceInfos, type WorkspaceEntry } from "../core/workspaces/entries.ts";
+import { normalizeWorkspacePath } from "../core/workspaces/ids.ts";
+import { readServerConfigFile } from "../core/workspaces/server-file.ts";
 import { listOf, numberOf } from "./command-line.ts";
-import type { CliOptions, ServerConfig, SettingSource } from "./server-config.ts";
-
-const DEFAULT_HOST = "127.0.0.1";
-const DEFAULT_PORT = 8787;
-const DEFAULT_APPROVAL_TIMEOUT_MS = 30_000;
-const DEFAULT_LOG_FORMAT = "pretty";
-const DEFAULT_LOG_REQUESTS = true;
-/** The packaged window needs no CORS; whoever serves a page from elsewhere names its origin. */
-export const getDefaultCorsOrigins = (): string[] => [];
 
 /** A blank text counts as not given, wherever it comes from. */
 export async function resolveServerConfig(
@@ -165,9 +167,6 @@ function firstText(cli: unknown, env: unknown, file: unknown) {
 }
 
 const firstFilled = (...lists: string[][]) => lists.find((list) => list.length > 0) ?? [];
-
-const textsIn = (list: unknown): string[] =>
-  Array.isArray(list) ? list.filter((item) => typeof item === "string" && item.trim()) : [];
 
 /** A switch of the file; a person may have written a word for it. */
 const switchOf = (value: unknown) => readBooleanWord(String(value));

@@ -1,8 +1,9 @@
 // The server's address is taken before anything else starts: the engine must be told the port that
 // the server really holds, or its model calls, with the server's token, could go to someone else.
-import { jsonResponse } from "../http/errors.ts";
-import { type RequestHandler, serve } from "../http/listener.ts";
-import type { ServerConfig } from "./server-config.ts";
+
+import type { ServerConfig } from "../core/config/server-config.ts";
+import { jsonResponse } from "../core/http/errors.ts";
+import { type RequestHandler, serve } from "../core/http/listener.ts";
 
 const IDLE_SECONDS = 120;
 

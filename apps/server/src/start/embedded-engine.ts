@@ -1,17 +1,17 @@
 // The engine of the desktop's server: started, kept running, and told to the rest of the server by the
 // configuration.
 
-import { environmentValue } from "@ombrelay/foundation/environment-values";
+import { environmentValue } from "@ombrelay/foundation/process/environment-values";
+import { messageOf } from "@ombrelay/foundation/values/errors";
+import type { ServerConfig } from "../core/config/server-config.ts";
+import { findWorkspace } from "../core/workspaces/ids.ts";
+import { findManagedEngineWorkspace } from "../core/workspaces/registry.ts";
 import { EngineIsolationError } from "../engine/hosting/isolation.ts";
 import { prepareManagedEngine, refreshEngineInputs } from "../engine/hosting/managed-engine.ts";
 import { syncRuntimeMcpToEngineAtStartup } from "../engine/hosting/mcp-registration.ts";
 import type { EngineSupervisionTimes } from "../engine/hosting/restart-plan.ts";
 import { type GaveUpReason, superviseEngine } from "../engine/hosting/supervision.ts";
-import { messageOf } from "../http/errors.ts";
-import { serverTelemetryOf } from "../http/running-telemetry.ts";
-import { findWorkspace } from "../workspaces/ids.ts";
-import { findManagedEngineWorkspace } from "../workspaces/registry.ts";
-import type { ServerConfig } from "./server-config.ts";
+import { serverTelemetryOf } from "../features/telemetry/running.ts";
 
 export type EmbeddedEngineOptions = {
   /** The engine's program. */

@@ -5,8 +5,8 @@ import { delimiter, dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
-import { ROOTS_ENV_NAMES } from "@ombrelay/foundation/folder-layout";
-import { closeRuntimeDatabasesUnder } from "../state/runtime-database.ts";
+import { ROOTS_ENV_NAMES } from "@ombrelay/foundation/layout/folder-layout";
+import { closeRuntimeDatabasesUnder } from "../core/state/runtime-database.ts";
 import { type EmbeddedServerOptions, startEmbeddedServer } from "./embedded.ts";
 
 const STAND_IN = fileURLToPath(

@@ -1,20 +1,24 @@
 // The server as part of the desktop's own process.
 import { mkdir } from "node:fs/promises";
 import type { TelemetryLevel } from "@ombrelay/telemetry";
+import { engineServerUrl } from "../agent/environment/engine-environment.ts";
+import type { CliOptions, ServerConfig } from "../core/config/server-config.ts";
 import {
   type AccessTokenProvider,
   getBrivaneAccessTokenProvider,
   setBrivaneAccessTokenProvider,
-} from "../desktop-slots/access-token.ts";
-import { type ArtifactsPort, setArtifactsPort } from "../desktop-slots/artifacts-port.ts";
-import { type BrowserPort, setBrowserPort } from "../desktop-slots/browser-port.ts";
-import { type PluginFileReader, setPluginFileReader } from "../desktop-slots/plugin-file-reader.ts";
-import { type PrintPort, setPrintPort } from "../desktop-slots/print-port.ts";
-import { engineServerUrl } from "../engine/environment/engine-environment.ts";
+} from "../core/desktop-slots/access-token.ts";
+import { type ArtifactsPort, setArtifactsPort } from "../core/desktop-slots/artifacts-port.ts";
+import { type BrowserPort, setBrowserPort } from "../core/desktop-slots/browser-port.ts";
+import {
+  type PluginFileReader,
+  setPluginFileReader,
+} from "../core/desktop-slots/plugin-file-reader.ts";
+import { type PrintPort, setPrintPort } from "../core/desktop-slots/print-port.ts";
+import { syncScratchDirs } from "../core/workspaces/chat-folders.ts";
+import { markMissingWorkspaces, onWorkspaceListChange } from "../core/workspaces/registry.ts";
 import type { ManagedOpencodeServer } from "../engine/hosting/process.ts";
-import { serverTelemetryOf } from "../http/running-telemetry.ts";
-import { syncScratchDirs } from "../workspaces/chat-folders.ts";
-import { markMissingWorkspaces, onWorkspaceListChange } from "../workspaces/registry.ts";
+import { serverTelemetryOf } from "../features/telemetry/running.ts";
 import { resolveServerConfig } from "./configuration.ts";
 import { openDoor } from "./door.ts";
 import {
@@ -23,7 +27,6 @@ import {
   startEmbeddedEngine,
 } from "./embedded-engine.ts";
 import { type ServerHandle, type ServerStartOptions, startServer } from "./server.ts";
-import type { CliOptions, ServerConfig } from "./server-config.ts";
 
 export type EmbeddedServerOptions = Omit<CliOptions, "help" | "version" | "verbose"> &
   Omit<ServerStartOptions, "door"> &

@@ -8,11 +8,11 @@ import { delimiter, dirname, join } from "node:path";
 import { after, before, test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
-import type { Roots } from "@ombrelay/foundation/folder-layout";
-import { CHAT_FOLDER_NAME } from "../added-folders/chat-folder.ts";
-import { chatCopiesDir } from "../added-folders/read-record.ts";
-import type { ArtifactsPort } from "../desktop-slots/artifacts-port.ts";
-import { cloud } from "../models/testing/signed-in-server.ts";
+import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
+import { cloud } from "../agent/models/testing/signed-in-server.ts";
+import { CHAT_FOLDER_NAME } from "../core/added-folders/chat-folder.ts";
+import { chatCopiesDir } from "../core/added-folders/read-record.ts";
+import type { ArtifactsPort } from "../core/desktop-slots/artifacts-port.ts";
 import {
   keptRefusal,
   projectRefusal,
@@ -22,8 +22,8 @@ import {
 import type { EmbeddedServerHandle } from "./embedded.ts";
 
 // A build's settings are read as they load, and by now name the stand-in cloud.
-const { ROOTS_ENV_NAMES, serverRoots } = await import("@ombrelay/foundation/folder-layout");
-const { closeRuntimeDatabasesUnder } = await import("../state/runtime-database.ts");
+const { ROOTS_ENV_NAMES, serverRoots } = await import("@ombrelay/foundation/layout/folder-layout");
+const { closeRuntimeDatabasesUnder } = await import("../core/state/runtime-database.ts");
 const { startEmbeddedServer } = await import("./embedded.ts");
 
 const STAND_IN = new URL("../../../../stand-ins/engine/bin/opencode-stand-in.mjs", import.meta.url);

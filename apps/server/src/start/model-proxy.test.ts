@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { REMOTE_ADDRESS_HEADER } from "../http/listener.ts";
-import { cloud, runSignedInServer } from "../models/testing/signed-in-server.ts";
+import { cloud, runSignedInServer } from "../agent/models/testing/signed-in-server.ts";
+import { REMOTE_ADDRESS_HEADER } from "../core/http/listener.ts";
 
 const CHAT = "POST /brivane/v1/chat/completions";
 const question = {

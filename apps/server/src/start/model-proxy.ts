@@ -1,18 +1,18 @@
 // Binds the model proxy to one server: who may call, and the settings that each call follows.
-import { environmentValue } from "@ombrelay/foundation/environment-values";
-import { getBrivaneAccessTokenProvider } from "../desktop-slots/access-token.ts";
-import { requireClient } from "../http/authentication.ts";
-import { ApiError } from "../http/errors.ts";
-import { externalFetch } from "../http/outbound.ts";
-import type { ServerLogger } from "../http/server-log.ts";
-import type { TokenService } from "../http/tokens.ts";
-import { extractBrivaneOrganization, readBrivaneModelFacts } from "../models/facts-cache.ts";
-import { handleBrivaneProxy } from "../models/gateway.ts";
-import { extractBrivaneReasoningEffort } from "../models/reasoning-choices.ts";
-import { readStoredModelLock, readStoredOrgModel } from "../state/app-rows.ts";
-import { readOmbrelayAppConfig, type SettingsDocument } from "../state/settings-documents.ts";
-import type { ModelCalls } from "../telemetry/model-calls.ts";
-import type { ServerConfig } from "./server-config.ts";
+import { environmentValue } from "@ombrelay/foundation/process/environment-values";
+import { extractBrivaneOrganization, readBrivaneModelFacts } from "../agent/models/facts-cache.ts";
+import { handleBrivaneProxy } from "../agent/models/gateway.ts";
+import type { ModelCalls } from "../agent/models/model-calls.ts";
+import { extractBrivaneReasoningEffort } from "../agent/models/reasoning-choices.ts";
+import type { ServerConfig } from "../core/config/server-config.ts";
+import { getBrivaneAccessTokenProvider } from "../core/desktop-slots/access-token.ts";
+import { requireClient } from "../core/http/authentication.ts";
+import { ApiError } from "../core/http/errors.ts";
+import { externalFetch } from "../core/http/outbound.ts";
+import type { ServerLogger } from "../core/http/server-log.ts";
+import type { TokenService } from "../core/http/tokens.ts";
+import { readStoredModelLock, readStoredOrgModel } from "../core/state/app-rows.ts";
+import { readOmbrelayAppConfig, type SettingsDocument } from "../core/state/settings-documents.ts";
 
 type Needs = {
   config: ServerConfig;

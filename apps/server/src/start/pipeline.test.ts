@@ -1,12 +1,12 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { createApprovalService } from "../changes/approvals.ts";
-import { createReloadEventStore } from "../changes/reload-events.ts";
-import { jsonResponse, type RequestCall } from "../http/errors.ts";
-import { addRoute, type Route } from "../http/routing.ts";
-import { createServerLogger } from "../http/server-log.ts";
-import { createTokenService } from "../http/tokens.ts";
-import { createWorkspaceResolver } from "../workspaces/resolve.ts";
+import { createApprovalService } from "../core/changes/approvals.ts";
+import { createReloadEventStore } from "../core/changes/reload-events.ts";
+import { jsonResponse, type RequestCall } from "../core/http/errors.ts";
+import { addRoute, type Route } from "../core/http/routing.ts";
+import { createServerLogger } from "../core/http/server-log.ts";
+import { createTokenService } from "../core/http/tokens.ts";
+import { createWorkspaceResolver } from "../core/workspaces/resolve.ts";
 import { resolveServerConfig } from "./configuration.ts";
 import { createPipeline } from "./pipeline.ts";
 

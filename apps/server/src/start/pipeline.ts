@@ -1,21 +1,21 @@
 // The road of every request: whose host it names, an engine's mount, the model API, a route; then one
 // way out.
-import { BRIVANE_UPSTREAM_BASE } from "@ombrelay/foundation/build-settings";
-import { isMemberRequest } from "../desktop-slots/member-request.ts";
+import { BRIVANE_UPSTREAM_BASE } from "@ombrelay/foundation/build/build-settings";
+import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
+import { isMemberRequest } from "../core/desktop-slots/member-request.ts";
+import { authenticate, requireClient } from "../core/http/authentication.ts";
+import { ApiError, formatError, jsonResponse, type RequestCall } from "../core/http/errors.ts";
+import { validateHostHeader, withCors } from "../core/http/host-and-cors.ts";
+import { type AuthMode, matchRoute, type Route, type RouteContext } from "../core/http/routing.ts";
+import { logRequest, type ServerLogger } from "../core/http/server-log.ts";
+import { BRIVANE_PROXY_PREFIX } from "../core/state/model-provider.ts";
+import type { ResolveWorkspace } from "../core/workspaces/resolve.ts";
 import { assertOpencodeProxyAllowed } from "../engine/proxy/gates.ts";
 import {
   parseWorkspaceMount,
   parseWorkspaceOpencodeMount,
   proxyOpencodeRequest,
 } from "../engine/proxy/proxy.ts";
-import { authenticate, requireClient } from "../http/authentication.ts";
-import { ApiError, formatError, jsonResponse, type RequestCall } from "../http/errors.ts";
-import { validateHostHeader, withCors } from "../http/host-and-cors.ts";
-import { type AuthMode, matchRoute, type Route, type RouteContext } from "../http/routing.ts";
-import { logRequest, type ServerLogger } from "../http/server-log.ts";
-import { BRIVANE_PROXY_PREFIX } from "../state/model-provider.ts";
-import type { ResolveWorkspace } from "../workspaces/resolve.ts";
-import type { WorkspaceInfo } from "../workspaces/workspace-info.ts";
 import type { ModelProxy } from "./model-proxy.ts";
 
 type Needs = Pick<RouteContext, "config" | "approvals" | "reloadEvents" | "tokens"> & {

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
-import { startRecordingEngine } from "../engine/api/testing/recording-engine.ts";
+import { startRecordingEngine } from "../core/engine-client/testing/recording-engine.ts";
 import { runServer } from "../testing/running-server.ts";
 
 test("commands of an older form are mended by the first request, and the engine hears of it", async (t) => {

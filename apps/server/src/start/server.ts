@@ -1,31 +1,31 @@
 // Puts one running server together, and takes it apart again in order.
-import { serverRoots } from "@ombrelay/foundation/folder-layout";
-import { keepAddedFolderRules } from "../added-folders/engine-rules.ts";
-import { createApprovalService } from "../changes/approvals.ts";
-import { createReloadEventStore } from "../changes/reload-events.ts";
-import { getBrivaneAccessTokenProvider } from "../desktop-slots/access-token.ts";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { readBrivaneOrganization } from "../agent/models/facts-cache.ts";
+import type { UpstreamFetch } from "../agent/models/model-api.ts";
+import { repairCommands } from "../agent/skills/commands.ts";
+import { unwatchSkillsFolder, watchSkillsFolder } from "../agent/skills/folder-watch.ts";
+import { keepAddedFolderRules } from "../core/added-folders/engine-rules.ts";
+import { createApprovalService } from "../core/changes/approvals.ts";
+import { createReloadEventStore } from "../core/changes/reload-events.ts";
+import type { ServerConfig } from "../core/config/server-config.ts";
+import { getBrivaneAccessTokenProvider } from "../core/desktop-slots/access-token.ts";
+import { externalFetch } from "../core/http/outbound.ts";
+import { createServerLogger } from "../core/http/server-log.ts";
+import { createTokenService } from "../core/http/tokens.ts";
+import { readStoredTelemetry, writeStoredTelemetry } from "../core/state/app-rows.ts";
+import { emitWorkspaceListChange } from "../core/workspaces/registry.ts";
+import { createWorkspaceResolver } from "../core/workspaces/resolve.ts";
 import {
   beginEngineMcpServerState,
   invalidateEngineMcpServerState,
 } from "../engine/hosting/mcp-server-state.ts";
 import { reloadOpencodeEngineAfterInternalBootstrap } from "../engine/hosting/reload.ts";
-import { externalFetch } from "../http/outbound.ts";
-import { createServerLogger } from "../http/server-log.ts";
-import { createTokenService } from "../http/tokens.ts";
-import { readBrivaneOrganization } from "../models/facts-cache.ts";
-import type { UpstreamFetch } from "../models/model-api.ts";
+import { startServerTelemetry, type TelemetryStartOptions } from "../features/telemetry/start.ts";
 import { createRoutes } from "../routes/create-routes.ts";
-import { repairCommands } from "../skills/commands.ts";
-import { unwatchSkillsFolder, watchSkillsFolder } from "../skills/folder-watch.ts";
-import { readStoredTelemetry, writeStoredTelemetry } from "../state/app-rows.ts";
-import { startServerTelemetry, type TelemetryStartOptions } from "../telemetry/start.ts";
 import { SERVER_VERSION } from "../version.ts";
-import { emitWorkspaceListChange } from "../workspaces/registry.ts";
-import { createWorkspaceResolver } from "../workspaces/resolve.ts";
 import { type Door, openDoor } from "./door.ts";
 import { createModelProxy } from "./model-proxy.ts";
 import { createPipeline } from "./pipeline.ts";
-import type { ServerConfig } from "./server-config.ts";
 
 export type ServerStartOptions = {
   telemetry?: TelemetryStartOptions;

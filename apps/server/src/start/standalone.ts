@@ -2,19 +2,19 @@
 import { once } from "node:events";
 import { join } from "node:path";
 import { setTimeout as after } from "node:timers/promises";
-import { environmentValue } from "@ombrelay/foundation/environment-values";
+import { environmentValue } from "@ombrelay/foundation/process/environment-values";
+import type { ServerConfig } from "../core/config/server-config.ts";
+import { hostInAddress } from "../core/http/host-in-address.ts";
+import { createServerLogger, type ServerLogger, writeLine } from "../core/http/server-log.ts";
+import { runtimeStorageDir } from "../core/state/runtime-database.ts";
+import { findManagedEngineWorkspace, markMissingWorkspaces } from "../core/workspaces/registry.ts";
 import { prepareManagedEngine } from "../engine/hosting/managed-engine.ts";
 import { syncRuntimeMcpToEngineAtStartup } from "../engine/hosting/mcp-registration.ts";
-import { hostInAddress } from "../http/host-in-address.ts";
-import { createServerLogger, type ServerLogger, writeLine } from "../http/server-log.ts";
-import { runtimeStorageDir } from "../state/runtime-database.ts";
 import { SERVER_VERSION } from "../version.ts";
-import { findManagedEngineWorkspace, markMissingWorkspaces } from "../workspaces/registry.ts";
 import { parseCliArgs, printHelp } from "./command-line.ts";
 import { resolveServerConfig } from "./configuration.ts";
 import { openDoor } from "./door.ts";
 import { startServer } from "./server.ts";
-import type { ServerConfig } from "./server-config.ts";
 
 /** Runs until a signal ends it. */
 export async function runStandalone(args: string[]): Promise<void> {

@@ -3,13 +3,13 @@ import { mkdir, mkdtemp, realpath, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { TestContext } from "node:test";
-import { ROOTS_ENV_NAMES } from "@ombrelay/foundation/folder-layout";
-import { type ArtifactsPort, setArtifactsPort } from "../desktop-slots/artifacts-port.ts";
-import { MEMBER_HEADER } from "../desktop-slots/member-request.ts";
+import { ROOTS_ENV_NAMES } from "@ombrelay/foundation/layout/folder-layout";
+import type { CliOptions, ServerConfig } from "../core/config/server-config.ts";
+import { type ArtifactsPort, setArtifactsPort } from "../core/desktop-slots/artifacts-port.ts";
+import { MEMBER_HEADER } from "../core/desktop-slots/member-request.ts";
+import { closeRuntimeDatabasesUnder } from "../core/state/runtime-database.ts";
 import { resolveServerConfig } from "../start/configuration.ts";
 import { type ServerHandle, startServer } from "../start/server.ts";
-import type { CliOptions, ServerConfig } from "../start/server-config.ts";
-import { closeRuntimeDatabasesUnder } from "../state/runtime-database.ts";
 
 const TOKEN = "client-token";
 const HOST_TOKEN = "host-token";

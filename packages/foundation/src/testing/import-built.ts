@@ -1,8 +1,8 @@
 // Loads a module of this package as a build with the given settings ships it.
 import { join } from "node:path";
 import { buildSync } from "esbuild";
-import { settingsToBake } from "../bake-build-settings.ts";
-import type { Environment } from "../environment-values.ts";
+import { settingsToBake } from "../build/bake-build-settings.ts";
+import type { Environment } from "../process/environment-values.ts";
 
 export async function importBuilt<Module>(file: string, builderEnv: Environment): Promise<Module> {
   const { outputFiles } = buildSync({

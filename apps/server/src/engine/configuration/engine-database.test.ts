@@ -3,7 +3,7 @@ import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { test } from "node:test";
-import { orchestratorDataDir, resolveRoots } from "@ombrelay/foundation/folder-layout";
+import { orchestratorDataDir, resolveRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { resolveOpencodeDbPath } from "./engine-database.ts";
 
 test("the engine's chats are found where it keeps them, or where an older manager had them", async (t) => {

@@ -1,11 +1,11 @@
 import { existsSync, readdirSync } from "node:fs";
-import { firstExisting } from "@ombrelay/foundation/first-existing";
+import { firstExisting } from "@ombrelay/foundation/files/first-existing";
 import {
   engineDbCandidatesIn,
   orchestratorDataDir,
   type Roots,
   serverRoots,
-} from "@ombrelay/foundation/folder-layout";
+} from "@ombrelay/foundation/layout/folder-layout";
 
 type Layout = {
   platform: NodeJS.Platform;

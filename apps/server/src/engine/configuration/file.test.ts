@@ -4,12 +4,12 @@ import { dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { fileURLToPath } from "node:url";
 import { createEngine } from "../../../../../stand-ins/engine/src/engine.ts";
-import { PROJECT_FOLDERS_FILE } from "../../added-folders/project-folders.ts";
-import { readStoredLocale, writeStoredLocale } from "../../state/app-rows.ts";
-import { writeRuntimeOpencodeConfig } from "../../state/engine-record.ts";
-import { temporaryServer } from "../../state/testing/temporary-server.ts";
-import { emitWorkspaceListChange } from "../../workspaces/registry.ts";
-import type { WorkspaceInfo } from "../../workspaces/workspace-info.ts";
+import { PROJECT_FOLDERS_FILE } from "../../core/added-folders/project-folders.ts";
+import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
+import { readStoredLocale, writeStoredLocale } from "../../core/state/app-rows.ts";
+import { writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
+import { temporaryServer } from "../../core/state/testing/temporary-server.ts";
+import { emitWorkspaceListChange } from "../../core/workspaces/registry.ts";
 import {
   buildOmbrelayRuntimeConfig,
   buildOmbrelayRuntimeConfigObject,

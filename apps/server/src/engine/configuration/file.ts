@@ -2,16 +2,16 @@
 // reads it again each time it builds itself anew; what its environment held would stay as it was.
 import { readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { serverRoots } from "@ombrelay/foundation/folder-layout";
-import { createJobQueue, type JobQueue } from "@ombrelay/foundation/job-queue";
-import { ensurePrivateFile, replaceFileWhole } from "@ombrelay/foundation/private-files";
+import { createJobQueue, type JobQueue } from "@ombrelay/foundation/async/job-queue";
+import { ensurePrivateFile, replaceFileWhole } from "@ombrelay/foundation/files/private-files";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import {
   PROJECT_FOLDERS_FILE,
   projectFoldersDocument,
-} from "../../added-folders/project-folders.ts";
-import type { ServerConfig } from "../../start/server-config.ts";
-import { onRuntimeOpencodeConfigWrite } from "../../state/engine-record.ts";
-import { onWorkspaceListChange } from "../../workspaces/registry.ts";
+} from "../../core/added-folders/project-folders.ts";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import { onRuntimeOpencodeConfigWrite } from "../../core/state/engine-record.ts";
+import { onWorkspaceListChange } from "../../core/workspaces/registry.ts";
 import { buildHarnessRuntimeConfig, isHarnessBinary } from "./harness.ts";
 import { buildOmbrelayRuntimeConfigObjectFromSnapshot, engineConfigText } from "./render.ts";
 import { runtimeSnapshot } from "./snapshot.ts";

@@ -3,14 +3,17 @@
 // is decided twice.
 
 import { join } from "node:path";
-import { type Environment, environmentValue } from "@ombrelay/foundation/environment-values";
-import { fieldsOf } from "@ombrelay/foundation/plain-object";
-import type { ServerConfig } from "../../start/server-config.ts";
+import {
+  type Environment,
+  environmentValue,
+} from "@ombrelay/foundation/process/environment-values";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import type { ServerConfig } from "../../core/config/server-config.ts";
 import {
   type OrgControlValues,
   orgControlDenies,
   orgControlsPromptLine,
-} from "../../state/organisation-controls.ts";
+} from "../../core/state/organisation-controls.ts";
 import {
   buildOmbrelayRuntimeConfigObjectFromSnapshot,
   type EngineConfig,

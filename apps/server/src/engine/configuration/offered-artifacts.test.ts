@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { type ArtifactsPort, setArtifactsPort } from "../../desktop-slots/artifacts-port.ts";
-import { writeStoredArtifactsOffer } from "../../state/app-rows.ts";
-import { temporaryServer } from "../../state/testing/temporary-server.ts";
+import { type ArtifactsPort, setArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
+import { writeStoredArtifactsOffer } from "../../core/state/app-rows.ts";
+import { temporaryServer } from "../../core/state/testing/temporary-server.ts";
 import { artifactsOffered, engineOffersArtifacts, noteEngineRebuilt } from "./offered-artifacts.ts";
 
 test("the engine has the artifact tools that were offered when it was last built", async (t) => {

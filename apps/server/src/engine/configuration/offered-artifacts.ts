@@ -1,8 +1,9 @@
 // Whether the agent gets the tools that publish and read artifacts, and whether the engine that is
 // running has them: it learns of a change only when it is built anew.
-import { getArtifactsPort } from "../../desktop-slots/artifacts-port.ts";
-import type { ServerConfig } from "../../start/server-config.ts";
-import { readStoredArtifactsOffer } from "../../state/app-rows.ts";
+
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import { getArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
+import { readStoredArtifactsOffer } from "../../core/state/app-rows.ts";
 
 /** As long as the cloud hasn't said, they are offered. */
 export const artifactsOffered = async (config: ServerConfig): Promise<boolean> =>

@@ -1,10 +1,10 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { type Roots, resolveRoots } from "@ombrelay/foundation/folder-layout";
+import { type Roots, resolveRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { actionFor, rulesOf } from "../../../../../stand-ins/engine/src/permissions/rules.ts";
-import type { McpToolSettings } from "../../state/app-rows.ts";
-import type { RuntimeOpencodeConfig } from "../../state/engine-record.ts";
-import type { WorkspaceInfo } from "../../workspaces/workspace-info.ts";
+import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
+import type { McpToolSettings } from "../../core/state/app-rows.ts";
+import type { RuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
 import {
   claudeFolderDenials,
   plenvoFolderPermissions,

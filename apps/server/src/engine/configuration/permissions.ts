@@ -1,16 +1,17 @@
 // What the agent may do without asking, as the engine's rules say it. The engine goes by the last
 // rule that matches, so each layer here decides over those before it.
-import { plenvoFolders, type Roots } from "@ombrelay/foundation/folder-layout";
-import { pathRulesOf } from "@ombrelay/foundation/paths";
-import { extraFoldersOf } from "../../added-folders/project-folders.ts";
-import { mcpToolRules } from "../../connectors/tool-rules.ts";
-import type { McpToolSettings } from "../../state/app-rows.ts";
-import type { PublishPermission, RuntimeOpencodeConfig } from "../../state/engine-record.ts";
-import { type OrgControlValues, orgControlDenies } from "../../state/organisation-controls.ts";
-import { OMBRELAY_CLOUD_MCP_NAME } from "../../state/rail-origin.ts";
-import { inboxDirsFor, scratchDirsFor } from "../../workspaces/chat-folders.ts";
-import { isProject, type WorkspaceInfo } from "../../workspaces/workspace-info.ts";
-import { externalDirectoryKey } from "../api/folder-pattern.ts";
+
+import { pathRulesOf } from "@ombrelay/foundation/files/paths";
+import { plenvoFolders, type Roots } from "@ombrelay/foundation/layout/folder-layout";
+import { mcpToolRules } from "../../agent/connectors/tool-rules.ts";
+import { extraFoldersOf } from "../../core/added-folders/project-folders.ts";
+import { isProject, type WorkspaceInfo } from "../../core/config/workspace-info.ts";
+import { externalDirectoryKey } from "../../core/engine-client/folder-pattern.ts";
+import type { McpToolSettings } from "../../core/state/app-rows.ts";
+import type { PublishPermission, RuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
+import { type OrgControlValues, orgControlDenies } from "../../core/state/organisation-controls.ts";
+import { OMBRELAY_CLOUD_MCP_NAME } from "../../core/state/rail-origin.ts";
+import { inboxDirsFor, scratchDirsFor } from "../../core/workspaces/chat-folders.ts";
 
 /** By permission, or by pattern within one. */
 type Rules = Record<string, unknown>;

@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import type { ServerResponse } from "node:http";
 import { test } from "node:test";
-import type { ServerConfig } from "../../start/server-config.ts";
-import { startRecordingEngine } from "../api/testing/recording-engine.ts";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import { startRecordingEngine } from "../../core/engine-client/testing/recording-engine.ts";
 import {
   clearPluginInstallFailures,
   pluginInstallFailures,

@@ -1,10 +1,10 @@
 // Which of the member's plugins the engine couldn't download. It says so once, as an event that
 // belongs to no chat, and mostly before any window listens: the server listens from its start on.
-import { fieldsOf } from "@ombrelay/foundation/plain-object";
-import { loopbackFetch } from "../../http/outbound.ts";
-import type { ServerConfig } from "../../start/server-config.ts";
-import { basicCredentials, engineAddress } from "../api/addresses.ts";
-import { eventsOf } from "../api/event-stream.ts";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import { basicCredentials, engineAddress } from "../../core/engine-client/addresses.ts";
+import { eventsOf } from "../../core/engine-client/event-stream.ts";
+import { loopbackFetch } from "../../core/http/outbound.ts";
 
 /** The longest that an engine's start waits for the stream. */
 const OPEN_WAIT_MS = 2000;

@@ -2,8 +2,8 @@ import assert from "node:assert/strict";
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
-import { onRuntimeOpencodeConfigWrite } from "../../state/engine-record.ts";
-import { temporaryServer } from "../../state/testing/temporary-server.ts";
+import { onRuntimeOpencodeConfigWrite } from "../../core/state/engine-record.ts";
+import { temporaryServer } from "../../core/state/testing/temporary-server.ts";
 import { addPlugin, listPlugins, normalizePluginSpec, removePlugin } from "./plugin-list.ts";
 
 for (const [spec, name] of [

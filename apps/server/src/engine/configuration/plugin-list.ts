@@ -1,16 +1,16 @@
 // The engine's plugins that the member added: packages in the engine's record, and files.
 import { readdir } from "node:fs/promises";
 import { join, relative } from "node:path";
-import { serverRoots } from "@ombrelay/foundation/folder-layout";
-import { errorCodeOf } from "../../http/errors.ts";
-import { validatePluginSpec } from "../../skills/validators.ts";
-import type { ServerConfig } from "../../start/server-config.ts";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { validatePluginSpec } from "../../agent/skills/validators.ts";
+import type { ServerConfig } from "../../core/config/server-config.ts";
 import {
   readRuntimeOpencodeConfig,
   runtimePluginList,
   writeRuntimeOpencodeConfig,
-} from "../../state/engine-record.ts";
-import { projectPluginsDir } from "../../workspaces/chat-folders.ts";
+} from "../../core/state/engine-record.ts";
+import { projectPluginsDir } from "../../core/workspaces/chat-folders.ts";
 
 type PluginItem = {
   /** As it was written; "file://" and the path for a file. */

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { startRecordingEngine } from "../api/testing/recording-engine.ts";
+import { startRecordingEngine } from "../../core/engine-client/testing/recording-engine.ts";
 import { checkProvisionedProviderIntegrity } from "./provider-check.ts";
 
 const provider = (options: object) => ({ options });

@@ -1,9 +1,9 @@
 // Whether the engine reaches the organisation's models the way the app set it up. Another setting
 // may have taken a provider's name and send every prompt elsewhere. This only tells: it stops nothing.
-import { fieldsOf } from "@ombrelay/foundation/plain-object";
-import { loopbackFetch } from "../../http/outbound.ts";
-import type { ServerConfig } from "../../start/server-config.ts";
-import { basicCredentials, engineAddress } from "../api/addresses.ts";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import { basicCredentials, engineAddress } from "../../core/engine-client/addresses.ts";
+import { loopbackFetch } from "../../core/http/outbound.ts";
 
 type ProviderOverride = {
   providerId: string;

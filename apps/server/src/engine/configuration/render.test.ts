@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { basename } from "node:path";
 import { test } from "node:test";
-import { replyLanguageInstruction } from "../../prompts/compose.ts";
-import { BRIVANE_PROVIDER_NPM, BRIVANE_PROVIDER_OPTIONS } from "../../state/model-provider.ts";
+import { replyLanguageInstruction } from "../../agent/prompts/compose.ts";
+import { BRIVANE_PROVIDER_NPM, BRIVANE_PROVIDER_OPTIONS } from "../../core/state/model-provider.ts";
 import { enginePluginFiles } from "./plugin-files.ts";
 import {
   buildOmbrelayRuntimeConfigObjectFromSnapshot as build,

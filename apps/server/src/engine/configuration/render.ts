@@ -1,23 +1,23 @@
 // What the engine is told to be: its agents, plugins, providers and MCP servers, and what it may do.
 // Decided from what is handed in alone; snapshot.ts reads that, and file.ts writes what comes out.
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/plain-object";
-import { sortedJson } from "@ombrelay/foundation/sorted-json";
-import { composeOmbrelaySystemPrompt } from "../../prompts/compose.ts";
-import { PROMPT_SECTIONS } from "../../prompts/section-texts.ts";
-import type { McpToolSettings } from "../../state/app-rows.ts";
+import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { sortedJson } from "@ombrelay/foundation/values/sorted-json";
+import { composeOmbrelaySystemPrompt } from "../../agent/prompts/compose.ts";
+import { PROMPT_SECTIONS } from "../../agent/prompts/section-texts.ts";
+import type { McpToolSettings } from "../../core/state/app-rows.ts";
 import {
   type RuntimeOpencodeConfig,
   runtimeMcpMap,
   runtimePluginList,
   runtimeProviderMap,
-} from "../../state/engine-record.ts";
-import { withBrivanePinned } from "../../state/model-provider.ts";
+} from "../../core/state/engine-record.ts";
+import { withBrivanePinned } from "../../core/state/model-provider.ts";
 import {
   type OrgControlValues,
   orgControlOffServers,
   orgControlsPromptLine,
-} from "../../state/organisation-controls.ts";
-import { OMBRELAY_CLOUD_MCP_NAME } from "../../state/rail-origin.ts";
+} from "../../core/state/organisation-controls.ts";
+import { OMBRELAY_CLOUD_MCP_NAME } from "../../core/state/rail-origin.ts";
 import { type FolderRules, permissionRules } from "./permissions.ts";
 import { enginePluginFiles } from "./plugin-files.ts";
 import { shellSandboxWrapperPath } from "./shell-sandbox.ts";

@@ -1,6 +1,6 @@
 // An engine configuration as a client may see it. The engine has a client token, and so has the agent's
 // shell. Keys stay, so that whoever reads it sees which secrets there are.
-import { isPlainObject } from "@ombrelay/foundation/plain-object";
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 
 export const REDACTED_VALUE = "<redacted>";
 

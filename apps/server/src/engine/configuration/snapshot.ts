@@ -1,13 +1,13 @@
-import { serverRoots } from "@ombrelay/foundation/folder-layout";
-import type { ServerConfig } from "../../start/server-config.ts";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { localMcpEnvironment } from "../../agent/environment/engine-environment.ts";
+import type { ServerConfig } from "../../core/config/server-config.ts";
 import {
   readStoredLocale,
   readStoredMcpToolSettings,
   readStoredOrgControls,
-} from "../../state/app-rows.ts";
-import { readRuntimeOpencodeConfig } from "../../state/engine-record.ts";
-import { withoutUnvouchedRail } from "../../state/rail-origin.ts";
-import { localMcpEnvironment } from "../environment/engine-environment.ts";
+} from "../../core/state/app-rows.ts";
+import { readRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
+import { withoutUnvouchedRail } from "../../core/state/rail-origin.ts";
 import { artifactsOffered } from "./offered-artifacts.ts";
 import {
   claudeFolderDenials,

@@ -2,10 +2,10 @@ import assert from "node:assert/strict";
 import { mkdir, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { test } from "node:test";
-import { resolveRoots } from "@ombrelay/foundation/folder-layout";
-import { writeRuntimeOpencodeConfig } from "../../state/engine-record.ts";
-import { temporaryServer } from "../../state/testing/temporary-server.ts";
-import { startRecordingEngine } from "../api/testing/recording-engine.ts";
+import { resolveRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { startRecordingEngine } from "../../core/engine-client/testing/recording-engine.ts";
+import { writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
+import { temporaryServer } from "../../core/state/testing/temporary-server.ts";
 import {
   buildConfigDiagnosticsStatus,
   ownConfigSources,

@@ -2,15 +2,15 @@
 // set them up, and the places that it is made from.
 import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
-import type { Roots } from "@ombrelay/foundation/folder-layout";
-import type { ServerConfig } from "../../start/server-config.ts";
-import { readRuntimeOpencodeConfig, runtimeProviderMap } from "../../state/engine-record.ts";
-import { expectedProviders } from "../../state/model-provider.ts";
+import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
+import { engineServerUrl } from "../../agent/environment/engine-environment.ts";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import { readRuntimeOpencodeConfig, runtimeProviderMap } from "../../core/state/engine-record.ts";
+import { expectedProviders } from "../../core/state/model-provider.ts";
 import {
   checkProvisionedProviderIntegrity,
   type ProviderIntegrityReport,
 } from "../configuration/provider-check.ts";
-import { engineServerUrl } from "../environment/engine-environment.ts";
 
 export type ShellRestoreStatus = {
   checkedAt: number;

@@ -1,9 +1,9 @@
 // All that the engine is given, as the settings page shows it: with its secrets masked.
 import { readFile, stat } from "node:fs/promises";
-import { serverRoots } from "@ombrelay/foundation/folder-layout";
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/plain-object";
-import type { ServerConfig } from "../../start/server-config.ts";
-import { readRuntimeOpencodeConfig } from "../../state/engine-record.ts";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import { readRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
 import {
   buildOmbrelayRuntimeConfigObject,
   ombrelayRuntimeConfigFilePath,

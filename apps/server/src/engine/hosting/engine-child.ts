@@ -1,6 +1,6 @@
 // One engine process: the end of what it wrote, the news of its exit, and its end.
 import { spawn } from "node:child_process";
-import type { Launch } from "../../connectors/launch.ts";
+import type { Launch } from "../../agent/connectors/launch.ts";
 import { withoutControlSequences } from "./control-sequences.ts";
 import { endTree, endWithThisProcess, LEADS_A_GROUP } from "./process-tree.ts";
 

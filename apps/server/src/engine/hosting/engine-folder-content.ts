@@ -3,25 +3,25 @@
 import { constants } from "node:fs";
 import { copyFile, lstat, readdir } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
-import { copyFolder } from "@ombrelay/foundation/copy-folder";
-import type { Roots } from "@ombrelay/foundation/folder-layout";
-import { isOrLiesIn } from "@ombrelay/foundation/paths";
-import { removeRetrying } from "@ombrelay/foundation/remove-entries";
+import { copyFolder } from "@ombrelay/foundation/files/copy-folder";
+import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
+import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
+import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
+import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { hasSkillFile } from "@ombrelay/skills/copy-scan";
 import { mapBounded } from "@ombrelay/skills/map-bounded";
-import { entryExists } from "../../files/real-paths.ts";
-import { errorCodeOf } from "../../http/errors.ts";
-import { copiesLeftOut } from "../../skills/built-shares.ts";
-import { isUneditedBundledSkill, readSkillName } from "../../skills/heads.ts";
+import { copiesLeftOut } from "../../agent/skills/built-shares.ts";
+import { isUneditedBundledSkill, readSkillName } from "../../agent/skills/heads.ts";
 import {
   clashingPlugin,
   foldSkillName,
   type InstalledShareSkill,
   type OrganisationNames,
   type Shares,
-} from "../../skills/names.ts";
-import { contentSkillFolders, findSkillFiles, mayRunAsCode } from "../../skills/walks.ts";
-import type { ServerConfig } from "../../start/server-config.ts";
+} from "../../agent/skills/names.ts";
+import { contentSkillFolders, findSkillFiles, mayRunAsCode } from "../../agent/skills/walks.ts";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import { entryExists } from "../../core/real-paths/real-paths.ts";
 
 /** What installed plugins bring. The engine reads each folder under both of its names. */
 export const ENGINE_CONFIG_LINKED_DIRS = [

@@ -12,13 +12,13 @@ import {
 import { tmpdir } from "node:os";
 import { dirname, join, relative, sep } from "node:path";
 import { type TestContext, test } from "node:test";
-import { type Roots, resolveRoots } from "@ombrelay/foundation/folder-layout";
-import { digestOf } from "@ombrelay/foundation/secrets";
+import { type Roots, resolveRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { BUNDLED_SKILL_STAMP } from "@ombrelay/skills/names";
-import { shareAsBuilt } from "../../skills/built-shares.ts";
-import { handInSkillSources } from "../../skills/clash-inputs.ts";
-import { type SkillIndexEntry, skillsLeftOutChanged } from "../../skills/names.ts";
-import type { ServerConfig } from "../../start/server-config.ts";
+import { shareAsBuilt } from "../../agent/skills/built-shares.ts";
+import { handInSkillSources } from "../../agent/skills/clash-inputs.ts";
+import { type SkillIndexEntry, skillsLeftOutChanged } from "../../agent/skills/names.ts";
+import type { ServerConfig } from "../../core/config/server-config.ts";
 import { prepareEngineConfigRoot, runsManagedEngine } from "./folders.ts";
 import { placeShippedEnginePlugin } from "./shipped-plugin.ts";
 

@@ -1,18 +1,18 @@
 // The folders the engine works in are built anew before it starts and before it reloads, from the
 // app's own content alone. It finds nothing there of the member's own engine, nor any link.
 import { mkdir } from "node:fs/promises";
-import { type Roots, serverRoots } from "@ombrelay/foundation/folder-layout";
-import { createJobQueue } from "@ombrelay/foundation/job-queue";
-import { emptyFolder, removeRetrying } from "@ombrelay/foundation/remove-entries";
-import { recordSharesBuilt, shareLeftOut } from "../../skills/built-shares.ts";
-import { readClashInputs } from "../../skills/clash-inputs.ts";
+import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
+import { emptyFolder, removeRetrying } from "@ombrelay/foundation/files/remove-entries";
+import { type Roots, serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { recordSharesBuilt, shareLeftOut } from "../../agent/skills/built-shares.ts";
+import { readClashInputs } from "../../agent/skills/clash-inputs.ts";
 import {
   recordSkillsFolderAttempt,
   recordSkillsFolderBuilt,
   skillsFolderState,
-} from "../../skills/folder-watch.ts";
-import { recordSkillsLeftOut } from "../../skills/names.ts";
-import type { ServerConfig } from "../../start/server-config.ts";
+} from "../../agent/skills/folder-watch.ts";
+import { recordSkillsLeftOut } from "../../agent/skills/names.ts";
+import type { ServerConfig } from "../../core/config/server-config.ts";
 import { fillEngineFolder } from "./engine-folder-content.ts";
 import { placeShippedEnginePlugin } from "./shipped-plugin.ts";
 import { putInPlace } from "./swap-folder.ts";

@@ -1,8 +1,8 @@
 // Judges the configuration that an engine holds against what the app wrote for it.
 import { isAbsolute } from "node:path";
 import { fileURLToPath } from "node:url";
-import { isPlainObject } from "@ombrelay/foundation/plain-object";
-import { sortedJson } from "@ombrelay/foundation/sorted-json";
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { sortedJson } from "@ombrelay/foundation/values/sorted-json";
 
 export type Settings = Record<string, unknown>;
 

@@ -4,9 +4,9 @@ import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { pathToFileURL } from "node:url";
-import { serve } from "../../http/listener.ts";
-import { basicCredentials } from "../api/addresses.ts";
-import { startRecordingEngine } from "../api/testing/recording-engine.ts";
+import { basicCredentials } from "../../core/engine-client/addresses.ts";
+import { startRecordingEngine } from "../../core/engine-client/testing/recording-engine.ts";
+import { serve } from "../../core/http/listener.ts";
 import { enginePluginFiles } from "../configuration/plugin-files.ts";
 import { noteWrittenEngineConfig } from "../configuration/written-versions.ts";
 import {

@@ -3,11 +3,11 @@
 
 import { readdir, readFile } from "node:fs/promises";
 import { dirname, join, relative, sep } from "node:path";
-import type { Roots } from "@ombrelay/foundation/folder-layout";
-import { isOrLiesIn } from "@ombrelay/foundation/paths";
-import { isPlainObject } from "@ombrelay/foundation/plain-object";
-import { strictRealPath } from "../../files/real-paths.ts";
-import { messageOf } from "../../http/errors.ts";
+import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
+import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
+import { messageOf } from "@ombrelay/foundation/values/errors";
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { strictRealPath } from "../../core/real-paths/real-paths.ts";
 import { ombrelayExtensionsPreviewPluginPath } from "../configuration/plugin-files.ts";
 import { writtenEngineConfigs } from "../configuration/written-versions.ts";
 import { foreignConfigKeys, pluginFile, pluginsOf, type Settings } from "./foreign-settings.ts";

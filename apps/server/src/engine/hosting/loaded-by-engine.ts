@@ -1,9 +1,9 @@
 // Asks a running engine where its home is and what it has loaded.
 import { setTimeout as wait } from "node:timers/promises";
-import { isPlainObject } from "@ombrelay/foundation/plain-object";
-import { errorCodeOf } from "../../http/errors.ts";
-import { loopbackFetch } from "../../http/outbound.ts";
-import { engineAddress } from "../api/addresses.ts";
+import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { engineAddress } from "../../core/engine-client/addresses.ts";
+import { loopbackFetch } from "../../core/http/outbound.ts";
 
 /** How long one question waits: the client itself would wait for ever for an engine that hangs. */
 export const ENGINE_ANSWER_WAIT_MS = 5 * 60_000;

@@ -1,14 +1,22 @@
 // The server's own engine: started in the app's folders with the app's settings, refused when it has
 // loaded anything else, and made the one that requests go to.
 import { mkdir } from "node:fs/promises";
-import { serverRoots } from "@ombrelay/foundation/folder-layout";
-import { getArtifactsPort } from "../../desktop-slots/artifacts-port.ts";
-import type { ServerConfig } from "../../start/server-config.ts";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import {
+  buildManagedOpencodeEnv,
+  engineServerUrl,
+} from "../../agent/environment/engine-environment.ts";
+import {
+  memberSavedCredentialEnv,
+  provisionedProviderEnvNames,
+} from "../../agent/environment/inherited-environment.ts";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import { getArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
+import { basicCredentials } from "../../core/engine-client/addresses.ts";
 import {
   readRuntimeOpencodeConfig,
   sweepForeignRuntimeProviders,
-} from "../../state/engine-record.ts";
-import { basicCredentials } from "../api/addresses.ts";
+} from "../../core/state/engine-record.ts";
 import {
   keepOmbrelayRuntimeConfigFileFresh,
   noteEngineBinary,
@@ -17,11 +25,6 @@ import {
 import { watchPluginInstallFailures } from "../configuration/plugin-failures.ts";
 import { assertEnginePluginFiles } from "../configuration/plugin-files.ts";
 import { keepWrittenEngineConfigs } from "../configuration/written-versions.ts";
-import { buildManagedOpencodeEnv, engineServerUrl } from "../environment/engine-environment.ts";
-import {
-  memberSavedCredentialEnv,
-  provisionedProviderEnvNames,
-} from "../environment/inherited-environment.ts";
 import { refreshProviderIntegrityStatus } from "./config-diagnostics.ts";
 import { prepareEngineConfigRoot } from "./folders.ts";
 import {

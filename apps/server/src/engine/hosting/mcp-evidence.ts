@@ -1,16 +1,20 @@
 // What the running engine said of the MCP servers it was given. Whether a request with the member's
 // credentials may go out depends on it: what no longer matches, or is too old, reads as not recorded.
-import type { ServerConfig } from "../../start/server-config.ts";
-import type { WorkspaceInfo } from "../../workspaces/workspace-info.ts";
+
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { mcpRegistrationFingerprint } from "./mcp-fingerprint.ts";
+import type {
+  EngineMcpRegistration,
+  EngineMcpRegistrationStatus,
+  EngineMcpSyncState,
+  McpRegistrationRecord,
+} from "./mcp-records.ts";
 import {
   engineMcpEvidence,
   type HeldState,
   trustedOpencodeProcessIdentity,
 } from "./mcp-server-state.ts";
-
-type EngineMcpRegistrationStatus =
-  "connected" | "disabled" | "failed" | "needs-auth" | "needs-client-registration";
 
 const STATUS_BY_ENGINE_WORD: ReadonlyMap<unknown, EngineMcpRegistrationStatus> = new Map([
   ["connected", "connected"],
@@ -23,36 +27,6 @@ const STATUS_BY_ENGINE_WORD: ReadonlyMap<unknown, EngineMcpRegistrationStatus> =
 /** None for any other word. */
 export const normalizeEngineMcpRegistrationStatus = (word: unknown) =>
   STATUS_BY_ENGINE_WORD.get(word);
-
-export type EngineMcpSyncFailure = {
-  name: string;
-  /** The status code of the engine's refusal; absent when no answer came. */
-  status?: number;
-  registrationStatus: "failed";
-  message: string;
-};
-
-/** How handing one server to the engine went. */
-export type EngineMcpRegistration = {
-  name: string;
-  status?: EngineMcpRegistrationStatus;
-  source?: "engine_status" | "transport_failure";
-  failure?: EngineMcpSyncFailure;
-};
-
-/** How a workspace's last sync ended, with what still fails of earlier ones. */
-export type EngineMcpSyncState = {
-  status: "ok" | "failed";
-  at: number;
-  failures: EngineMcpSyncFailure[];
-};
-
-export type McpRegistrationRecord = {
-  status: EngineMcpRegistrationStatus;
-  source: "engine_status" | "transport_failure";
-  fingerprint: string;
-  recordedAt: number;
-};
 
 type SyncResult = {
   /** The connection and the engine process as they were when the sync began. */

@@ -1,5 +1,5 @@
-import { digestOf } from "@ombrelay/foundation/secrets";
-import { sortedJson } from "@ombrelay/foundation/sorted-json";
+import { digestOf } from "@ombrelay/foundation/values/secrets";
+import { sortedJson } from "@ombrelay/foundation/values/sorted-json";
 
 const MAX_DEPTH = 32;
 const MAX_VALUES = 10_000;

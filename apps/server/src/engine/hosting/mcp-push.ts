@@ -1,13 +1,10 @@
 // Hands one MCP server to the running engine, which adds it or replaces and connects it again.
 
 import { setTimeout as wait } from "node:timers/promises";
-import { fieldsOf } from "@ombrelay/foundation/plain-object";
-import { loopbackFetch } from "../../http/outbound.ts";
-import {
-  type EngineMcpRegistration,
-  type EngineMcpSyncFailure,
-  normalizeEngineMcpRegistrationStatus,
-} from "./mcp-evidence.ts";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { loopbackFetch } from "../../core/http/outbound.ts";
+import { normalizeEngineMcpRegistrationStatus } from "./mcp-evidence.ts";
+import type { EngineMcpRegistration, EngineMcpSyncFailure } from "./mcp-records.ts";
 
 const ENGINE_MCP_REGISTRATION_RESPONSE_MAX_BYTES = 64 * 1024;
 export const ENGINE_MCP_CALL_TIMEOUT_MS = 15_000;

@@ -3,12 +3,12 @@ import type { ServerResponse } from "node:http";
 import { tmpdir } from "node:os";
 import { type TestContext, test } from "node:test";
 import { fileURLToPath } from "node:url";
-import type { ServerConfig } from "../../start/server-config.ts";
-import { writeStoredOrgControls } from "../../state/app-rows.ts";
-import { writeRuntimeOpencodeConfig } from "../../state/engine-record.ts";
-import { temporaryServer } from "../../state/testing/temporary-server.ts";
-import { createWorkspaceOpencodeClient } from "../api/client.ts";
-import { startRecordingEngine } from "../api/testing/recording-engine.ts";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import { createWorkspaceOpencodeClient } from "../../core/engine-client/client.ts";
+import { startRecordingEngine } from "../../core/engine-client/testing/recording-engine.ts";
+import { writeStoredOrgControls } from "../../core/state/app-rows.ts";
+import { writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
+import { temporaryServer } from "../../core/state/testing/temporary-server.ts";
 import { engineMcpSyncStateInState, inspectEngineMcpRegistrationInState } from "./mcp-evidence.ts";
 import {
   disconnectMcpFromOpencodeEngine,

@@ -1,29 +1,27 @@
 // Tells the running engine which MCP servers there are. Its configuration file names them too, but the
 // engine reads that only when it builds itself anew.
-import { serverRoots } from "@ombrelay/foundation/folder-layout";
-import { ApiError, messageOf } from "../../http/errors.ts";
-import { createServerLogger } from "../../http/server-log.ts";
-import type { ServerConfig } from "../../start/server-config.ts";
-import { readStoredOrgControls } from "../../state/app-rows.ts";
-import { readRuntimeOpencodeConfig, runtimeMcpMap } from "../../state/engine-record.ts";
-import { orgControlOffServers } from "../../state/organisation-controls.ts";
-import { withoutUnvouchedRail } from "../../state/rail-origin.ts";
-import type { WorkspaceInfo } from "../../workspaces/workspace-info.ts";
-import { createWorkspaceOpencodeClient } from "../api/client.ts";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { messageOf } from "@ombrelay/foundation/values/errors";
+import { localMcpEnvironment } from "../../agent/environment/engine-environment.ts";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
+import { createWorkspaceOpencodeClient } from "../../core/engine-client/client.ts";
+import { ApiError } from "../../core/http/errors.ts";
+import { createServerLogger } from "../../core/http/server-log.ts";
+import { readStoredOrgControls } from "../../core/state/app-rows.ts";
+import { readRuntimeOpencodeConfig, runtimeMcpMap } from "../../core/state/engine-record.ts";
+import { orgControlOffServers } from "../../core/state/organisation-controls.ts";
+import { withoutUnvouchedRail } from "../../core/state/rail-origin.ts";
 import { buildOmbrelayRuntimeConfigObject } from "../configuration/file.ts";
 import { engineMcpEntries } from "../configuration/render.ts";
-import { localMcpEnvironment } from "../environment/engine-environment.ts";
-import {
-  type EngineMcpRegistration,
-  type EngineMcpSyncFailure,
-  recordEngineMcpSyncResult,
-} from "./mcp-evidence.ts";
+import { recordEngineMcpSyncResult } from "./mcp-evidence.ts";
 import {
   ENGINE_MCP_CALL_TIMEOUT_MS,
   engineMcpDeferredSyncDelayMs,
   hasRetryableMcpSyncFailure,
   postMcpEntryWithRetry,
 } from "./mcp-push.ts";
+import type { EngineMcpRegistration, EngineMcpSyncFailure } from "./mcp-records.ts";
 import {
   activeEngineMcpServerState,
   engineMcpConnection,

@@ -1,11 +1,14 @@
 // Where the evidence of the engine's MCP servers is kept, and when it goes: with the server's run, with
 // the engine process that gave it, and with the connection that it came over.
-import { digestOf } from "@ombrelay/foundation/secrets";
-import type { ServerConfig } from "../../start/server-config.ts";
-import type { WorkspaceInfo } from "../../workspaces/workspace-info.ts";
-import { engineAddress, resolveWorkspaceOpencodeConnection } from "../api/addresses.ts";
-import { resolveOpencodeDirectory } from "../api/engine-folder.ts";
-import type { EngineMcpSyncState, McpRegistrationRecord } from "./mcp-evidence.ts";
+import { digestOf } from "@ombrelay/foundation/values/secrets";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
+import {
+  engineAddress,
+  resolveWorkspaceOpencodeConnection,
+} from "../../core/engine-client/addresses.ts";
+import { resolveOpencodeDirectory } from "../../core/engine-client/engine-folder.ts";
+import type { EngineMcpSyncState, McpRegistrationRecord } from "./mcp-records.ts";
 
 type WorkspaceEvidence = {
   /** The connection that all of it came over. */

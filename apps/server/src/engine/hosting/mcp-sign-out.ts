@@ -1,6 +1,6 @@
-import type { ServerConfig } from "../../start/server-config.ts";
-import type { WorkspaceInfo } from "../../workspaces/workspace-info.ts";
-import { assertDone, createWorkspaceOpencodeClient } from "../api/client.ts";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
+import { assertDone, createWorkspaceOpencodeClient } from "../../core/engine-client/client.ts";
 import { disconnectMcpFromOpencodeEngine } from "./mcp-registration.ts";
 
 /** Has the engine forget its sign-in at an MCP server. One that has none is fine too. */

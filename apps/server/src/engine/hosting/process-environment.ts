@@ -1,11 +1,11 @@
 // The environment of the engine's process, and what of it may be shown.
-import type { Environment } from "@ombrelay/foundation/environment-values";
+import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import {
   trimProviderCredentialEnv,
   withoutMemberTelemetryEnv,
   withoutOpencodeEnv,
-} from "../environment/inherited-environment.ts";
-import { layEnvironments } from "../environment/lay-environments.ts";
+} from "../../agent/environment/inherited-environment.ts";
+import { layEnvironments } from "../../agent/environment/lay-environments.ts";
 
 type Variables = Record<string, string | undefined>;
 

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
-import { basicCredentials } from "../api/addresses.ts";
+import { basicCredentials } from "../../core/engine-client/addresses.ts";
 import type { EngineExit } from "./engine-child.ts";
 import { createManagedOpencodeServer, type ManagedOpencodeOptions } from "./process.ts";
 import { createEnginePlace } from "./testing/stand-in-engine.ts";

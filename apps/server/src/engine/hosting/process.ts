@@ -1,9 +1,9 @@
 // Starts the engine with credentials of its own, and hands back the way to reach, watch and end it.
 import { existsSync } from "node:fs";
 import type { Readable } from "node:stream";
-import { newSecret } from "@ombrelay/foundation/secrets";
-import { launchOf } from "../../connectors/launch.ts";
-import { errorCodeOf, messageOf } from "../../http/errors.ts";
+import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
+import { newSecret } from "@ombrelay/foundation/values/secrets";
+import { launchOf } from "../../agent/connectors/launch.ts";
 import { withoutControlSequences } from "./control-sequences.ts";
 import { type EngineChild, type EngineExit, startEngineChild } from "./engine-child.ts";
 import { engineProcessEnv, type ShownVariable, shownEnvironment } from "./process-environment.ts";

@@ -1,15 +1,22 @@
 // Has the running engine drop what it read, so that it reads the settings as they are now, and asks it
 // again what it has loaded.
 import { setTimeout as wait } from "node:timers/promises";
-import { serverRoots } from "@ombrelay/foundation/folder-layout";
-import { createJobQueue, type JobQueue } from "@ombrelay/foundation/job-queue";
-import { ApiError, messageOf } from "../../http/errors.ts";
-import { loopbackFetch } from "../../http/outbound.ts";
-import type { ManagedEngineState, ServerConfig } from "../../start/server-config.ts";
-import { findWorkspace } from "../../workspaces/ids.ts";
-import type { WorkspaceInfo } from "../../workspaces/workspace-info.ts";
-import { engineAddress, resolveWorkspaceOpencodeConnection } from "../api/addresses.ts";
-import { parseOpencodeErrorBody, resolveOpencodeDirectory } from "../api/engine-folder.ts";
+import { createJobQueue, type JobQueue } from "@ombrelay/foundation/async/job-queue";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { messageOf } from "@ombrelay/foundation/values/errors";
+import type { ManagedEngineState, ServerConfig } from "../../core/config/server-config.ts";
+import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
+import {
+  engineAddress,
+  resolveWorkspaceOpencodeConnection,
+} from "../../core/engine-client/addresses.ts";
+import {
+  parseOpencodeErrorBody,
+  resolveOpencodeDirectory,
+} from "../../core/engine-client/engine-folder.ts";
+import { ApiError } from "../../core/http/errors.ts";
+import { loopbackFetch } from "../../core/http/outbound.ts";
+import { findWorkspace } from "../../core/workspaces/ids.ts";
 import { ombrelayRuntimeConfigFilePath } from "../configuration/file.ts";
 import { noteEngineRebuilt } from "../configuration/offered-artifacts.ts";
 import { keepWrittenEngineConfigs } from "../configuration/written-versions.ts";

@@ -2,12 +2,12 @@ import assert from "node:assert/strict";
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
-import type { ServerConfig } from "../../start/server-config.ts";
-import { basicCredentials } from "../api/addresses.ts";
-import { startRecordingEngine } from "../api/testing/recording-engine.ts";
+import { shellRestore } from "../../agent/environment/engine-environment.ts";
+import { SHELL_RESTORE_ENV } from "../../agent/environment/engine-variables.ts";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import { basicCredentials } from "../../core/engine-client/addresses.ts";
+import { startRecordingEngine } from "../../core/engine-client/testing/recording-engine.ts";
 import { enginePluginFiles } from "../configuration/plugin-files.ts";
-import { shellRestore } from "../environment/engine-environment.ts";
-import { SHELL_RESTORE_ENV } from "../environment/engine-variables.ts";
 import { buildConfigDiagnosticsStatus } from "./config-diagnostics.ts";
 import {
   checkShellRestore,

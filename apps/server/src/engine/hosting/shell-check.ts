@@ -2,11 +2,11 @@
 // app's, and a plugin takes them out again for each command; here one is run to see. This only tells:
 // it never stops or slows an engine's start.
 import { setTimeout as wait } from "node:timers/promises";
-import { serverRoots } from "@ombrelay/foundation/folder-layout";
-import { loopbackFetch } from "../../http/outbound.ts";
-import type { ServerConfig } from "../../start/server-config.ts";
-import { basicCredentials, engineAddress, pathPiece } from "../api/addresses.ts";
-import { shellRestore } from "../environment/engine-environment.ts";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { shellRestore } from "../../agent/environment/engine-environment.ts";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import { basicCredentials, engineAddress, pathPiece } from "../../core/engine-client/addresses.ts";
+import { loopbackFetch } from "../../core/http/outbound.ts";
 import { registerShellRestoreStatus, type ShellRestoreStatus } from "./config-diagnostics.ts";
 import { withoutControlSequences } from "./control-sequences.ts";
 import type { ManagedOpencodeServer } from "./process.ts";

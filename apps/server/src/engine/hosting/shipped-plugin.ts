@@ -2,10 +2,10 @@
 // after an update, then needs no network.
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { copyFolder } from "@ombrelay/foundation/copy-folder";
-import { moveRetrying } from "@ombrelay/foundation/private-files";
-import { removeRetrying } from "@ombrelay/foundation/remove-entries";
-import { entryExists } from "../../files/real-paths.ts";
+import { copyFolder } from "@ombrelay/foundation/files/copy-folder";
+import { moveRetrying } from "@ombrelay/foundation/files/private-files";
+import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
+import { entryExists } from "../../core/real-paths/real-paths.ts";
 
 const LOCK = "package-lock.json";
 const MANIFEST = "package.json";

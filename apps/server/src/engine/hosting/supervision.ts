@@ -2,8 +2,8 @@
 // has failed too often.
 
 import { setTimeout as wait } from "node:timers/promises";
-import { messageOf } from "../../http/errors.ts";
-import type { ManagedEngineState } from "../../start/server-config.ts";
+import { messageOf } from "@ombrelay/foundation/values/errors";
+import type { ManagedEngineState } from "../../core/config/server-config.ts";
 import type { EngineExit } from "./engine-child.ts";
 import { EngineIsolationError } from "./isolation.ts";
 import type { ManagedOpencodeServer } from "./process.ts";

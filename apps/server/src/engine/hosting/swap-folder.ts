@@ -1,7 +1,7 @@
 import { mkdir, readdir } from "node:fs/promises";
 import { join } from "node:path";
-import { moveRetrying } from "@ombrelay/foundation/private-files";
-import { emptyFolder, removeRetrying } from "@ombrelay/foundation/remove-entries";
+import { moveRetrying } from "@ombrelay/foundation/files/private-files";
+import { emptyFolder, removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 
 /** What the engine installs into its configuration folder itself. */
 export const ENGINE_OWN_FILES: readonly string[] = [

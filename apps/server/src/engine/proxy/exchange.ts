@@ -2,8 +2,8 @@
 import { pipeline, Readable } from "node:stream";
 import { constants, createBrotliDecompress, createUnzip } from "node:zlib";
 import type { Dispatcher } from "undici";
-import { createResponse } from "../../http/answers.ts";
-import { patientClients } from "../../http/patient.ts";
+import { createResponse } from "../../core/http/answers.ts";
+import { patientClients } from "../../core/http/patient.ts";
 
 /** `headers` holds names and values by turns. */
 type EngineRequest = {

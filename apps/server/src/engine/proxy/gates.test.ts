@@ -3,8 +3,8 @@ import { mkdir, mkdtemp, realpath, rm, symlink } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
-import type { Actor } from "../../http/routing.ts";
-import type { WorkspaceInfo } from "../../workspaces/workspace-info.ts";
+import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
+import type { Actor } from "../../core/http/actor.ts";
 import {
   assertOpencodeProxyAllowed,
   confineOpencodeRequest,

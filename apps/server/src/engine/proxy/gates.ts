@@ -3,14 +3,14 @@
 // The engine trusts whoever has its credentials, so each rule reads a path as the engine routes
 // it; where the two readings could differ, the rules read more, never less.
 import { isAbsolute } from "node:path";
-import { isPlainObject } from "@ombrelay/foundation/plain-object";
-import { ApiError } from "../../http/errors.ts";
-import type { Actor } from "../../http/routing.ts";
-import { normalizeWorkspacePath } from "../../workspaces/ids.ts";
-import type { WorkspaceInfo } from "../../workspaces/workspace-info.ts";
-import { DIRECTORY_HEADER, percentEncoded } from "../api/addresses.ts";
-import { resolveOpencodeDirectory } from "../api/engine-folder.ts";
-import { withoutTrailingSlashes } from "../api/folder-pattern.ts";
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
+import { DIRECTORY_HEADER, percentEncoded } from "../../core/engine-client/addresses.ts";
+import { resolveOpencodeDirectory } from "../../core/engine-client/engine-folder.ts";
+import { withoutTrailingSlashes } from "../../core/engine-client/folder-pattern.ts";
+import type { Actor } from "../../core/http/actor.ts";
+import { ApiError } from "../../core/http/errors.ts";
+import { normalizeWorkspacePath } from "../../core/workspaces/ids.ts";
 
 /** A path without its mount and trailing slashes. */
 export function normalizeOpencodeProxyPath(path: string): string {

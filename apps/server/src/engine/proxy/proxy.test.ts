@@ -5,11 +5,11 @@ import { pipeline, Readable } from "node:stream";
 import { json, text } from "node:stream/consumers";
 import { type TestContext, test } from "node:test";
 import { brotliCompressSync, createGzip } from "node:zlib";
-import { type ArtifactsPort, setArtifactsPort } from "../../desktop-slots/artifacts-port.ts";
-import { ApiError, type RequestCall } from "../../http/errors.ts";
-import { serve } from "../../http/listener.ts";
-import type { ServerConfig } from "../../start/server-config.ts";
-import { startRecordingEngine } from "../api/testing/recording-engine.ts";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import { type ArtifactsPort, setArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
+import { startRecordingEngine } from "../../core/engine-client/testing/recording-engine.ts";
+import { ApiError, type RequestCall } from "../../core/http/errors.ts";
+import { serve } from "../../core/http/listener.ts";
 import { parseWorkspaceMount, parseWorkspaceOpencodeMount, proxyOpencodeRequest } from "./proxy.ts";
 
 /** A listener that forwards everything to the engine at `baseUrl`, and what it noted of the call. */

@@ -1,17 +1,17 @@
 // Forwards a request to a workspace's engine and hands its answer through as it comes.
-import { serverRoots } from "@ombrelay/foundation/folder-layout";
-import { isMemberRequest, MEMBER_HEADER } from "../../desktop-slots/member-request.ts";
-import { REQUEST_BODY_MAX_BYTES_PROXY, readBoundedBody } from "../../http/bodies.ts";
-import { ApiError, jsonResponse, type RequestCall } from "../../http/errors.ts";
-import type { ServerConfig } from "../../start/server-config.ts";
-import type { WorkspaceInfo } from "../../workspaces/workspace-info.ts";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
+import { isMemberRequest, MEMBER_HEADER } from "../../core/desktop-slots/member-request.ts";
 import {
   DIRECTORY_HEADER,
   engineOrigin,
   percentEncoded,
   resolveWorkspaceOpencodeConnection,
-} from "../api/addresses.ts";
-import { resolveOpencodeDirectory } from "../api/engine-folder.ts";
+} from "../../core/engine-client/addresses.ts";
+import { resolveOpencodeDirectory } from "../../core/engine-client/engine-folder.ts";
+import { REQUEST_BODY_MAX_BYTES_PROXY, readBoundedBody } from "../../core/http/bodies.ts";
+import { ApiError, jsonResponse, type RequestCall } from "../../core/http/errors.ts";
 import { exchange, handOver } from "./exchange.ts";
 import {
   confineOpencodeRequest,

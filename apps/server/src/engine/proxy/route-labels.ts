@@ -1,7 +1,8 @@
 // How records name a proxied call and its failure: in words from fixed lists, so that no chat id,
 // path or message can get into them.
-import { isPlainObject } from "@ombrelay/foundation/plain-object";
-import { errorCodeOf } from "../../http/errors.ts";
+
+import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 
 /** The pinned engine's routes. The first that fits counts. */
 const ENGINE_ROUTES = [

@@ -4,9 +4,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { pathToFileURL } from "node:url";
-import { type Roots, resolveRoots, serverRoots } from "@ombrelay/foundation/folder-layout";
-import type { ServerConfig } from "../../start/server-config.ts";
-import { startRecordingEngine } from "../api/testing/recording-engine.ts";
+import { type Roots, resolveRoots, serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import { startRecordingEngine } from "../../core/engine-client/testing/recording-engine.ts";
 import { proxyOpencodeRequest } from "./proxy.ts";
 import { withoutPlenvoFileParts } from "./withheld-files.ts";
 

@@ -1,11 +1,11 @@
 // Keeps the app's own files out of prompts. The engine reads a prompt's files before any tool call, so
 // no guard of its tools ever sees them.
 import { fileURLToPath } from "node:url";
-import { plenvoFolders, type Roots } from "@ombrelay/foundation/folder-layout";
-import { isPlainObject } from "@ombrelay/foundation/plain-object";
-import { createHolder } from "../../added-folders/inside.ts";
-import { realPathNow, realPathOf } from "../../added-folders/real-place.ts";
-import { createSecretCheck } from "../../added-folders/secret-files.ts";
+import { plenvoFolders, type Roots } from "@ombrelay/foundation/layout/folder-layout";
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { createHolder } from "../../core/added-folders/inside.ts";
+import { realPathNow, realPathOf } from "../../core/added-folders/real-place.ts";
+import { createSecretCheck } from "../../core/added-folders/secret-files.ts";
 
 /** As `promptRoutePath` gives them. */
 const PROMPT_ROUTE = /^\/session\/[^/]+\/(?:message|prompt_async|command)(?:\?|$)/;

@@ -1,7 +1,7 @@
 import { join } from "node:path";
-import type { Environment } from "@ombrelay/foundation/environment-values";
-import { isInside } from "../../added-folders/inside.ts";
-import { realPathNow } from "../../added-folders/real-place.ts";
+import type { Environment } from "@ombrelay/foundation/process/environment-values";
+import { isInside } from "../../core/added-folders/inside.ts";
+import { realPathNow } from "../../core/added-folders/real-place.ts";
 import { INBOX_DIR, keptInboxDirFor } from "./scratch-and-inbox.ts";
 
 /** Real paths of what a project's folder is divided into. */

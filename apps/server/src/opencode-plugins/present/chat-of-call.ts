@@ -1,6 +1,6 @@
 // A sub-agent works in a chat of its own, below the one it works for. What the member decided about
 // folders stands with the topmost chat and holds for all below it.
-import { isPlainObject } from "@ombrelay/foundation/plain-object";
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 
 /** What the engine hands its plugins to call its own API. */
 export type EngineClient = {

@@ -1,9 +1,12 @@
-import { type Environment, environmentValue } from "@ombrelay/foundation/environment-values";
+import {
+  type Environment,
+  environmentValue,
+} from "@ombrelay/foundation/process/environment-values";
 import {
   AddedFoldersUnreadable,
   chatCopiesDir,
   readChatFoldersStrict,
-} from "../../added-folders/read-record.ts";
+} from "../../core/added-folders/read-record.ts";
 
 /** What the member decided about folders for one chat. */
 export type ChatReach = {

@@ -1,6 +1,6 @@
 // Reads permission rules as the engine weighs them, for whoever must agree with it: of the rules that
 // match, the last one decides.
-import { isPlainObject } from "@ombrelay/foundation/plain-object";
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { wildcardMatches } from "./wildcards.ts";
 
 type PermissionRule = { permission: string; pattern: string; action: string };

@@ -1,9 +1,13 @@
 // What the plugins learn from the environment the engine was started with. HOME and the like are no
 // help: in there they are the engine's own.
-import { type Environment, environmentValue } from "@ombrelay/foundation/environment-values";
-import type { PlenvoFolders } from "@ombrelay/foundation/own-folders";
-import { isPlainObject } from "@ombrelay/foundation/plain-object";
-import { SHELL_RESTORE_ENV } from "../../engine/environment/engine-variables.ts";
+
+import type { PlenvoFolders } from "@ombrelay/foundation/layout/own-folders";
+import {
+  type Environment,
+  environmentValue,
+} from "@ombrelay/foundation/process/environment-values";
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { SHELL_RESTORE_ENV } from "../../agent/environment/engine-variables.ts";
 
 /** The answer to every guarded call when the engine lacks a setting that the guards need. */
 export const MISSING_FOLDER_SETTINGS =

@@ -1,12 +1,17 @@
 // Keeps the agent's file tools and shell commands in the chat's own places. It judges before the
 // engine does, so no answer of the member to the engine's asking lifts one of its refusals.
 import { dirname, resolve } from "node:path";
-import type { Environment } from "@ombrelay/foundation/environment-values";
-import { isExistingDirectory } from "@ombrelay/foundation/private-files";
-import { isChatFolder } from "../../added-folders/chat-folder.ts";
-import { createHolder, foldersHolding, isInside, isInsideAny } from "../../added-folders/inside.ts";
-import { ProjectFoldersUnreadable } from "../../added-folders/read-record.ts";
-import { isNetworkPath, realPathNow, realPathOf } from "../../added-folders/real-place.ts";
+import { isExistingDirectory } from "@ombrelay/foundation/files/private-files";
+import type { Environment } from "@ombrelay/foundation/process/environment-values";
+import { isChatFolder } from "../../core/added-folders/chat-folder.ts";
+import {
+  createHolder,
+  foldersHolding,
+  isInside,
+  isInsideAny,
+} from "../../core/added-folders/inside.ts";
+import { ProjectFoldersUnreadable } from "../../core/added-folders/read-record.ts";
+import { isNetworkPath, realPathNow, realPathOf } from "../../core/added-folders/real-place.ts";
 import { type ChatReach, readChatReach } from "./chat-reach.ts";
 import { MISSING_FOLDER_SETTINGS, pluginPath, readPlenvoFolders } from "./engine-settings.ts";
 import { refuseKeptInAddedFolders } from "./kept-places.ts";

@@ -1,6 +1,6 @@
-import type { Environment } from "@ombrelay/foundation/environment-values";
-import { isChatFolder } from "../../added-folders/chat-folder.ts";
-import { realPathOf } from "../../added-folders/real-place.ts";
+import type { Environment } from "@ombrelay/foundation/process/environment-values";
+import { isChatFolder } from "../../core/added-folders/chat-folder.ts";
+import { realPathOf } from "../../core/added-folders/real-place.ts";
 import { readChatReach } from "./chat-reach.ts";
 import { pluginPath, shellEnvironment } from "./engine-settings.ts";
 import { createFolderGuard, type GuardOptions } from "./folder-guard.ts";

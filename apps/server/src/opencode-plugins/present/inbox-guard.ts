@@ -1,6 +1,6 @@
-import type { Environment } from "@ombrelay/foundation/environment-values";
-import { isInside } from "../../added-folders/inside.ts";
-import { realPathNow } from "../../added-folders/real-place.ts";
+import type { Environment } from "@ombrelay/foundation/process/environment-values";
+import { isInside } from "../../core/added-folders/inside.ts";
+import { realPathNow } from "../../core/added-folders/real-place.ts";
 import { INBOX_REFUSAL } from "./refusals.ts";
 import { INBOX_DIR, keptInboxDirFor } from "./scratch-and-inbox.ts";
 import { type Guard, judgePlaces, WRITE_TOOLS } from "./tool-calls.ts";

@@ -3,7 +3,7 @@ import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from "node:fs/promis
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
-import { createPlaceFinder } from "../../added-folders/real-place.ts";
+import { createPlaceFinder } from "../../core/added-folders/real-place.ts";
 import { keptCall, refuseKeptInAddedFolders } from "./kept-places.ts";
 import { keptRefusal } from "./refusals.ts";
 

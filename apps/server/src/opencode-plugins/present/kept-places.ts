@@ -1,8 +1,8 @@
 // In a folder that a member added to a chat, the agent may read, copy, create and change files. It may
 // take none away, and it may not write the places where a file would later run by itself.
 import { basename, dirname, join, relative } from "node:path";
-import type { Environment } from "@ombrelay/foundation/environment-values";
-import { isInsideFolder } from "../../added-folders/inside.ts";
+import type { Environment } from "@ombrelay/foundation/process/environment-values";
+import { isInsideFolder } from "../../core/added-folders/inside.ts";
 import { keptRefusal } from "./refusals.ts";
 import { readCommand } from "./shell/changes.ts";
 import { asRun, asText } from "./shell/follow.ts";

@@ -1,14 +1,17 @@
 // Which places a chat may use, and which belong to any project at all. Nothing is remembered, so the
 // very next call sees a folder that the member added or took off.
-import { type Environment, environmentValue } from "@ombrelay/foundation/environment-values";
-import { createHolder } from "../../added-folders/inside.ts";
+import {
+  type Environment,
+  environmentValue,
+} from "@ombrelay/foundation/process/environment-values";
+import { ORG_SKILLS_ROOT_ENV } from "../../agent/environment/engine-variables.ts";
+import { createHolder } from "../../core/added-folders/inside.ts";
 import {
   ProjectFoldersUnreadable,
   readEveryProjectFolders,
   readProjectFolders,
-} from "../../added-folders/read-record.ts";
-import { realPathNow, realPathOf } from "../../added-folders/real-place.ts";
-import { ORG_SKILLS_ROOT_ENV } from "../../engine/environment/engine-variables.ts";
+} from "../../core/added-folders/read-record.ts";
+import { realPathNow, realPathOf } from "../../core/added-folders/real-place.ts";
 import { keptPlaces } from "./scratch-and-inbox.ts";
 
 /** A skill's scripts run from these copies, in every chat. */

@@ -1,9 +1,9 @@
 // Keeps the agent out of the app's own folders: its settings, records and tokens, and the member's
 // skills and instructions. No answer of the member to the engine's asking lifts it.
-import type { Environment } from "@ombrelay/foundation/environment-values";
-import { createHolder, isInside } from "../../added-folders/inside.ts";
-import { realPathNow } from "../../added-folders/real-place.ts";
-import { createSecretCheck } from "../../added-folders/secret-files.ts";
+import type { Environment } from "@ombrelay/foundation/process/environment-values";
+import { createHolder, isInside } from "../../core/added-folders/inside.ts";
+import { realPathNow } from "../../core/added-folders/real-place.ts";
+import { createSecretCheck } from "../../core/added-folders/secret-files.ts";
 import { MISSING_FOLDER_SETTINGS, readPlenvoFolders } from "./engine-settings.ts";
 import {
   plenvoFolderReadRefusal,

@@ -2,9 +2,12 @@
 // attached files. Both follow from the project's real path, so nobody has to ask the server for them.
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { type Environment, environmentValue } from "@ombrelay/foundation/environment-values";
-import { realPathNow } from "../../added-folders/real-place.ts";
-import { workspaceIdForPath } from "../../workspaces/ids.ts";
+import {
+  type Environment,
+  environmentValue,
+} from "@ombrelay/foundation/process/environment-values";
+import { realPathNow } from "../../core/added-folders/real-place.ts";
+import { workspaceIdForPath } from "../../core/workspaces/ids.ts";
 
 /** In a project's own folder: where attached files lay in older versions. They are still read there. */
 export const INBOX_DIR = join(".opencode", "ombrelay", "inbox");

@@ -2,10 +2,10 @@
 import { lstatSync } from "node:fs";
 import { resolve } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
-import type { Environment } from "@ombrelay/foundation/environment-values";
-import { isPlainObject } from "@ombrelay/foundation/plain-object";
-import { isInside } from "../../added-folders/inside.ts";
-import { createPlaceFinder } from "../../added-folders/real-place.ts";
+import type { Environment } from "@ombrelay/foundation/process/environment-values";
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isInside } from "../../core/added-folders/inside.ts";
+import { createPlaceFinder } from "../../core/added-folders/real-place.ts";
 import { namedPaths } from "./shell/named-paths.ts";
 import { reachedPaths } from "./shell/reached-paths.ts";
 

@@ -1,6 +1,6 @@
 // A server whose one project is changed from the desktop's window, and what each change leaves behind.
 import type { TestContext } from "node:test";
-import type { ReloadEvent } from "../../changes/reload-events.ts";
+import type { ReloadEvent } from "../../core/changes/reload-events.ts";
 import { runServer } from "../../testing/running-server.ts";
 
 type Settings = Parameters<typeof runServer>[1];

@@ -5,8 +5,8 @@ import { tmpdir } from "node:os";
 import { delimiter, dirname, join } from "node:path";
 import type { TestContext } from "node:test";
 import { fileURLToPath } from "node:url";
-import { resolveRoots } from "@ombrelay/foundation/folder-layout";
-import { buildManagedOpencodeEnv } from "../../environment/engine-environment.ts";
+import { resolveRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { buildManagedOpencodeEnv } from "../../../agent/environment/engine-environment.ts";
 import { createManagedOpencodeServer, type ManagedOpencodeOptions } from "../process.ts";
 
 const STAND_IN = fileURLToPath(

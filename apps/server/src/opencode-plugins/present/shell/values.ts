@@ -1,7 +1,8 @@
 // What a word of a shell command stands for: the member's home, variables and drives in the forms of
 // sh, cmd and PowerShell, whichever of them will run it.
-import type { Environment } from "@ombrelay/foundation/environment-values";
-import { pathRulesOf } from "@ombrelay/foundation/paths";
+
+import { pathRulesOf } from "@ombrelay/foundation/files/paths";
+import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import { literal } from "./words.ts";
 
 export type Reading = {

@@ -1,0 +1,90 @@
+// The Connect switch and a copy of the capability rail's entry: one record for the whole app, since the
+// skills that the rail lists belong to no project.
+import { join } from "node:path";
+import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
+import { replaceFileWhole } from "@ombrelay/foundation/files/private-files";
+import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import { assertCloudRailWritable } from "../../core/state/rail-origin.ts";
+import { runtimeStorageDir } from "../../core/state/runtime-database.ts";
+import { type Bounds, readRegularFile } from "./bounded-file.ts";
+
+export type ConnectState = {
+  connectEnabled: boolean;
+  /** When it was last written, in milliseconds since the epoch. */
+  updatedAt: number;
+  /** Carries the member's token in its headers. */
+  cloudMcp: Record<string, unknown> | null;
+};
+
+export type ConnectStateInspection = {
+  status: "available" | "missing" | "invalid" | "unreadable";
+  /** The usual state, unless the file is available. */
+  state: ConnectState;
+};
+
+export const CONNECT_STATE_MAX_BYTES = 16 * 1024;
+
+const DEFAULT_STATE: ConnectState = { connectEnabled: false, updatedAt: 0, cloudMcp: null };
+
+const pathOf = (config: ServerConfig) => join(runtimeStorageDir(config), "connect-state.json");
+
+/** Fails only when it is called off. */
+export async function inspectConnectState(
+  config: ServerConfig,
+  { maxBytes = CONNECT_STATE_MAX_BYTES, signal }: Partial<Bounds> = {},
+): Promise<ConnectStateInspection> {
+  try {
+    const bytes = await readRegularFile(pathOf(config), { maxBytes, signal });
+    const state = stateIn(JSON.parse(new TextDecoder().decode(bytes)));
+    return state ? { status: "available", state } : { status: "invalid", state: DEFAULT_STATE };
+  } catch (error) {
+    signal?.throwIfAborted();
+    const isMissing = errorCodeOf(error) === "ENOENT";
+    const damaged = error instanceof SyntaxError ? "invalid" : "unreadable";
+    return { status: isMissing ? "missing" : damaged, state: DEFAULT_STATE };
+  }
+}
+
+function stateIn(document: unknown): ConnectState | undefined {
+  const { connectEnabled, updatedAt, cloudMcp } = isPlainObject(document) ? document : {};
+  if (typeof connectEnabled !== "boolean") return undefined;
+  return {
+    connectEnabled,
+    updatedAt: typeof updatedAt === "number" ? updatedAt : 0,
+    cloudMcp: isPlainObject(cloudMcp) ? cloudMcp : null,
+  };
+}
+
+export const readConnectState = async (config: ServerConfig): Promise<ConnectState> =>
+  (await inspectConnectState(config)).state;
+
+export const readConnectCloudMcp = async (config: ServerConfig) =>
+  (await readConnectState(config)).cloudMcp;
+
+// Each write reads the state in the queue: a late one must not bring back a token that was replaced.
+const writes = createJobQueue();
+
+const update = (
+  config: ServerConfig,
+  change: (state: ConnectState) => Partial<ConnectState>,
+): Promise<ConnectState> =>
+  writes.run(async () => {
+    const before = await readConnectState(config);
+    const state = { ...before, ...change(before), updatedAt: Date.now() };
+    await replaceFileWhole(pathOf(config), `${JSON.stringify(state, null, 2)}\n`);
+    return state;
+  });
+
+export const writeConnectState = (
+  config: ServerConfig,
+  { connectEnabled }: Pick<ConnectState, "connectEnabled">,
+): Promise<ConnectState> => update(config, () => ({ connectEnabled }));
+
+/** Refuses an entry that leads where the member's token may not go. */
+export const writeConnectCloudMcp = (config: ServerConfig, entry: unknown): Promise<ConnectState> =>
+  update(config, (before) => {
+    assertCloudRailWritable(config, before.cloudMcp, entry);
+    return { cloudMcp: isPlainObject(entry) ? entry : null };
+  });

@@ -1,0 +1,70 @@
+// The MCP servers that the engine is given: the entries of its record, which is all the app writes.
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import { runtimeMcpMap, writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
+import { validateMcpConfig, validateMcpName } from "../skills/validators.ts";
+
+type Entries = Record<string, unknown>;
+
+/**
+ * Changes the entries as they are at that moment: installed plugins add and remove theirs at any
+ * time. No answer leaves them as they are.
+ */
+const changeEntries = (config: ServerConfig, change: (entries: Entries) => Entries | undefined) =>
+  writeRuntimeOpencodeConfig(config, (record) => {
+    const mcp = change(runtimeMcpMap(record));
+    return mcp ? { ...record, mcp } : record;
+  });
+
+/** Adds an entry, or replaces the one of that name whole. */
+export async function addMcp(
+  config: ServerConfig,
+  name: string,
+  entry: Record<string, unknown>,
+): Promise<{ action: "added" | "updated" }> {
+  validateMcpName(name);
+  validateMcpConfig(entry);
+  let wasThere = false;
+  await changeEntries(config, (entries) => {
+    wasThere = Object.hasOwn(entries, name);
+    return { ...entries, [name]: entry };
+  });
+  return { action: wasThere ? "updated" : "added" };
+}
+
+/** Answers whether there was one. Takes any name, so that an odd one can go too. */
+export async function removeMcp(config: ServerConfig, name: string): Promise<boolean> {
+  let wasThere = false;
+  await changeEntries(config, ({ ...entries }) => {
+    wasThere = Object.hasOwn(entries, name);
+    delete entries[name];
+    return wasThere ? entries : undefined;
+  });
+  return wasThere;
+}
+
+/** Answers false for an entry that isn't there or couldn't work. */
+export async function setMcpEnabled(
+  config: ServerConfig,
+  name: string,
+  enabled: boolean,
+): Promise<boolean> {
+  validateMcpName(name);
+  let applies = false;
+  await changeEntries(config, (entries) => {
+    const entry = Object.hasOwn(entries, name) ? entries[name] : undefined;
+    if (!isPlainObject(entry) || !isUsable(entry)) return undefined;
+    applies = true;
+    return { ...entries, [name]: { ...entry, enabled } };
+  });
+  return applies;
+}
+
+function isUsable(entry: Record<string, unknown>): boolean {
+  try {
+    validateMcpConfig(entry);
+    return true;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,54 @@
+// How a local MCP server's command is started: as the engine's own MCP client starts it, so that a
+// server that runs here runs there too.
+import { existsSync } from "node:fs";
+import { win32 } from "node:path";
+import type { Environment } from "@ombrelay/foundation/process/environment-values";
+
+export type Launch = {
+  file: string;
+  args: string[];
+  /** The arguments are one command line already. */
+  verbatim: boolean;
+};
+
+/** Windows starts a script, as package runners are, only through its command interpreter. */
+export function launchOf(
+  program: string,
+  args: string[],
+  env: Environment = process.env,
+  platform: NodeJS.Platform = process.platform,
+  exists: (path: string) => boolean = existsSync,
+): Launch {
+  if (platform !== "win32") return { file: program, args, verbatim: false };
+  // A copy of the environment minds the names' case, which Windows doesn't.
+  const variables = new Map(
+    Object.entries(env).map(([name, value]) => [name.toUpperCase(), value]),
+  );
+  const file = candidates(program, variables).find(exists) ?? program;
+  if (/\.(exe|com)$/i.test(file)) return { file, args, verbatim: false };
+
+  // A package's own script reads its arguments a second time.
+  const times = /node_modules[\\/]\.bin[\\/][^\\/]+\.cmd$/i.test(file) ? 2 : 1;
+  const line = [escaped(file), ...args.map((arg) => escaped(quoted(arg), times))].join(" ");
+  return {
+    file: variables.get("COMSPEC") || "cmd.exe",
+    args: ["/d", "/s", "/c", `"${line}"`],
+    verbatim: true,
+  };
+}
+
+/** Where Windows looks for a program, in its order. */
+function candidates(program: string, variables: Map<string, string | undefined>): string[] {
+  const listed = (name: string, usual = "") =>
+    (variables.get(name) || usual).split(";").filter(Boolean);
+  const names = win32.extname(program)
+    ? [program]
+    : listed("PATHEXT", ".COM;.EXE;.BAT;.CMD").map((extension) => program + extension);
+  if (/[\\/]/.test(program)) return names;
+  return listed("PATH").flatMap((folder) => names.map((name) => win32.join(folder, name)));
+}
+
+const quoted = (arg: string) => `"${arg.replace(/(\\*)"/g, '$1$1\\"').replace(/(\\*)$/, "$1$1")}"`;
+
+const escaped = (text: string, times = 1): string =>
+  times === 0 ? text : escaped(text.replace(/[()[\]%!^"`<>&|;, *?]/g, "^$&"), times - 1);

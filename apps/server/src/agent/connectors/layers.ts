@@ -1,0 +1,132 @@
+// Every configured MCP server, with where it comes from. The engine is given those of its record alone;
+// those of the member's own configuration are shown so that nobody looks for them in vain.
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { engineToolName } from "@ombrelay/types/mcp-tool-names";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import {
+  type RuntimeOpencodeConfig,
+  readRuntimeOpencodeConfig,
+  runtimeMcpMap,
+} from "../../core/state/engine-record.ts";
+import type { Bounds } from "./bounded-file.ts";
+import {
+  type EngineConfig,
+  mcpEntriesOf,
+  readEngineConfig,
+  resolveGlobalOpenCodeConfigPath,
+} from "./member-config.ts";
+import { diagnoseMcpToolDeniesFromConfigs, type McpToolDeny } from "./tool-denies.ts";
+import { deniedToolIds, hasInvalidToolPolicyConfig } from "./tool-policy.ts";
+
+type Configured = {
+  name: string;
+  /** As it is stored: entries of the record may have any shape. */
+  config: unknown;
+  source: "config.global" | "config.remote";
+};
+
+/** A server that both places name is there twice. */
+const allConfigured = (globalConfig: EngineConfig, record: RuntimeOpencodeConfig): Configured[] => [
+  ...mcpEntriesOf(globalConfig).map(([name, config]) => ({
+    name,
+    config,
+    source: "config.global" as const,
+  })),
+  ...Object.entries(runtimeMcpMap(record)).map(([name, config]) => ({
+    name,
+    config,
+    source: "config.remote" as const,
+  })),
+];
+
+export type McpListItem = Configured & {
+  /** Set when rules of the member's configuration deny the server's tools, together with those rules. */
+  disabledByTools?: true;
+  toolDenies?: McpToolDeny[];
+};
+
+export const listMcp = async (config: ServerConfig): Promise<McpListItem[]> =>
+  listMcpFromRuntimeSnapshot(await readRuntimeOpencodeConfig(config));
+
+export async function listMcpFromRuntimeSnapshot(
+  record: RuntimeOpencodeConfig,
+): Promise<McpListItem[]> {
+  const { data: globalConfig } = await readEngineConfig(resolveGlobalOpenCodeConfigPath());
+  return allConfigured(globalConfig, record).map((item) => {
+    const toolDenies = diagnoseMcpToolDeniesFromConfigs({ globalConfig, name: item.name });
+    return toolDenies.length > 0 ? { ...item, disabledByTools: true, toolDenies } : item;
+  });
+}
+
+export const DIAGNOSTIC_STATIC_CONFIG_MAX_BYTES = 1024 * 1024;
+
+type LayerStatus = "missing" | "invalid" | "unreadable" | "available";
+
+type InspectionOptions = {
+  /** Asks which of the tools the rules deny to the agent. */
+  toolPolicy?: { agentName: string; mcpName: string; toolIds: readonly string[] };
+  maxConfigBytes?: number;
+  signal?: AbortSignal;
+  globalConfigPath?: string;
+};
+
+/**
+ * The same for diagnostics, which start no engine and fail on no file. Which entry an engine really
+ * uses is left open: that depends on the order in which it learns of them.
+ */
+export async function inspectMcpLayersFromRuntimeSnapshot(
+  record: RuntimeOpencodeConfig,
+  {
+    toolPolicy: question,
+    maxConfigBytes = DIAGNOSTIC_STATIC_CONFIG_MAX_BYTES,
+    signal,
+    globalConfigPath = resolveGlobalOpenCodeConfigPath(),
+  }: InspectionOptions = {},
+) {
+  const bounds = { maxBytes: maxConfigBytes, signal };
+  const { data: globalConfig, status } = await inspectLayer(globalConfigPath, bounds);
+  const isKnown = question !== undefined && ["available", "missing"].includes(status);
+  const inspectedToolIds = [...new Set(question?.toolIds)];
+  const denied = isKnown ? deniedToolIds([globalConfig], question.agentName, inspectedToolIds) : [];
+
+  const items = allConfigured(globalConfig, record).map((item) => {
+    const isDisabled =
+      item.name === question?.mcpName ? denied.length > 0 : deniesServer(globalConfig, item.name);
+    return { ...item, ...(isDisabled && { disabledByTools: true as const }) };
+  });
+  const collisions = [...Map.groupBy(items, ({ name }) => name)]
+    .filter(([, named]) => named.length > 1)
+    .map(([name, named]) => ({ name, sources: named.map(({ source }) => source) }));
+  return {
+    items,
+    collisions,
+    // No project's folder has a configuration that is read.
+    layerStatus: { project: "missing" as const, global: status },
+    toolPolicy: {
+      scope: "passive-static-subset" as const,
+      status: isKnown ? ("available" as const) : ("unavailable" as const),
+      inspectedToolIds,
+      deniedToolIds: denied,
+    },
+  };
+}
+
+async function inspectLayer(
+  path: string,
+  bounds: Bounds,
+): Promise<{ data: EngineConfig; status: LayerStatus }> {
+  try {
+    const layer = await readEngineConfig(path, bounds);
+    const { mcp = {} } = layer.data;
+    const isSound = isPlainObject(mcp) && Object.values(mcp).every(isPlainObject);
+    if (isSound && !hasInvalidToolPolicyConfig(layer.data)) return layer;
+    return { ...layer, status: "invalid" };
+  } catch {
+    bounds.signal?.throwIfAborted();
+    return { data: {}, status: "unreadable" };
+  }
+}
+
+/** A tool that no server has is denied only by a rule about all of the server's tools. */
+const deniesServer = (config: EngineConfig, name: string) =>
+  deniedToolIds([config], undefined, [`${engineToolName(name)}___ombrelay_mcp_probe__`]).length > 0;

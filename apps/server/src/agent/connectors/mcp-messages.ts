@@ -1,0 +1,36 @@
+// What is said to an MCP server to learn its tools, over either transport.
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+
+export const ANSWER_TIMEOUT_MS = 15_000;
+/** No list of tools is as long: a server that writes more is taken for a broken one. */
+export const ANSWER_MAX_LENGTH = 16 * 1024 * 1024;
+export const PROTOCOL_VERSION = "2025-06-18";
+
+export const INITIALIZE = {
+  jsonrpc: "2.0",
+  id: 1,
+  method: "initialize",
+  params: {
+    protocolVersion: PROTOCOL_VERSION,
+    capabilities: {},
+    clientInfo: { name: "brivane-plenvo", version: "1" },
+  },
+};
+export const INITIALIZED = { jsonrpc: "2.0", method: "notifications/initialized", params: {} };
+export const LIST_TOOLS = { jsonrpc: "2.0", id: 2, method: "tools/list", params: {} };
+
+export const answerTooLong = () => new Error("The server's answer is too long.");
+
+export type ListedTool = { name: string; title: string | null };
+
+/** The tools that an answer names; nothing for one without a list. */
+export function toolsOf(answer: unknown): ListedTool[] | undefined {
+  const result = isPlainObject(answer) ? answer.result : undefined;
+  const tools = isPlainObject(result) ? result.tools : undefined;
+  if (!Array.isArray(tools)) return undefined;
+  return tools.flatMap((tool) => {
+    const { name, title } = isPlainObject(tool) ? tool : {};
+    if (typeof name !== "string") return [];
+    return [{ name, title: typeof title === "string" ? title : null }];
+  });
+}

@@ -1,0 +1,41 @@
+// The member's own engine configuration. It is shown beside what the engine is given, and never
+// reaches it; a project's folder has none that anybody reads.
+import { readFile } from "node:fs/promises";
+import { firstExisting } from "@ombrelay/foundation/files/first-existing";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { type ParseError, parse } from "jsonc-parser";
+import { type Bounds, readRegularFile } from "./bounded-file.ts";
+
+export type EngineConfig = Record<string, unknown>;
+
+export function resolveGlobalOpenCodeConfigPath(): string {
+  const { configJsonc, configJson } = serverRoots().files.memberConfig;
+  return firstExisting([configJsonc, configJson]) ?? configJsonc;
+}
+
+/** Reads JSON with comments. A missing or damaged file reads as an empty one; any other failure is thrown. */
+export async function readEngineConfig(
+  path: string,
+  bounds?: Bounds,
+): Promise<{ data: EngineConfig; status: "available" | "missing" | "invalid" }> {
+  let bytes: Uint8Array;
+  try {
+    bytes = bounds ? await readRegularFile(path, bounds) : await readFile(path);
+  } catch (error) {
+    if (errorCodeOf(error) === "ENOENT") return { data: {}, status: "missing" };
+    throw error;
+  }
+  const mistakes: ParseError[] = [];
+  const data = parse(new TextDecoder().decode(bytes), mistakes, { allowTrailingComma: true });
+  return mistakes.length === 0 && isPlainObject(data)
+    ? { data, status: "available" }
+    : { data: {}, status: "invalid" };
+}
+
+/** The MCP servers that a configuration names. */
+export const mcpEntriesOf = ({ mcp }: EngineConfig): [name: string, entry: EngineConfig][] =>
+  Object.entries(fieldsOf(mcp)).filter((entry): entry is [string, EngineConfig] =>
+    isPlainObject(entry[1]),
+  );

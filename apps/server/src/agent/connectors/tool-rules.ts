@@ -1,0 +1,52 @@
+// What the agent may do with the tools of MCP servers, as the engine's permission rules say it.
+import {
+  ambiguousToolKeys,
+  engineToolKey,
+  isAskedAboutMcpServer,
+  isEngineBuiltInPermission,
+} from "@ombrelay/types/mcp-tool-names";
+import type { McpToolSettings } from "../../core/state/app-rows.ts";
+
+export type ToolRule = "ask" | "allow" | "deny";
+
+/** Names of the app's own tools that aren't among the engine's built-in permissions. */
+const APP_TOOLS = new Set([
+  "execute_locked_capability",
+  "run_attached_file",
+  "run_outside_sandbox",
+  "web_open",
+  "web_navigate",
+  "web_snapshot",
+  "web_click",
+  "web_fill",
+  "web_screenshot",
+  "web_act",
+]);
+
+/**
+ * Every tool asks until the member decides, since no server says which of its tools only read. The
+ * engine goes by the last rule that matches, so all rules for a whole server come first: `a_*` is
+ * also true of the tools of a server `a_b`.
+ */
+export function mcpToolRules(
+  servers: readonly string[],
+  settings: McpToolSettings,
+): Record<string, ToolRule> {
+  const asked = servers.filter(isAskedAboutMcpServer);
+  const ambiguous = ambiguousToolKeys(asked, settings);
+  const rules: Record<string, ToolRule> = {};
+  for (const server of asked) rules[`${server}_*`] = "ask";
+  for (const server of asked) {
+    for (const [tool, setting] of Object.entries(settings[server] ?? {})) {
+      const key = engineToolKey(server, tool);
+      // Else "always allow" for the tool "directory" of a server "external" would open every folder.
+      // On Windows the engine's rules ignore letter case.
+      const permission = key.toLowerCase();
+      if (isEngineBuiltInPermission(permission) || APP_TOOLS.has(permission)) continue;
+      // A choice made for one tool must not reach another one of the same key.
+      if (ambiguous.has(key)) rules[key] = "ask";
+      else rules[key] = setting === "always_allow" ? "allow" : "deny";
+    }
+  }
+  return rules;
+}

@@ -1,0 +1,145 @@
+// What the engine is started with, over what it inherits (inherited-environment.ts): its folders,
+// its configuration and its way to the server are the app's own, never the member's.
+
+import {
+  engineFoldersEnv,
+  pluginEnv,
+  type Roots,
+  shellRestoreEnv,
+} from "@ombrelay/foundation/layout/folder-layout";
+import {
+  type Environment,
+  environmentValue,
+} from "@ombrelay/foundation/process/environment-values";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import { hostInAddress } from "../../core/http/host-in-address.ts";
+import {
+  COPIES_ROOT_ENV,
+  INBOX_ROOT_ENV,
+  SCRATCH_ROOT_ENV,
+} from "../../core/workspaces/chat-folders.ts";
+import {
+  ENGINE_SECRET_ENV_NAMES,
+  ORG_SKILLS_ROOT_ENV,
+  SHELL_RESTORE_ENV,
+} from "./engine-variables.ts";
+
+type Variables = Record<string, string>;
+
+type EnginePlaces = {
+  roots: Roots;
+  /** The engine's configuration file. */
+  runtimeConfigPath: string;
+  scratchRoot?: string;
+  orgSkillsRoot?: string;
+};
+
+export type ManagedOpencodeEnvInput = EnginePlaces & {
+  /** Where the engine reaches the server, and the client token it shows there. */
+  serverUrl: string;
+  serverToken: string;
+  /** The folder of the engine's skills, commands and agents. */
+  engineConfigRoot: string;
+  /** Where the engine reads its catalogue of models, unless at its own address. */
+  modelsUrl?: string;
+  /** The web console on which published artifacts are read. */
+  consoleOrigin?: string;
+  /** The server's own environment. */
+  memberEnv?: Environment;
+};
+
+/** Every variable that the app sets for the engine. */
+export function buildManagedOpencodeEnv({
+  serverUrl,
+  serverToken,
+  engineConfigRoot,
+  modelsUrl,
+  consoleOrigin,
+  memberEnv = process.env,
+  ...places
+}: ManagedOpencodeEnvInput): Variables {
+  const { roots } = places;
+  return {
+    ...enginePlacesEnv(places, memberEnv),
+    ...engineFoldersEnv(roots),
+    ...engineHomeEnv(roots),
+    ...pythonUtf8Env(memberEnv, roots.platform),
+    [SHELL_RESTORE_ENV]: JSON.stringify(shellRestore(roots, memberEnv)),
+    ...given("OMBRELAY_DEV_MODE", environmentValue(memberEnv, "OMBRELAY_DEV_MODE")),
+    OMBRELAY_SERVER_URL: serverUrl,
+    OMBRELAY_SERVER_TOKEN: serverToken,
+    ...given("OMBRELAY_CONSOLE_ORIGIN", consoleOrigin),
+    OPENCODE_CONFIG_DIR: engineConfigRoot,
+    // Taken in place of the stored credentials: a provider gets only what the configuration says.
+    OPENCODE_AUTH_CONTENT: "{}",
+    OPENCODE_DISABLE_PROJECT_CONFIG: "1",
+    OPENCODE_DISABLE_CLAUDE_CODE: "1",
+    OPENCODE_DISABLE_EXTERNAL_SKILLS: "1",
+    ...given("OPENCODE_MODELS_URL", modelsUrl),
+  };
+}
+
+const given = (name: string, value: string | undefined): Variables =>
+  value ? { [name]: value } : {};
+
+/**
+ * By which the engine's plugins know the app's places and a chat's own. A route that judges a path as
+ * they do lays these over the server's environment.
+ */
+export function enginePlacesEnv(
+  { roots, runtimeConfigPath, scratchRoot, orgSkillsRoot }: EnginePlaces,
+  memberEnv: Environment = process.env,
+): Variables {
+  const uiControl = "OMBRELAY_UI_CONTROL_DISCOVERY";
+  return {
+    ...pluginEnv(roots),
+    // The desktop names the file once its bridge has started.
+    ...given(uiControl, environmentValue(memberEnv, uiControl)),
+    OPENCODE_CONFIG: runtimeConfigPath,
+    ...given(SCRATCH_ROOT_ENV, scratchRoot),
+    [INBOX_ROOT_ENV]: roots.agent.inbox,
+    [COPIES_ROOT_ENV]: roots.agent.copies,
+    ...given(ORG_SKILLS_ROOT_ENV, orgSkillsRoot),
+  };
+}
+
+/** The engine's home, temporary and managed-configuration folders; `HOME` stays the member's. */
+export function engineHomeEnv({ platform, engine }: Roots): Variables {
+  return {
+    OPENCODE_TEST_HOME: engine.home,
+    TMPDIR: engine.tmp,
+    ...(platform === "win32" && { TEMP: engine.tmp, TMP: engine.tmp }),
+    OPENCODE_TEST_MANAGED_CONFIG_DIR: engine.managedConfig,
+  };
+}
+
+/** What the member's own programs get in place of each folder that the engine was given. */
+export const shellRestore = (
+  roots: Roots,
+  memberEnv: Environment = process.env,
+  platform: NodeJS.Platform = roots.platform,
+): Variables => shellRestoreEnv(roots, memberEnv, platform);
+
+/** Python on Windows writes in the old code page otherwise, and the engine reads UTF-8. */
+export const pythonUtf8Env = (
+  memberEnv: Environment = process.env,
+  platform: NodeJS.Platform = process.platform,
+): Variables =>
+  platform === "win32" && !environmentValue(memberEnv, "PYTHONUTF8") ? { PYTHONUTF8: "1" } : {};
+
+/**
+ * What a local MCP server of the member's gets over the engine's environment, since the engine starts
+ * it: neither the engine's secrets nor its folders.
+ */
+export const localMcpEnvironment = (
+  roots: Roots,
+  memberEnv: Environment = process.env,
+  platform: NodeJS.Platform = roots.platform,
+): Variables => ({
+  ...Object.fromEntries(ENGINE_SECRET_ENV_NAMES.map((name) => [name, ""])),
+  ...shellRestore(roots, memberEnv, platform),
+});
+
+/** Where the engine reaches the server: a server on every interface is reached on this computer. */
+export const engineServerUrl = ({ host, port }: Pick<ServerConfig, "host" | "port">): string =>
+  `http://${host === "0.0.0.0" ? "127.0.0.1" : hostInAddress(host)}:${port}`;

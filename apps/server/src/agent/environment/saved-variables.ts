@@ -1,0 +1,164 @@
+// The member's own environment variables. An app started from a menu has none of what a shell's
+// profile sets, so the keys for the member's tools are saved here, on this computer alone.
+import { readFile } from "node:fs/promises";
+import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
+import { replaceFileWhole } from "@ombrelay/foundation/files/private-files";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+
+export type SavedVariable = {
+  key: string;
+  value: string;
+  /** When it was last set, in milliseconds since the epoch. */
+  updatedAt: number;
+};
+
+export const ENV_KEY_PATTERN = /^[A-Za-z_][A-Za-z0-9_]*$/;
+
+/**
+ * What the app and its two runtimes read for themselves. The agent could write the file too, and must
+ * not send the member's token elsewhere or change how the app behaves.
+ */
+const RESERVED_PREFIXES = ["BRIVANE_", "OMBRELAY_", "OPENCODE_", "ELECTRON_", "NODE_"];
+/** With it, the engine's program starts as a runtime for scripts. */
+const RESERVED_NAMES = ["BUN_BE_BUN"];
+
+export const isValidEnvKey = (name: string): boolean => ENV_KEY_PATTERN.test(name);
+
+/** Ignores case, as Windows does. */
+export function isReservedEnvKey(name: string): boolean {
+  const upper = name.toUpperCase();
+  return (
+    RESERVED_NAMES.includes(upper) || RESERVED_PREFIXES.some((prefix) => upper.startsWith(prefix))
+  );
+}
+
+export class EnvStoreReadError extends Error {
+  readonly code = "invalid_env_store";
+}
+
+export class InvalidEnvKeyError extends Error {
+  readonly code: "invalid_env_key" | "reserved_env_key";
+
+  constructor(key: string) {
+    const isValid = isValidEnvKey(key);
+    super(
+      isValid
+        ? `Environment variable name is used by the app itself: ${key}`
+        : `Invalid environment variable name: ${key}`,
+    );
+    this.code = isValid ? "reserved_env_key" : "invalid_env_key";
+  }
+}
+
+/** The file's one writer while the server runs. */
+export type EnvService = ReturnType<typeof createEnvService>;
+
+export function createEnvService(path = defaultPath()) {
+  const changes = createJobQueue();
+  let held: Promise<SavedVariable[]> | undefined;
+
+  /** The list as it was last written. After a failure, the file is read again. */
+  const load = () => {
+    held ??= readCleaned(path).catch((error) => {
+      held = undefined;
+      throw error;
+    });
+    return held;
+  };
+
+  const save = async (variables: SavedVariable[]) => {
+    await write(path, variables);
+    held = Promise.resolve(variables);
+  };
+
+  return {
+    async list(): Promise<SavedVariable[]> {
+      return structuredClone(await load());
+    },
+
+    /** Sets all of them or, when a name is refused, none. */
+    upsertMany(entries: readonly { key: string; value: string }[]): Promise<void> {
+      return changes.run(async () => {
+        const variables = new Map((await load()).map((variable) => [variable.key, variable]));
+        const updatedAt = Date.now();
+        for (const { key, value } of entries) {
+          if (!isUsable(key)) throw new InvalidEnvKeyError(key);
+          variables.set(key, { key, value, updatedAt });
+        }
+        await save([...variables.values()].sort((a, b) => a.key.localeCompare(b.key, "en")));
+      });
+    },
+
+    /** Answers whether there was one. */
+    delete(key: string): Promise<boolean> {
+      return changes.run(async () => {
+        const variables = await load();
+        const left = variables.filter((variable) => variable.key !== key);
+        if (left.length === variables.length) return false;
+        await save(left);
+        return true;
+      });
+    },
+  };
+}
+
+/** The saved variables as an engine gets them: with a file that can't be read it starts without any. */
+export async function readForInjection(path = defaultPath()): Promise<Record<string, string>> {
+  const { variables } = await read(path).catch((error: unknown) => {
+    console.warn("[saved-variables] the engine gets none of the member's variables", error);
+    return { variables: [] };
+  });
+  // No program at all can be started with a value that holds a null character.
+  const usable = variables.filter(({ value }) => !value.includes("\0"));
+  return Object.fromEntries(usable.map(({ key, value }) => [key, value]));
+}
+
+const defaultPath = () => serverRoots().server.envFile;
+const isUsable = (key: string) => isValidEnvKey(key) && !isReservedEnvKey(key);
+
+async function readCleaned(path: string): Promise<SavedVariable[]> {
+  const { variables, hasOthers } = await read(path);
+  // An earlier version saved names that are the app's own. They are ignored even when this fails.
+  if (hasOthers) await write(path, variables).catch(() => {});
+  return variables;
+}
+
+const write = (path: string, variables: SavedVariable[]) => {
+  const document = { schemaVersion: 1, updatedAt: Date.now(), variables };
+  return replaceFileWhole(path, `${JSON.stringify(document, null, 2)}\n`);
+};
+
+async function read(path: string): Promise<{ variables: SavedVariable[]; hasOthers: boolean }> {
+  let document: unknown;
+  try {
+    document = JSON.parse(await readFile(path, "utf8"));
+  } catch (error) {
+    if (errorCodeOf(error) === "ENOENT") return { variables: [], hasOthers: false };
+    // Without the cause of a syntax error, which quotes the file.
+    if (error instanceof SyntaxError) {
+      throw new EnvStoreReadError("Environment variable store is invalid JSON");
+    }
+    const message = "Environment variable store could not be read";
+    throw new EnvStoreReadError(message, { cause: error });
+  }
+  const stored = isPlainObject(document) ? document.variables : undefined;
+  if (!Array.isArray(stored)) {
+    throw new EnvStoreReadError("Environment variable store has an invalid format");
+  }
+  const variables = stored.flatMap(variableOf);
+  return { variables, hasOthers: variables.length < stored.length };
+}
+
+function variableOf(stored: unknown): SavedVariable[] {
+  const { key, value, updatedAt } = isPlainObject(stored) ? stored : {};
+  if (typeof key !== "string" || !isUsable(key)) return [];
+  return [
+    {
+      key,
+      value: typeof value === "string" ? value : "",
+      updatedAt: typeof updatedAt === "number" ? updatedAt : Date.now(),
+    },
+  ];
+}

@@ -1,0 +1,67 @@
+// Asks the model API which models the bound organisation has.
+
+import { BRIVANE_UPSTREAM_BASE } from "@ombrelay/foundation/build/build-settings";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import { getBrivaneAccessTokenProvider } from "../../core/desktop-slots/access-token.ts";
+import { ApiError } from "../../core/http/errors.ts";
+import { readBrivaneOrganization, setBrivaneModelFacts } from "./facts-cache.ts";
+import {
+  BRIVANE_MISSING_ORG_MESSAGE,
+  BRIVANE_NOT_SIGNED_IN_MESSAGE,
+  callBrivane,
+  errorIn,
+  ORGANISATION_HEADER,
+  type UpstreamFetch,
+} from "./model-api.ts";
+
+const LIMIT_MS = 12_000;
+
+type Needs = { config: ServerConfig; brivaneFetch: UpstreamFetch; signal: AbortSignal };
+
+/** The API's own list, which becomes what the app knows of the models. */
+export async function fetchBrivaneModels({ config, brivaneFetch, signal }: Needs) {
+  const signedOut = () => new ApiError(401, "not_signed_in", BRIVANE_NOT_SIGNED_IN_MESSAGE);
+  const getAccessToken = getBrivaneAccessTokenProvider();
+  if (!getAccessToken) throw signedOut();
+  const organization = await readBrivaneOrganization(config);
+  if (!organization) throw new ApiError(400, "missing_org", BRIVANE_MISSING_ORG_MESSAGE);
+
+  const answer = await callBrivane({
+    url: `${BRIVANE_UPSTREAM_BASE}/models`,
+    method: "GET",
+    headers: new Headers({ accept: "application/json", [ORGANISATION_HEADER]: organization }),
+    signal: AbortSignal.any([signal, AbortSignal.timeout(LIMIT_MS)]),
+    getAccessToken,
+    upstreamFetch: brivaneFetch,
+  });
+  if (!answer) throw signedOut();
+  const text = await answer.text();
+  if (!answer.ok) throw refusalOf(answer.status, text);
+  const models = modelsIn(text);
+  if (!models) {
+    // Such as the sign-in page of a hotel's network: what is known of the models stays.
+    const message = "Brivane's answer holds no list of models. Check this computer's connection.";
+    throw new ApiError(502, "upstream_error", message);
+  }
+  await setBrivaneModelFacts(config, organization, models);
+  return models;
+}
+
+function refusalOf(status: number, text: string): ApiError {
+  const { code, message } = errorIn(text);
+  return new ApiError(
+    status,
+    typeof code === "string" ? code : "upstream_error",
+    typeof message === "string" ? message : `brivaneai answered ${status}`,
+  );
+}
+
+function modelsIn(text: string): unknown[] | undefined {
+  try {
+    const { data } = fieldsOf(JSON.parse(text));
+    return Array.isArray(data) ? data : undefined;
+  } catch {
+    return undefined;
+  }
+}

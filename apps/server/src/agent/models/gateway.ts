@@ -1,0 +1,157 @@
+// The engine's model calls on their way to the maker's model API: as the signed-in member and for the
+// bound organisation, with nothing of the answer held back.
+import { BRIVANE_UPSTREAM_BASE } from "@ombrelay/foundation/build/build-settings";
+import { messageOf } from "@ombrelay/foundation/values/errors";
+import type { AccessTokenProvider } from "../../core/desktop-slots/access-token.ts";
+import { createResponse } from "../../core/http/answers.ts";
+import { ApiError, jsonResponse } from "../../core/http/errors.ts";
+import { REMOTE_ADDRESS_HEADER } from "../../core/http/listener.ts";
+import type { ServerLogger } from "../../core/http/server-log.ts";
+import { BRIVANE_PROXY_PREFIX } from "../../core/state/model-provider.ts";
+import { BRIVANE_AGENT_HEADER, BRIVANE_SESSION_HEADER } from "../prompts/engine-requests.ts";
+import { watchedBody } from "./answer-stream.ts";
+import {
+  BRIVANE_MISSING_ORG_MESSAGE,
+  BRIVANE_NOT_SIGNED_IN_MESSAGE,
+  callBrivane,
+  ORGANISATION_HEADER,
+  type UpstreamFetch,
+  withoutEngineRetry,
+} from "./model-api.ts";
+import type { ModelCall, ModelCalls } from "./model-calls.ts";
+import { type ChatSettings, type Prepared, prepareBody } from "./request-body.ts";
+import { logEvalCall, saveEvalBody, watchFirstRequest } from "./taps.ts";
+
+/** The engine shows an error of this form as it shows the model API's own. */
+const refusal = (status: number, code: string, message: string) =>
+  jsonResponse({ error: { message, type: "invalid_request_error", code } }, status);
+
+const CHAT_COMPLETIONS_PATH = "/chat/completions";
+const MODELS_PATH = "/models";
+/** The only ones on which the model API takes a member's token. */
+const ALLOWED_PATHS = [CHAT_COMPLETIONS_PATH, MODELS_PATH, "/messages"];
+
+const FORWARDED_REQUEST_HEADERS = [
+  "content-type",
+  "accept",
+  "anthropic-version",
+  "anthropic-beta",
+  "idempotency-key",
+  "x-request-id",
+];
+const FORWARDED_RESPONSE_HEADERS = [
+  "content-type",
+  "cache-control",
+  "retry-after",
+  "x-request-id",
+  "x-should-retry",
+];
+
+export type BrivaneProxyInput = ChatSettings & {
+  request: Request;
+  url: URL;
+  /** Throws for a caller that may not use the models. */
+  authorize(): Promise<unknown>;
+  resolveOrganization(): Promise<string | null>;
+  logFirstRequest?: ServerLogger["log"];
+  modelCalls?: ModelCalls;
+  /** A file and a folder for what test builds keep of the calls. */
+  evalCallLog?: string;
+  evalBodies?: string;
+  getAccessToken: AccessTokenProvider | null;
+  upstreamFetch: UpstreamFetch;
+  upstreamBase?: string;
+};
+
+/** Always answers: what fails is told to the engine in the model API's form. */
+export async function handleBrivaneProxy(input: BrivaneProxyInput): Promise<Response> {
+  const { request, url, getAccessToken } = input;
+  if (!isLoopbackAddress(request.headers.get(REMOTE_ADDRESS_HEADER))) {
+    const message = "The Brivane proxy only accepts requests from this computer.";
+    return refusal(403, "loopback_only", message);
+  }
+  try {
+    await input.authorize();
+  } catch (error) {
+    const isForbidden = error instanceof ApiError && error.status === 403;
+    if (isForbidden) return refusal(403, error.code, error.message);
+    return refusal(401, "unauthorized", "Invalid internal token.");
+  }
+  const path = url.pathname.slice(BRIVANE_PROXY_PREFIX.length) || "/";
+  if (!ALLOWED_PATHS.includes(path)) {
+    return refusal(404, "not_found", `Not available with a Brivane sign-in: ${path}`);
+  }
+  if (!getAccessToken) return notSignedIn();
+
+  let span: ModelCall | undefined;
+  try {
+    const organization = await input.resolveOrganization();
+    if (!organization) return refusal(400, "missing_org", BRIVANE_MISSING_ORG_MESSAGE);
+    const prepared = await prepareBody(request, path === CHAT_COMPLETIONS_PATH && input);
+    const headers = headersIn(request.headers, FORWARDED_REQUEST_HEADERS);
+    headers.set(ORGANISATION_HEADER, organization);
+    if (path !== MODELS_PATH) {
+      const sessionId = request.headers.get(BRIVANE_SESSION_HEADER);
+      span = input.modelCalls?.start({ sessionId, model: prepared.body?.["model"] });
+      if (span?.traceparent) headers.set("traceparent", span.traceparent);
+    }
+
+    const answer = await callBrivane({
+      url: (input.upstreamBase ?? BRIVANE_UPSTREAM_BASE) + path + url.search,
+      method: request.method,
+      headers,
+      body: prepared.sent,
+      signal: request.signal,
+      getAccessToken,
+      upstreamFetch: input.upstreamFetch,
+    });
+    if (!answer) {
+      span?.fail("not_signed_in");
+      return notSignedIn();
+    }
+    const shown = await withoutEngineRetry(answer);
+    // The span tells what the model API said, the others what the engine is shown.
+    const watchers = [span?.watch(answer)];
+    if (path === CHAT_COMPLETIONS_PATH) watchers.push(...watchersOf(input, prepared, shown));
+    return createResponse({
+      status: shown.status,
+      headers: headersIn(shown.headers, FORWARDED_RESPONSE_HEADERS),
+      content: watchedBody(shown.body, watchers),
+    });
+  } catch (error) {
+    span?.fail("upstream_unreachable");
+    if (error instanceof ApiError && error.status === 413) {
+      return refusal(413, error.code, error.message);
+    }
+    const reason = messageOf(error);
+    return refusal(502, "upstream_unreachable", `Brivane could not be reached: ${reason}`);
+  }
+}
+
+const notSignedIn = () => refusal(401, "not_signed_in", BRIVANE_NOT_SIGNED_IN_MESSAGE);
+
+function watchersOf(input: BrivaneProxyInput, { sent, body }: Prepared, answer: Response) {
+  const { headers } = input.request;
+  const chat = headers.get(BRIVANE_SESSION_HEADER);
+  const call = { chat, agent: headers.get(BRIVANE_AGENT_HEADER), sent };
+  saveEvalBody(input.evalBodies, call);
+  return [
+    watchFirstRequest({ chat, body, answer, log: input.logFirstRequest }),
+    logEvalCall(input.evalCallLog, call, answer),
+  ];
+}
+
+/** Whether a peer's address is on this computer. */
+export function isLoopbackAddress(address: string | null | undefined): boolean {
+  const peer = address?.trim().toLowerCase() ?? "";
+  return peer === "::1" || peer.startsWith("127.") || peer.startsWith("::ffff:127.");
+}
+
+function headersIn(headers: Headers, names: readonly string[]): Headers {
+  const found = new Headers();
+  for (const name of names) {
+    const value = headers.get(name);
+    if (value) found.set(name, value);
+  }
+  return found;
+}

@@ -1,0 +1,76 @@
+// One call of the maker's model API, as the signed-in member.
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import type { AccessTokenProvider } from "../../core/desktop-slots/access-token.ts";
+import type { externalFetch } from "../../core/http/outbound.ts";
+import { patientClients } from "../../core/http/patient.ts";
+
+/** Names the organisation that a call is made for. */
+export const ORGANISATION_HEADER = "x-brivane-org";
+
+export type UpstreamFetch = typeof externalFetch;
+
+export const BRIVANE_NOT_SIGNED_IN_MESSAGE = "Sign in to Brivane to use its models.";
+export const BRIVANE_MISSING_ORG_MESSAGE = "Choose an organisation in Settings → Cloud account.";
+
+type Call = {
+  url: string;
+  method: string;
+  headers: Headers;
+  body?: Uint8Array<ArrayBuffer>;
+  signal?: AbortSignal;
+  getAccessToken: AccessTokenProvider;
+  upstreamFetch: UpstreamFetch;
+};
+
+/** The API's answer, or nothing when nobody is signed in. A refused token is renewed once. */
+export async function callBrivane(call: Call): Promise<Response | undefined> {
+  const first = await attempt(call, false);
+  if (first?.status !== 401) return first;
+  await first.body?.cancel().catch(() => {}); // it may have broken off
+  return attempt(call, true);
+}
+
+async function attempt(call: Call, forceRefresh: boolean): Promise<Response | undefined> {
+  const { url, method, body, signal, getAccessToken, upstreamFetch } = call;
+  const token = await getAccessToken({ forceRefresh });
+  if (!token) return undefined;
+  const headers = new Headers(call.headers);
+  headers.set("authorization", `Bearer ${token}`);
+  const { forFetch } = await patientClients();
+  return upstreamFetch(url, { method, headers, body, signal, ...forFetch });
+}
+
+/** What no further try can cure. */
+const NOT_RETRIED_CODES = ["daily_cap_reached", "quota_not_configured"];
+
+/**
+ * The engine judges by status, and by the numbers and words in a body, whether to try again. A quota
+ * that is used up is shown to it as a request that it made wrongly, which it gives up at once.
+ */
+export async function withoutEngineRetry(answer: Response): Promise<Response> {
+  const { status, statusText, headers } = answer;
+  if (status !== 429 && status !== 503) return answer;
+  const text = await answer.text();
+  const error = errorIn(text);
+  if (!NOT_RETRIED_CODES.some((code) => code === error["code"])) {
+    return new Response(text, { status, statusText, headers });
+  }
+  const { code, message, resets_at } = error;
+  const shown = {
+    error: { type: "invalid_request_error", code, message, resets_at },
+    // A reference is put where none is named, and its digits could read as a status to try again.
+    reference: null,
+  };
+  const kept = new Headers(headers);
+  kept.delete("retry-after");
+  return new Response(JSON.stringify(shown), { status: 400, headers: kept });
+}
+
+/** The model API's own word on a refusal; empty when the body has another form. */
+export function errorIn(text: string): Record<string, unknown> {
+  try {
+    return fieldsOf(fieldsOf(JSON.parse(text)).error);
+  } catch {
+    return {};
+  }
+}

@@ -1,0 +1,88 @@
+// What goes to the model API as the body of a call.
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { REQUEST_BODY_MAX_BYTES_PROXY, readBoundedBody } from "../../core/http/bodies.ts";
+import type { ModelPick } from "../../core/state/app-rows.ts";
+import { BRIVANE_SESSION_HEADER } from "../prompts/engine-requests.ts";
+import {
+  enforcedContextWindow,
+  type FactsById,
+  resolveReasoningEffortToSend,
+  sentModelId,
+} from "./facts.ts";
+import { type ChatBody, isAgentTurn, prepareChatRequest, withModelLock } from "./rewrites.ts";
+
+type Resolver<Value> = () => Promise<Value | null | undefined>;
+
+/** What chat requests are changed by. One that answers nothing, or fails, leaves them alone. */
+export type ChatSettings = {
+  /** The level that the member chose for a chat. */
+  resolveReasoningEffort?(call: { sessionID: string | null }): Promise<string | null>;
+  resolveModelFacts?: Resolver<FactsById>;
+  /** The model that members are locked to. */
+  resolveModelLock?: Resolver<ModelPick>;
+  /** The organisation's own model. */
+  resolveOrgModel?: Resolver<ModelPick>;
+};
+
+export type Prepared = {
+  /** The very bytes for each attempt. */
+  sent?: Uint8Array<ArrayBuffer>;
+  /** What they say, when that is a JSON object. */
+  body?: ChatBody;
+};
+
+/** Reads the body once, for every attempt; that of a chat request is changed as `chat` says. */
+export async function prepareBody(request: Request, chat: ChatSettings | false): Promise<Prepared> {
+  if (request.method === "GET" || request.method === "HEAD") return {};
+  const overflow = "payload_too_large";
+  const { buffer: sent } = await readBoundedBody(request, REQUEST_BODY_MAX_BYTES_PROXY, overflow);
+  const body = objectIn(sent);
+  const prepared = chat && body ? await prepareChat(request, body, chat) : body;
+  return prepared === body
+    ? { sent, body }
+    : { sent: Buffer.from(JSON.stringify(prepared)), body: prepared };
+}
+
+function objectIn(bytes: Uint8Array): ChatBody | undefined {
+  try {
+    const value: unknown = JSON.parse(new TextDecoder().decode(bytes));
+    return isPlainObject(value) ? value : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+async function prepareChat(request: Request, received: ChatBody, settings: ChatSettings) {
+  const chat = request.headers.get(BRIVANE_SESSION_HEADER);
+  const isTurn = isAgentTurn(request);
+  const { resolveReasoningEffort, resolveModelFacts, resolveModelLock, resolveOrgModel } = settings;
+  const chosen = await unlessFailing(() => resolveReasoningEffort?.({ sessionID: chat }));
+  const facts = (await unlessFailing(resolveModelFacts)) ?? new Map();
+  const lock = isTurn ? await unlessFailing(resolveModelLock) : undefined;
+  const orgModel = await unlessFailing(resolveOrgModel);
+
+  const { body, pick } = isTurn
+    ? withModelLock(received, chat, lock ?? null)
+    : { body: received, pick: null };
+  return prepareChatRequest(body, {
+    resolveLevel(model) {
+      // The lock holds the model and not the level: the member's own choice comes first.
+      const usual = pick ?? (model === orgModel?.chat ? orgModel : undefined);
+      return resolveReasoningEffortToSend({ facts, model, stored: chosen ?? usual?.effort });
+    },
+    resolveWindow(model) {
+      const known = isTurn && typeof model === "string" && facts.get(model);
+      return known ? enforcedContextWindow(known) : null;
+    },
+    resolveModel: (model) => sentModelId(facts, model),
+  });
+}
+
+/** A preference that can't be read never refuses a chat. */
+async function unlessFailing<Value>(read?: () => Value): Promise<Awaited<Value> | undefined> {
+  try {
+    return await read?.();
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,189 @@
+// What the model proxy changes in a chat request, between what the engine sends and what the model
+// API wants. Each step answers the very value it was given when it has nothing to change, so that an
+// unchanged request can go out with its exact bytes; none refuses a call.
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import type { ModelPick } from "../../core/state/app-rows.ts";
+import { BRIVANE_AGENT_HEADER, ENGINE_ENVIRONMENT_START } from "../prompts/engine-requests.ts";
+
+/** The parsed body of a chat request. */
+export type ChatBody = Record<string, unknown>;
+
+/** The engine's own helpers, which keep the model and the reply limit that the engine gives them. */
+const UTILITY_AGENTS = ["compaction", "title", "summary"];
+
+/** Whether a call is one of the agent's own turns. */
+export function isAgentTurn({ headers }: Pick<Request, "headers">): boolean {
+  const agent = headers.get(BRIVANE_AGENT_HEADER);
+  return agent ? !UTILITY_AGENTS.includes(agent) : false;
+}
+
+const MAX_REMEMBERED_TURNS = 1000;
+
+/** The pick that each chat's turn began on, the last used at the end; null: it began while no model was locked. */
+const turnPicks = new Map<string, ModelPick | null>();
+
+/**
+ * Puts the model that members are locked to into a call of the agent. A turn ends on the model it
+ * began with: a changed lock waits for the member's next message.
+ */
+export function withModelLock(
+  body: ChatBody,
+  chat: string | null,
+  lock: ModelPick | null,
+): { body: ChatBody; pick: ModelPick | null } {
+  const begun = chat && !beginsTurn(body) ? turnPicks.get(chat) : undefined;
+  const pick = begun === undefined ? lock : begun;
+  if (chat) {
+    turnPicks.delete(chat);
+    turnPicks.set(chat, pick);
+    const [oldest = ""] = turnPicks.keys();
+    if (turnPicks.size > MAX_REMEMBERED_TURNS) turnPicks.delete(oldest);
+  }
+  return { body: pick ? withModel(body, pick.chat) : body, pick };
+}
+
+/** A turn is one message of the member and the model calls it takes. */
+function beginsTurn({ messages }: ChatBody): boolean {
+  const last = Array.isArray(messages) ? messages.at(-1) : undefined;
+  return !isPlainObject(last) || last["role"] === "user";
+}
+
+const withModel = (body: ChatBody, model: unknown): ChatBody =>
+  body["model"] === model ? body : { ...body, model };
+
+type Resolvers = {
+  /** The reasoning level for a call of the model that names none. */
+  resolveLevel(model: unknown): string | undefined;
+  /** The tokens that prompt and reply may have together, where the reply may be made longer. */
+  resolveWindow?(model: unknown): number | null | undefined;
+  /** The id that the model is billed by. */
+  resolveModel?(model: unknown): unknown;
+};
+
+export function prepareChatRequest(
+  body: ChatBody,
+  { resolveLevel, resolveWindow, resolveModel }: Resolvers,
+): ChatBody {
+  const { model } = body;
+  const ordered = withChatFactsAfterTools(body);
+  const messages = withoutEmptyAssistantReplies(ordered["messages"]);
+  const whole = messages === ordered["messages"] ? ordered : { ...ordered, messages };
+  const levelled = withReasoningDefault(whole, resolveLevel);
+  const roomy = withRoomForReply(levelled, resolveWindow?.(model));
+  return resolveModel ? withModel(roomy, resolveModel(model)) : roomy;
+}
+
+/** The sentence in a tool's description that names this computer's temporary folder. */
+const ENGINE_TEMP_FOLDER = /Use `[^`]+` for temporary work outside the workspace\./;
+const TEMP_FOLDER_POINTER =
+  "For temporary work outside the workspace, use the temporary folder named with the environment information.";
+
+/**
+ * Moves what differs from chat to chat behind the system prompt and the tools. The model API's cache
+ * serves only what is equal from the first byte on, and those two are the longest part of a request.
+ */
+export function withChatFactsAfterTools(body: ChatBody): ChatBody {
+  const { messages, tools } = body;
+  if (!Array.isArray(messages)) return body;
+  const [system] = messages;
+  const environment = isPlainObject(system) && system["role"] === "system" && environmentIn(system);
+  const place = messages.findIndex((one) => isPlainObject(one) && one["role"] === "user");
+  if (!environment || place < 0) return body;
+
+  let { facts } = environment;
+  const sharedTools = (Array.isArray(tools) ? tools : []).map((tool) => {
+    const found = ENGINE_TEMP_FOLDER.exec(tool?.function?.description);
+    if (!found) return tool;
+    facts += `${found[0]}\n`;
+    const description = found.input.replace(found[0], TEMP_FOLDER_POINTER);
+    return { ...tool, function: { ...tool.function, description } };
+  });
+
+  const { content } = messages[place];
+  const isText = typeof content === "string";
+  if (!isText && !Array.isArray(content)) return body;
+  const told = isText ? `${facts}\n${content}` : [{ type: "text", text: facts }, ...content];
+  const moved = messages
+    .with(0, { ...system, content: environment.rest })
+    .with(place, { ...messages[place], content: told });
+  return { ...body, messages: moved, ...(Array.isArray(tools) && { tools: sharedTools }) };
+}
+
+const ENVIRONMENT_END = "</env>";
+
+/** The facts that the engine writes behind the agent's prompt, and the prompt without them. */
+function environmentIn({ content }: Record<string, unknown>) {
+  if (typeof content !== "string") return undefined;
+  const start = content.indexOf(ENGINE_ENVIRONMENT_START);
+  const close = start < 0 ? -1 : content.indexOf(ENVIRONMENT_END, start);
+  if (close < 0) return undefined;
+  const end = close + ENVIRONMENT_END.length;
+  const next = content[end] === "\n" ? end + 1 : end;
+  const rest = content.slice(0, start) + content.slice(next);
+  return { facts: `${content.slice(start, end)}\n`, rest };
+}
+
+/**
+ * The engine keeps a reply that came back empty and repeats it in every later request, which the
+ * model API then refuses: one such reply would end the chat.
+ */
+export function withoutEmptyAssistantReplies(messages: unknown): unknown {
+  if (!Array.isArray(messages)) return messages;
+  const kept = messages.filter((message) => !isEmptyReply(message));
+  return kept.length < messages.length ? kept : messages;
+}
+
+function isEmptyReply(message: unknown): boolean {
+  if (!isPlainObject(message) || message["role"] !== "assistant") return false;
+  const { content, tool_calls: calls } = message;
+  return isBlank(content) && !(Array.isArray(calls) && calls.length > 0);
+}
+
+function isBlank(content: unknown): boolean {
+  if (typeof content === "string") return content.trim() === "";
+  if (Array.isArray(content)) return content.every((part) => textOf(part)?.trim() === "");
+  return content === undefined || content === null;
+}
+
+/** A text part's text; none for an image or anything else. */
+function textOf(part: unknown): string | undefined {
+  const isText = isPlainObject(part) && part["type"] === "text" && typeof part["text"] === "string";
+  return isText ? (part["text"] as string) : undefined;
+}
+
+/** Whoever names a level, be it a wrong one, has chosen: the model API judges it. */
+export function withReasoningDefault(
+  body: ChatBody,
+  resolveLevel: Resolvers["resolveLevel"],
+): ChatBody {
+  if (Object.hasOwn(body, "reasoning_effort")) return body;
+  const level = resolveLevel(body["model"]);
+  return level ? { ...body, reasoning_effort: level } : body;
+}
+
+/** Enough for the longest file a model writes in one call; more could go into reasoning alone. */
+const REPLY_CEILING = 100_000;
+
+/**
+ * Raises the engine's reply limit, at which a model stops without a word, to what the model API
+ * accepts.
+ */
+export function withRoomForReply(body: ChatBody, window: number | null | undefined): ChatBody {
+  const { max_tokens: limit, messages } = body;
+  if (!window || typeof limit !== "number") return body;
+  const room = Math.min(REPLY_CEILING, window - gatewayPromptTokens(messages));
+  return room > limit ? { ...body, max_tokens: room } : body;
+}
+
+const BYTES_PER_TOKEN = 4;
+
+/** The tokens of a prompt as the model API counts them: texts alone, by their bytes. */
+export function gatewayPromptTokens(messages: unknown): number {
+  let bytes = 0;
+  for (const message of Array.isArray(messages) ? messages : []) {
+    const content = isPlainObject(message) ? message["content"] : undefined;
+    const texts = Array.isArray(content) ? content.map(textOf) : [content];
+    for (const text of texts) if (typeof text === "string") bytes += Buffer.byteLength(text);
+  }
+  return Math.ceil(bytes / BYTES_PER_TOKEN);
+}

@@ -1,0 +1,96 @@
+// What each engine configuration folder was last built with. The catalogue and the relay decide by it
+// at every turn, so it lies in memory; a folder that this server didn't build has no record.
+import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
+import {
+  foldSkillName,
+  type InstalledShareSkill,
+  railSkillNames,
+  type Shares,
+  type SkillIndexEntry,
+  sharesGivingWay,
+  sharesTheRailCarries,
+} from "./names.ts";
+
+type BuiltShares = Shares & {
+  /** The folded names of the member's own skills that the folder received. */
+  own: ReadonlySet<string>;
+  /** The capabilities of the installed shares whose copy the folder received. */
+  copied: ReadonlySet<string>;
+};
+
+const sharesBuilt = new Map<string, BuiltShares>();
+
+const builtOf = ({ engine }: Pick<Roots, "engine">) => sharesBuilt.get(engine.configRoot);
+
+/** Called by the rebuild once its folder stands in place. `leftOut` are some of `installed`. */
+export function recordSharesBuilt(
+  engineFolder: string,
+  {
+    own,
+    installed,
+    rail,
+    leftOut,
+  }: Shares & { own: ReadonlySet<string>; leftOut: readonly InstalledShareSkill[] },
+): void {
+  const copied = installed.filter((share) => !leftOut.includes(share));
+  const capabilities = new Set(copied.map(({ capability }) => capability));
+  sharesBuilt.set(engineFolder, { own, installed, rail, copied: capabilities });
+}
+
+/** The installed shares whose copy the engine's folder is built without. */
+export function copiesLeftOut(shares: Shares, ownNames: ReadonlySet<string>) {
+  const { installed } = sharesGivingWay(shares, ownNames);
+  return [...installed, ...sharesTheRailCarries(shares, installed)];
+}
+
+/** How a share stands on the list of what a rebuild left out. */
+export const shareLeftOut = ({ capability }: InstalledShareSkill): string => `share:${capability}`;
+
+/** The shares the folder was built without; none without a record. */
+export const sharesBuiltWithout = (roots: Roots): InstalledShareSkill[] | undefined => {
+  const built = builtOf(roots);
+  return built?.installed.filter(({ capability }) => !built.copied.has(capability));
+};
+
+/** By capability: the name of the member's own that each share gives way to. */
+function namesGivenWayTo({ own, rail, installed }: BuiltShares): Map<string, string> {
+  const named = [...rail, ...installed].filter(({ name }) => own.has(foldSkillName(name)));
+  return new Map(named.map(({ capability, name }) => [capability, name]));
+}
+
+/** The catalogue without what reaches the agent otherwise, or gives way. Its shares are remembered. */
+export function skillsTheAgentIsOffered(
+  roots: Roots,
+  skills: readonly SkillIndexEntry[],
+): readonly SkillIndexEntry[] {
+  const before = builtOf(roots);
+  if (!before) return skills;
+  const built = { ...before, rail: railSkillNames(skills).shares };
+  sharesBuilt.set(roots.engine.configRoot, built);
+  const givingWay = namesGivenWayTo(built);
+  return skills.filter(
+    ({ capability }) => !givingWay.has(capability) && !built.copied.has(capability),
+  );
+}
+
+/** Whether a rebuild would copy other shares, now that the rail lists these skills. */
+export function railChangesWhatIsCopied(roots: Roots, skills: readonly SkillIndexEntry[]): boolean {
+  const built = builtOf(roots);
+  if (!built) return false;
+  const { installed, own, copied } = built;
+  const leftOut = copiesLeftOut({ rail: railSkillNames(skills).shares, installed }, own);
+  return installed.some((share) => copied.has(share.capability) === leftOut.includes(share));
+}
+
+/** The name of the member's own that the share gives way to; null when it doesn't. */
+export function shareGivingWay(roots: Roots, capability: string): string | null {
+  const built = builtOf(roots);
+  return (built && namesGivenWayTo(built).get(capability)) ?? null;
+}
+
+/** The installed share of a capability, and whether the engine's folder holds its copy. */
+export function shareAsBuilt(roots: Roots, capability: string) {
+  const built = builtOf(roots);
+  const share = built?.installed.find((installed) => installed.capability === capability);
+  return built && share && { share, copied: built.copied.has(capability) };
+}

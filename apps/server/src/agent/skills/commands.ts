@@ -1,0 +1,202 @@
+// The member's commands: prompt templates, each a Markdown file in Your content. The engine reads copies.
+import { mkdir, readdir, readFile, rm } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
+import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import {
+  buildFrontmatter,
+  changeFrontmatter,
+  type FrontMatter,
+  frontmatterFault,
+  parseFrontmatter,
+} from "@ombrelay/skills/front-matter";
+import { mapBounded } from "@ombrelay/skills/map-bounded";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import { ApiError } from "../../core/http/errors.ts";
+import { replaceFile } from "../../core/real-paths/replace-file.ts";
+import { projectCommandsDir } from "../../core/workspaces/chat-folders.ts";
+import { textOf } from "./heads.ts";
+import { isCommandName, sanitizeCommandName, validateCommandName } from "./validators.ts";
+
+export type CommandItem = {
+  name: string;
+  description?: string;
+  template: string;
+  agent?: string;
+  model: string | null;
+  subtask?: boolean;
+  scope: "workspace";
+};
+
+export type CommandToSave = {
+  name: string;
+  template: string;
+  description?: string;
+  agent?: string;
+  model?: string;
+  subtask?: boolean;
+};
+
+/** Every workspace has the same commands folder: a repair that came late would undo a save in it. */
+const turns = createJobQueue();
+
+/** The commands; none in the scope "global", since the member's own are listed as the workspace's. */
+export async function listCommands(
+  { readOnly }: Pick<ServerConfig, "readOnly">,
+  scope: "workspace" | "global" = "workspace",
+): Promise<CommandItem[]> {
+  if (scope === "global") return [];
+  const files = await turns.run(async () => {
+    const files = await readCommandFiles();
+    return readOnly ? files : (await mend(files)).files;
+  });
+  return files.filter(({ name }) => isCommandName(name)).map(itemOf);
+}
+
+/** Takes an older form out of the files that have it; whether it changed one. */
+export const repairCommands = (): Promise<boolean> =>
+  turns.run(async () => (await mend(await readCommandFiles())).isChanged);
+
+export function buildCommandContent({ name: given, template, ...settings }: CommandToSave) {
+  if (!template.trim()) {
+    throw new ApiError(400, "invalid_command_template", "Command template is required");
+  }
+  const name = validName(given);
+  const { description, agent, model, subtask = false } = settings;
+  const written = Object.entries({ name, description, agent, model, subtask }).filter(
+    ([, value]) => value !== undefined,
+  );
+  const content = `${buildFrontmatter(Object.fromEntries(written))}\n${template.trim()}\n`;
+  return { name, content };
+}
+
+/** Saves the command and answers its file. */
+export async function upsertCommand(command: CommandToSave): Promise<string> {
+  const { name, content } = buildCommandContent(command);
+  return turns.run(async () => {
+    const { listed, own, isAnothers } = await placesOf(name);
+    if (!listed[0] && isAnothers) {
+      const message = `Another command uses the file ${name}.md. Delete that command first.`;
+      throw new ApiError(409, "command_file_taken", message);
+    }
+    await mkdir(projectCommandsDir(), { recursive: true });
+    const path = listed[0] ?? own;
+    await replaceFile(path, content);
+    return path;
+  });
+}
+
+/** Removes the command; one that isn't there is no error. */
+export async function deleteCommand(given: string): Promise<void> {
+  const name = validName(given);
+  await turns.run(async () => {
+    const { listed, own, isAnothers } = await placesOf(name);
+    const paths = listed.length > 0 || isAnothers ? listed : [own];
+    for (const path of paths) await rm(path, { force: true });
+  });
+}
+
+/** Removes one file of the commands folder, whatever command it holds. */
+export const removeCommandFile = (path: string): Promise<void> =>
+  turns.run(() => rm(path, { force: true }));
+
+/** Finds the file that a save or a removal of a command will act on, to tell the member before. */
+export async function findCommandFiles(): Promise<(given: string) => string> {
+  const files = await readCommandFiles();
+  return (given) => {
+    const name = sanitizeCommandName(given);
+    const listed = files.find((file) => file.name === name);
+    return listed?.path ?? join(projectCommandsDir(), `${name}.md`);
+  };
+}
+
+export const commandFile = async (given: string): Promise<string> =>
+  (await findCommandFiles())(given);
+
+function validName(given: string): string {
+  const name = sanitizeCommandName(given);
+  validateCommandName(name);
+  return name;
+}
+
+/** A command is listed by the name in its front matter, whatever its file is called. */
+async function placesOf(name: string) {
+  const own = join(projectCommandsDir(), `${name}.md`);
+  const files = await readCommandFiles();
+  const listed = files.filter((file) => file.name === name).map(({ path }) => path);
+  // Read by its path, since a disk that ignores letter case finds a file of another spelling.
+  const there = await readCommandFile(own);
+  return { listed, own, isAnothers: there !== undefined && there.name !== name };
+}
+
+type CommandFile = FrontMatter & { path: string; text: string; name: string };
+
+async function readCommandFiles(): Promise<CommandFile[]> {
+  const folder = projectCommandsDir();
+  const entries = await readdir(folder, { withFileTypes: true }).catch((error) => {
+    if (errorCodeOf(error) === "ENOENT") return [];
+    throw error;
+  });
+  const paths = entries
+    .filter((entry) => entry.isFile() && entry.name.endsWith(".md"))
+    .map(({ name }) => join(folder, name));
+  return (await mapBounded(paths, readCommandFile)).filter((file) => file !== undefined);
+}
+
+/** None for a file that can't be read: one that the member wrote by hand must fail no request. */
+async function readCommandFile(path: string): Promise<CommandFile | undefined> {
+  try {
+    const text = await readFile(path, "utf8");
+    const { data, body } = parseFrontmatter(text);
+    return { path, text, data, body, name: textOf(data["name"]) ?? basename(path, ".md") };
+  } catch (error) {
+    if (errorCodeOf(error) !== "ENOENT") tellUnreadable(path, error);
+    return undefined;
+  }
+}
+
+const toldUnreadable = new Set<string>();
+
+function tellUnreadable(path: string, error: unknown): void {
+  const fault = frontmatterFault(error);
+  const told = `[commands] skipped ${path}, whose front matter could not be read: ${fault}`;
+  if (toldUnreadable.has(told)) return;
+  toldUnreadable.add(told);
+  console.warn(told);
+}
+
+/** Rewrites the files whose model is empty, without any empty value. Leaves out those it can't write. */
+async function mend(files: readonly CommandFile[]) {
+  let isChanged = false;
+  const mended = files.map(async (file) => {
+    const { path, text, data, body } = file;
+    if (data["model"] !== null) return [file];
+    const empty = Object.keys(data).filter((key) => data[key] === null);
+    const changes = Object.fromEntries(empty.map((key) => [key, undefined]));
+    try {
+      const frontMatter = changeFrontmatter(text, changes);
+      await replaceFile(path, frontMatter + (body.startsWith("\n") ? "" : "\n") + body);
+      isChanged = true;
+      return [file];
+    } catch (error) {
+      tellUnreadable(path, error);
+      return [];
+    }
+  });
+  return { files: (await Promise.all(mended)).flat(), isChanged };
+}
+
+function itemOf({ name, data, body }: CommandFile): CommandItem {
+  const description = textOf(data["description"]);
+  const agent = textOf(data["agent"]);
+  const { subtask } = data;
+  return {
+    name,
+    ...(description !== undefined && { description }),
+    template: body.trim(),
+    ...(agent !== undefined && { agent }),
+    model: textOf(data["model"]) ?? null,
+    ...(typeof subtask === "boolean" && { subtask }),
+    scope: "workspace",
+  };
+}

@@ -1,0 +1,106 @@
+import assert from "node:assert/strict";
+import { existsSync, readFileSync } from "node:fs";
+import { mkdir, mkdtemp, rm, symlink, utimes, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import test, { after } from "node:test";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import {
+  noticeSkillsFolderChange,
+  recordSkillsFolderAttempt,
+  recordSkillsFolderBuilt,
+  skillsFolderState,
+  unwatchSkillsFolder,
+  watchSkillsFolder,
+} from "./folder-watch.ts";
+
+const base = await mkdtemp(join(tmpdir(), "folder-watch-"));
+after(() => rm(base, { recursive: true }));
+process.env["OMBRELAY_MACHINE_ROOT"] = join(base, "machine");
+process.env["OMBRELAY_CONTENT_ROOT"] = join(base, "content");
+
+const configPath = join(base, "server.json");
+const roots = serverRoots({ configPath });
+const { skills } = roots.content;
+const engineFolder = roots.engine.configRoot;
+const workspace = { name: "", path: "", preset: "" };
+const config = {
+  configPath,
+  workspaces: [
+    { ...workspace, id: "a", workspaceType: "local" },
+    { ...workspace, id: "b", workspaceType: "remote" },
+    { ...workspace, id: "c", workspaceType: "" },
+  ],
+};
+
+/** Collects who was asked to reload; `asked` waits for the next. */
+function collectEvents() {
+  const ids: string[] = [];
+  let next = Promise.withResolvers<void>();
+  return {
+    recordDebounced(id: string) {
+      ids.push(id);
+      next.resolve();
+    },
+    async asked() {
+      await next.promise;
+      next = Promise.withResolvers();
+      return ids.splice(0);
+    },
+    ids,
+  };
+}
+
+test("the state changes with the folder's own entries, and not by reading them", async () => {
+  const folder = join(base, "state");
+  const other = join(base, "other");
+  assert.equal(await skillsFolderState(folder), "");
+  await mkdir(join(folder, "a", "empty"), { recursive: true });
+  await mkdir(other);
+  await writeFile(join(folder, "a", "SKILL.md"), "text");
+  await symlink(other, join(folder, "link"));
+  const state = await skillsFolderState(folder);
+  readFileSync(join(folder, "a", "SKILL.md"));
+  await writeFile(join(other, "new"), "");
+  assert.equal(await skillsFolderState(folder), state);
+  await utimes(join(folder, "a", "SKILL.md"), 1, 1);
+  assert.notEqual(await skillsFolderState(folder), state);
+});
+
+test("a change is asked about once a look, and a failed rebuild only after a while", async (t) => {
+  t.after(() => unwatchSkillsFolder(config));
+  t.mock.timers.enable({ apis: ["Date"], now: 1_000_000 });
+  const events = collectEvents();
+  const look = async () => {
+    await noticeSkillsFolderChange(config, events);
+    return events.ids.splice(0);
+  };
+  assert.deepEqual(await look(), []); // no engine folder was built
+  assert.equal(existsSync(skills), false);
+
+  recordSkillsFolderBuilt(engineFolder, await skillsFolderState(skills));
+  assert.deepEqual(await look(), []);
+  await writeFile(join(skills, "new"), "");
+  assert.deepEqual(await look(), ["a", "c"]);
+
+  recordSkillsFolderAttempt(engineFolder, await skillsFolderState(skills));
+  assert.deepEqual(await look(), []);
+  t.mock.timers.setTime(1_060_000);
+  assert.deepEqual(await look(), ["a", "c"]);
+  recordSkillsFolderAttempt(engineFolder, await skillsFolderState(skills));
+  await writeFile(join(skills, "newer"), "");
+  assert.deepEqual(await look(), ["a", "c"]);
+});
+
+test("a skill put in place by hand is noticed, also after the folder was made anew", async (t) => {
+  t.after(() => unwatchSkillsFolder(config));
+  const events = collectEvents();
+  recordSkillsFolderBuilt(engineFolder, await skillsFolderState(skills));
+  for (const name of ["first", "second"]) {
+    watchSkillsFolder(config, events, { settleMs: 20 });
+    await mkdir(join(skills, name));
+    await writeFile(join(skills, name, "SKILL.md"), "");
+    assert.deepEqual(await events.asked(), ["a", "c"]);
+    await rm(skills, { recursive: true });
+  }
+});

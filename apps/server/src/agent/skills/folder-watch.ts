@@ -1,0 +1,153 @@
+// Notices skills that the member puts in place by hand. The engine reads copies, so each change needs
+// a reload. A watch can miss a change: the folder is also compared whenever a window looks.
+import { type FSWatcher, lstat, mkdirSync, statSync, watch } from "node:fs";
+import { readdir } from "node:fs/promises";
+import { join, sep } from "node:path";
+import { promisify } from "node:util";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { mapBounded } from "@ombrelay/skills/map-bounded";
+import type { ReloadEventStore } from "../../core/changes/reload-events.ts";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+
+/** So long the folder stays quiet before a burst, such as a skill being copied in, counts as over. */
+const SETTLE_MS = 1000;
+/** So long a rebuild that failed isn't asked for again while the folder stays as it was. */
+const FAILED_RETRY_MS = 60_000;
+
+type ReloadEvents = Pick<ReloadEventStore, "recordDebounced">;
+type Config = Pick<ServerConfig, "configPath" | "workspaces">;
+
+/** By engine configuration folder: the skills folder's state as the last finished rebuild found it. */
+const builtStates = new Map<string, string>();
+/** The same of the last rebuild that began. */
+const attempts = new Map<string, { state: string; startedAt: number }>();
+
+export function recordSkillsFolderAttempt(engineFolder: string, state: string): void {
+  attempts.set(engineFolder, { state, startedAt: Date.now() });
+}
+
+/** `state` is the one the rebuild began from: a change made meanwhile must still show. */
+export function recordSkillsFolderBuilt(engineFolder: string, state: string): void {
+  builtStates.set(engineFolder, state);
+}
+
+/** For thousands of files it takes half the time of the file system's own promises. */
+const look = promisify(lstat);
+
+/** Describes a folder by its entries' sizes and times, links by their own; no file is read. */
+export async function skillsFolderState(folder: string): Promise<string> {
+  const lines: string[] = [];
+  const files: string[] = [];
+  for (let folders = [""]; folders.length > 0; ) {
+    const found = await mapBounded(folders, async (parent) => {
+      const entries = await readdir(join(folder, parent), { withFileTypes: true }).catch(() => []);
+      return entries.map((entry) => ({ path: parent + entry.name, isFolder: entry.isDirectory() }));
+    });
+    folders = [];
+    for (const { path, isFolder } of found.flat()) {
+      if (isFolder) folders.push(path + sep);
+      else files.push(path);
+    }
+    for (const path of folders) lines.push(path);
+  }
+  const described = await mapBounded(files, async (path) => {
+    const found = await look(join(folder, path)).catch(() => undefined);
+    return found ? `${path} ${found.size} ${found.mtimeMs}` : `${path} ?`;
+  });
+  return lines.concat(described).sort().join("\n");
+}
+
+const placesOf = ({ configPath }: Config) => {
+  const { engine, content } = serverRoots({ configPath });
+  return { engineFolder: engine.configRoot, skills: content.skills };
+};
+
+/** Asks for a reload when the skills folder isn't as the engine's copies were made from. */
+export async function noticeSkillsFolderChange(
+  config: Config,
+  reloadEvents: ReloadEvents,
+): Promise<void> {
+  const { engineFolder, skills } = placesOf(config);
+  if (!builtStates.has(engineFolder)) return;
+  watchSkillsFolder(config, reloadEvents);
+  const state = await skillsFolderState(skills);
+  if (state === builtStates.get(engineFolder)) return;
+  // That rebuild is still at work, or it failed and would fail again.
+  const attempt = attempts.get(engineFolder);
+  const isAsked = attempt?.state === state && Date.now() - attempt.startedAt < FAILED_RETRY_MS;
+  if (!isAsked) askEveryProjectForSkillsReload(config, reloadEvents);
+}
+
+/** Skills are the same for every project here, and each project's engine reloads on its own. */
+export function askEveryProjectForSkillsReload(
+  { workspaces }: Pick<Config, "workspaces">,
+  reloadEvents: ReloadEvents,
+): void {
+  for (const { id, workspaceType } of workspaces) {
+    if (workspaceType === "remote") continue;
+    reloadEvents.recordDebounced(id, "skills", { type: "skill", action: "updated" });
+  }
+}
+
+type Watch = { folder: string; identity: string | undefined; end(): void };
+const watches = new WeakMap<Config, Watch>();
+
+/** Which folder stands at the path: one that was removed and made again is another, also by its time. */
+function identityOf(folder: string): string | undefined {
+  try {
+    const { ino, birthtimeNs } = statSync(folder, { bigint: true });
+    return `${ino} ${birthtimeNs}`;
+  } catch {
+    return undefined;
+  }
+}
+
+const isStillThere = ({ folder, identity }: Watch) => identityOf(folder) === identity;
+
+/**
+ * Watches the skills folder of a server that builds an engine's folder from it. Does nothing when that
+ * is watched already; a watch that can't start is tried again at the next look.
+ */
+export function watchSkillsFolder(
+  config: Config,
+  reloadEvents: ReloadEvents,
+  { settleMs = SETTLE_MS } = {},
+): void {
+  const { engineFolder, skills } = placesOf(config);
+  if (!builtStates.has(engineFolder)) return;
+  try {
+    const running = watches.get(config);
+    if (running && isStillThere(running)) return;
+    running?.end();
+    // A new computer has no skills folder until its first skill.
+    mkdirSync(skills, { recursive: true });
+    const identity = identityOf(skills);
+
+    let settle: NodeJS.Timeout | undefined;
+    const watcher: FSWatcher = watch(skills, { recursive: true, persistent: false }, () => {
+      clearTimeout(settle);
+      settle = setTimeout(() => {
+        // Linux doesn't say that the watched folder itself is gone.
+        if (isStillThere(started)) void noticeSkillsFolderChange(config, reloadEvents);
+        else started.end();
+      }, settleMs).unref();
+    });
+    const started: Watch = {
+      folder: skills,
+      identity,
+      end() {
+        clearTimeout(settle);
+        watcher.close();
+        if (watches.get(config) === started) watches.delete(config);
+      },
+    };
+    watcher.on("error", started.end);
+    watches.set(config, started);
+  } catch {
+    // No recursive watch here, or no folder: looks alone notice changes until one starts.
+  }
+}
+
+export function unwatchSkillsFolder(config: Config): void {
+  watches.get(config)?.end();
+}

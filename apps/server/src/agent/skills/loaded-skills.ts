@@ -1,0 +1,88 @@
+// The skills that a workspace's engine loaded, each traced back to the file it was copied from.
+import { realpath } from "node:fs/promises";
+import { join, relative } from "node:path";
+import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
+import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { mapBounded } from "@ombrelay/skills/map-bounded";
+import { engineAddress } from "../../core/engine-client/addresses.ts";
+import { loopbackFetch } from "../../core/http/outbound.ts";
+import { entryExists } from "../../core/real-paths/real-paths.ts";
+import { textOf } from "./heads.ts";
+
+export type LoadedSkill = {
+  name: string;
+  description: string;
+  /** Where the skill is read, saved and removed; for one of the engine's own its text in "<>". */
+  path: string;
+  /** Ships with the engine or the app. */
+  bundled?: true;
+  group: "builtin" | "yours" | "plugin";
+};
+
+export type SkillEngine = {
+  baseUrl: string;
+  /** The engine's Authorization header. */
+  authorization?: string;
+  /** The folder the engine is asked about. */
+  directory?: string;
+};
+
+/** The loaded skills that the app's agent may use; null when the engine gives no answer. */
+export async function readLoadedSkills(
+  { baseUrl, authorization, directory }: SkillEngine,
+  roots: Roots,
+  bundledSkillsDir?: string,
+): Promise<LoadedSkill[] | null> {
+  const headers = authorization ? { authorization } : undefined;
+  const ask = async (path: string): Promise<unknown> => {
+    const response = await loopbackFetch(engineAddress(baseUrl, path, directory), { headers });
+    if (!response.ok) throw new Error(`GET ${path} answered ${response.status}`);
+    return response.json();
+  };
+  const answers = await Promise.all([ask("/skill"), ask("/config")]).catch(() => null);
+  if (!answers) return null;
+  const [skills, settings] = answers;
+  const rules = ["agent", "ombrelay", "permission", "skill"].reduce(
+    (value: unknown, key) => (isPlainObject(value) ? value[key] : undefined),
+    settings,
+  );
+
+  const copies = await realPathOf(join(roots.engine.configRoot, "skills"));
+  const sourceOf = async (location: string): Promise<Pick<LoadedSkill, "path" | "group">> => {
+    if (location.startsWith("<")) return { path: location, ...BUILT_IN };
+    const copy = await realPathOf(location);
+    if (!isOrLiesIn(copies, copy)) return { path: location, group: "plugin" };
+    const inCopies = relative(copies, copy);
+    const places = [
+      { path: join(roots.content.skills, inCopies), group: "yours" as const },
+      ...(bundledSkillsDir ? [{ path: join(bundledSkillsDir, inCopies), ...BUILT_IN }] : []),
+      { path: join(roots.agent.plugins, "skills", inCopies), group: "plugin" as const },
+    ];
+    for (const place of places) if (await entryExists(place.path)) return place;
+    return { path: location, group: "plugin" };
+  };
+
+  const loaded: unknown[] = Array.isArray(skills) ? skills : [];
+  const rows = await mapBounded(loaded, async (skill) => {
+    const { name, location, description } = isPlainObject(skill) ? skill : {};
+    if (typeof name !== "string" || typeof location !== "string") return [];
+    if (isDenied(rules, name)) return [];
+    return [{ name, description: textOf(description) ?? "", ...(await sourceOf(location)) }];
+  });
+  return rows.flat();
+}
+
+const BUILT_IN = { bundled: true, group: "builtin" } as const;
+
+const realPathOf = (path: string) => realpath(path).catch(() => path);
+
+/** The last rule whose pattern fits the name decides; "*" stands for any characters. */
+function isDenied(rules: unknown, name: string): boolean {
+  if (!isPlainObject(rules)) return false;
+  const fits = (pattern: string) => {
+    const escaped = pattern.replace(/[.+?^${}()|[\]\\]/g, "\\$&").replaceAll("*", ".*");
+    return new RegExp(`^${escaped}$`, "s").test(name);
+  };
+  return Object.entries(rules).findLast(([pattern]) => fits(pattern))?.[1] === "deny";
+}

@@ -1,0 +1,189 @@
+import assert from "node:assert/strict";
+import { once } from "node:events";
+import { mkdir, mkdtemp, realpath, rm, symlink } from "node:fs/promises";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import test, { after, beforeEach } from "node:test";
+import { digestOf } from "@ombrelay/foundation/values/secrets";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import { recordSharesBuilt } from "./built-shares.ts";
+import { type ClashInputs, handInSkillSources, readClashInputs } from "./clash-inputs.ts";
+import { railSkillNames } from "./names.ts";
+import { listEngineSkills, skillNameTaken } from "./offered.ts";
+import { installedShare, shareOnRail, skillOnRail } from "./testing/catalogue.ts";
+import { rootsBelow, write } from "./testing/skill-folders.ts";
+
+const base = await realpath(await mkdtemp(join(tmpdir(), "offered-")));
+const roots = rootsBelow(base);
+const { skills } = roots.content;
+const shipped = join(base, "shipped");
+const copies = join(roots.engine.configRoot, "skills");
+const shares = join(roots.agent.plugins, "skills");
+
+/** What the engine answers, by path; any other question gets a 500. */
+let engine: Record<string, unknown>;
+const asked: (string | undefined)[] = [];
+const server = createServer(({ url = "", headers }, response) => {
+  asked.push(url, headers.authorization);
+  const answer = engine[url.split("?", 1)[0]!];
+  response.writeHead(answer ? 200 : 500).end(JSON.stringify(answer));
+}).listen(0, "127.0.0.1");
+await once(server, "listening");
+const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+after(async () => {
+  server.closeAllConnections();
+  server.close();
+  await rm(base, { recursive: true });
+});
+
+beforeEach(async () => {
+  engine = { "/skill": [], "/config": {} };
+  await rm(base, { recursive: true });
+  await mkdir(skills, { recursive: true });
+});
+
+const skillMd = (name: string) => `---\nname: ${name}\ndescription: It is ${name}\n---\n`;
+
+const nothing: ClashInputs = { rail: railSkillNames([]), railRead: true, installed: [] };
+const list = (clash = nothing) =>
+  listEngineSkills({
+    config: { bundledSkillsDir: shipped },
+    roots,
+    clash: Promise.resolve(clash),
+    baseUrl,
+    authorization: "Basic x",
+    directory: "/a b",
+  });
+
+test("each loaded skill leads back to the file it was copied from", async () => {
+  for (const folder of ["own", "shipped", "plugin/a", "gone"]) {
+    await write(join(copies, folder, "SKILL.md"), "");
+  }
+  const own = await write(join(skills, "own", "SKILL.md"), skillMd("own"));
+  const ships = await write(join(shipped, "shipped", "SKILL.md"), "");
+  await write(join(shipped, "own", "SKILL.md"), "");
+  const plugin = await write(join(shares, "plugin", "a", "SKILL.md"), "");
+  const gone = join(copies, "gone", "SKILL.md");
+  const loaded = (name: string, location: string) => ({ name, location, description: "d" });
+  engine = {
+    "/skill": [
+      loaded("built-in", "<built-in>"),
+      loaded("own", join(copies, "own", "SKILL.md")),
+      loaded("shipped", join(copies, "shipped", "SKILL.md")),
+      loaded("plugin", join(copies, "plugin", "a", "SKILL.md")),
+      loaded("gone", gone),
+      loaded("outside", "/outside/SKILL.md"),
+      loaded("secret-plan", "<x>"),
+      { name: "no location" },
+    ],
+    "/config": {
+      agent: { ombrelay: { permission: { skill: { "*": "allow", "secret-*": "deny" } } } },
+    },
+  };
+  const builtIn = { bundled: true, group: "builtin" };
+  const answer = await list();
+  assert.deepEqual(
+    answer?.items.map(({ name, description: _, ...row }) => [name, row]),
+    [
+      ["built-in", { path: "<built-in>", ...builtIn }],
+      ["own", { path: own, group: "yours" }],
+      ["shipped", { path: ships, ...builtIn }],
+      ["plugin", { path: plugin, group: "plugin" }],
+      ["gone", { path: gone, group: "plugin" }],
+      ["outside", { path: "/outside/SKILL.md", group: "plugin" }],
+    ],
+  );
+  assert.deepEqual(asked.slice(0, 2), ["/skill?directory=%252Fa%2520b", "Basic x"]);
+});
+
+test("an engine that fails either question gives no list", async () => {
+  for (const answers of [{ "/skill": [] }, { "/config": {} }]) {
+    engine = answers;
+    assert.equal(await list(), null);
+  }
+});
+
+test("what the agent doesn't get is listed with the reason", async () => {
+  const clash = await write(join(skills, "group", "Mine", "SKILL.md"), skillMd("Weekly"));
+  await write(join(skills, "notes", "SKILL.md"), skillMd("notes"));
+  const nameless = await write(join(skills, "nameless", "SKILL.md"), "Hi");
+  await write(join(skills, "nameless", "example", "SKILL.md"), "Hi");
+  await symlink(join(base, "nowhere"), join(skills, "link"));
+  const seed = skillMd("seeded");
+  await write(join(skills, "seeded", "SKILL.md"), seed);
+  await write(join(skills, "seeded", ".brivane-work-bundled"), `${digestOf(seed)}\n`);
+  const catalog = [
+    skillOnRail("weekly", { pluginName: "Reports" }),
+    skillOnRail("seeded"),
+    shareOnRail("notes"),
+    shareOnRail("carried"),
+  ];
+  const file = await write(join(shares, "p", "notes_copy", "SKILL.md"), skillMd("notes_copy"));
+  const config = {} as ServerConfig;
+  assert.deepEqual(await readClashInputs(config, roots), nothing);
+  handInSkillSources(config, {
+    readCatalog: async () => ({ ok: true, skills: catalog }),
+    readInstalledPlugins: async () => [
+      { pluginId: "p", owner: { kind: "member" }, files: [{ configObjectId: "notes", path: "a" }] },
+      {
+        pluginId: "q",
+        owner: { kind: "organization" },
+        files: [{ configObjectId: "x", path: "a" }],
+      },
+    ],
+    installedSkillFile: () => file,
+  });
+  const inputs = await readClashInputs(config, roots);
+  const answer = await list(inputs);
+  assert.deepEqual(answer?.items, [
+    {
+      name: "Weekly",
+      description: "It is Weekly",
+      path: clash,
+      group: "yours",
+      notUsed: { reason: "clash", plugin: "Reports" },
+    },
+    {
+      name: "notes",
+      description: "",
+      path: "skill://notes",
+      group: "plugin",
+      notUsed: { reason: "own", capability: "plugin:p:notes" },
+    },
+    {
+      name: "link",
+      description: "",
+      path: join(skills, "link", "SKILL.md"),
+      group: "yours",
+      notUsed: { reason: "link", refused: "nowhere" },
+    },
+    {
+      name: "nameless",
+      description: "",
+      path: nameless,
+      group: "yours",
+      notUsed: { reason: "no_name" },
+    },
+  ]);
+  assert.deepEqual(answer?.leftOut, [join("group", "Mine"), "share:plugin:p:notes"]);
+
+  const taken = (name: string) => skillNameTaken(answer!.items, name, inputs);
+  assert.deepEqual(["weekly", "SEEDED", "link"].map(taken), [true, true, true]);
+  assert.deepEqual(["notes", "nameless", "free"].map(taken), [false, false, false]);
+});
+
+test("while the rail can't be read, the last rebuild's decision stands", async () => {
+  const installed = ["a", "b"].map((name) => installedShare(name));
+  const unread = { ...nothing, railRead: false, installed };
+  assert.deepEqual((await list(unread))?.leftOut, []);
+  recordSharesBuilt(roots.engine.configRoot, {
+    own: new Set(),
+    installed,
+    rail: [],
+    leftOut: installed.slice(1),
+  });
+  assert.deepEqual((await list(unread))?.leftOut, ["share:plugin:p:b"]);
+  assert.deepEqual((await list({ ...unread, railRead: true }))?.leftOut, []);
+});

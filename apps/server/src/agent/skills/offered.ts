@@ -1,0 +1,153 @@
+// The Skills list: what the engine loaded, and what the agent doesn't get and why.
+import { basename, dirname, join, relative } from "node:path";
+import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
+import type { SkillCopyRefusal } from "@ombrelay/skills/copy-scan";
+import { mapBounded } from "@ombrelay/skills/map-bounded";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import { copiesLeftOut, shareLeftOut, sharesBuiltWithout } from "./built-shares.ts";
+import type { ClashInputs } from "./clash-inputs.ts";
+import { hasNoSkillName, isUneditedBundledSkill, readSkillHead } from "./heads.ts";
+import { type LoadedSkill, readLoadedSkills, type SkillEngine } from "./loaded-skills.ts";
+import { clashingPlugin, foldSkillName, sharesGivingWay } from "./names.ts";
+import { contentSkillFolders, findSkillFiles } from "./walks.ts";
+
+/** A row of the Skills list. `notUsed` says why the agent doesn't get the skill. */
+export type EngineSkillItem = LoadedSkill & {
+  notUsed?:
+    | { reason: "clash"; plugin: string }
+    | { reason: "own"; capability: string }
+    | { reason: "link"; refused: SkillCopyRefusal }
+    | { reason: "no_name" };
+};
+
+type Needs = SkillEngine & {
+  config: Pick<ServerConfig, "bundledSkillsDir">;
+  roots: Roots;
+  /** Being read while the engine answers. */
+  clash: Promise<ClashInputs>;
+};
+
+/**
+ * The list, with what the engine's folder should be built without as `recordSkillsLeftOut` has it.
+ * Null when the engine gives no answer.
+ */
+export async function listEngineSkills({
+  config,
+  roots,
+  clash,
+  ...engine
+}: Needs): Promise<{ items: EngineSkillItem[]; leftOut: string[] } | null> {
+  const [loaded, { rail, railRead, installed }] = await Promise.all([
+    readLoadedSkills(engine, roots, config.bundledSkillsDir),
+    clash,
+  ]);
+  if (!loaded) return null;
+  const shares = { rail: rail.shares, installed };
+  const canClash = rail.org.size > 0 || shares.rail.length > 0 || installed.length > 0;
+  const { named, nameless, refused } = await readContentSkills(roots, canClash);
+
+  const ownNames = new Set<string>();
+  const clashes: (NamedSkill & { plugin: string })[] = [];
+  for (const skill of named) {
+    const plugin = clashingPlugin(skill.name, rail.org);
+    if (plugin === null) ownNames.add(foldSkillName(skill.name));
+    else clashes.push({ ...skill, plugin });
+  }
+
+  // A share has one row, by its place on the rail when the rail lists it.
+  const givingWay = sharesGivingWay(shares, ownNames);
+  const onRail = new Set(givingWay.rail.map(({ capability }) => capability));
+  const sharesWithPath = [
+    ...givingWay.rail.map((share) => ({ ...share, path: share.url })),
+    ...givingWay.installed
+      .filter(({ capability }) => !onRail.has(capability))
+      .map((share) => ({ ...share, path: share.file })),
+  ];
+
+  const { skills } = roots.content;
+  const items: EngineSkillItem[] = [
+    ...loaded,
+    ...clashes.map((skill) => unused("yours", skill, { reason: "clash", plugin: skill.plugin })),
+    ...sharesWithPath.map((share) =>
+      unused("plugin", share, { reason: "own", capability: share.capability }),
+    ),
+    ...refused.map(({ name, refused }) => {
+      const link = { name, description: "", path: join(skills, name, "SKILL.md") };
+      return unused("yours", link, { reason: "link", refused });
+    }),
+    ...nameless.map((skill) => {
+      const named = { ...skill, name: basename(dirname(skill.path)) };
+      return unused("yours", named, { reason: "no_name" });
+    }),
+  ];
+  // While the rail can't be read, the last rebuild's decision stands and asks for no reload.
+  const copies =
+    (railRead ? undefined : sharesBuiltWithout(roots)) ?? copiesLeftOut(shares, ownNames);
+  const folders = clashes.map(({ path }) => relative(skills, dirname(path)));
+  return { items, leftOut: [...folders, ...copies.map(shareLeftOut)] };
+}
+
+type NamedSkill = { name: string; description: string; path: string };
+
+const unused = (
+  group: LoadedSkill["group"],
+  { name, description, path }: NamedSkill,
+  notUsed: EngineSkillItem["notUsed"],
+): EngineSkillItem => ({ name, description, path, group, notUsed });
+
+/**
+ * The member's own skills. `named` are those whose names can clash, and empty unless asked for; of
+ * links, the path is the one through Your content.
+ */
+async function readContentSkills(roots: Roots, canClash: boolean) {
+  const { folders, refused } = await contentSkillFolders(roots);
+  const skills = await mapBounded(folders, async ({ name, source }) => {
+    const folder = join(roots.content.skills, name);
+    const files = await findSkillFiles(source);
+    return { folder, paths: files.map((file) => join(folder, relative(source, file))) };
+  });
+  const all = skills.flatMap(({ paths }) => paths);
+  const outer = outermost(all);
+  const read = await mapBounded(canClash ? all : outer, async (path) => ({
+    path,
+    ...(await readSkillHead(path)),
+  }));
+  const heads = new Map(read.map((head) => [head.path, head]));
+  const headsOf = (paths: string[]) => paths.map((path) => heads.get(path)!);
+
+  // In place of a skill that was left as the app once put it there, the engine gets the shipped one.
+  const named = await mapBounded(canClash ? skills : [], async ({ folder, paths }) => {
+    if (await isUneditedBundledSkill(folder)) return [];
+    return headsOf(paths).flatMap(({ name, ...head }) => (name === null ? [] : { name, ...head }));
+  });
+  return { named: named.flat(), nameless: headsOf(outer).filter(hasNoSkillName), refused };
+}
+
+/** Without those in another skill's folder: a template or an example belongs to that skill. */
+function outermost(skillMds: readonly string[]): string[] {
+  const folders = new Set(skillMds.map((path) => dirname(path)));
+  return skillMds.filter((path) => {
+    let above = dirname(dirname(path));
+    while (!folders.has(above) && dirname(above) !== above) above = dirname(above);
+    return !folders.has(above);
+  });
+}
+
+/**
+ * Whether a skill can't be renamed to this. A share's name is free: the share gives way to the skill,
+ * and so is the folder's name by which a nameless skill is listed.
+ */
+export function skillNameTaken(
+  items: readonly EngineSkillItem[],
+  newName: string,
+  { rail, installed }: ClashInputs,
+): boolean {
+  const shares = new Set([
+    ...rail.shares.map(({ url }) => url),
+    ...installed.map(({ file }) => file),
+  ]);
+  const taken = items
+    .filter(({ path, notUsed }) => notUsed?.reason !== "no_name" && !shares.has(path))
+    .map(({ name }) => foldSkillName(name));
+  return taken.includes(foldSkillName(newName)) || clashingPlugin(newName, rail.org) !== null;
+}

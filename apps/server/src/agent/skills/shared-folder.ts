@@ -1,0 +1,71 @@
+// A skill's whole folder as the member shares it with colleagues.
+import { createHash } from "node:crypto";
+import { constants } from "node:fs";
+import { lstat, readdir, readFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { mapBounded } from "@ombrelay/skills/map-bounded";
+import { isSkillFolderNoise } from "@ombrelay/skills/names";
+import { NO_FOLLOW } from "../../core/real-paths/real-paths.ts";
+
+/** With the SKILL.md it is the most that a plugin holds in the cloud. */
+const MAX_FILES_BESIDE_SKILL = 999;
+const MAX_BYTES_BESIDE_SKILL = 8 * 1024 * 1024;
+
+/** Installed dependencies, which a skill's own scripts fetch again. */
+const DEPENDENCY_FOLDERS = ["node_modules", "venv"];
+
+/** Set when the folder is too large to share; the lists are empty then. */
+type OverLimit = { overLimit?: "files" | "bytes" };
+
+/** Paths in the folder with "/" between the parts; a folder that is left out ends in one. */
+export type SkillFolderPaths = { paths: string[]; leftOut: string[] } & OverLimit;
+
+export type SharedFile = { path: string; sha256: string; contentBase64: string };
+export type SkillFolderFiles = { files: SharedFile[]; leftOut: string[] } & OverLimit;
+
+/** What sharing the skill of this SKILL.md sends beside it, by name alone. */
+export async function listSkillFolderPaths(skillMd: string): Promise<SkillFolderPaths> {
+  const root = dirname(skillMd);
+  const paths: string[] = [];
+  const leftOut: string[] = [];
+  const walk = async (inside: string): Promise<void> => {
+    const entries = await readdir(join(root, inside), { withFileTypes: true });
+    for (const entry of entries.sort((a, b) => a.name.localeCompare(b.name))) {
+      const path = inside + entry.name;
+      const isFolder = entry.isDirectory();
+      if (isSkillFolderNoise(path) || path === "SKILL.md") continue;
+      // Hidden files are where secrets and local settings lie.
+      if (entry.name.startsWith(".") || (isFolder && DEPENDENCY_FOLDERS.includes(entry.name))) {
+        leftOut.push(isFolder ? `${path}/` : path);
+      } else if (isFolder) {
+        await walk(`${path}/`);
+      } else if (entry.isFile()) {
+        paths.push(path);
+      }
+      if (paths.length > MAX_FILES_BESIDE_SKILL) return;
+    }
+  };
+  await walk("");
+  const found = await mapBounded(paths, (path) => lstat(join(root, path)));
+  let bytes = 0;
+  // Of the two limits, the one that is passed first is told.
+  for (const [at, { size }] of found.entries()) {
+    bytes += size;
+    if (at === MAX_FILES_BESIDE_SKILL) return { paths: [], leftOut: [], overLimit: "files" };
+    if (bytes > MAX_BYTES_BESIDE_SKILL) return { paths: [], leftOut: [], overLimit: "bytes" };
+  }
+  return { paths, leftOut: leftOut.sort() };
+}
+
+/** The same with the files' contents. */
+export async function readSkillFolderFiles(skillMd: string): Promise<SkillFolderFiles> {
+  const { paths, ...rest } = await listSkillFolderPaths(skillMd);
+  const files = await mapBounded(paths, async (path): Promise<SharedFile> => {
+    // A link put in a file's place meanwhile would share what it names.
+    const flag = constants.O_RDONLY | NO_FOLLOW;
+    const bytes = await readFile(join(dirname(skillMd), path), { flag });
+    const sha256 = createHash("sha256").update(bytes).digest("hex");
+    return { path, sha256, contentBase64: bytes.toString("base64") };
+  });
+  return { files, ...rest };
+}

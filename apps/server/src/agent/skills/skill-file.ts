@@ -1,0 +1,52 @@
+// Reads and writes a skill's SKILL.md. What is judged is the file that was opened, never its name.
+import { constants } from "node:fs";
+import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { NotOwnFileError, openRegularFile } from "@ombrelay/skills/regular-file";
+import { ApiError } from "../../core/http/errors.ts";
+import { replaceFile } from "../../core/real-paths/replace-file.ts";
+
+const IS_LINK = "skill_file_is_link";
+const NOT_REGULAR = "skill_file_not_regular";
+
+/** Whether the file was refused for being a link or no file. A listing leaves such a skill out. */
+export const isSkillFileRefusal = (error: unknown): boolean =>
+  error instanceof ApiError && (error.code === IS_LINK || error.code === NOT_REGULAR);
+
+const openSkillFile = (path: string, access?: number) =>
+  openRegularFile(path, access).catch((error) => {
+    if (!(error instanceof NotOwnFileError)) throw error;
+    const code = error.refusal ? IS_LINK : NOT_REGULAR;
+    throw new ApiError(422, code, error.message, undefined, { cause: error });
+  });
+
+/** The file's text; with `maxBytes` only its start. */
+export async function readSkillFile(path: string, maxBytes?: number): Promise<string> {
+  const file = await openSkillFile(path);
+  try {
+    if (maxBytes === undefined) return await file.readFile("utf8");
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(maxBytes), 0, maxBytes, 0);
+    return buffer.toString("utf8", 0, bytesRead);
+  } finally {
+    await file.close();
+  }
+}
+
+/** Writes the file whole and says whether there was one. */
+export async function writeSkillFile(path: string, content: string): Promise<"added" | "updated"> {
+  const mode = await modeOfWritable(path);
+  await replaceFile(path, content, { mode });
+  return mode === undefined ? "added" : "updated";
+}
+
+/** The permissions of a file that may be replaced; none where there is no file. */
+async function modeOfWritable(path: string): Promise<number | undefined> {
+  try {
+    // Opened for writing, so that a file its owner has protected stays as it is.
+    const file = await openSkillFile(path, constants.O_RDWR);
+    const { mode } = await file.stat().finally(() => file.close());
+    return mode & 0o777;
+  } catch (error) {
+    if (errorCodeOf(error) === "ENOENT") return undefined;
+    throw error;
+  }
+}

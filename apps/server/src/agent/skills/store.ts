@@ -1,0 +1,117 @@
+// The member's skills: listed, saved, renamed and removed in Your content's skills folder.
+import { mkdir } from "node:fs/promises";
+import { basename, dirname, join, relative } from "node:path";
+import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import {
+  changeFrontmatter,
+  frontmatterFault,
+  parseFrontmatter,
+} from "@ombrelay/skills/front-matter";
+import { mapBounded } from "@ombrelay/skills/map-bounded";
+import { skillFoldersIn } from "@ombrelay/skills/skill-folders";
+import { ApiError } from "../../core/http/errors.ts";
+import { CannotLookAt, resolveRealEntryPath } from "../../core/real-paths/real-paths.ts";
+import { parseSkillEntry, type SkillListItem, textOf } from "./heads.ts";
+import { readSkillFile, writeSkillFile } from "./skill-file.ts";
+import { validateDescription, validateSkillName } from "./validators.ts";
+
+/** The one folder of the member's skills, whatever the workspace. */
+export const appSkillsDir = (home?: string): string => serverRoots({ home }).content.skills;
+
+/** The skills of a folder, each name once: the first the system lists wins. */
+export async function listSkills(folder: string = appSkillsDir()): Promise<SkillListItem[]> {
+  const names = new Set<string>();
+  return (await listSkillsInDir(folder)).filter(({ name }) => !names.has(name) && names.add(name));
+}
+
+export async function listSkillsInDir(folder: string): Promise<SkillListItem[]> {
+  const folders = await skillFoldersIn(folder).catch((error) => {
+    if (errorCodeOf(error) === "ENOENT") return [];
+    throw error;
+  });
+  const skills = await mapBounded(folders, (skill) =>
+    parseSkillEntry(join(skill, "SKILL.md"), basename(skill)),
+  );
+  return skills.filter((skill) => skill !== undefined);
+}
+
+/** A skill as the member edited it: `content` is its whole SKILL.md. */
+export type SkillToSave = { name: string; content: string; description?: string };
+
+/** The text that a save writes. Its front matter gets the name and, where it has none, the description. */
+export function buildSkillContent({ name: given, content, description }: SkillToSave) {
+  const name = given.trim();
+  validateSkillName(name);
+  if (!content) throw new ApiError(400, "invalid_skill_content", "Skill content is required");
+  const { data, body } = readable(content);
+  const written = textOf(data["name"]);
+  if (written && written !== name) {
+    const message = "Skill frontmatter name must match payload name";
+    throw new ApiError(400, "invalid_skill_name", message);
+  }
+  const described = textOf(data["description"]) || description;
+  validateDescription(described);
+  const text =
+    changeFrontmatter(content, { name, description: described }) + body.replace(/^\n/, "");
+  return { name, content: text.endsWith("\n") ? text : `${text}\n` };
+}
+
+function readable(content: string) {
+  try {
+    return parseFrontmatter(content);
+  } catch (error) {
+    const message = `The skill's front matter can't be read. ${frontmatterFault(error)}`;
+    throw new ApiError(400, "invalid_skill_content", message, undefined, { cause: error });
+  }
+}
+
+/** Writes the skill of that name where it stands, else in a new folder named after it. */
+export async function upsertSkill(folder: string, skill: SkillToSave) {
+  const { name, content } = buildSkillContent(skill);
+  const listed = (await listSkillsInDir(folder)).find((known) => known.name === name);
+  const path = listed?.path ?? join(folder, name, "SKILL.md");
+  if (!listed) {
+    // Read by its path, since a disk that ignores letter case finds a folder of another spelling.
+    const occupant = await parseSkillEntry(path, name);
+    if (occupant && occupant.name !== name) {
+      const message = `A skill named differently already uses the folder ${name}`;
+      throw new ApiError(409, "skill_folder_taken", message);
+    }
+    await mkdir(dirname(path), { recursive: true });
+  }
+  return { path, action: await writeSkillFile(path, content) };
+}
+
+export async function deleteSkill(folder: string, given: string): Promise<{ path: string }> {
+  const name = given.trim();
+  validateSkillName(name);
+  const skill = (await listSkillsInDir(folder)).find((known) => known.name === name);
+  if (!skill) throw new ApiError(404, "skill_not_found", `Skill not found: ${name}`);
+  return deleteSkillAt(folder, skill.path);
+}
+
+/**
+ * Removes the folder of a SKILL.md, whatever the skill is called. A folder that is a link goes as a
+ * link; one that is reached through a link holds files that aren't the app's to remove.
+ */
+export async function deleteSkillAt(folder: string, skillMd: string): Promise<{ path: string }> {
+  const path = dirname(skillMd);
+  const entry = await resolveRealEntryPath(folder, relative(folder, path)).catch((error) => {
+    if (!(error instanceof ApiError) || error instanceof CannotLookAt) throw error;
+    const message = "That skill is not in your skills folder";
+    throw new ApiError(400, "invalid_skill_path", message, undefined, { cause: error });
+  });
+  await removeRetrying(entry);
+  return { path };
+}
+
+/** Changes the skill's name alone: its folder and everything else stays. */
+export async function renameSkillAt(skillMd: string, newName: string): Promise<void> {
+  const name = newName.trim();
+  validateSkillName(name);
+  const text = await readSkillFile(skillMd);
+  const { body } = readable(text);
+  await writeSkillFile(skillMd, changeFrontmatter(text, { name }) + body);
+}

@@ -1,0 +1,63 @@
+// Refuses what a client may not name or enter, before anything is written.
+import { MAX_DESCRIPTION, MAX_NAME } from "@ombrelay/skills/draft-rules";
+import { isSkillName } from "@ombrelay/skills/names";
+import { ApiError } from "../../core/http/errors.ts";
+
+/** A missing value is judged as an empty one. */
+type Given = string | undefined;
+
+function demand(passes: boolean, status: number, code: string, message: string): void {
+  if (!passes) throw new ApiError(status, code, message);
+}
+
+export function validateSkillName(name: Given): void {
+  const passes = isSkillName(name) && name.length <= MAX_NAME;
+  demand(passes, 400, "invalid_skill_name", `Skill name must be kebab-case (1-${MAX_NAME} chars)`);
+}
+
+export function validateDescription(description: Given): void {
+  const length = description?.length ?? 0;
+  const passes = length >= 1 && length <= MAX_DESCRIPTION;
+  demand(passes, 422, "invalid_description", `Description must be 1-${MAX_DESCRIPTION} characters`);
+}
+
+export function validatePluginSpec(spec: Given): void {
+  demand(!!spec?.trim(), 400, "invalid_plugin_spec", "Plugin spec is required");
+}
+
+/** A command typed with its slash is the command. */
+export const sanitizeCommandName = (name: string): string => name.trim().replace(/^\/+/, "");
+
+export const isCommandName = (name: Given): boolean => /^[\w-]+$/.test(name ?? "");
+
+export function validateCommandName(name: Given): void {
+  const message = "Command name must be alphanumeric with _ or -";
+  demand(isCommandName(name), 400, "invalid_command_name", message);
+}
+
+export function validateMcpName(name: Given): void {
+  const message = "MCP name must be alphanumeric and not start with -";
+  demand(/^\w[\w-]*$/.test(name ?? ""), 400, "invalid_mcp_name", message);
+}
+
+/** Judges how an MCP server is reached. Every other field passes as it is given. */
+export function validateMcpConfig({ type, command, url }: Record<string, unknown>): void {
+  const demandConfig = (passes: boolean, message: string) =>
+    demand(passes, 400, "invalid_mcp_config", message);
+  const isFilled = (value: unknown) => typeof value === "string" && value.trim() !== "";
+
+  demandConfig(type === "local" || type === "remote", "MCP config type must be local or remote");
+  if (type === "local") {
+    const isCommand = Array.isArray(command) && command.length > 0 && command.every(isFilled);
+    demandConfig(isCommand, "Local MCP requires command array");
+    return;
+  }
+  const address = typeof url === "string" ? url : "";
+  demandConfig(isFilled(url), "Remote MCP requires url");
+  demandConfig(
+    address === address.trim(),
+    "Remote MCP url must not include surrounding whitespace",
+  );
+  demandConfig(/^https?:\/\//i.test(address), "Remote MCP url must start with http(s)://");
+  demandConfig(URL.canParse(address), "Remote MCP requires a valid url");
+}

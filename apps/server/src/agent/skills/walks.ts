@@ -1,0 +1,67 @@
+// What the engine's copies are made from: the skill folders of Your content and the files in them.
+import { open, readdir } from "node:fs/promises";
+import { basename, join } from "node:path";
+import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
+import { type SkillCopyRefusal, skillToCopy } from "@ombrelay/skills/copy-scan";
+import { mapBounded } from "@ombrelay/skills/map-bounded";
+import { isSkillMdName } from "@ombrelay/skills/names";
+import { namesFrontmatterLanguage } from "@ombrelay/skills/refusals";
+
+/** Every SKILL.md below the folder, depth first. Links are passed over, and what can't be read. */
+export async function findSkillFiles(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  const found: string[] = [];
+  for (const entry of entries) {
+    const path = join(folder, entry.name);
+    if (entry.isFile() && entry.name === "SKILL.md") found.push(path);
+    const isWalked = entry.isDirectory() && entry.name !== "node_modules";
+    if (isWalked) found.push(...(await findSkillFiles(path)));
+  }
+  return found;
+}
+
+export type ContentSkillFolders = {
+  /** `source` is where the files lie: for a link, where it leads. */
+  folders: { name: string; source: string }[];
+  /** Links that aren't followed. */
+  refused: { name: string; refused: SkillCopyRefusal }[];
+};
+
+/** The entries of Your content's skills folder that are folders or links. */
+export async function contentSkillFolders(roots: Roots): Promise<ContentSkillFolders> {
+  const { skills } = roots.content;
+  const entries = await readdir(skills, { withFileTypes: true }).catch(() => []);
+  const found: ContentSkillFolders = { folders: [], refused: [] };
+  const judged = await mapBounded(entries, async (entry) => {
+    const path = join(skills, entry.name);
+    if (entry.isDirectory()) return { source: path };
+    if (!entry.isSymbolicLink()) return undefined;
+    return skillToCopy(path, roots).catch(() => ({ refused: "nowhere" as const }));
+  });
+  for (const [at, answer] of judged.entries()) {
+    const { name } = entries[at]!;
+    if (answer && "source" in answer) found.folders.push({ name, source: answer.source });
+    else if (answer) found.refused.push({ name, refused: answer.refused });
+  }
+  return found;
+}
+
+/**
+ * Whether the engine must never be given the file: it takes the word after a SKILL.md's opening dashes
+ * for a language, and runs the front matter of some languages as code.
+ */
+export async function mayRunAsCode(path: string): Promise<boolean> {
+  if (!isSkillMdName(basename(path))) return false;
+  const file = await open(path);
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(LONGEST_OPENING));
+    // A first line that is longer than what was read counts as one with text.
+    const more = bytesRead === LONGEST_OPENING ? "…" : "";
+    return namesFrontmatterLanguage(buffer.toString("utf8", 0, bytesRead) + more);
+  } finally {
+    await file.close();
+  }
+}
+
+/** Nobody writes so many blanks after the dashes. */
+const LONGEST_OPENING = 4096;

@@ -1,0 +1,37 @@
+// The Skills list of a workspace, as its engine tells it.
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { emitReloadEvent, type ReloadEventStore } from "../../core/changes/reload-events.ts";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
+import { resolveWorkspaceOpencodeConnection } from "../../core/engine-client/addresses.ts";
+import { resolveOpencodeDirectory } from "../../core/engine-client/engine-folder.ts";
+import { readClashInputs } from "./clash-inputs.ts";
+import { noticeSkillsFolderChange } from "./folder-watch.ts";
+import { skillsLeftOutChanged } from "./names.ts";
+import { listEngineSkills } from "./offered.ts";
+
+/** Asks for a reload too, when the engine's copies were made from other skills than there are now. */
+export async function listWorkspaceSkills(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  reloadEvents: ReloadEventStore,
+) {
+  const roots = serverRoots({ configPath: config.configPath });
+  const { baseUrl, authHeader } = resolveWorkspaceOpencodeConnection(config, workspace);
+  const listed = baseUrl
+    ? await listEngineSkills({
+        config,
+        roots,
+        clash: readClashInputs(config, roots),
+        baseUrl,
+        authorization: authHeader,
+        directory: resolveOpencodeDirectory(workspace),
+      })
+    : null;
+  if (!listed) return { items: [], engine: true, engineReady: false };
+  if (skillsLeftOutChanged(roots.engine.configRoot, listed.leftOut)) {
+    emitReloadEvent(reloadEvents, workspace, "skills", { type: "skill", action: "updated" });
+  }
+  await noticeSkillsFolderChange(config, reloadEvents);
+  return { items: listed.items, engine: true };
+}

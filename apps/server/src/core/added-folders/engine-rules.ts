@@ -1,0 +1,154 @@
+// Tells the engine which folders a chat was given, so that it doesn't ask the member about them. What
+// the agent may reach is decided elsewhere, from the record itself: it is changed before the engine.
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import type { ServerConfig } from "../config/server-config.ts";
+import {
+  createWorkspaceOpencodeClient,
+  type EngineClient,
+  type PermissionRule,
+} from "../engine-client/client.ts";
+import { externalDirectoryKey } from "../engine-client/folder-pattern.ts";
+import { loopbackFetch } from "../http/outbound.ts";
+import { isChatFolder } from "./chat-folder.ts";
+import {
+  ADDED_FOLDERS_FILE,
+  type ChatFoldersEntry,
+  chatCopiesDir,
+  readAddedFoldersAt,
+  readChatFoldersAt,
+} from "./read-record.ts";
+import { dropChat } from "./record.ts";
+
+/** This server's record of added folders: the engine's plugins look for it beside their settings. */
+export const addedFoldersFile = ({ configPath }: Pick<ServerConfig, "configPath">): string =>
+  join(serverRoots({ configPath }).server.runtimeDir, ADDED_FOLDERS_FILE);
+
+/** The engine goes by the last rule that matches, so a folder's rule stands behind those around it. */
+export function chatFolderRules({ folders, aliases, removed }: ChatFoldersEntry): PermissionRule[] {
+  const actions = new Map<string, "allow" | "ask">();
+  for (const folder of [...folders, ...aliases]) actions.set(externalDirectoryKey(folder), "allow");
+  for (const folder of removed) actions.set(externalDirectoryKey(folder), "ask");
+  const depthOf = (pattern: string) => pattern.split("/").filter(Boolean).length;
+  return [...actions]
+    .sort(([a], [b]) => depthOf(a) - depthOf(b) || a.localeCompare(b))
+    .map(([pattern, action]) => ({ permission: "external_directory", pattern, action }));
+}
+
+/** Gives the chat its whole list, which the engine puts behind the rules the chat has. */
+export async function writeChatRules(
+  client: EngineClient,
+  chat: string,
+  entry: ChatFoldersEntry,
+): Promise<void> {
+  const permission = chatFolderRules(entry);
+  const { error, response } = await client.session.update({ sessionID: chat, permission });
+  if (error === undefined) return;
+  const answer = response?.status ?? "no answer";
+  throw new Error(`the engine did not take the chat's rules (${answer})`, { cause: error });
+}
+
+/** Whether the rules a chat has end with the wanted ones. */
+export function rulesAreCurrent(held: unknown, wanted: readonly PermissionRule[]): boolean {
+  if (!Array.isArray(held) || held.length < wanted.length) return false;
+  const last = held.slice(held.length - wanted.length);
+  return wanted.every(
+    ({ permission, pattern, action }, at) =>
+      last[at]?.permission === permission &&
+      last[at].pattern === pattern &&
+      last[at].action === action,
+  );
+}
+
+/** Writes the rules of every chat whose engine lacks them. A chat that takes none keeps its entry. */
+export async function repairChatRules(client: EngineClient, file: string): Promise<void> {
+  for (const [chat, entry] of await readAddedFoldersAt(file)) {
+    if (entry.folders.length + entry.removed.length === 0) continue;
+    const { data } = await client.session.get({ sessionID: chat });
+    const held = isPlainObject(data) ? data["permission"] : undefined;
+    if (rulesAreCurrent(held, chatFolderRules(entry))) continue;
+    // The member may have changed the chat's folders since the record was read.
+    const latest = await readChatFoldersAt(file, chat);
+    await writeChatRules(client, chat, latest).catch(() => {});
+  }
+}
+
+/** An engine that ends every stream as soon as it is open isn't reloading, and is asked less often. */
+const SHORT_MS = 100;
+const MOST_SHORT_STREAMS = 5;
+
+type KeeperOptions = {
+  config: ServerConfig;
+  home: string;
+  /** Holds each chat's copies of files first changed in its added folders. */
+  copiesRoot: string;
+  retryMs?: number;
+};
+
+/**
+ * Keeps the rules and the record in step with the engine, from one start of it to the next: repairs
+ * the chats' rules once it listens, and forgets each chat that it deletes.
+ */
+export function keepAddedFolderRules({
+  config,
+  home,
+  copiesRoot,
+  retryMs = 2_000,
+}: KeeperOptions): () => Promise<void> {
+  const stopping = new AbortController();
+  const { signal } = stopping;
+  const file = addedFoldersFile(config);
+
+  /** Answers whether the engine itself ended the stream, as it does when it reloads its settings. */
+  async function followEngine(): Promise<boolean> {
+    const workspace = config.workspaces.find(
+      ({ workspaceType, path }) =>
+        workspaceType !== "remote" && path.trim() && isChatFolder(path, home),
+    );
+    if (!workspace) return false;
+    const client = createWorkspaceOpencodeClient(config, workspace, {
+      fetch: (address, options) => loopbackFetch(address, { ...options, signal }),
+    });
+    let isRepaired = false;
+    for await (const event of client.event.subscribe(signal)) {
+      // The first event only says that the engine listens.
+      if (!isRepaired) await repairChatRules(client, file);
+      isRepaired = true;
+      const chat = deletedChat(event);
+      if (chat) await forget(chat);
+    }
+    return isRepaired;
+  }
+
+  async function forget(chat: string) {
+    await dropChat(file, chat);
+    await rm(chatCopiesDir(copiesRoot, chat), { recursive: true, force: true }).catch(() => {});
+  }
+
+  async function keep() {
+    for (let shortStreams = 0; !signal.aborted; ) {
+      const began = performance.now();
+      const isReloaded = await followEngine().catch(() => false);
+      shortStreams = performance.now() - began < SHORT_MS ? shortStreams + 1 : 0;
+      // One that reloaded goes on at once, and nobody tells again of a chat deleted meanwhile.
+      if (isReloaded && shortStreams < MOST_SHORT_STREAMS) continue;
+      // An engine that is down, or restarts at another address, is looked for again.
+      await wait(retryMs, undefined, { signal, ref: false }).catch(() => {});
+    }
+  }
+
+  const ended = keep();
+  return async () => {
+    stopping.abort();
+    await ended;
+  };
+}
+
+function deletedChat(event: unknown): string | undefined {
+  if (!isPlainObject(event) || event["type"] !== "session.deleted") return undefined;
+  const chat = isPlainObject(event["properties"]) && event["properties"]["sessionID"];
+  return typeof chat === "string" && chat.trim() ? chat : undefined;
+}

@@ -1,0 +1,65 @@
+// Which folders belong to a project, and the file that tells the engine's plugins.
+import { existsSync } from "node:fs";
+import { homedir } from "node:os";
+import { dirname, join, resolve } from "node:path";
+import { pathRulesOf } from "@ombrelay/foundation/files/paths";
+import type { WorkspaceInfo } from "../config/workspace-info.ts";
+
+/** Lies beside the engine's runtime configuration file. */
+export const PROJECT_FOLDERS_FILE = "project-folders.json";
+
+/** The one form in which two folders are compared. */
+export function projectFolderKey(folder: string, platform = process.platform): string {
+  const full = pathRulesOf(platform).resolve(folder);
+  return platform === "win32" ? full.toLowerCase() : full;
+}
+
+type Project = Pick<WorkspaceInfo, "path" | "workspaceType"> & {
+  /** Any value: a person may edit the file it comes from. */
+  extraFolders?: unknown;
+};
+
+/** A project's other folders as stored: each once, and never the project's own. */
+export function extraFoldersOf({ workspaceType, path, extraFolders }: Project): string[] {
+  if (workspaceType === "remote" || !Array.isArray(extraFolders)) return [];
+  const taken = new Set(path.trim() ? [projectFolderKey(path)] : []);
+  return extraFolders.filter((folder: unknown): folder is string => {
+    if (typeof folder !== "string" || !folder.trim()) return false;
+    const key = projectFolderKey(folder);
+    const isNew = !taken.has(key);
+    taken.add(key);
+    return isNew;
+  });
+}
+
+/** The file's text: every project here by its folder's key, with its other folders. */
+export function projectFoldersDocument(workspaces: readonly Project[]): string {
+  const projects = workspaces
+    .filter(({ workspaceType, path }) => workspaceType !== "remote" && path.trim())
+    .map((project) => [projectFolderKey(project.path), extraFoldersOf(project)] as const)
+    .sort(([a], [b]) => a.localeCompare(b));
+  return `${JSON.stringify(Object.fromEntries(projects), null, 2)}\n`;
+}
+
+type LargerRepository = {
+  root: string;
+  /** Too large to be proposed as a project's folder. */
+  homeOrDriveRoot: boolean;
+};
+
+/**
+ * The git repository that a folder lies in without being its root. The engine serves the nearest
+ * folder that holds ".git", so it counts everything there as inside.
+ */
+export function largerRepositoryOf(folder: string, home = homedir()): LargerRepository | undefined {
+  const start = resolve(folder);
+  for (let current = start; ; current = dirname(current)) {
+    const isTop = dirname(current) === current;
+    if (existsSync(join(current, ".git"))) {
+      if (current === start) return undefined;
+      const isHome = projectFolderKey(current) === projectFolderKey(home);
+      return { root: current, homeOrDriveRoot: isTop || isHome };
+    }
+    if (isTop) return undefined;
+  }
+}

@@ -1,0 +1,147 @@
+// Where a path really leads, also when it doesn't exist yet: what is written through a dangling link
+// lands at the link's target, so both are judged by the place where a write would land.
+import { lstatSync, readlink, readlinkSync, realpath, realpathSync } from "node:fs";
+import { isAbsolute, resolve, sep } from "node:path";
+import { pathRulesOf } from "@ombrelay/foundation/files/paths";
+import { createHolder } from "./inside.ts";
+
+/** Followed by hand; as many as the system itself follows. */
+const MAX_LINKS = 40;
+
+/** No program opens a longer path, be it read from a folder that is nearly as long. */
+const longestPath = (platform: NodeJS.Platform) => (platform === "win32" ? 32_767 : 8_192);
+
+/** Where a path really is, or where it points when it is a broken link; neither when nothing is there. */
+type Found = { real?: string; link?: string };
+
+/** The path's real path, read from the folder when it is relative. An absolute one is read as it stands. */
+export async function realPathOf(
+  folder: string,
+  path: string,
+  look: (path: string) => Promise<Found> = lookUp,
+): Promise<string> {
+  const search = searchRealPath(folder, path);
+  let step = search.next();
+  while (!step.done) step = search.next(await look(step.value));
+  return step.value;
+}
+
+/**
+ * The same without a wait, in a small part of the time. It is for the app's own places and the folder
+ * a chat works in: any other may lie on a share that doesn't answer, which must hold up nobody else.
+ */
+export function realPathNow(
+  folder: string,
+  path: string,
+  platform: NodeJS.Platform = process.platform,
+  look = lookNow,
+): string {
+  const search = searchRealPath(folder, path, platform);
+  let step = search.next();
+  while (!step.done) step = search.next(look(step.value));
+  return step.value;
+}
+
+/** Calls back rather than promises, which take several times as long. */
+const lookUp = (path: string) =>
+  new Promise<Found>((tell) => {
+    realpath.native(path, (error, real) => {
+      if (!error) tell({ real });
+      // Whatever the reason, the search goes on from here.
+      else readlink(path, (error, link) => tell(error ? {} : { link }));
+    });
+  });
+
+function lookNow(path: string): Found {
+  try {
+    // Asked first, since a missing file costs far more as an error.
+    if (!lstatSync(path, { throwIfNoEntry: false })) return {};
+    return { real: realpathSync.native(path) };
+  } catch {
+    try {
+      return { link: readlinkSync(path) };
+    } catch {
+      return {};
+    }
+  }
+}
+
+/**
+ * Finds every place that a path named in a chat may mean. The system follows a link before the ".."
+ * behind it, while a program that tidies the path first drops both: with "..", either reading counts.
+ * One finder is for one call, which may name thousands of files: what it learns of a folder, it keeps.
+ */
+export function createPlaceFinder(folder: string): (path: string) => Promise<string[]> {
+  const isOwn = createHolder([folder]);
+  const known = new Map<string, Found>();
+  const note = (path: string, found: Found) => {
+    known.set(path, found);
+    return found;
+  };
+  const now = (path: string) => known.get(path) ?? note(path, lookNow(path));
+  const later = async (path: string) => known.get(path) ?? note(path, await lookUp(path));
+  return async (path) => {
+    const tidied = resolve(folder, path);
+    const find = (reading: string) =>
+      isOwn(tidied)
+        ? realPathNow(folder, reading, process.platform, now)
+        : realPathOf(folder, reading, later);
+    const place = await find(tidied);
+    note(tidied, { real: place }); // also where it would be
+    if (!/(^|[\\/])\.\.([\\/]|$)/.test(path)) return [place];
+    const asWritten = await find(isAbsolute(path) ? path : `${folder}${sep}${path}`);
+    return [...new Set([place, asWritten])];
+  };
+}
+
+/** The search itself: it hands each path to whoever asks the disk. */
+export function* searchRealPath(
+  folder: string,
+  path: string,
+  platform: NodeJS.Platform = process.platform,
+  links = 0,
+): Generator<string, string, Found> {
+  const rules = pathRulesOf(platform);
+  const full = rules.isAbsolute(path) ? path : rules.resolve(folder, path);
+  const written = platform === "win32" ? withoutStream(withoutExtendedPrefix(full)) : full;
+  if (isNetworkPath(written, platform) || written.length > longestPath(platform)) return written;
+  const missing: string[] = [];
+  for (let current = written; ; ) {
+    const { real, link } = yield current;
+    if (real !== undefined) return rules.join(withWholeRoot(real), ...missing);
+    if (link !== undefined && links < MAX_LINKS) {
+      const holder = yield* searchRealPath(rules.dirname(current), ".", platform, links);
+      const end = yield* searchRealPath(holder, link, platform, links + 1);
+      return rules.join(end, ...missing);
+    }
+    const parent = rules.dirname(current);
+    if (parent === current) return written;
+    const name = rules.basename(current);
+    // Most programs on Windows open "file. ." as "file".
+    const plain = platform === "win32" && name !== ".." ? name.replace(/[. ]+$/, "") : name;
+    if (plain && plain !== name) {
+      current = rules.join(parent, plain);
+      continue;
+    }
+    missing.unshift(name);
+    current = parent;
+  }
+}
+
+/** Windows can give a drive's root as "C:", which would mean the drive's current folder. */
+export const withWholeRoot = (real: string): string => real.replace(/^[A-Za-z]:$/, "$&\\");
+
+/** Without Windows' long-path prefix, so that the path compares as the ordinary one it names. */
+export const withoutExtendedPrefix = (path: string): string =>
+  path.replace(/^\\\\[?.]\\UNC\\/i, "\\\\").replace(/^\\\\[?.]\\(?=[A-Za-z]:)/, "");
+
+/** On Windows "file:name" and "file::$DATA" are streams of the file. */
+const withoutStream = (path: string) => path.replace(/^([A-Za-z]:)?([^:]*).*$/s, "$1$2");
+
+/**
+ * Whether the path names another computer. The disk is never asked about one: on Windows a mere look
+ * signs the member in there.
+ */
+export function isNetworkPath(path: string, platform: NodeJS.Platform = process.platform): boolean {
+  return platform === "win32" && /^[\\/](?:[\\/]|\?\?[\\/])/.test(withoutExtendedPrefix(path));
+}

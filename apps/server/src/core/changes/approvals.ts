@@ -1,0 +1,75 @@
+// The say that a member or an operator has before a write changes anything.
+import { randomUUID } from "node:crypto";
+import type { ServerConfig } from "../config/server-config.ts";
+import type { Actor } from "../http/actor.ts";
+import { ApiError } from "../http/errors.ts";
+
+export type ApprovalRequest = {
+  /** The workspace's id, or `APP_RECORD_ID` for an app-wide setting. */
+  workspaceId: string;
+  /** Dotted lower-case words, such as "plugins.add". */
+  action: string;
+  /** One line for whoever answers. */
+  summary: string;
+  /** The absolute paths the write touches. */
+  paths: string[];
+  actor: Actor | { type: "remote" };
+};
+
+export type ApprovalResult = { allowed: boolean; id: string; reason?: string };
+
+export type PendingApproval = ApprovalRequest & { id: string; requestedAt: number };
+
+export type ApprovalService = ReturnType<typeof createApprovalService>;
+
+/** Node runs a timer at once when its delay doesn't fit 31 bits. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1;
+
+export function createApprovalService({ mode, timeoutMs }: ServerConfig["approval"]) {
+  type Decide = (allowed: boolean, reason?: string) => void;
+  const waiting = new Map<string, { pending: PendingApproval; decide: Decide }>();
+
+  return {
+    async requestApproval(request: ApprovalRequest): Promise<ApprovalResult> {
+      const id = randomUUID();
+      if (mode === "auto") return { allowed: true, id };
+      return new Promise((answer) => {
+        const decide: Decide = (allowed, reason) => {
+          clearTimeout(timer);
+          waiting.delete(id);
+          answer({ allowed, id, reason });
+        };
+        // A write that nobody answers must not keep a stopped server's process alive.
+        const timer = setTimeout(
+          () => decide(false, "timeout"),
+          Math.min(timeoutMs, LONGEST_TIMER_MS),
+        ).unref();
+        waiting.set(id, { pending: { id, ...request, requestedAt: Date.now() }, decide });
+      });
+    },
+
+    list: (): PendingApproval[] => [...waiting.values()].map(({ pending }) => pending),
+
+    /** Answers nothing for a request that isn't pending. */
+    respond(id: string, reply: "allow" | "deny"): { allowed: boolean } | undefined {
+      const found = waiting.get(id);
+      if (!found) return undefined;
+      const allowed = reply === "allow";
+      found.decide(allowed, allowed ? undefined : "denied");
+      return { allowed };
+    },
+  };
+}
+
+/** Waits for the write's approval; throws when it isn't given, before anything has changed. */
+export async function requireApproval(
+  { approvals, actor }: { approvals: ApprovalService; actor?: Actor },
+  request: Omit<ApprovalRequest, "actor">,
+): Promise<void> {
+  const { allowed, id, reason } = await approvals.requestApproval({
+    ...request,
+    actor: actor ?? { type: "remote" },
+  });
+  if (allowed) return;
+  throw new ApiError(403, "write_denied", "Write request denied", { requestId: id, reason });
+}

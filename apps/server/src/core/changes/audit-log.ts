@@ -1,0 +1,104 @@
+// Who changed what in a workspace: one line a change, read back from the end of a file that only grows.
+import { existsSync } from "node:fs";
+import { mkdir, open } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { isProject, type WorkspaceInfo } from "../config/workspace-info.ts";
+import type { Actor } from "../http/actor.ts";
+import { fileNameForWorkspaceId } from "../workspaces/ids.ts";
+
+const NEWLINE = 0x0a;
+
+export type AuditEntry = {
+  id: string;
+  workspaceId: string;
+  actor: Actor | { type: "host" | "remote" };
+  /** Dotted lower-case words, such as "plugins.add". */
+  action: string;
+  /** A path, an engine's address or the word "workspace". */
+  target: string;
+  /** One English sentence for people. */
+  summary: string;
+  timestamp: number;
+};
+
+export const auditLogPath = (workspaceId: string): string =>
+  join(serverRoots().server.auditDir, `${fileNameForWorkspaceId(workspaceId)}.jsonl`);
+
+/** Where older versions kept a workspace's log: inside its folder. */
+export const legacyAuditLogPath = (workspaceRoot: string): string =>
+  join(workspaceRoot, serverRoots().server.legacyAuditRelative);
+
+/** Appends the entry; one without a workspace id goes to the older log in the folder. */
+export async function recordAudit(workspaceRoot: string, entry: AuditEntry): Promise<void> {
+  const id = entry.workspaceId.trim();
+  const path = id ? auditLogPath(id) : legacyAuditLogPath(workspaceRoot);
+  await mkdir(dirname(path), { recursive: true });
+  await using file = await open(path, "a+");
+  const { size } = await file.stat();
+  const [last = NEWLINE] =
+    size > 0 ? (await file.read(Buffer.alloc(1), { position: size - 1 })).buffer : [];
+  // A crash or a full disk may have cut off the line before; this one must not become part of it.
+  await file.appendFile(`${last === NEWLINE ? "" : "\n"}${JSON.stringify(entry)}\n`);
+}
+
+type Audited = Pick<WorkspaceInfo, "id" | "path" | "workspaceType">;
+
+/** The workspace's newest changes, the newest first. */
+export async function readAuditEntries(workspace: Audited, limit = 50): Promise<AuditEntry[]> {
+  const path = existingLogOf(workspace);
+  const lines = path ? await readTailLines(path, Math.max(1, limit)) : [];
+  return lines.reverse().flatMap((line) => parsed(line) ?? []);
+}
+
+export async function readLastAudit(workspace: Audited): Promise<AuditEntry | undefined> {
+  return (await readAuditEntries(workspace, 1))[0];
+}
+
+function existingLogOf(workspace: Audited): string | undefined {
+  const own = auditLogPath(workspace.id.trim());
+  if (existsSync(own)) return own;
+  // A remote workspace's folder is another machine's.
+  const older = isProject(workspace) ? legacyAuditLogPath(workspace.path) : undefined;
+  return older && existsSync(older) ? older : undefined;
+}
+
+/** None for a line that is still being written. */
+function parsed(line: string): AuditEntry | undefined {
+  try {
+    return JSON.parse(line);
+  } catch {
+    return undefined;
+  }
+}
+
+/** The file's last lines that aren't empty, read from its end a chunk at a time. */
+export async function readTailLines(
+  path: string,
+  count: number,
+  { chunkBytes = 64 * 1024 } = {},
+): Promise<string[]> {
+  const file = await open(path);
+  try {
+    let start = (await file.stat()).size;
+    let newlines = 0;
+    const chunks: Buffer[] = [];
+    // One newline more than lines: the first line collected may have lost its beginning.
+    while (start > 0 && newlines <= count) {
+      const length = Math.min(chunkBytes, start);
+      start -= length;
+      const chunk = Buffer.alloc(length);
+      await file.read(chunk, 0, length, start);
+      newlines += chunk.filter((byte) => byte === NEWLINE).length;
+      chunks.unshift(chunk);
+    }
+    // Decoded only now, since a chunk may begin in the middle of a character.
+    const lines = Buffer.concat(chunks).toString("utf8").split("\n");
+    return lines
+      .slice(start > 0 ? 1 : 0)
+      .filter(Boolean)
+      .slice(-count);
+  } finally {
+    await file.close();
+  }
+}

@@ -1,0 +1,142 @@
+// The handlers of all writes are made here, so that none can forget a step or take it out of turn: the
+// server accepts writes, the caller may write, the workspace, the body, the approval, the change, the
+// audit entry, the reload events, the answer.
+import { randomUUID } from "node:crypto";
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import type { ServerConfig } from "../config/server-config.ts";
+import type { WorkspaceInfo } from "../config/workspace-info.ts";
+import { isResponse } from "../http/answers.ts";
+import { requireClientScope } from "../http/authentication.ts";
+import { ensurePlainObject, readJsonBody } from "../http/bodies.ts";
+import { ApiError, jsonResponse } from "../http/errors.ts";
+import type { RouteContext, RouteHandler } from "../http/routing.ts";
+import { APP_RECORD_ID } from "../state/runtime-database.ts";
+import type { ResolveWorkspace } from "../workspaces/resolve.ts";
+import { requireApproval } from "./approvals.ts";
+import { recordAudit } from "./audit-log.ts";
+import { emitReloadEvent, type ReloadReason, type ReloadTrigger } from "./reload-events.ts";
+
+/** The value of a JSON answer, or a whole response. */
+type Answer = object | Promise<object>;
+
+export type WriteContext = RouteContext & {
+  /** The JSON body. Anything but an object reads as an empty one. */
+  readBody(): Promise<Record<string, unknown>>;
+};
+
+/**
+ * What a write to a workspace will do. Whatever can refuse the request comes before it, so that a
+ * malformed one is never put to the member.
+ */
+export type WorkspaceWrite = {
+  /** What the approval and the audit entry call it, such as "plugins.add". */
+  action: string;
+  /** What the member is asked; null where nobody is. */
+  approval: { summary: string; paths: string[] } | null;
+  /** Answers a response alone when it finds that nothing may or need be changed. */
+  change(): Promise<WorkspaceChange | Response>;
+};
+
+export type WorkspaceChange = {
+  /** What the workspace's log says of it, in the past tense; null where it says nothing. */
+  audit: { target: string; summary: string } | null;
+  /** What the running engine must reload to see; often nothing. */
+  reload: { reason: ReloadReason; trigger: ReloadTrigger }[];
+  answer(): Answer;
+};
+
+/**
+ * The handler of a write to the workspace that ":id" names. `plan` answers a response alone when the
+ * request needs no change.
+ */
+export function workspaceWrite(
+  resolveWorkspace: ResolveWorkspace,
+  plan: (
+    context: WriteContext & { workspace: WorkspaceInfo },
+  ) => Promise<WorkspaceWrite | Response>,
+): RouteHandler {
+  return async (context) => {
+    const write = beginWrite(context);
+    const workspace = await resolveWorkspace(context.config, context.params["id"] ?? "");
+    const planned = await plan({ ...write, workspace });
+    if (isResponse(planned)) return planned;
+    const { action, approval } = planned;
+    if (approval) {
+      await requireApproval(context, { workspaceId: workspace.id, action, ...approval });
+    }
+    const changed = await planned.change();
+    if (isResponse(changed)) return changed;
+    if (changed.audit) await auditChange(context, workspace, { action, ...changed.audit });
+    for (const { reason, trigger } of changed.reload) {
+      emitReloadEvent(context.reloadEvents, workspace, reason, trigger);
+    }
+    return responseOf(await changed.answer());
+  };
+}
+
+/** What a write to an app-wide setting will do. No workspace's log tells of it. */
+export type AppWrite = {
+  action: string;
+  /** What the member is asked. */
+  summary: string;
+  change(): Answer;
+};
+
+/** The handler of a write to an app-wide setting. */
+export function appWrite(
+  plan: (context: WriteContext) => Promise<AppWrite | Response>,
+): RouteHandler {
+  return async (context) => {
+    const planned = await plan(beginWrite(context));
+    if (isResponse(planned)) return planned;
+    const { action, summary } = planned;
+    await requireApproval(context, { workspaceId: APP_RECORD_ID, action, summary, paths: [] });
+    return responseOf(await planned.change());
+  };
+}
+
+/**
+ * The handler of any other write: one that asks nobody, or that asks and logs by the file. It calls
+ * `requireApproval` and `auditChange` itself where it needs them.
+ */
+export function plainWrite(change: (context: WriteContext) => Answer): RouteHandler {
+  return async (context) => responseOf(await change(beginWrite(context)));
+}
+
+function beginWrite(context: RouteContext): WriteContext {
+  ensureWritable(context.config);
+  requireClientScope(context, "collaborator");
+  return {
+    ...context,
+    readBody: async () => ensurePlainObject(await readJsonBody(context.request)),
+  };
+}
+
+const responseOf = (answer: object) => (isResponse(answer) ? answer : jsonResponse(answer));
+
+export function ensureWritable({ readOnly }: Pick<ServerConfig, "readOnly">): void {
+  if (readOnly) throw new ApiError(403, "read_only", "Server is read-only");
+}
+
+/** Adds a change to the workspace's log, in the name of whoever made the request. */
+export function auditChange(
+  { actor }: Pick<RouteContext, "actor">,
+  workspace: Pick<WorkspaceInfo, "id" | "path">,
+  { action, target, summary }: { action: string; target: string; summary: string },
+): Promise<void> {
+  return recordAudit(workspace.path, {
+    id: randomUUID(),
+    workspaceId: workspace.id,
+    actor: actor ?? { type: "remote" },
+    action,
+    target,
+    summary,
+    timestamp: Date.now(),
+  });
+}
+
+/** A field's trimmed text; empty when there is none. */
+export function readStringField(value: unknown, field: string): string {
+  const text = isPlainObject(value) ? value[field] : undefined;
+  return typeof text === "string" ? text.trim() : "";
+}

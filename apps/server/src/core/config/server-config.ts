@@ -1,0 +1,68 @@
+import type { WorkspaceInfo } from "./workspace-info.ts";
+
+export type SettingSource = "cli" | "env" | "file" | "generated";
+
+/** What the engine's supervision says of the engine. */
+export type ManagedEngineState = "running" | "restarting" | "gave-up";
+
+/**
+ * One running server's settings. Services of a run are found by this very object, and the
+ * workspace routes and the engine's start change it in place: never copy it.
+ */
+export type ServerConfig = {
+  host: string;
+  /** The port asked for; once the server listens, the one it holds. */
+  port: number;
+  token: string;
+  hostToken: string;
+  tokenSource: SettingSource;
+  hostTokenSource: SettingSource;
+  configPath: string;
+  approval: { mode: "manual" | "auto"; timeoutMs: number };
+  corsOrigins: string[];
+  workspaces: WorkspaceInfo[];
+  authorizedRoots: string[];
+  readOnly: boolean;
+  startedAt: number;
+  /** "json" for one record a line; anything else for plain lines. */
+  logFormat: string;
+  logRequests: boolean;
+
+  opencodeBaseUrl?: string;
+  opencodeDirectory?: string;
+  opencodeUsername?: string;
+  opencodePassword?: string;
+
+  // Set by the embedded start. The standalone one sets `stopManagedEngine` alone.
+  tesselApiOrigins?: () => string[];
+  scratchRoot?: string;
+  orgSkillsRoot?: string;
+  bundledSkillsDir?: string;
+  enginePluginDir?: string;
+  managedEngineState?: () => ManagedEngineState;
+  managedEngine?: () => { isAlive(): boolean; restart(): void } | null;
+  stopManagedEngine?: () => Promise<void>;
+};
+
+/** The start options, from the command line or the embedding program; an absent one is not given. */
+export type CliOptions = {
+  workspaces: string[];
+  configPath?: string;
+  host?: string;
+  port?: number;
+  token?: string;
+  hostToken?: string;
+  approvalMode?: "manual" | "auto";
+  approvalTimeoutMs?: number;
+  opencodeBaseUrl?: string;
+  opencodeDirectory?: string;
+  opencodeUsername?: string;
+  opencodePassword?: string;
+  corsOrigins?: string[];
+  readOnly?: boolean;
+  logFormat?: string;
+  logRequests?: boolean;
+  help?: boolean;
+  version?: boolean;
+  verbose?: boolean;
+};

@@ -1,0 +1,84 @@
+// A workspace's chats as the server's clients read them: asked of its engine, held to the read model,
+// and refused in words that speak of the chat.
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { ApiError } from "../http/errors.ts";
+import {
+  buildSession,
+  buildSessionList,
+  buildSessionMessages,
+  buildSessionSnapshot,
+} from "./chats.ts";
+import {
+  type ChatListQuery,
+  type EngineClient,
+  type EngineResult,
+  unwrapOpencodeResult,
+} from "./client.ts";
+import { parseOpencodeErrorBody } from "./engine-folder.ts";
+
+/** What the engine answers to a call of the route that `path` names. */
+const answerOf = async (call: Promise<EngineResult>, path: string) =>
+  unwrapOpencodeResult(await call, path);
+
+/** The last list that passed its check: a window asks for the same one again and again. */
+let checkedList: Uint8Array | undefined;
+
+/** The engine's list as JSON. Writing thousands of chats anew would take longer than all else. */
+export const listWorkspaceSessions = (client: EngineClient, query: ChatListQuery) =>
+  remapSessionReadError(async () => {
+    const path = "/session";
+    const answer = await answerOf(client.session.list(query, { asBytes: true }), path);
+    const list = answer as Uint8Array;
+    if (!checkedList || Buffer.compare(list, checkedList) !== 0) {
+      const data = parseOpencodeErrorBody(new TextDecoder().decode(list));
+      buildSessionList(unwrapOpencodeResult({ data }, path));
+      checkedList = list;
+    }
+    return list;
+  });
+
+/** The chat, or the engine's refusal as it came. */
+export const askForSession = async (client: EngineClient, sessionID: string) =>
+  buildSession(await answerOf(client.session.get({ sessionID }), `/session/${sessionID}`));
+
+export const readWorkspaceSession = (client: EngineClient, sessionID: string) =>
+  remapSessionReadError(() => askForSession(client, sessionID));
+
+type Messages = { sessionID: string; limit?: number };
+
+const askForMessages = (client: EngineClient, asked: Messages) =>
+  answerOf(client.session.messages(asked), `/session/${asked.sessionID}/message`);
+
+export const readWorkspaceSessionMessages = (client: EngineClient, asked: Messages) =>
+  remapSessionReadError(async () => buildSessionMessages(await askForMessages(client, asked)));
+
+export const readWorkspaceSessionSnapshot = (client: EngineClient, asked: Messages) =>
+  remapSessionReadError(async () => {
+    const path = `/session/${asked.sessionID}`;
+    const [session, messages, todos, statuses] = await Promise.all([
+      answerOf(client.session.get(asked), path),
+      askForMessages(client, asked),
+      answerOf(client.session.todo(asked), `${path}/todo`),
+      answerOf(client.session.status(), "/session/status"),
+    ]);
+    return buildSessionSnapshot({ session, messages, todos, statuses });
+  });
+
+/** Tells a reader that a chat isn't there, or was asked for wrongly, in place of the engine's refusal. */
+async function remapSessionReadError<Answer>(read: () => Promise<Answer>): Promise<Answer> {
+  try {
+    return await read();
+  } catch (error) {
+    if (!(error instanceof ApiError) || error.code !== "opencode_request_failed") throw error;
+    const { details } = error;
+    const status = isPlainObject(details) ? details["status"] : undefined;
+    if (status === 400) {
+      const message = "OpenCode rejected the session read request";
+      throw new ApiError(400, "invalid_query", message, details, { cause: error });
+    }
+    if (status === 404) {
+      throw new ApiError(404, "session_not_found", "Session not found", details, { cause: error });
+    }
+    throw error;
+  }
+}

@@ -1,0 +1,106 @@
+// What the engine says of its chats, held to the fields the app relies on before it leaves the
+// server. Fields not named here pass as they come, so that a newer engine may add some. In zod's small
+// form: the usual one takes a tenth of the server's start.
+import * as z from "zod/mini";
+import en from "zod/v4/locales/en.js";
+import { ApiError } from "../http/errors.ts";
+import { ABOUT_GARBAGE } from "./advice.ts";
+
+const times = z.object({
+  created: z.optional(z.number()),
+  updated: z.optional(z.number()),
+  completed: z.optional(z.number()),
+  archived: z.optional(z.number()),
+});
+
+const session = z.object({
+  id: z.string(),
+  title: z.nullish(z.string()),
+  slug: z.nullish(z.string()),
+  parentID: z.nullish(z.string()),
+  directory: z.nullish(z.string()),
+  time: z.optional(times),
+  summary: z.optional(
+    z.object({
+      additions: z.optional(z.number()),
+      deletions: z.optional(z.number()),
+      files: z.optional(z.number()),
+    }),
+  ),
+});
+
+const message = z.object({
+  info: z.object({
+    id: z.string(),
+    sessionID: z.string(),
+    role: z.string(),
+    parentID: z.nullish(z.string()),
+    time: z.optional(times),
+  }),
+  parts: z.array(z.object({ id: z.string(), messageID: z.string(), sessionID: z.string() })),
+});
+
+const todo = z.object({ content: z.string(), status: z.string(), priority: z.string() });
+
+/** Closed: only the fields named here are kept. */
+export const sessionStatusSchema = z.discriminatedUnion("type", [
+  z.object({ type: z.literal("idle") }),
+  z.object({ type: z.literal("busy") }),
+  z.object({
+    type: z.literal("retry"),
+    attempt: z.number(),
+    message: z.string(),
+    next: z.number(),
+  }),
+]);
+
+const sessionStatuses = z.record(z.string(), sessionStatusSchema);
+
+export type Session = z.infer<typeof session>;
+export type SessionMessage = z.infer<typeof message>;
+export type SessionTodo = z.infer<typeof todo>;
+export type SessionStatus = z.infer<typeof sessionStatusSchema>;
+export type SessionSnapshot = {
+  session: Session;
+  messages: SessionMessage[];
+  todos: SessionTodo[];
+  status: SessionStatus;
+};
+
+/** One bad element fails the whole answer: nothing is repaired or left out. */
+function parsed<Shape extends z.ZodMiniType>(shape: Shape, label: string, value: unknown) {
+  const result = shape.safeParse(value, { error: en().localeError });
+  if (result.success) return result.data;
+  const issues = result.error.issues.map(({ path, message }) => ({ path, message }));
+  throw new ApiError(502, "opencode_invalid_response", `OpenCode returned invalid ${label}`, {
+    issues,
+    ...ABOUT_GARBAGE,
+  });
+}
+
+/** Answers the value itself: `parsed` copies only the fields it names. */
+const checked =
+  <Shape extends z.ZodMiniType>(shape: Shape, label: string) =>
+  (value: unknown): z.infer<Shape> => {
+    parsed(shape, label, value);
+    return value as z.infer<Shape>;
+  };
+
+// A workspace may have thousands of chats.
+export const buildSessionList = checked(z.compile(z.array(session)), "session list");
+export const buildSession = checked(session, "session");
+export const buildSessionMessages = checked(z.array(message), "session messages");
+export const buildSessionTodos = checked(z.array(todo), "session todos");
+export const buildSessionStatuses = (value: unknown) =>
+  parsed(sessionStatuses, "session statuses", value);
+
+export function buildSessionSnapshot(
+  answers: Record<"session" | "messages" | "todos" | "statuses", unknown>,
+): SessionSnapshot {
+  const chat = buildSession(answers.session);
+  const messages = buildSessionMessages(answers.messages);
+  const todos = buildSessionTodos(answers.todos);
+  const statuses = new Map(Object.entries(buildSessionStatuses(answers.statuses)));
+  // The engine lists only the chats that are at work.
+  return { session: chat, messages, todos, status: statuses.get(chat.id) ?? { type: "idle" } };
+}

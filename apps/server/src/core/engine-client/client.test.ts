@@ -1,0 +1,145 @@
+import assert from "node:assert/strict";
+import type { ServerResponse } from "node:http";
+import { test } from "node:test";
+import type { ServerConfig } from "../config/server-config.ts";
+import type { WorkspaceInfo } from "../config/workspace-info.ts";
+import { ABOUT_GARBAGE, aboutSilence } from "./advice.ts";
+import {
+  createWorkspaceOpencodeClient,
+  engineChatOf,
+  runningSessions,
+  unwrapOpencodeResult,
+} from "./client.ts";
+import { startRecordingEngine } from "./testing/recording-engine.ts";
+
+const project = (baseUrl: string, more: Partial<WorkspaceInfo> = {}): WorkspaceInfo => ({
+  id: "ws_1",
+  name: "Site",
+  path: "/projects/50%25 off",
+  preset: "starter",
+  workspaceType: "local",
+  baseUrl,
+  opencodeUsername: "me",
+  opencodePassword: "secret",
+  ...more,
+});
+const configOf = (...workspaces: WorkspaceInfo[]) => ({ workspaces }) as ServerConfig;
+const clientOf = (workspace: WorkspaceInfo) =>
+  createWorkspaceOpencodeClient(configOf(workspace), workspace);
+
+test("A call carries the engine's credentials and the workspace's folder, encoded once", async (t) => {
+  const engine = await startRecordingEngine(t, { "GET /session": [] });
+  await clientOf(project(`${engine.baseUrl}/old/path/`)).session.list({ limit: 5 });
+  const remote = project(engine.baseUrl, { workspaceType: "remote" });
+  await clientOf(remote).session.create({ title: "Hi" });
+
+  const [list, create] = engine.asked;
+  assert.equal(list?.request, "GET /session?limit=5");
+  assert.equal(list?.headers.authorization, `Basic ${btoa("me:secret")}`);
+  assert.equal(
+    decodeURIComponent(String(list?.headers["x-opencode-directory"])),
+    "/projects/50%25 off",
+  );
+  assert.equal(create?.body, '{"title":"Hi"}');
+  assert.equal(create?.headers["x-opencode-directory"], undefined);
+});
+
+test("An engine's answer is its data, or one of three refusals", async (t) => {
+  const engine = await startRecordingEngine(t, {
+    "POST /session/ses_1/abort": false,
+    "GET /config": (response: ServerResponse) => response.end(),
+    "GET /agent": (response: ServerResponse) => response.writeHead(500).end(),
+  });
+  const client = clientOf(project(engine.baseUrl));
+  const refusal = async (result: Promise<Awaited<ReturnType<typeof client.call>>>) => {
+    try {
+      return unwrapOpencodeResult(await result, "/route");
+    } catch (error) {
+      const { status, code, details } = error as Record<string, unknown>;
+      return { status, code, details };
+    }
+  };
+
+  assert.equal(await refusal(client.session.abort({ sessionID: "ses_1" })), false);
+  assert.deepEqual(await refusal(client.config.get()), {
+    status: 502,
+    code: "opencode_empty_response",
+    details: { path: "/route", ...ABOUT_GARBAGE },
+  });
+  assert.deepEqual(await refusal(client.session.get({ sessionID: "ses_2" })), {
+    status: 502,
+    code: "opencode_request_failed",
+    details: { status: 404, body: { name: "NotFoundError", data: {} }, path: "/route" },
+  });
+  assert.deepEqual(await refusal(client.app.agents()), {
+    status: 502,
+    code: "opencode_request_failed",
+    details: { status: 500, body: {}, path: "/route", ...ABOUT_GARBAGE },
+  });
+  engine.stop();
+  assert.deepEqual(await refusal(client.config.get()), {
+    status: 502,
+    code: "opencode_unreachable",
+    details: { body: "fetch failed", path: "/route", ...aboutSilence() },
+  });
+});
+
+test("A refusal tells what the app's own engine does, and nothing of it for another one", async () => {
+  const workspace = project("http://127.0.0.1:1");
+  for (const [state, opencodeBaseUrl, told] of [
+    ["restarting", workspace.baseUrl, "restarting"],
+    ["gave-up", workspace.baseUrl, "gave-up"],
+    ["restarting", "http://127.0.0.1:2", undefined],
+  ] as const) {
+    const config = { ...configOf(workspace), opencodeBaseUrl, managedEngineState: () => state };
+    const silence = await createWorkspaceOpencodeClient(config, workspace).config.get();
+    const details = { body: "fetch failed", path: "/config", ...aboutSilence(told) };
+    assert.throws(() => unwrapOpencodeResult(silence, "/config"), { details });
+  }
+});
+
+test("Events arrive one by one, and leaving them closes the connection", async (t) => {
+  let stream: ServerResponse | undefined;
+  const { promise: closed, resolve: close } = Promise.withResolvers<void>();
+  const engine = await startRecordingEngine(t, {
+    "GET /event": (response: ServerResponse) => {
+      stream = response.on("close", close);
+      response.write('data: {"type":"first"}\n\n');
+    },
+  });
+  const leaving = new AbortController();
+  const events = clientOf(project(engine.baseUrl)).event.subscribe(leaving.signal);
+  assert.deepEqual((await events.next()).value, { type: "first" });
+  stream?.write('data: {"type":"second"}\n\n');
+  assert.deepEqual((await events.next()).value, { type: "second" });
+  leaving.abort();
+  await assert.rejects(events.next(), { name: "AbortError" });
+  await closed;
+});
+
+test("A chat is found at the engine that has it, with its author's rules", async (t) => {
+  const rules = [{ permission: "bash", pattern: "*", action: "ask" }];
+  const first = await startRecordingEngine(t);
+  const second = await startRecordingEngine(t, {
+    "GET /session/ses_1": { id: "ses_1", directory: "/projects/site" },
+    "GET /session/ses_1/message/msg_1": { info: { role: "assistant", agent: "ombrelay" } },
+    "GET /session/ses_1/message/msg_2": { info: { role: "user", agent: "ombrelay" } },
+    "GET /agent": [{ name: "other" }, { name: "ombrelay", permission: rules }],
+  });
+  const config = configOf(project(first.baseUrl), project(second.baseUrl));
+  const directory = "/projects/site";
+  assert.deepEqual(await engineChatOf(config, "ses_1", "msg_1"), { directory, rules });
+  assert.deepEqual(await engineChatOf(config, "ses_1", "msg_2"), { directory, rules: undefined });
+  assert.equal(await engineChatOf(config, "ses_2"), undefined);
+});
+
+test("Busy chats are known only when every local engine answers", async (t) => {
+  const statuses = { ses_1: { type: "busy" }, ses_2: { type: "idle" }, ses_3: { type: "retry" } };
+  const engine = await startRecordingEngine(t, { "GET /session/status": statuses });
+  const quiet = await startRecordingEngine(t, { "GET /session/status": {} });
+  const away = project("http://127.0.0.1:1", { workspaceType: "remote" });
+  const config = configOf(project(engine.baseUrl), project(quiet.baseUrl), away);
+  assert.deepEqual(await runningSessions(config), new Set(["ses_1", "ses_3"]));
+  quiet.stop();
+  assert.equal(await runningSessions(config), undefined);
+});

@@ -1,0 +1,245 @@
+// The server's own calls to a workspace's engine, and the two questions asked of all engines.
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import type { ManagedEngineState, ServerConfig } from "../config/server-config.ts";
+import type { WorkspaceInfo } from "../config/workspace-info.ts";
+import { ApiError } from "../http/errors.ts";
+import { loopbackFetch } from "../http/outbound.ts";
+import {
+  DIRECTORY_HEADER,
+  engineAddress,
+  pathPiece,
+  percentEncoded,
+  resolveWorkspaceOpencodeConnection,
+} from "./addresses.ts";
+import { ABOUT_GARBAGE, aboutSilence } from "./advice.ts";
+import { parseOpencodeErrorBody, resolveOpencodeDirectory } from "./engine-folder.ts";
+import { eventsOf } from "./event-stream.ts";
+
+/**
+ * What a call gives. `data` is what the engine answered, unchecked; `error` its error body, or
+ * the failure itself when there was no answer and so no `response`. `engine` then tells how the
+ * app's own engine does.
+ */
+export type EngineResult = {
+  data?: unknown;
+  error?: unknown;
+  response?: Response;
+  engine?: ManagedEngineState;
+};
+
+export type PermissionRule = {
+  permission: string;
+  pattern: string;
+  action: "allow" | "ask" | "deny";
+};
+
+type Fetch = (address: string | URL, options?: RequestInit) => Promise<Response>;
+type CallOptions = {
+  query?: Record<string, string | number | boolean | undefined>;
+  body?: unknown;
+  signal?: AbortSignal;
+  /** Gives an answer's bytes, for what is large and only handed on. */
+  asBytes?: boolean;
+};
+export type ChatListQuery = { roots?: boolean; start?: number; search?: string; limit?: number };
+type Chat = { sessionID: string };
+type Prompt = {
+  parts: { type: "text"; text: string }[];
+  model?: { providerID: string; modelID: string };
+  system?: string;
+};
+
+export type EngineClient = ReturnType<typeof createWorkspaceOpencodeClient>;
+
+/** Made anew for each use. `fetch` stands in for the loopback client, to bound what is read. */
+export function createWorkspaceOpencodeClient(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  options: { fetch?: Fetch } = {},
+) {
+  const { baseUrl, authHeader } = resolveWorkspaceOpencodeConnection(config, workspace);
+  const isOwnEngine = baseUrl === config.opencodeBaseUrl?.trim();
+  const directory = resolveOpencodeDirectory(workspace);
+  const send = directory
+    ? createOpencodeDirectoryFetch(directory, options.fetch)
+    : (options.fetch ?? loopbackFetch);
+
+  const ask = (method: string, path: string, { query = {}, body, signal }: CallOptions) => {
+    const address = engineAddress(baseUrl, path);
+    for (const [name, value] of Object.entries(query)) {
+      if (value !== undefined) address.searchParams.set(name, String(value));
+    }
+    const headers = new Headers();
+    if (authHeader) headers.set("authorization", authHeader);
+    if (body !== undefined) headers.set("content-type", "application/json");
+    return send(address, { method, headers, signal, body: JSON.stringify(body) });
+  };
+
+  /** Never throws: whatever fails is the result's `error`. */
+  async function call(
+    method: string,
+    path: string,
+    options: CallOptions = {},
+  ): Promise<EngineResult> {
+    try {
+      const response = await ask(method, path, options);
+      if (response.ok && options.asBytes) return { data: await response.bytes(), response };
+      const value = parseOpencodeErrorBody(await response.text());
+      return response.ok ? { data: value, response } : { error: value ?? {}, response };
+    } catch (error) {
+      return { error, engine: isOwnEngine ? config.managedEngineState?.() : undefined };
+    }
+  }
+
+  const chat = (id: string) => `/session/${pathPiece(id)}`;
+
+  return {
+    call,
+    global: { health: (signal?: AbortSignal) => call("GET", "/global/health", { signal }) },
+    config: { get: (signal?: AbortSignal) => call("GET", "/config", { signal }) },
+    app: { agents: (signal?: AbortSignal) => call("GET", "/agent", { signal }) },
+    provider: { list: (signal?: AbortSignal) => call("GET", "/provider", { signal }) },
+    tool: {
+      ids: (signal?: AbortSignal) => call("GET", "/experimental/tool/ids", { signal }),
+      list: (query: { provider: string; model: string }, signal?: AbortSignal) =>
+        call("GET", "/experimental/tool", { query, signal }),
+    },
+    session: {
+      list: (query: ChatListQuery = {}, { asBytes }: Pick<CallOptions, "asBytes"> = {}) =>
+        call("GET", "/session", { query, asBytes }),
+      status: () => call("GET", "/session/status"),
+      create: (body: { title: string; permission?: PermissionRule[] }) =>
+        call("POST", "/session", { body }),
+      get: ({ sessionID }: Chat) => call("GET", chat(sessionID)),
+      /** The rules are added to those the chat has. */
+      update: ({ sessionID, ...body }: Chat & { permission: PermissionRule[] }) =>
+        call("PATCH", chat(sessionID), { body }),
+      delete: ({ sessionID }: Chat) => call("DELETE", chat(sessionID)),
+      todo: ({ sessionID }: Chat) => call("GET", `${chat(sessionID)}/todo`),
+      messages: ({ sessionID, limit }: Chat & { limit?: number }) =>
+        call("GET", `${chat(sessionID)}/message`, { query: { limit } }),
+      message: ({ sessionID, messageID }: Chat & { messageID: string }) =>
+        call("GET", `${chat(sessionID)}/message/${pathPiece(messageID)}`),
+      promptAsync: ({ sessionID, ...body }: Chat & Prompt) =>
+        call("POST", `${chat(sessionID)}/prompt_async`, { body }),
+      abort: ({ sessionID }: Chat) => call("POST", `${chat(sessionID)}/abort`),
+      move: (body: Chat & { destination: { directory: string } }) =>
+        call("POST", "/experimental/session/move", { body: { ...body, moveChanges: false } }),
+    },
+    permission: {
+      reply: ({ id, reply }: { id: string; reply: string }) =>
+        call("POST", `/permission/${pathPiece(id)}/reply`, { body: { reply } }),
+    },
+    question: {
+      reject: ({ id }: { id: string }) => call("POST", `/question/${pathPiece(id)}/reject`),
+    },
+    mcp: {
+      status: (signal?: AbortSignal) => call("GET", "/mcp", { signal }),
+      disconnect: ({ name }: { name: string }, signal?: AbortSignal) =>
+        call("POST", `/mcp/${pathPiece(name)}/disconnect`, { signal }),
+      /** Makes the engine forget the server's stored sign-in. */
+      removeAuth: ({ name }: { name: string }) => call("DELETE", `/mcp/${pathPiece(name)}/auth`),
+    },
+    event: {
+      /**
+       * The folder's events until the engine ends the stream. Throws when the engine can't be
+       * reached or the connection breaks: a restarted engine has another address.
+       */
+      async *subscribe(signal: AbortSignal): AsyncGenerator<unknown> {
+        const { ok, status, body } = await ask("GET", "/event", { signal });
+        if (!ok || !body) throw new Error(`The engine answered its event stream with ${status}.`);
+        for await (const data of eventsOf(body)) yield JSON.parse(data);
+      },
+    },
+  };
+}
+
+/** A fetch whose every request names the folder, whatever headers the caller set. */
+export const createOpencodeDirectoryFetch =
+  (directory: string, fetch: Fetch = loopbackFetch): Fetch =>
+  (address, options = {}) => {
+    const headers = new Headers(options.headers);
+    headers.set(DIRECTORY_HEADER, percentEncoded(directory));
+    return fetch(address, { ...options, headers });
+  };
+
+/** The data of an engine's answer, or the refusal a client sees. `path` names the engine route. */
+export function unwrapOpencodeResult(result: EngineResult, path: string): unknown {
+  const { data, error, response, engine } = result;
+  if (data !== undefined && data !== null) return data;
+  if (error === undefined || error === null) {
+    const message = "OpenCode returned an empty response";
+    throw new ApiError(502, "opencode_empty_response", message, { path, ...ABOUT_GARBAGE });
+  }
+  if (!response) {
+    const details = { body: describe(error), path, ...aboutSilence(engine) };
+    throw new ApiError(502, "opencode_unreachable", "OpenCode engine is not reachable", details, {
+      cause: error,
+    });
+  }
+  const { status } = response;
+  const details = { status, body: error, path, ...(status >= 500 && ABOUT_GARBAGE) };
+  throw new ApiError(502, "opencode_request_failed", "OpenCode request failed", details);
+}
+
+/** For a call whose answer only says that it is done. */
+export function assertDone(result: EngineResult, path: string): void {
+  if (typeof unwrapOpencodeResult(result, path) !== "string") return;
+  // Something else answers at the engine's address, such as a web page.
+  const message = "OpenCode returned invalid confirmation";
+  throw new ApiError(502, "opencode_invalid_response", message, { path, ...ABOUT_GARBAGE });
+}
+
+function describe(failure: unknown): string {
+  if (failure instanceof Error) return failure.message;
+  if (typeof failure === "string") return failure;
+  try {
+    return JSON.stringify(failure) ?? String(failure);
+  } catch {
+    return String(failure);
+  }
+}
+
+const localClients = (config: ServerConfig) =>
+  config.workspaces
+    .filter(({ workspaceType }) => workspaceType !== "remote")
+    .map((workspace) => createWorkspaceOpencodeClient(config, workspace));
+
+/** Which folder a chat runs in, and the rules of the agent that wrote the given message. */
+export async function engineChatOf(
+  config: ServerConfig,
+  sessionID: string | undefined,
+  messageID?: string,
+): Promise<{ directory?: string; rules?: PermissionRule[] } | undefined> {
+  if (!sessionID) return undefined;
+  for (const client of localClients(config)) {
+    const { data: chat } = await client.session.get({ sessionID });
+    if (!isPlainObject(chat)) continue;
+    const directory = typeof chat["directory"] === "string" ? chat["directory"] : undefined;
+    return { directory, rules: await rulesOfAuthor(client, sessionID, messageID) };
+  }
+  return undefined;
+}
+
+async function rulesOfAuthor(client: EngineClient, sessionID: string, messageID?: string) {
+  if (!messageID) return undefined;
+  const { data: message } = await client.session.message({ sessionID, messageID });
+  const info = isPlainObject(message) ? message["info"] : undefined;
+  if (!isPlainObject(info) || info["role"] !== "assistant") return undefined;
+  const { data: agents } = await client.app.agents();
+  const author = Array.isArray(agents) && agents.find((agent) => agent?.name === info["agent"]);
+  return Array.isArray(author?.permission) ? (author.permission as PermissionRule[]) : undefined;
+}
+
+/** The ids of all busy chats; none when an engine gave no answer, since nobody can know then. */
+export async function runningSessions(config: ServerConfig): Promise<Set<string> | undefined> {
+  const answers = await Promise.all(localClients(config).map((client) => client.session.status()));
+  const running = new Set<string>();
+  for (const { data } of answers) {
+    if (!isPlainObject(data)) return undefined;
+    for (const [id, status] of Object.entries(data)) {
+      if (isPlainObject(status) && status["type"] !== "idle") running.add(id);
+    }
+  }
+  return running;
+}

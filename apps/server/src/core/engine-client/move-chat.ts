@@ -1,0 +1,94 @@
+// Moves a chat from one project to another of the same engine.
+import { realpath } from "node:fs/promises";
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import type { ServerConfig } from "../config/server-config.ts";
+import type { WorkspaceInfo } from "../config/workspace-info.ts";
+import { ApiError } from "../http/errors.ts";
+import { resolveWorkspaceOpencodeConnection } from "./addresses.ts";
+import { askForSession, readWorkspaceSession } from "./chat-reads.ts";
+import { buildSessionStatuses, type Session } from "./chats.ts";
+import {
+  createWorkspaceOpencodeClient,
+  type EngineClient,
+  unwrapOpencodeResult,
+} from "./client.ts";
+import { resolveOpencodeDirectory } from "./engine-folder.ts";
+
+type Move = { sessionID: string; source: WorkspaceInfo; destination: WorkspaceInfo };
+
+const conflict = (code: string, message: string, details?: unknown) =>
+  new ApiError(409, code, message, details);
+
+/** Answers the chat as the destination has it. What the chat changed in its old folder stays there. */
+export async function moveWorkspaceSession(
+  config: ServerConfig,
+  { sessionID, source, destination }: Move,
+): Promise<Session> {
+  if (!haveOneEngine(config, source, destination)) {
+    const message = "Chats can only move between local projects on the same engine.";
+    throw conflict("move_unavailable", message);
+  }
+  const client = createWorkspaceOpencodeClient(config, source);
+  const chat = await askForSession(client, sessionID);
+  const directory = resolveOpencodeDirectory(destination) ?? "";
+  const [from, to] = await Promise.all([
+    realFolder(resolveOpencodeDirectory(source)),
+    realFolder(directory),
+  ]);
+  if (!from || !to) {
+    const message = "A project's folder can't be found. Put it back, then move the chat.";
+    throw conflict("move_unavailable", message);
+  }
+  if ((await realFolder(chat.directory)) !== from) {
+    const message = "This chat does not belong to the source project.";
+    throw new ApiError(404, "session_not_found", message);
+  }
+  await assertNobodyAtWork(client);
+  if (source.id !== destination.id) await askToMove(client, sessionID, directory);
+
+  const there = createWorkspaceOpencodeClient(config, destination);
+  const moved = await readWorkspaceSession(there, sessionID);
+  if ((await realFolder(moved.directory)) === to) return moved;
+  const message = "The engine has not confirmed the new project folder.";
+  throw conflict("session_move_unconfirmed", message);
+}
+
+function haveOneEngine(config: ServerConfig, ...workspaces: [WorkspaceInfo, WorkspaceInfo]) {
+  if (workspaces.some(({ workspaceType }) => workspaceType === "remote")) return false;
+  const [one, other] = workspaces.map((workspace) =>
+    resolveWorkspaceOpencodeConnection(config, workspace),
+  );
+  return one?.baseUrl === other?.baseUrl && one?.authHeader === other?.authHeader;
+}
+
+/** None for a folder that isn't there. */
+const realFolder = async (folder: string | null | undefined) =>
+  folder ? realpath(folder).catch(() => undefined) : undefined;
+
+async function assertNobodyAtWork(client: EngineClient) {
+  const statuses = unwrapOpencodeResult(await client.session.status(), "/session/status");
+  if (Object.values(buildSessionStatuses(statuses)).every(({ type }) => type === "idle")) return;
+  const message = "Wait until the project's agents have finished before moving a chat.";
+  throw conflict("session_busy", message);
+}
+
+async function askToMove(client: EngineClient, sessionID: string, directory: string) {
+  const result = await client.session.move({ sessionID, destination: { directory } });
+  if (result.error === undefined) return;
+  if (!result.response) unwrapOpencodeResult(result, "/experimental/session/move");
+  const reason = engineErrorMessage(result.error);
+  if (reason?.includes("belongs to another project")) {
+    const message =
+      "This chat cannot move there: one of the two folders is a Git repository with its own history.";
+    throw conflict("session_move_other_project", message, { reason });
+  }
+  throw conflict("session_move_failed", "The engine could not move this chat.", { reason });
+}
+
+/** What the engine says in an error, which keeps it in `data` or has it at hand. */
+function engineErrorMessage(error: unknown): string | null {
+  if (!isPlainObject(error)) return null;
+  const { data, message } = error;
+  const text = isPlainObject(data) ? data["message"] : message;
+  return typeof text === "string" ? text : null;
+}

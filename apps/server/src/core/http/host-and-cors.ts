@@ -1,0 +1,64 @@
+// The two checks at the edges of every request: whom it was sent to, and which pages may read.
+import { isIP } from "node:net";
+import { hostname } from "node:os";
+import type { ServerConfig } from "../config/server-config.ts";
+import { jsonResponse } from "./errors.ts";
+
+/**
+ * The refusal of a request for a host that isn't this computer: a web page elsewhere could
+ * otherwise point a name of its own at the loopback interface and read the server's answers.
+ */
+export function validateHostHeader({ headers }: Request): Response | undefined {
+  const header = headers.get("host");
+  if (!header) return refusal("Host header is required");
+  return isAllowedHost(hostPartOf(header)) ? undefined : refusal("Host header is not allowed");
+}
+
+const refusal = (message: string) => jsonResponse({ code: "invalid_host", message }, 400);
+
+function hostPartOf(header: string): string {
+  const colon = header.lastIndexOf(":");
+  if (colon < 0) return header;
+  return /^\[(.*)\](?::\d+)?$/.exec(header)?.[1] ?? header.slice(0, colon);
+}
+
+function isAllowedHost(host: string): boolean {
+  if (isIP(host)) return true;
+  const name = host.toLowerCase();
+  if (name === "localhost" || name.endsWith(".localhost")) return true;
+  const own = hostname().toLowerCase();
+  if (name === own || name === `${own}.local`) return true;
+  const others = (process.env["OMBRELAY_ALLOWED_HOSTS"] ?? "").split(",");
+  return name !== "" && others.some((other) => other.trim().toLowerCase() === name);
+}
+
+const CORS_HEADERS = Object.entries({
+  "Access-Control-Allow-Headers":
+    "Authorization, Content-Type, X-Ombrelay-Host-Token, X-Ombrelay-Client-Id, X-Brivane-Member, Traceparent, X-OpenCode-Directory, X-Opencode-Directory, x-opencode-directory",
+  "Access-Control-Allow-Methods": "GET,POST,PUT,PATCH,DELETE,OPTIONS",
+  // The window is another origin, and reads an error's reference there.
+  "Access-Control-Expose-Headers": "X-Request-Id",
+  Vary: "Origin",
+});
+
+/** The answer, readable for the pages of an allowed origin. */
+export function withCors(
+  answer: Response,
+  { headers }: Request,
+  { corsOrigins }: Pick<ServerConfig, "corsOrigins">,
+): Response {
+  const origin = corsOrigins.includes("*") ? "*" : headers.get("origin");
+  if (origin === null || !corsOrigins.includes(origin)) return answer;
+  try {
+    return openedTo(origin, answer);
+  } catch {
+    // The headers of an answer that came straight from `fetch` can't be changed.
+    return openedTo(origin, new Response(answer.body, answer));
+  }
+}
+
+function openedTo(origin: string, answer: Response): Response {
+  answer.headers.set("Access-Control-Allow-Origin", origin);
+  for (const [name, value] of CORS_HEADERS) answer.headers.set(name, value);
+  return answer;
+}

@@ -1,0 +1,267 @@
+// Binds the server's address, turns what arrives into calls of one handler, writes its answers.
+//
+// A handler takes the platform's `Request` and answers the platform's `Response`, as anywhere.
+// Two things keep the busy road cheap, and most code needs to know neither:
+// - The request is built as it is read: headers, signal and body are made when first asked for.
+//   It is no instance of `Request`; `new Request(address, request)` makes a real one of it.
+// - Answers are mostly those of answers.ts, which cost less to make and to write.
+// Whoever stands between handler and listener reads `status` and `headers`, and sets headers in
+// place (`answer.headers.set`). Only an answer of `fetch` itself refuses that: it goes on as
+// `new Response(answer.body, answer)`.
+import { once } from "node:events";
+import type { IncomingMessage, ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { Readable } from "node:stream";
+import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { BODY_READERS, contentOf, HeaderList } from "./answers.ts";
+import { hostInAddress } from "./host-in-address.ts";
+
+// An import would read every export, and one of them loads the runtime's whole `fetch`.
+const { createServer } = process.getBuiltinModule("node:http");
+
+export type RequestHandler = (request: Request) => Response | Promise<Response>;
+
+type ListenerOptions = {
+  hostname: string;
+  port: number;
+  fetch: RequestHandler;
+  /** Seconds that a kept-alive connection may stay idle between requests. */
+  idleTimeout?: number;
+};
+
+export type ListenerHandle = { port: number; stop(): Promise<void> };
+
+/** Binds and answers once listening. In place of a port that is taken, the system picks one. */
+export async function serve(options: ListenerOptions): Promise<ListenerHandle> {
+  const { hostname, port, fetch, idleTimeout } = options;
+  let address = "";
+  const server = createServer(async (incoming, response) => {
+    response.on("error", logResponseError);
+    try {
+      // A pipelined request waits for its turn: until then nothing tells when its client leaves.
+      if (!response.socket) await once(response, "socket");
+      writeAnswer(await fetch(createRequest(incoming, response, address)), response);
+    } catch (error) {
+      answerFailure(error, response);
+    }
+  });
+  if (idleTimeout) server.keepAliveTimeout = idleTimeout * 1000;
+  // A large file from far away may take longer than the platform's five minutes.
+  server.requestTimeout = 0;
+
+  const bind = async (asked: number) => {
+    server.listen(asked, hostname);
+    await once(server, "listening");
+  };
+  await bind(port).catch((error: unknown) => {
+    // A server that has just stopped may still hold its port, which no check beforehand foresees.
+    if (errorCodeOf(error) !== "EADDRINUSE") throw error;
+    return bind(0);
+  });
+  // A connection that can't be accepted (no file handle left) must not end the process.
+  server.on("error", (error) => console.error("[listener] Unhandled error:", error));
+
+  const bound = (server.address() as AddressInfo).port;
+  address = `http://${hostInAddress(hostname)}:${bound}`;
+  let stopped: Promise<void> | undefined;
+  return {
+    port: bound,
+    /** Cuts off what still runs. */
+    stop() {
+      stopped ??= new Promise((done, failed) => {
+        server.close((error) => {
+          if (error && errorCodeOf(error) !== "ERR_SERVER_NOT_RUNNING") failed(error);
+          else done();
+        });
+        server.closeAllConnections();
+      });
+      return stopped;
+    },
+  };
+}
+
+/** The peer's address. Only this file sets it; loopback-only checks judge the caller by it. */
+export const REMOTE_ADDRESS_HEADER = "x-ombrelay-remote-address";
+
+/** Made for every request, and seldom touched whole. */
+class IncomingRequest {
+  readonly #incoming: IncomingMessage;
+  readonly #response: ServerResponse;
+  readonly #server: string;
+  #headers: Headers | undefined;
+  #abort: AbortController | undefined;
+  #body: ReadableStream<Uint8Array> | undefined;
+  #platform: Request | undefined;
+
+  constructor(incoming: IncomingMessage, response: ServerResponse, server: string) {
+    this.#incoming = incoming;
+    this.#response = response;
+    this.#server = server;
+  }
+
+  get method() {
+    return this.#incoming.method ?? "GET";
+  }
+
+  get url() {
+    const target = this.#incoming.url ?? "/";
+    // What is no path ("*", a whole address) is put below "/", where it names nothing.
+    return `${this.#server}${target.startsWith("/") ? "" : "/"}${target}`;
+  }
+
+  get headers() {
+    if (this.#headers) return this.#headers;
+    const { rawHeaders, socket } = this.#incoming;
+    const headers = new HeaderList();
+    for (let at = 0; at < rawHeaders.length; at += 2) {
+      headers.append(rawHeaders[at]!, rawHeaders[at + 1]!);
+    }
+    headers.delete(REMOTE_ADDRESS_HEADER);
+    if (socket.remoteAddress) headers.set(REMOTE_ADDRESS_HEADER, socket.remoteAddress);
+    this.#headers = headers;
+    return headers;
+  }
+
+  /** Fires when the client goes away before the answer is written to its end. */
+  get signal() {
+    if (this.#abort) return this.#abort.signal;
+    const abort = new AbortController();
+    const response = this.#response;
+    whenClosed(response, () => response.writableFinished || abort.abort());
+    this.#abort = abort;
+    return abort.signal;
+  }
+
+  get body(): ReadableStream<Uint8Array> | null {
+    if (this.#platform) return this.#platform.body;
+    if (this.method === "GET" || this.method === "HEAD") return null;
+    this.#body ??= ReadableStream.from(chunksOf(this.#incoming));
+    return this.#body;
+  }
+
+  get platform() {
+    const duplex = "half";
+    const { method, headers, signal, body } = this;
+    this.#platform ??= new Request(this.url, { method, headers, signal, body, duplex });
+    return this.#platform;
+  }
+}
+
+/** Its reader may stop early: what still comes is then dropped, and the answer can go out. */
+async function* chunksOf(incoming: IncomingMessage): AsyncGenerator<Uint8Array> {
+  try {
+    yield* incoming.iterator({ destroyOnReturn: false });
+  } finally {
+    incoming.resume();
+  }
+}
+
+const createRequest = (incoming: IncomingMessage, response: ServerResponse, server: string) =>
+  new IncomingRequest(incoming, response, server) as unknown as Request;
+
+for (const read of BODY_READERS) {
+  const value = function (this: { platform: Request }) {
+    return this.platform[read]();
+  };
+  Object.defineProperty(IncomingRequest.prototype, read, { value });
+}
+
+const LONGEST_AS_TEXT = 16 * 1024;
+
+/** Writes an answer to its end, no faster than the client takes it. */
+function writeAnswer(answer: Response, response: ServerResponse): void {
+  const content = contentOf(answer);
+  if (content instanceof Readable) {
+    writeStream(answer, content, response);
+    return;
+  }
+  if (content?.length) answer.headers.set("Content-Length", String(Buffer.byteLength(content)));
+  if (!writeHead(answer, response)) return;
+  leaveTogether(() => {
+    if (!isWritable(response)) return;
+    // Text leaves in one piece with the headers, where bytes take two.
+    const isShort = content instanceof Buffer && content.length <= LONGEST_AS_TEXT;
+    if (isShort) response.end(content.toString("latin1"), "latin1");
+    else response.end(content);
+  });
+}
+
+/** Answers that wait for the end of the turn. */
+const ready: (() => void)[] = [];
+
+/** One right after another they wake their reader once, which costs more than all else here. */
+function leaveTogether(send: () => void): void {
+  if (ready.push(send) > 1) return;
+  setImmediate(() => {
+    for (const each of ready.splice(0)) each();
+  });
+}
+
+function writeStream(answer: Response, source: Readable, response: ServerResponse): void {
+  whenClosed(response, () => source.destroy());
+  whenClosed(source, () => {
+    if (source.readableEnded || response.closed) return;
+    answerFailure(source.errored ?? new Error("The answer's source ended early"), response);
+  });
+  if (!writeHead(answer, response)) return;
+  if (response.req.method === "HEAD") {
+    response.end();
+    return;
+  }
+  // Corked, a short answer leaves in one piece. The headers of a quiet stream leave without it.
+  response.cork();
+  source.on("data", (chunk) => void (response.write(chunk) || source.pause()));
+  source.once("end", () => response.end());
+  response.on("drain", () => source.resume());
+  setImmediate(() => {
+    if (!isWritable(response)) return;
+    if (response.writableLength === 0) response.flushHeaders();
+    response.uncork();
+  });
+}
+
+/** False when the client has left. */
+function writeHead({ status, headers }: Response, response: ServerResponse): boolean {
+  if (!isWritable(response)) return false;
+  const lines: string[] = [];
+  for (const [name, value] of headers) lines.push(name, value);
+  response.writeHead(status, lines);
+  return true;
+}
+
+function whenClosed(stream: Readable | ServerResponse, act: () => void) {
+  if (stream.closed) act();
+  else stream.once("close", act);
+}
+
+const isWritable = ({ destroyed, closed, writableEnded }: ServerResponse) =>
+  !destroyed && !closed && !writableEnded;
+
+function answerFailure(error: unknown, response: ServerResponse): void {
+  const isAbort = isConnectionAbort(error);
+  if (!isAbort) console.error("[listener] Unhandled error:", error);
+  if (!isWritable(response)) return;
+  // What has begun can't be taken back: only a broken connection says that it isn't whole.
+  if (isAbort || response.headersSent) {
+    response.destroy();
+    return;
+  }
+  response.writeHead(500, { "Content-Type": "application/json" });
+  response.end(JSON.stringify({ error: "internal_error" }));
+}
+
+function logResponseError(error: Error): void {
+  if (errorCodeOf(error) === "ERR_STREAM_WRITE_AFTER_END") {
+    console.warn("[listener] Ignored response write after end");
+  } else if (!isConnectionAbort(error)) {
+    console.error("[listener] Response stream error:", error);
+  }
+}
+
+/** Whether an error only says that a client or an upstream went away. */
+function isConnectionAbort(error: unknown): boolean {
+  if (!(error instanceof Error)) return false;
+  const codes = [errorCodeOf(error), errorCodeOf(error.cause)];
+  if (codes[0] === "ECONNRESET" || codes.includes("UND_ERR_SOCKET")) return true;
+  return error.name === "AbortError" || error.message === "terminated";
+}

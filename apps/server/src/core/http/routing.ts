@@ -1,0 +1,81 @@
+// The route table: rows in order, the first that fits answers.
+
+import type { ApprovalService } from "../changes/approvals.ts";
+import type { ReloadEventStore } from "../changes/reload-events.ts";
+import type { ServerConfig } from "../config/server-config.ts";
+import type { Actor } from "./actor.ts";
+import type { TokenService } from "./tokens.ts";
+
+/**
+ * What a request must prove: "client" any issued token; "window" that, and the desktop's own window;
+ * "host" the host token or an owner's token; "host-token" the host token alone.
+ */
+export type AuthMode = "none" | "client" | "window" | "host" | "host-token";
+
+export type RouteContext = {
+  request: Request;
+  url: URL;
+  params: Record<string, string>;
+  config: ServerConfig;
+  approvals: ApprovalService;
+  reloadEvents: ReloadEventStore;
+  tokens: TokenService;
+  /** None for a route of mode "none". */
+  actor?: Actor;
+};
+
+export type RouteHandler = (context: RouteContext) => Response | Promise<Response>;
+
+export type Route = {
+  method: string;
+  path: string;
+  pattern: RegExp;
+  keys: string[];
+  auth: AuthMode;
+  handler: RouteHandler;
+};
+
+export type RouteMatch = Route & { params: Record<string, string> };
+
+const literally = (text: string) => text.replace(/[.*+?^${}()|[\]\\/-]/g, "\\$&");
+
+/** Appends a row; each ":name" of the path takes one segment. */
+export function addRoute(
+  routes: Route[],
+  method: string,
+  path: string,
+  auth: AuthMode,
+  handler: RouteHandler,
+): void {
+  const keys: string[] = [];
+  const pattern = path
+    .split(/(:\w+)/)
+    .map((piece) => {
+      if (!/^:\w+$/.test(piece)) return literally(piece);
+      keys.push(piece.slice(1));
+      return "([^/]+)";
+    })
+    .join("");
+  routes.push({ method, path, pattern: new RegExp(`^${pattern}$`), keys, auth, handler });
+}
+
+/** The first row that fits. A path whose segments don't decode fits none. */
+export function matchRoute(
+  routes: readonly Route[],
+  method: string,
+  path: string,
+): RouteMatch | undefined {
+  for (const route of routes) {
+    const found = route.method === method ? route.pattern.exec(path) : null;
+    if (!found) continue;
+    try {
+      const params = Object.fromEntries(
+        route.keys.map((key, place) => [key, decodeURIComponent(found[place + 1] ?? "")]),
+      );
+      return { ...route, params };
+    } catch {
+      return undefined;
+    }
+  }
+  return undefined;
+}

@@ -1,0 +1,135 @@
+// The server's log: plain lines for people, or one JSON record a line for a collector.
+import { randomUUID } from "node:crypto";
+import { hostname } from "node:os";
+import type { TelemetryService } from "@ombrelay/telemetry";
+import { activeTraceContext } from "@ombrelay/telemetry";
+import { SERVER_VERSION } from "../../version.ts";
+import type { ServerConfig } from "../config/server-config.ts";
+import type { AuthMode } from "./routing.ts";
+
+type Level = "info" | "warn" | "error";
+type Attributes = Record<string, unknown>;
+
+/** OpenTelemetry's severity numbers. */
+const LOG_LEVEL_NUMBERS = { info: 9, warn: 13, error: 17 };
+
+export type ServerLogger = ReturnType<typeof createServerLogger>;
+
+export function createServerLogger(config: ServerConfig, write = writeLine) {
+  outliveOutput();
+  const runId = process.env["OMBRELAY_RUN_ID"] ?? randomUUID().slice(0, 8);
+  const host = hostname().trim();
+  const resource = {
+    "service.name": "brivane-plenvo-server",
+    "service.version": SERVER_VERSION,
+    "service.instance.id": runId,
+    ...(host && { "host.name": host }),
+  };
+  const base = { "run.id": runId, "process.pid": process.pid };
+
+  return {
+    /** Writes one line to standard output, whatever the level. */
+    log(level: Level, message: string, attributes?: Attributes): void {
+      if (config.logFormat !== "json") {
+        write(message);
+        return;
+      }
+      const record = {
+        timeUnixNano: `${Date.now()}000000`,
+        severityText: level.toUpperCase(),
+        severityNumber: LOG_LEVEL_NUMBERS[level],
+        body: message,
+        attributes: { ...base, ...attributes },
+        resource,
+        ...activeTraceContext(),
+      };
+      write(JSON.stringify(record));
+    },
+
+    /** Hands a record to the server's telemetry, while there is one. */
+    export(level: Level, { body, attributes }: { body: string; attributes: Attributes }): void {
+      forwarded.get(config)?.log(level, body, attributes);
+    },
+  };
+}
+
+export type AnsweredRequest = {
+  method: string;
+  /** As the client sent it, without the query. */
+  path: string;
+  status: number;
+  durationMs: number;
+  auth: AuthMode;
+  /** Where the request was forwarded to, and what is there. */
+  proxyBaseUrl?: string;
+  proxyService?: string;
+  /** What a refusal said. */
+  error?: string;
+  /** The route template. */
+  route?: string;
+  errorType?: string;
+};
+
+/** The line of an answered request; a failed one also becomes a record. */
+export function logRequest(logger: ServerLogger, answered: AnsweredRequest, isWritten: boolean) {
+  const { path, status, durationMs, auth, proxyBaseUrl, proxyService, error } = answered;
+  const method = answered.method.toUpperCase();
+  if (isWritten) {
+    const proxy = proxyBaseUrl ? ` (${proxyService ?? "proxy"})` : "";
+    logger.log(levelOf(status), `${method} ${path} ${status} ${durationMs}ms${proxy}`, {
+      method,
+      path,
+      status,
+      durationMs,
+      auth,
+      ...(proxyBaseUrl && { "proxy.base_url": proxyBaseUrl }),
+      ...(proxyBaseUrl && proxyService && { "proxy.service": proxyService }),
+      ...(error && { error }),
+    });
+  }
+  // Every other request is reported by its span, and a refusal is an expected answer.
+  if (status < 500) return;
+  const { route, errorType } = answered;
+  logger.export("error", {
+    body: "request failed",
+    attributes: { method, status, durationMs, "http.route": route, "error.type": errorType },
+  });
+}
+
+const levelOf = (status: number): Level => {
+  if (status >= 500) return "error";
+  return status >= 400 ? "warn" : "info";
+};
+
+let isReady = false;
+
+/** Whoever reads the output may go away, or the disk under it be full: the server goes on. */
+function outliveOutput(): void {
+  if (isReady) return;
+  isReady = true;
+  // Errors of the console's own writes come here too.
+  for (const output of [process.stdout, process.stderr]) output.on("error", () => {});
+  process.once("exit", writeWaiting);
+}
+
+let waiting = "";
+
+/** Takes a line at once; the lines of one turn go out in one write, after the requests' own work. */
+export function writeLine(line: string): void {
+  if (!waiting) setImmediate(writeWaiting);
+  waiting += `${line}\n`;
+}
+
+function writeWaiting(): void {
+  const text = waiting;
+  waiting = "";
+  if (text) process.stdout.write(text);
+}
+
+type LogReceiver = Pick<TelemetryService, "log">;
+const forwarded = new WeakMap<ServerConfig, LogReceiver | undefined>();
+
+/** Sends this server's log records to `receiver` too; undefined ends that. */
+export function forwardServerLog(config: ServerConfig, receiver: LogReceiver | undefined): void {
+  forwarded.set(config, receiver);
+}

@@ -1,0 +1,133 @@
+// The tokens that the server's host has issued. The file holds their digests alone.
+import { randomUUID } from "node:crypto";
+import { readFile } from "node:fs/promises";
+import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
+import { moveRetrying, replaceFileWhole } from "@ombrelay/foundation/files/private-files";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { digestOf, secretsMatch } from "@ombrelay/foundation/values/secrets";
+import type { ServerConfig } from "../config/server-config.ts";
+
+export {
+  digestOf as hashToken,
+  secretsMatch as verifyToken,
+} from "@ombrelay/foundation/values/secrets";
+
+export const TOKEN_SCOPES = ["owner", "collaborator", "viewer"] as const;
+
+export type TokenScope = (typeof TOKEN_SCOPES)[number];
+
+export const isTokenScope = (value: unknown): value is TokenScope =>
+  (TOKEN_SCOPES as readonly unknown[]).includes(value);
+
+/** An issued token as it is listed. */
+export type IssuedToken = { id: string; scope: TokenScope; createdAt: number; label?: string };
+
+type TokenRecord = IssuedToken & { hash: string };
+
+/** The file as read once, the newest record first. */
+type Store = { records: TokenRecord[]; isDamaged?: true };
+
+export type TokenService = ReturnType<typeof createTokenService>;
+
+export function createTokenService(config: Pick<ServerConfig, "token" | "configPath">) {
+  const path = serverRoots({ configPath: config.configPath }).server.tokensFile;
+  const changes = createJobQueue();
+  let loaded: Promise<Store> | undefined;
+  /** Ids of tokens that work no more, also when the disk refuses to be told. */
+  const revoked = new Set<string>();
+
+  /** Read once; after a failure the next caller tries again. */
+  function load(): Promise<Store> {
+    loaded ??= readStore(path).catch((error) => {
+      loaded = undefined;
+      throw error;
+    });
+    return loaded;
+  }
+
+  /** A change counts once it is on the disk, so that a failed one can be tried again. */
+  async function save(records: TokenRecord[]) {
+    const content = { schemaVersion: 1, updatedAt: Date.now(), tokens: records };
+    await replaceFileWhole(path, `${JSON.stringify(content, null, 2)}\n`);
+    loaded = Promise.resolve({ records });
+  }
+
+  /** The records to change. A damaged file makes way, so that nothing of it comes back. */
+  async function recordsToChange(): Promise<TokenRecord[]> {
+    const { records, isDamaged } = await load();
+    if (isDamaged) {
+      await moveRetrying(path, `${path}.${Date.now()}.damaged`);
+      loaded = Promise.resolve({ records });
+    }
+    return records;
+  }
+
+  return {
+    async list(): Promise<IssuedToken[]> {
+      const { records } = await load();
+      return records.map(({ hash: _, ...listed }) => listed);
+    },
+
+    /** Issues a token. Its text is in this answer and nowhere else. */
+    create(scope: TokenScope, { label }: { label?: string } = {}) {
+      return changes.run(async (): Promise<IssuedToken & { token: string }> => {
+        const records = await recordsToChange();
+        const token = `zqt_${randomUUID().replaceAll("-", "")}`;
+        const named = label?.trim() ? { label: label.trim() } : {};
+        const issued = { id: randomUUID(), scope, createdAt: Date.now(), ...named };
+        await save([{ ...issued, hash: digestOf(token) }, ...records]);
+        return { ...issued, token };
+      });
+    },
+
+    /** False when no token has that id. */
+    revoke(id: string): Promise<boolean> {
+      return changes.run(async () => {
+        const records = await recordsToChange();
+        if (!records.some((record) => record.id === id)) return false;
+        revoked.add(id);
+        await save(records.filter((record) => record.id !== id));
+        return true;
+      });
+    },
+
+    async scopeForToken(text: string): Promise<TokenScope | undefined> {
+      const token = text.trim();
+      if (!token) return undefined;
+      if (secretsMatch(token, config.token)) return "collaborator";
+      const { records } = await load();
+      const hash = digestOf(token);
+      return records.find((record) => record.hash === hash && !revoked.has(record.id))?.scope;
+    },
+  };
+}
+
+async function readStore(path: string): Promise<Store> {
+  let bytes: Uint8Array;
+  try {
+    bytes = await readFile(path);
+  } catch (error) {
+    // Any other failure must not pass for an empty store, which the next write would make true.
+    if (errorCodeOf(error) === "ENOENT") return { records: [] };
+    throw error;
+  }
+  try {
+    const stored: unknown = JSON.parse(new TextDecoder().decode(bytes));
+    const tokens = isPlainObject(stored) && Array.isArray(stored.tokens) ? stored.tokens : [];
+    return { records: tokens.flatMap(readRecord) };
+  } catch {
+    return { records: [], isDamaged: true };
+  }
+}
+
+function readRecord(value: unknown): TokenRecord[] {
+  if (!isPlainObject(value)) return [];
+  const { id, hash, scope, createdAt, label } = value;
+  if (typeof id !== "string" || !id || typeof hash !== "string" || !hash) return [];
+  if (!isTokenScope(scope)) return [];
+  const issued = typeof createdAt === "number" ? createdAt : Date.now();
+  const named = typeof label === "string" && label ? { label } : {};
+  return [{ id, hash, scope, createdAt: issued, ...named }];
+}

@@ -1,0 +1,257 @@
+// The server's other app-wide state: rows beside the engine's record, so that no key of theirs
+// reaches the engine. What its configuration is made from notifies the record's listeners.
+
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { textFieldsOf } from "@ombrelay/foundation/values/texts";
+import { isTelemetryLevel, type TelemetryLevel } from "@ombrelay/telemetry";
+import type { ServerConfig } from "../config/server-config.ts";
+import {
+  type PublishPermission,
+  type RuntimeOpencodeConfig,
+  readRuntimeOpencodeConfig,
+  runtimeRows,
+  writeRuntimeOpencodeConfig,
+} from "./engine-record.ts";
+import type { JsonRow } from "./json-rows.ts";
+import type { OrgControlValues } from "./organisation-controls.ts";
+
+export const APP_LOCALE_PREFERENCE_ID = "__ombrelay_locale_preference__";
+export const CLOUD_MCP_TOKEN_ORG_ID = "__ombrelay_cloud_mcp_token_org__";
+export const APP_TELEMETRY_ID = "__ombrelay_telemetry__";
+export const APP_USAGE_ID = "__ombrelay_usage__";
+export const APP_MCP_TOOL_SETTINGS_ID = "__ombrelay_mcp_tool_settings__";
+export const APP_ARTIFACTS_CAPABILITY_ID = "__ombrelay_artifacts_capability__";
+export const APP_ORG_CONTROLS_ID = "__ombrelay_org_controls__";
+
+const { read, readText, update } = runtimeRows;
+
+/** For writes that count only when they say something new, which the engine must then learn. */
+const UNLESS_KNOWN = { unlessSame: "meaning", notify: true } as const;
+
+// The language chosen in Settings. None means never chosen, which isn't the same as English.
+
+const chosenLocale = (value: unknown) => (typeof value === "string" && value.trim()) || undefined;
+
+const localeRow: JsonRow<string | undefined> = {
+  key: APP_LOCALE_PREFERENCE_ID,
+  fromDocument: (document) => chosenLocale(fieldsOf(document).locale),
+  toDocument: (locale) => ({ locale: locale ?? null }),
+};
+
+export const readStoredLocale = (config: ServerConfig) => read(config, localeRow);
+
+export async function writeStoredLocale(config: ServerConfig, locale: string | null | undefined) {
+  const options = { unlessSame: "text", notify: true } as const;
+  const { value, changed } = await update(config, localeRow, () => chosenLocale(locale), options);
+  return { locale: value, changed };
+}
+
+// The organisation that the capability rail's token was made for.
+
+export type CloudMcpTokenOrg = {
+  brivaneOrgId: string;
+  /** Ties the record to one token: the next may be another organisation's. */
+  tokenHash: string;
+};
+
+const tokenOrgRow: JsonRow<CloudMcpTokenOrg | undefined> = {
+  key: CLOUD_MCP_TOKEN_ORG_ID,
+  fromDocument: (document) => textFieldsOf(document, "brivaneOrgId", "tokenHash"),
+};
+
+export const readCloudMcpTokenOrg = (config: ServerConfig) => read(config, tokenOrgRow);
+
+export async function writeCloudMcpTokenOrg(config: ServerConfig, record: CloudMcpTokenOrg) {
+  await update(config, tokenOrgRow, () => record);
+}
+
+// Telemetry: the member's choice of a lower level, and the last level that applied.
+
+export type StoredTelemetry = { choice: TelemetryLevel | null; lastLevel: TelemetryLevel | null };
+
+const levelOrNull = (value: unknown) => (isTelemetryLevel(value) ? value : null);
+
+const telemetryRow: JsonRow<StoredTelemetry> = {
+  key: APP_TELEMETRY_ID,
+  fromDocument(document) {
+    const { choice, lastLevel } = fieldsOf(document);
+    return { choice: levelOrNull(choice), lastLevel: levelOrNull(lastLevel) };
+  },
+};
+
+export const readStoredTelemetry = (config: ServerConfig) => read(config, telemetryRow);
+
+export async function writeStoredTelemetry(config: ServerConfig, stored: StoredTelemetry) {
+  await update(config, telemetryRow, () => stored);
+}
+
+// What this computer remembers for counting what the app is used for. The counting judges it.
+
+const usageRow: JsonRow<unknown> = { key: APP_USAGE_ID, fromDocument: (document) => document };
+
+/** Fails on a damaged row, so that the counting leaves it alone. */
+export async function readStoredUsage(config: ServerConfig): Promise<unknown> {
+  const text = await readText(config, APP_USAGE_ID);
+  return text === undefined ? null : JSON.parse(text);
+}
+
+export async function writeStoredUsage(config: ServerConfig, stored: object) {
+  await update(config, usageRow, () => stored);
+}
+
+// How the member set the tools of the MCP servers they added.
+
+export const MCP_TOOL_SETTINGS = ["always_allow", "ask_first", "blocked"] as const;
+export type McpToolSetting = (typeof MCP_TOOL_SETTINGS)[number];
+/** A tool without a setting asks first. */
+type StoredToolSetting = Exclude<McpToolSetting, "ask_first">;
+
+export const isMcpToolSetting = (value: unknown): value is McpToolSetting =>
+  MCP_TOOL_SETTINGS.some((setting) => setting === value);
+
+/** By server, then by tool. */
+export type McpToolSettings = Record<string, Record<string, StoredToolSetting>>;
+
+const isStoredTool = (tool: [string, unknown]): tool is [string, StoredToolSetting] =>
+  isMcpToolSetting(tool[1]) && tool[1] !== "ask_first";
+
+const toolSettingsOf = (document: unknown): McpToolSettings =>
+  Object.fromEntries(
+    Object.entries(fieldsOf(document)).flatMap(([server, value]) => {
+      const tools = Object.entries(fieldsOf(value)).filter(isStoredTool);
+      return tools.length > 0 ? [[server, Object.fromEntries(tools)]] : [];
+    }),
+  );
+
+const toolSettingsRow: JsonRow<McpToolSettings> = {
+  key: APP_MCP_TOOL_SETTINGS_ID,
+  fromDocument: toolSettingsOf,
+};
+
+export const readStoredMcpToolSettings = (config: ServerConfig) => read(config, toolSettingsRow);
+
+export async function writeStoredMcpToolSetting(
+  config: ServerConfig,
+  server: string,
+  tool: string,
+  setting: McpToolSetting,
+) {
+  const withSetting = (before: McpToolSettings) => {
+    const tools = Object.entries(fieldsOf(before[server]));
+    // Setting it again must not move it to the end, which would count as a change.
+    if (tools.some(([name, held]) => name === tool && held === setting)) return before;
+    const others = tools.filter(([name]) => name !== tool);
+    return toolSettingsOf({
+      ...before,
+      [server]: Object.fromEntries([...others, [tool, setting]]),
+    });
+  };
+  const { changed } = await update(config, toolSettingsRow, withSetting, UNLESS_KNOWN);
+  return { changed };
+}
+
+// Whether the organisation's cloud offers Artifacts.
+
+export type ArtifactsOffer = "offered" | "not-offered" | "unknown";
+
+const AVAILABLE = { offered: true, "not-offered": false, unknown: null };
+
+const offerRow: JsonRow<ArtifactsOffer> = {
+  key: APP_ARTIFACTS_CAPABILITY_ID,
+  fromDocument(document) {
+    const { available } = fieldsOf(document);
+    if (typeof available !== "boolean") return "unknown";
+    return available ? "offered" : "not-offered";
+  },
+  toDocument: (offer) => ({ available: AVAILABLE[offer] }),
+};
+
+export const readStoredArtifactsOffer = (config: ServerConfig) => read(config, offerRow);
+
+export const readStoredArtifactsAvailable = async (config: ServerConfig) =>
+  (await readStoredArtifactsOffer(config)) === "offered";
+
+/** `next` says what is known now, given what was stored. */
+export async function updateStoredArtifactsOffer(
+  config: ServerConfig,
+  next: (before: ArtifactsOffer) => ArtifactsOffer,
+) {
+  const { before, value, changed } = await update(config, offerRow, next, UNLESS_KNOWN);
+  return { before, offer: value, changed };
+}
+
+export async function writeStoredArtifactsOffer(config: ServerConfig, offer: ArtifactsOffer) {
+  const { changed } = await updateStoredArtifactsOffer(config, () => offer);
+  return { offer, changed };
+}
+
+// What the organisation controls, as the cloud last said it: it holds while the cloud is away.
+
+export type ModelPick = { chat: string; effort: string };
+
+type OrgControls = {
+  controls: OrgControlValues;
+  /** The pick members are locked to. */
+  model?: ModelPick;
+  /** The organisation's own model, with which a chat begins. */
+  orgModel?: ModelPick;
+};
+
+const isBooleanEntry = (entry: [string, unknown]): entry is [string, boolean] =>
+  typeof entry[1] === "boolean";
+
+function orgControlsOf(document: unknown): OrgControls {
+  const { controls, model, orgModel } = fieldsOf(document);
+  return {
+    controls: Object.fromEntries(Object.entries(fieldsOf(controls)).filter(isBooleanEntry)),
+    model: textFieldsOf(model, "chat", "effort"),
+    orgModel: textFieldsOf(orgModel, "chat", "effort"),
+  };
+}
+
+const orgControlsRow: JsonRow<OrgControls> = {
+  key: APP_ORG_CONTROLS_ID,
+  fromDocument: orgControlsOf,
+};
+
+export const readStoredOrgControls = async (config: ServerConfig) =>
+  (await read(config, orgControlsRow)).controls;
+export const readStoredModelLock = async (config: ServerConfig) =>
+  (await read(config, orgControlsRow)).model;
+export const readStoredOrgModel = async (config: ServerConfig) =>
+  (await read(config, orgControlsRow)).orgModel;
+
+export async function writeStoredOrgControls(
+  config: ServerConfig,
+  controls: OrgControlValues,
+  { lock, org }: { lock?: ModelPick; org?: ModelPick } = {},
+) {
+  // Read like the row: a field more in the cloud's pick would count as a change at every answer.
+  const next = orgControlsOf({ controls, model: lock, orgModel: org });
+  const { changed } = await update(config, orgControlsRow, () => next, UNLESS_KNOWN);
+  return { changed };
+}
+
+// The organisation's publish policy, the one piece of this state that the engine's record holds.
+
+export const readRuntimePublishPermission = async (
+  config: ServerConfig,
+): Promise<PublishPermission> => publishPolicyOf(await readRuntimeOpencodeConfig(config));
+
+const publishPolicyOf = ({ permission }: RuntimeOpencodeConfig) => permission?.publish ?? "allow";
+
+export async function writeRuntimePublishPermission(
+  config: ServerConfig,
+  publish: PublishPermission,
+) {
+  if ((await readRuntimePublishPermission(config)) === publish) return { publish, changed: false };
+  const written = await writeRuntimeOpencodeConfig(config, ({ permission, ...record }) => ({
+    ...record,
+    permission: {
+      external_directory: permission?.external_directory,
+      // The engine's configuration says "allow" wherever the tool is offered.
+      publish: publish === "allow" ? undefined : publish,
+    },
+  }));
+  return { publish: publishPolicyOf(written.config), changed: written.changed };
+}

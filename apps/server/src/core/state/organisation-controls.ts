@@ -1,0 +1,90 @@
+// What an organisation's administrator can switch off for the agent, and what each switch denies.
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+
+export type EngineControl = {
+  /** The control's name in the cloud's answer and in the stored values. */
+  id: string;
+  title: string;
+  /** What the member is told when a call is refused. */
+  userNotice: string;
+  /** Engine tools, by name or with the engine's own wildcard. */
+  denies: readonly string[];
+  disablesMcpServer?: string;
+  defaultValue: boolean;
+};
+
+/** A new control over an agent's tool is a new entry here and nothing else. */
+export const ENGINE_CONTROLS: readonly EngineControl[] = [
+  {
+    id: "allowBrowser",
+    title: "Browser",
+    userNotice: "Your organization administrator has turned off the browser.",
+    denies: ["web_*"],
+    defaultValue: true,
+  },
+  {
+    id: "allowWebAccess",
+    title: "Fetch and search the web",
+    userNotice: "Your organization administrator has turned off fetching and searching the web.",
+    denies: ["webfetch", "websearch", "codesearch", "download"],
+    defaultValue: true,
+  },
+  {
+    id: "allowShellCommands",
+    title: "Shell commands",
+    userNotice: "Your organization administrator has turned off shell commands.",
+    denies: ["bash", "run_attached_file", "run_outside_sandbox"],
+    defaultValue: true,
+  },
+  {
+    id: "allowComputerUse",
+    title: "Computer use",
+    userNotice: "Your organization administrator has turned off computer use.",
+    denies: ["computer-use_*"],
+    disablesMcpServer: "computer-use",
+    defaultValue: true,
+  },
+];
+
+/** By control id; a control that is not named is at its default. */
+export type OrgControlValues = Readonly<Record<string, boolean>>;
+
+/**
+ * What the cloud's desktop configuration says of the controls: only what differs from a default.
+ * `undefined` for an answer not to act on, which is never taken as "everything on".
+ */
+export function orgControlsFromAnswer(answer: unknown): OrgControlValues | undefined {
+  // The cloud leaves out controls without a value but always names the level: without it, this is
+  // a proxy's page or the body of an error.
+  if (!isPlainObject(answer) || typeof answer.telemetryLevel !== "string") return undefined;
+  const values: Record<string, boolean> = {};
+  for (const { id, defaultValue } of ENGINE_CONTROLS) {
+    const { [id]: value = defaultValue } = answer;
+    if (typeof value !== "boolean") return undefined;
+    if (value !== defaultValue) values[id] = value;
+  }
+  return values;
+}
+
+const switchedOff = (values: OrgControlValues) =>
+  ENGINE_CONTROLS.filter(({ id, defaultValue }) => !(values[id] ?? defaultValue));
+
+/** Permission rules for the engine, which weighs the last rule that matches: they go last. */
+export const orgControlDenies = (values: OrgControlValues): Record<string, "deny"> =>
+  Object.fromEntries(
+    switchedOff(values).flatMap(({ denies }) => denies.map((tool) => [tool, "deny"] as const)),
+  );
+
+/** The MCP servers that must not start. */
+export const orgControlOffServers = (values: OrgControlValues): string[] =>
+  switchedOff(values).flatMap(({ disablesMcpServer }) => disablesMcpServer ?? []);
+
+export function orgControlsPromptLine(values: OrgControlValues): string | undefined {
+  const titles = switchedOff(values).map(({ title }) => title);
+  if (titles.length === 0) return undefined;
+  return `Your organization's administrator has switched off: ${titles.join(", ")}. The administrator decides this, so say so if the user asks for it.`;
+}
+
+/** For the hook that refuses calls also in an engine built before the switch. */
+export const orgControlRefusals = (values: OrgControlValues) =>
+  switchedOff(values).map(({ denies, userNotice }) => ({ tools: denies, sentence: userNotice }));

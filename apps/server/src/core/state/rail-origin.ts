@@ -1,0 +1,55 @@
+// Where the capability rail may point. Whoever serves its address receives the member's token, and
+// the skills it lists count as the organisation's own.
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { OMBRELAY_CLOUD_MCP_NAME } from "@ombrelay/types/mcp-tool-names";
+import type { ServerConfig } from "../config/server-config.ts";
+import { ApiError } from "../http/errors.ts";
+
+export { OMBRELAY_CLOUD_MCP_NAME };
+
+type VouchingServer = Pick<ServerConfig, "tesselApiOrigins">;
+
+const LOOPBACK_HOST = /^(localhost|\[::1\]|127(\.\d{1,3}){3})$/;
+
+/** Whether the address may receive the member's token. Asked anew each time: the list may change. */
+export function cloudRailAllowed(config: VouchingServer, address: string): boolean {
+  const url = URL.parse(address);
+  if (!url || !["https:", "http:"].includes(url.protocol) || url.username || url.password) {
+    return false;
+  }
+  const vouched = config.tesselApiOrigins?.() ?? [];
+  return (
+    vouched.some((origin) => URL.parse(origin)?.origin === url.origin) ||
+    (process.env.OMBRELAY_DEV_MODE === "1" && LOOPBACK_HOST.test(url.hostname))
+  );
+}
+
+/** Whether an entry of the rail's name is switched off or leads to an allowed address. */
+export function cloudRailVouched(config: VouchingServer, entry: unknown): boolean {
+  if (!isPlainObject(entry)) return false;
+  if (entry.enabled === false) return true;
+  const { type, url } = entry;
+  return type === "remote" && typeof url === "string" && cloudRailAllowed(config, url);
+}
+
+/** Refuses a change that would send the token elsewhere; an entry left as it was is not judged. */
+export function assertCloudRailWritable(config: VouchingServer, before: unknown, after: unknown) {
+  if (after === undefined || after === null) return;
+  if (JSON.stringify(after) === JSON.stringify(before) || cloudRailVouched(config, after)) return;
+  throw new ApiError(
+    400,
+    "invalid_mcp_config",
+    `${OMBRELAY_CLOUD_MCP_NAME} must be a remote MCP server on the Brivane Plenvo Console's own origin`,
+  );
+}
+
+/** The record as the engine may have it; the stored one keeps its entry, which may be vouched for again. */
+export function withoutUnvouchedRail<Stored extends { mcp?: Record<string, unknown> }>(
+  config: VouchingServer,
+  record: Stored,
+): Stored {
+  const { mcp } = record;
+  if (!mcp || !Object.hasOwn(mcp, OMBRELAY_CLOUD_MCP_NAME)) return record;
+  const { [OMBRELAY_CLOUD_MCP_NAME]: rail, ...others } = mcp;
+  return cloudRailVouched(config, rail) ? record : { ...record, mcp: others };
+}

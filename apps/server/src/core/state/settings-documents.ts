@@ -1,0 +1,103 @@
+// The settings document in its two halves: one row for the app and one for each workspace. A
+// settings file in a project's folder is neither read nor written.
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import type { ServerConfig } from "../config/server-config.ts";
+import { createJsonRows, type JsonRow } from "./json-rows.ts";
+import { APP_RECORD_ID } from "./runtime-database.ts";
+
+/** What the app keeps once for the computer; every other key belongs to a folder. */
+export const OMBRELAY_APP_CONFIG_KEYS: readonly string[] = [
+  "brivaneOrgId",
+  "brivaneOrgAccount",
+  "brivaneOrgIdByAccount",
+  "brivaneOrgDropOut",
+  "brivaneOrgNames",
+  "desktopCloudSync",
+  "cloudImports",
+  "authorizedRoots",
+  "brivaneReasoning",
+  "brivaneModelFacts",
+];
+
+export type SettingsDocument = Record<string, unknown>;
+
+/** Makes the next document from the one it is given, at once. */
+type Updater = (current: SettingsDocument) => SettingsDocument;
+
+const keysThat = (areAppWide: boolean) => (value: SettingsDocument) =>
+  Object.fromEntries(
+    Object.entries(value).filter(([key]) => OMBRELAY_APP_CONFIG_KEYS.includes(key) === areAppWide),
+  );
+const appHalf = keysThat(true);
+const folderHalf = keysThat(false);
+
+export const splitOmbrelayConfig = (value: SettingsDocument) => ({
+  app: appHalf(value),
+  workspace: folderHalf(value),
+});
+
+const rows = createJsonRows("ombrelay_workspace_configs");
+
+const appRow: JsonRow<SettingsDocument> = { key: APP_RECORD_ID, fromDocument: fieldsOf };
+
+/** Earlier versions kept app-wide keys on a folder's row too: they are stale and never answered. */
+const folderRow = (workspaceId: string): JsonRow<SettingsDocument | undefined> => ({
+  key: workspaceId,
+  fromDocument: (document) => (document === undefined ? undefined : folderHalf(fieldsOf(document))),
+});
+
+export const readOmbrelayAppConfig = async (config: ServerConfig): Promise<SettingsDocument> =>
+  appHalf(await rows.read(config, appRow));
+
+/** `updater` gets every key the row holds; of its answer the app-wide ones are written. */
+export async function writeOmbrelayAppConfig(
+  config: ServerConfig,
+  updater: Updater,
+): Promise<SettingsDocument> {
+  const { value } = await rows.update(config, appRow, (stored) => appHalf(updater(stored)));
+  return value;
+}
+
+export const hasOmbrelayWorkspaceConfig = async (config: ServerConfig, workspaceId: string) =>
+  (await rows.readText(config, workspaceId)) !== undefined;
+
+export async function readOmbrelayWorkspaceConfig(
+  config: ServerConfig,
+  workspaceId: string,
+): Promise<SettingsDocument> {
+  if (workspaceId === APP_RECORD_ID) return {};
+  return (await rows.read(config, folderRow(workspaceId))) ?? {};
+}
+
+export async function writeOmbrelayWorkspaceConfig(
+  config: ServerConfig,
+  workspaceId: string,
+  updater: Updater,
+): Promise<SettingsDocument> {
+  assertFolderRow(workspaceId);
+  const { value = {} } = await rows.update(config, folderRow(workspaceId), (stored = {}) =>
+    folderHalf(updater(stored)),
+  );
+  return value;
+}
+
+/** Gives a workspace its first document; one that has a document keeps it. */
+export async function seedOmbrelayWorkspaceConfigIfEmpty(
+  config: ServerConfig,
+  workspaceId: string,
+  seed: SettingsDocument,
+): Promise<SettingsDocument> {
+  assertFolderRow(workspaceId);
+  const { value = {} } = await rows.update(
+    config,
+    folderRow(workspaceId),
+    (stored) => stored ?? folderHalf(seed),
+    { unlessSame: "meaning" },
+  );
+  return value;
+}
+
+function assertFolderRow(workspaceId: string) {
+  if (workspaceId !== APP_RECORD_ID) return;
+  throw new Error("app-wide ombrelay config is written through writeOmbrelayAppConfig");
+}

@@ -1,0 +1,73 @@
+import assert from "node:assert/strict";
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { after, before, test } from "node:test";
+import { resolveServerConfig } from "../../start/configuration.ts";
+import { buildWorkspaceInfos } from "./entries.ts";
+import {
+  findManagedEngineWorkspace,
+  isReachableFolder,
+  markMissingWorkspaces,
+  renameSkillButtons,
+} from "./registry.ts";
+import { readServerConfigFile } from "./server-file.ts";
+
+let folder = "";
+before(async () => {
+  folder = await mkdtemp(join(tmpdir(), "registry-"));
+});
+after(() => rm(folder, { recursive: true }));
+
+test("a project is missing while its folder is, and the engine starts in the first that is there", async () => {
+  await mkdir(join(folder, "here"));
+  await writeFile(join(folder, "file"), "");
+  const workspaces = await buildWorkspaceInfos(
+    [
+      { workspaceType: "remote", path: "gone" },
+      { path: "" },
+      { path: "gone" },
+      { path: "file" },
+      { path: "here" },
+    ],
+    folder,
+  );
+  const missing = () => workspaces.filter(({ missing }) => missing).map(({ name }) => name);
+
+  await markMissingWorkspaces(workspaces);
+  assert.deepEqual(missing(), ["gone", "file"]);
+  assert.equal(findManagedEngineWorkspace(workspaces)?.name, "here");
+  await mkdir(join(folder, "gone"));
+  await markMissingWorkspaces(workspaces);
+  assert.deepEqual(missing(), ["file"]);
+  assert.equal(findManagedEngineWorkspace(workspaces)?.name, "gone");
+});
+
+test("a folder that is silent counts as gone, and is asked once however often the list is", async () => {
+  const share = Promise.withResolvers<boolean>();
+  let asked = 0;
+  const probe = () => {
+    asked += 1;
+    return share.promise;
+  };
+  assert.equal(await isReachableFolder("/share", probe, 1), false);
+  assert.equal(await isReachableFolder("/share", probe, 1), false);
+  assert.equal(asked, 1);
+  const waiting = isReachableFolder("/share", probe);
+  share.resolve(true);
+  assert.equal(await waiting, true);
+  assert.equal(await isReachableFolder("/share", probe), true);
+  assert.equal(asked, 2);
+});
+
+test("a project's buttons follow a renamed skill, each once, and the file with them", async () => {
+  const configPath = join(folder, "server.json");
+  const workspaces = [{ path: "site", skillButtons: ["old", "other", "new"] }, { path: "docs" }];
+  await writeFile(configPath, JSON.stringify({ workspaces }));
+  const config = await resolveServerConfig({ workspaces: [], configPath }, {});
+  assert.equal(await renameSkillButtons(config, "absent", "new"), false);
+  assert.equal(await renameSkillButtons(config, "old", "new"), true);
+  assert.deepEqual(config.workspaces[0]?.skillButtons, ["new", "other"]);
+  const { workspaces: stored } = await readServerConfigFile(configPath);
+  assert.deepEqual((stored as typeof workspaces)[0]?.skillButtons, ["new", "other"]);
+});

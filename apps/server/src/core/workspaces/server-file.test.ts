@@ -1,0 +1,111 @@
+import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtemp, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createInterface } from "node:readline";
+import { after, before, test } from "node:test";
+import { resolveServerConfig } from "../../start/configuration.ts";
+import { workspaceIdForPath } from "./ids.ts";
+import { persistServerWorkspaceState, readServerConfigFile } from "./server-file.ts";
+
+let folder = "";
+before(async () => {
+  folder = await mkdtemp(join(tmpdir(), "server-file-"));
+});
+after(() => rm(folder, { recursive: true }));
+
+const startedWith = (configPath: string) => resolveServerConfig({ workspaces: [], configPath }, {});
+
+const project = (path: string) => ({
+  id: workspaceIdForPath(path),
+  name: path,
+  path,
+  preset: "starter",
+  workspaceType: "local",
+});
+
+test("a write keeps the operator's settings in their places, for the owner's eyes alone", async () => {
+  const path = join(folder, "kept.json");
+  const stored = { port: 9000, workspaces: [], token: "t", future: { a: [1] } };
+  await writeFile(path, `\uFEFF${JSON.stringify(stored)}`);
+  const config = await startedWith(path);
+  config.workspaces.push({ ...project("/data/a"), missing: true });
+  config.authorizedRoots = ["/data/a", " ", "/data/b/../a/", "/data/b"];
+  assert.equal(await persistServerWorkspaceState(config), true);
+
+  const text = await readFile(path, "utf8");
+  const workspaces = [project("/data/a")];
+  const expected = { ...stored, workspaces, authorizedRoots: ["/data/a", "/data/b"] };
+  const entryOrder = ["id", "path", "name", "preset", "workspaceType"];
+  assert.deepEqual(JSON.parse(text), expected);
+  assert.deepEqual(Object.keys(JSON.parse(text)), Object.keys(expected));
+  assert.deepEqual(Object.keys(JSON.parse(text).workspaces[0]), entryOrder);
+  assert.equal((await stat(path)).mode & 0o777, 0o600);
+});
+
+test("of writes at once the newest list wins", async () => {
+  const path = join(folder, "busy.json");
+  const config = await startedWith(path);
+  const writes = Array.from({ length: 30 }, (_, place) => {
+    config.workspaces = [project(`/data/${place}`), ...config.workspaces];
+    return persistServerWorkspaceState(config);
+  });
+  await Promise.all(writes);
+  assert.deepEqual((await startedWith(path)).workspaces, config.workspaces);
+});
+
+for (const { kind, text, error } of [
+  { kind: "broken", text: '{\n  "token": "s3cret",\n  "port" 80\n}', error: /line 3/ },
+  { kind: "listing", text: '["s3cret"]', error: /no JSON object/ },
+]) {
+  test(`a ${kind} file is reported without its secrets and left as it is`, async () => {
+    const path = join(folder, `${kind}.json`);
+    const config = await startedWith(path);
+    await writeFile(path, text);
+    for (const attempt of [() => persistServerWorkspaceState(config), () => startedWith(path)]) {
+      await assert.rejects(attempt, (refusal: Error & { status: number; details: unknown }) => {
+        const told = JSON.stringify(refusal.details) + refusal.message + refusal.stack;
+        assert.equal(refusal.status, 422);
+        assert.match(told, error);
+        assert.doesNotMatch(told, /s3cret/);
+        return true;
+      });
+    }
+    assert.equal(await readFile(path, "utf8"), text);
+  });
+}
+
+test("a server killed at any moment leaves a file that holds every answered write", async () => {
+  const path = join(folder, "killed.json");
+  const here = (file: string) => JSON.stringify(new URL(file, import.meta.url));
+  // Says how many workspaces it finds, then adds one after another and says each that is written.
+  const server = `
+    import { writeSync } from "node:fs";
+    import { resolveServerConfig } from ${here("../../start/configuration.ts")};
+    import { persistServerWorkspaceState } from ${here("./server-file.ts")};
+    const config = await resolveServerConfig({ workspaces: [], configPath: process.argv[1] }, {});
+    for (;;) {
+      writeSync(1, config.workspaces.length + "\\n");
+      const path = "/data/" + config.workspaces.length;
+      config.workspaces.push({ id: path, name: path, path, preset: "starter", workspaceType: "local" });
+      await persistServerWorkspaceState(config);
+    }`;
+  let answered = 0;
+  for (let run = 0; answered < 200; run += 1) {
+    const args = ["--input-type=module", "--eval", server, path];
+    const child = spawn(process.execPath, args, { stdio: ["ignore", "pipe", "inherit"] });
+    const exited = once(child, "exit");
+    let found: number | undefined;
+    for await (const line of createInterface(child.stdout)) {
+      found ??= Number(line);
+      answered = Number(line);
+      // Each run ends at another moment of the write that follows.
+      if (answered === found + 20) setTimeout(() => child.kill("SIGKILL"), run / 4);
+    }
+    await exited;
+    const { workspaces } = await readServerConfigFile(path);
+    assert.ok(Array.isArray(workspaces) && workspaces.length >= answered);
+  }
+});

@@ -1,0 +1,56 @@
+// `server.json`: the operator's settings, among which the server keeps its list of workspaces.
+import { readFile } from "node:fs/promises";
+import { resolve } from "node:path";
+import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
+import { replaceFileWhole } from "@ombrelay/foundation/files/private-files";
+import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { type ParseError, parse } from "jsonc-parser";
+import type { ServerConfig } from "../config/server-config.ts";
+import { ApiError } from "../http/errors.ts";
+import { serializeWorkspaceConfigEntry } from "./entries.ts";
+
+/** The file's top-level object; an empty one when there is no file. */
+export async function readServerConfigFile(path: string): Promise<Record<string, unknown>> {
+  const refusal = (error: string) =>
+    new ApiError(422, "invalid_json", "Failed to parse server config", { path, error });
+  let text: string;
+  try {
+    text = new TextDecoder().decode(await readFile(path));
+  } catch (error) {
+    if (errorCodeOf(error) === "ENOENT") return {};
+    throw refusal(String(error));
+  }
+  let value: unknown;
+  try {
+    value = JSON.parse(text);
+  } catch {
+    throw refusal(`It is not valid JSON (line ${lineOfMistake(text)}).`);
+  }
+  if (!isPlainObject(value)) throw refusal("It holds no JSON object.");
+  return value;
+}
+
+/** In place of the platform's message, which quotes the text around: a token may stand there. */
+function lineOfMistake(text: string): number {
+  const mistakes: ParseError[] = [];
+  parse(text, mistakes, { disallowComments: true });
+  return text.slice(0, mistakes[0]?.offset).split("\n").length;
+}
+
+// One queue for the process: a write reads the file first, and the newest list must win.
+const writes = createJobQueue();
+
+/** Writes the list and the folders that may be served. False when the server has no file. */
+export async function persistServerWorkspaceState(config: ServerConfig): Promise<boolean> {
+  const path = config.configPath.trim();
+  if (!path) return false;
+  await writes.run(async () => {
+    const stored = await readServerConfigFile(path);
+    const workspaces = config.workspaces.map(serializeWorkspaceConfigEntry);
+    const roots = config.authorizedRoots.filter((root) => root.trim()).map((root) => resolve(root));
+    const content = { ...stored, workspaces, authorizedRoots: [...new Set(roots)] };
+    await replaceFileWhole(path, `${JSON.stringify(content, null, 2)}\n`);
+  });
+  return true;
+}

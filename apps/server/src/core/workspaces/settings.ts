@@ -1,0 +1,34 @@
+// A workspace's settings document: what is kept for its folder, and over it what the app keeps once.
+import type { ServerConfig } from "../config/server-config.ts";
+import { isProject, type WorkspaceInfo } from "../config/workspace-info.ts";
+import {
+  hasOmbrelayWorkspaceConfig,
+  readOmbrelayAppConfig,
+  readOmbrelayWorkspaceConfig,
+  type SettingsDocument,
+  seedOmbrelayWorkspaceConfigIfEmpty,
+} from "../state/settings-documents.ts";
+import { defaultWorkspaceOmbrelayConfig } from "./chat-folders.ts";
+
+type Workspace = Pick<WorkspaceInfo, "id" | "path" | "preset" | "workspaceType">;
+
+export const readOmbrelayConfigForWorkspace = async (
+  config: ServerConfig,
+  workspace: Workspace,
+): Promise<SettingsDocument> => ({
+  ...(await readOmbrelayFolderConfig(config, workspace)),
+  ...(await readOmbrelayAppConfig(config)),
+});
+
+/** What is kept for the folder. A project's first read stores its first document. */
+export async function readOmbrelayFolderConfig(
+  config: ServerConfig,
+  workspace: Workspace,
+): Promise<SettingsDocument> {
+  const { id, path, preset } = workspace;
+  if (!isProject(workspace) || (await hasOmbrelayWorkspaceConfig(config, id))) {
+    return readOmbrelayWorkspaceConfig(config, id);
+  }
+  const first = defaultWorkspaceOmbrelayConfig(path, preset.trim() || "starter");
+  return seedOmbrelayWorkspaceConfigIfEmpty(config, id, first);
+}

@@ -1,0 +1,82 @@
+// The page in a real browser, with the whole server behind it and an engine that answers on cue.
+import { once } from "node:events";
+import { createServer, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { json } from "node:stream/consumers";
+import { type TestContext, test } from "node:test";
+import chromiumForLinux from "@sparticuz/chromium";
+import { type Browser, chromium } from "playwright-core";
+import { runServer } from "../../testing/running-server.ts";
+
+test("a chat that is begun with the address's token grows as the answer comes, and outlives a reload", async (t) => {
+  const browser = await startBrowser().catch((error: Error) => error);
+  if (browser instanceof Error) return t.skip(`No browser starts here: ${browser.message}`);
+  t.after(() => browser.close());
+  const engine = await startEngine(t);
+  const { address, config } = await runServer(t, { options: { opencodeBaseUrl: engine.url } });
+
+  const page = await browser.newPage();
+  page.setDefaultTimeout(10_000);
+  const shows = (text: string) => page.getByText(text, { exact: true }).waitFor();
+  await page.goto(`${address}/ui#token=client-token`);
+  await page.waitForURL(`${address}/w/${config.workspaces[0]?.id}/ui`);
+  await shows("connected");
+
+  await page.getByLabel("Prompt").fill("What's for <b>lunch</b>?");
+  await page.getByRole("button", { name: "Send prompt" }).click();
+  await shows("sse.connected");
+  await shows("Prompt accepted");
+  for (const soFar of ["Soup", "Soup and bread."]) {
+    engine.answer(soFar);
+    await shows(soFar);
+  }
+  await shows("running");
+  engine.rest();
+  await shows("idle");
+
+  await page.reload();
+  await shows("What's for <b>lunch</b>?");
+  await shows("Soup and bread.");
+});
+
+/** The packaged browser where it runs, else the machine's own. */
+async function startBrowser(): Promise<Browser> {
+  if (process.platform !== "linux") return chromium.launch({ channel: "chrome" });
+  const executablePath = await chromiumForLinux.executablePath();
+  // Containers often run as root, where the browser's own sandbox can't start.
+  return chromium.launch({ executablePath, args: ["--no-sandbox"] });
+}
+
+async function startEngine(t: TestContext) {
+  const messages: object[] = [];
+  let events: ServerResponse | undefined;
+  const say = (role: string, text: string) => ({ info: { role }, parts: [{ type: "text", text }] });
+
+  const server = createServer(async (request, response) => {
+    const route = `${request.method} ${request.url?.split("?")[0]}`;
+    response.setHeader("content-type", "application/json");
+    if (route === "GET /event") {
+      events = response.setHeader("content-type", "text/event-stream");
+      return response.flushHeaders();
+    }
+    if (route === "POST /session/chat-1/prompt_async") {
+      const { parts } = (await json(request)) as { parts: { text: string }[] };
+      messages.push(say("user", parts[0]?.text ?? ""));
+    }
+    const isList = route === "GET /session/chat-1/message";
+    response.end(JSON.stringify(isList ? messages : { id: "chat-1" }));
+  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  t.after(() => {
+    server.closeAllConnections();
+    server.close();
+  });
+  return {
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    answer(soFar: string) {
+      messages[1] = say("assistant", soFar);
+      events?.write('data: {"type":"message.part.updated"}\n\n');
+    },
+    rest: () => events?.write('data: {"type":"session.idle"}\n\n'),
+  };
+}

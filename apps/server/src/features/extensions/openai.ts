@@ -1,0 +1,80 @@
+// Calls OpenAI with the member's own key.
+import {
+  type Environment,
+  environmentValue,
+} from "@ombrelay/foundation/process/environment-values";
+import type { EnvService } from "../../agent/environment/saved-variables.ts";
+import { ensurePlainObject } from "../../core/http/bodies.ts";
+import { ApiError } from "../../core/http/errors.ts";
+import { externalFetch } from "../../core/http/outbound.ts";
+
+/** No setting changes it: whoever stood there would get the key, and what the member says. */
+const OPENAI_ORIGIN = "https://api.openai.com";
+/** How long an answer may take to begin. */
+const OPENAI_TIMEOUT_MS = 60_000;
+
+export type SavedVariables = Pick<EnvService, "list">;
+
+/** The first variable that has a value. What the member saved goes before what the server inherited. */
+export async function findOpenAiKey(
+  env: SavedVariables,
+  names: { saved: readonly string[]; inherited: readonly string[] },
+): Promise<string | undefined> {
+  const saved = Object.fromEntries((await env.list()).map(({ key, value }) => [key, value]));
+  return firstValue(saved, names.saved) ?? firstValue(process.env, names.inherited);
+}
+
+const firstValue = (variables: Environment, names: readonly string[]) =>
+  names.map((name) => environmentValue(variables, name)).find((value) => value !== undefined);
+
+type Answer = Record<string, unknown>;
+
+type Question = {
+  key: string;
+  path: string;
+  body: object;
+  failure: {
+    code: string;
+    timedOut: string;
+    /** What to say of a refusal without an error message: the first that is a text. */
+    messages(answer: Answer, response: Response): unknown[];
+  };
+};
+
+/** Answers the JSON object that came, or an empty one. A refusal keeps OpenAI's status. */
+export async function askOpenAi({ key, path, body, failure }: Question): Promise<Answer> {
+  // An error about such a header would quote the key in the log.
+  if (!/^[\x21-\x7e]+$/.test(key)) {
+    const message = "The OpenAI API key holds a character that no key has. Save it once more.";
+    throw new ApiError(400, "openai_api_key_invalid", message);
+  }
+  const limit = new AbortController();
+  const timer = setTimeout(() => limit.abort(), OPENAI_TIMEOUT_MS);
+  const response = await externalFetch(OPENAI_ORIGIN + path, {
+    method: "POST",
+    headers: { Authorization: `Bearer ${key}`, "Content-Type": "application/json" },
+    body: JSON.stringify(body),
+    signal: limit.signal,
+  })
+    .catch((error) => {
+      if (!limit.signal.aborted) throw error;
+      throw new ApiError(504, failure.code, failure.timedOut, undefined, { cause: error });
+    })
+    .finally(() => clearTimeout(timer));
+
+  const answer = objectIn(await response.text());
+  if (response.ok) return answer;
+  const { message } = ensurePlainObject(answer["error"]);
+  const said = [message, ...failure.messages(answer, response)].find(
+    (text) => typeof text === "string" && text !== "",
+  );
+  throw new ApiError(response.status, failure.code, String(said).replaceAll(key, "<redacted>"));
+}
+
+function objectIn(text: string): Answer {
+  try {
+    return ensurePlainObject(JSON.parse(text));
+  } catch {
+    return {};
+  }
+}

@@ -1,0 +1,39 @@
+import { readFile } from "node:fs/promises";
+import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { digestOf } from "@ombrelay/foundation/values/secrets";
+import { sortedJson } from "@ombrelay/foundation/values/sorted-json";
+import type { WorkspaceChange } from "../../core/changes/write-steps.ts";
+
+/** What stands, or will stand, at the place of a change. */
+export type TargetState =
+  { type: "missing" } | { type: "text"; content: string } | { type: "json"; value: unknown };
+
+/** One thing that an import changes, or would find as it is to be. */
+export type PlannedChange = {
+  kind: "opencode" | "ombrelay" | "skill" | "command" | "file";
+  label: string;
+  absolutePath: string;
+  /** How the document names the file. Any other is shown relative to the project's folder. */
+  path?: string;
+  before: TargetState;
+  after: TargetState;
+  replaces?: boolean;
+  /** What the running engine must reload to see it. */
+  reload?: WorkspaceChange["reload"][number];
+  make(): Promise<unknown>;
+};
+
+export const MISSING: TargetState = { type: "missing" };
+
+export const textState = (content: string): TargetState => ({ type: "text", content });
+
+export async function stateOfFile(path: string): Promise<TargetState> {
+  try {
+    return textState(await readFile(path, "utf8"));
+  } catch (error) {
+    if (errorCodeOf(error) === "ENOENT") return MISSING;
+    throw error;
+  }
+}
+
+export const stateDigest = (state: TargetState): string => digestOf(sortedJson(state));

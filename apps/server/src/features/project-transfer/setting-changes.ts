@@ -1,0 +1,61 @@
+// The stored settings that an import changes: the engine's MCP servers and the project's own record.
+
+import { addMcp } from "../../agent/connectors/entries.ts";
+import { buildConfigTrigger } from "../../core/changes/reload-events.ts";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
+import { readRuntimeOpencodeConfig, runtimeMcpMap } from "../../core/state/engine-record.ts";
+import {
+  hasOmbrelayWorkspaceConfig,
+  readOmbrelayWorkspaceConfig,
+  type SettingsDocument,
+  writeOmbrelayWorkspaceConfig,
+} from "../../core/state/settings-documents.ts";
+import { ombrelayConfigPath } from "../../core/workspaces/chat-folders.ts";
+import { ombrelayRuntimeConfigFilePath } from "../../engine/configuration/file.ts";
+import type { Section } from "./payload.ts";
+import { MISSING, type PlannedChange, type TargetState } from "./planned-change.ts";
+
+type Servers = Record<string, Record<string, unknown>>;
+
+/** Adds the servers, each over one of its name. None is taken away. */
+export async function planMcpServers(
+  config: ServerConfig,
+  { content: servers, replaces }: Section<Servers>,
+): Promise<PlannedChange> {
+  const path = ombrelayRuntimeConfigFilePath(config);
+  const stored = runtimeMcpMap(await readRuntimeOpencodeConfig(config));
+  const stateOf = (value: object): TargetState =>
+    Object.keys(value).length > 0 ? { type: "json", value } : MISSING;
+  return {
+    kind: "opencode",
+    label: "OpenCode config",
+    absolutePath: path,
+    before: stateOf(stored),
+    after: stateOf({ ...stored, ...servers }),
+    replaces,
+    reload: { reason: "config", trigger: buildConfigTrigger(path) },
+    async make() {
+      for (const [name, entry] of Object.entries(servers)) await addMcp(config, name, entry);
+    },
+  };
+}
+
+export async function planFolderRecord(
+  config: ServerConfig,
+  { id, path }: WorkspaceInfo,
+  { content: record, replaces }: Section<SettingsDocument>,
+): Promise<PlannedChange> {
+  const next = (stored: SettingsDocument) => (replaces ? record : { ...stored, ...record });
+  const isStored = await hasOmbrelayWorkspaceConfig(config, id);
+  const stored = await readOmbrelayWorkspaceConfig(config, id);
+  return {
+    kind: "ombrelay",
+    label: "Ombrelay config",
+    absolutePath: ombrelayConfigPath(path),
+    before: isStored ? { type: "json", value: stored } : MISSING,
+    after: { type: "json", value: next(stored) },
+    replaces,
+    make: () => writeOmbrelayWorkspaceConfig(config, id, next),
+  };
+}

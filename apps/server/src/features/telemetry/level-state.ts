@@ -1,0 +1,61 @@
+// The telemetry level in force, from the organisation's ceiling and the member's own choice.
+import { lowerLevel, type TelemetryLevel } from "@ombrelay/telemetry";
+import type { StoredTelemetry } from "../../core/state/app-rows.ts";
+
+const NEW_INSTALL_LEVEL: TelemetryLevel = "errors";
+
+type LevelNeeds = {
+  /** Not waited for; the state goes on without it. */
+  save(record: StoredTelemetry): void | Promise<void>;
+  onLowered(): void;
+};
+
+export type LevelState = ReturnType<typeof createLevelState>;
+
+/** The organisation's level is a ceiling, which the member's choice never raises. */
+export function createLevelState({ save, onLowered }: LevelNeeds) {
+  /** The member's own level; null follows the organisation. Not known before it is remembered. */
+  let choice: TelemetryLevel | null | undefined;
+  /** The level that applied last, once the organisation's was known. */
+  let lastLevel: TelemetryLevel | null = null;
+  let ceiling: TelemetryLevel | null = null;
+  let saved: StoredTelemetry | undefined;
+  const known = () => ceiling ?? lastLevel ?? NEW_INSTALL_LEVEL;
+  const worked = () => lowerLevel(known(), choice ?? "performance");
+  let current = worked();
+
+  function change(): void {
+    const before = current;
+    current = worked();
+    if (ceiling) lastLevel = current;
+    // What an earlier run left is never written over before it is read.
+    if (saved && (choice !== saved.choice || lastLevel !== saved.lastLevel)) {
+      saved = { choice: choice ?? null, lastLevel };
+      Promise.try(save, saved).catch(() => {});
+    }
+    if (current !== before && lowerLevel(current, before) === current) onLowered();
+  }
+
+  return {
+    current: () => current,
+    ceiling: () => ceiling,
+    choice: () => choice ?? null,
+    setBy: () => (current !== known() ? "member" : "organisation"),
+    /** Takes what an earlier run left. What this run has learned by then stands. */
+    remember(stored: StoredTelemetry): void {
+      saved = stored;
+      if (choice === undefined) choice = stored.choice;
+      lastLevel ??= stored.lastLevel;
+      change();
+    },
+    setChoice(next: TelemetryLevel | null): void {
+      choice = next;
+      change();
+    },
+    /** Within a run the ceiling only falls: a raised one applies from the next start. */
+    adoptCeiling(read: TelemetryLevel): void {
+      ceiling = ceiling ? lowerLevel(ceiling, read) : read;
+      change();
+    },
+  };
+}

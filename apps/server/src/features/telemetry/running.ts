@@ -1,0 +1,35 @@
+// The telemetry of each running server, found by its configuration.
+import type { TelemetryService } from "@ombrelay/telemetry";
+import type { ModelCalls } from "../../agent/models/model-calls.ts";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import { forwardServerLog } from "../../core/http/server-log.ts";
+import type { LevelState } from "./level-state.ts";
+
+export type ServerTelemetry = {
+  /** What the server itself does. */
+  telemetry: TelemetryService;
+  /** What the window reports of its screens. */
+  screens: TelemetryService;
+  level: LevelState;
+  /** The spans of the calls that the model proxy forwards. */
+  modelCalls: ModelCalls;
+  stop(): Promise<void>;
+};
+
+const running = new Map<ServerConfig, ServerTelemetry>();
+
+/** None before the telemetry's start and after its stop. */
+export const serverTelemetryOf = (config: ServerConfig): ServerTelemetry | undefined =>
+  running.get(config);
+
+export function keepServerTelemetry(config: ServerConfig, telemetry: ServerTelemetry): void {
+  running.set(config, telemetry);
+  forwardServerLog(config, telemetry.telemetry);
+}
+
+/** Leaves the telemetry that a later start has put in its place. */
+export function forgetServerTelemetry(config: ServerConfig, telemetry: ServerTelemetry): void {
+  if (running.get(config) !== telemetry) return;
+  running.delete(config);
+  forwardServerLog(config, undefined);
+}

@@ -1,0 +1,142 @@
+// The server's telemetry: the one level, from the organisation and the member, and two services.
+
+import { setTimeout as after } from "node:timers/promises";
+import { APP_IDENTITY, osTypeOf } from "@ombrelay/foundation/build/build-identity";
+import {
+  createRelayTransport,
+  createTelemetry,
+  type Limits,
+  type TelemetryLevel,
+} from "@ombrelay/telemetry";
+import { createModelCalls } from "../../agent/models/model-calls.ts";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import type { AccessTokenProvider } from "../../core/desktop-slots/access-token.ts";
+import { externalFetch, vouchBrivaneOrigins } from "../../core/http/outbound.ts";
+import type { StoredTelemetry } from "../../core/state/app-rows.ts";
+import { createLevelState, type LevelState } from "./level-state.ts";
+import { forgetServerTelemetry, keepServerTelemetry, type ServerTelemetry } from "./running.ts";
+
+const NOTHING_STORED: StoredTelemetry = { choice: null, lastLevel: null };
+
+/** Where telemetry may go; the desktop decides. */
+export type TelemetryTarget = { tesselApiUrl: string; environment: "prod" | "staging" };
+
+/** What an embedding program gives the server; a server of its own has none of it. */
+export type TelemetryStartOptions = {
+  target?: TelemetryTarget | null;
+  installId?: string;
+  /** The organisation's level, when it can be read. */
+  readCeiling?(): Promise<TelemetryLevel | null>;
+  limits?: Partial<Limits>;
+  checkIntervalMs?: number;
+};
+
+type TelemetryNeeds = {
+  config: ServerConfig;
+  version: string;
+  options?: TelemetryStartOptions;
+  getAccessToken(): AccessTokenProvider | null;
+  getOrganisation(): string | null | undefined | Promise<string | null | undefined>;
+  /** Where the level is remembered; without it every run begins anew. It is read after the start. */
+  memory?: {
+    read(): StoredTelemetry | Promise<StoredTelemetry>;
+    write(record: StoredTelemetry): void | Promise<void>;
+  };
+};
+
+const LEVEL_CHECK_INTERVAL_MS = 30_000;
+const LAST_FLUSH_MS = 1000;
+
+export function startServerTelemetry({
+  config,
+  version,
+  options = {},
+  getAccessToken,
+  getOrganisation,
+  memory,
+}: TelemetryNeeds): ServerTelemetry {
+  const { target, installId, limits, readCeiling } = options;
+  const level = createLevelState({
+    save: (record) => memory?.write(record),
+    onLowered: () => {
+      for (const service of [telemetry, screens]) service.discardQueued();
+    },
+  });
+
+  // Opening the database takes longer than the rest of the start. Nothing is sent before that.
+  const remembered = new Promise(setImmediate)
+    .then(() => memory?.read() ?? NOTHING_STORED)
+    .catch(() => NOTHING_STORED)
+    .then(level.remember);
+
+  vouchBrivaneOrigins(() => [
+    ...(config.tesselApiOrigins?.() ?? []),
+    ...(target ? [target.tesselApiUrl] : []),
+  ]);
+  const transport =
+    target &&
+    createRelayTransport({
+      tesselApiUrl: target.tesselApiUrl,
+      fetch: externalFetch,
+      async getIdentity() {
+        const [token, organisation] = await Promise.all([getAccessToken()?.(), getOrganisation()]);
+        return token && organisation ? { token, organisation } : null;
+      },
+    });
+  const createService = (service: string) =>
+    createTelemetry({
+      service,
+      version,
+      osType: osTypeOf(process.platform),
+      installId,
+      level: level.current,
+      export: transport ? { environment: target.environment, transport, limits } : undefined,
+    });
+  const telemetry = createService(APP_IDENTITY.telemetryServices.server);
+  const screens = createService(APP_IDENTITY.telemetryServices.screens);
+
+  const stopChecks = readCeiling && checkCeiling(readCeiling, level, options.checkIntervalMs);
+
+  const started: ServerTelemetry = {
+    telemetry,
+    screens,
+    level,
+    modelCalls: createModelCalls({ telemetry }),
+    async stop() {
+      stopChecks?.();
+      await remembered;
+      forgetServerTelemetry(config, started);
+      const flushed = Promise.allSettled([telemetry.flush(), screens.flush()]);
+      const limit = new AbortController();
+      await Promise.race([flushed, after(LAST_FLUSH_MS, undefined, { signal: limit.signal })]);
+      limit.abort();
+      for (const service of [telemetry, screens]) service.shutdown().catch(() => {});
+    },
+  };
+  keepServerTelemetry(config, started);
+  return started;
+}
+
+/** Reads the organisation's level now and then, one read at a time. Answers the way to end it. */
+function checkCeiling(
+  read: () => Promise<TelemetryLevel | null>,
+  level: LevelState,
+  intervalMs = LEVEL_CHECK_INTERVAL_MS,
+): () => void {
+  let isReading = false;
+  async function check(): Promise<void> {
+    if (isReading) return;
+    isReading = true;
+    try {
+      const ceiling = await read();
+      if (ceiling) level.adoptCeiling(ceiling);
+    } catch {
+      // Without an answer the level stays as it is.
+    } finally {
+      isReading = false;
+    }
+  }
+  check();
+  const timer = setInterval(check, intervalMs).unref();
+  return () => clearInterval(timer);
+}

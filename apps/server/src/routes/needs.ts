@@ -1,0 +1,9 @@
+// Functions that several route modules are handed.
+import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
+import type { RouteContext } from "../core/http/routing.ts";
+
+/** Has the workspace's engine read its settings again; fails as the client is to be told. */
+export type ReloadEngine = (workspace: WorkspaceInfo) => Promise<void>;
+
+/** The workspace that a request's ":id" names. */
+export type WorkspaceOf = (context: Pick<RouteContext, "params">) => Promise<WorkspaceInfo>;

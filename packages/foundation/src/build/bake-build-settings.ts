@@ -1,0 +1,48 @@
+// Used by `npm run build` alone: the builder's environment becomes the build's settings.
+
+import {
+  type Environment,
+  environmentValue,
+  readBooleanWord,
+} from "../process/environment-values.ts";
+import { IDENTITY_ENV_KEY, resolveIdentity, updateFeedUrl } from "./build-identity.ts";
+import { type BuildSettings, SOURCE_SETTINGS } from "./build-settings.ts";
+import { requireSecureAddress } from "./secure-address.ts";
+
+/** The settings of a build. Fails for a value that would make another app than the builder meant. */
+export function settingsToBake(env: Environment): BuildSettings {
+  const text = (name: string) => environmentValue(env, name);
+  const address = (name: string) => requireSecureAddress(name, env[name]);
+  const identity = resolveIdentity(text(IDENTITY_ENV_KEY));
+  const tesselApiUrl = address("DESKTOP_TESSEL_API_URL");
+  const consoleUrl = address("DESKTOP_CONSOLE_URL");
+  if (Boolean(tesselApiUrl) !== Boolean(consoleUrl)) {
+    throw new Error("Set DESKTOP_TESSEL_API_URL and DESKTOP_CONSOLE_URL together or not at all");
+  }
+  const usual = SOURCE_SETTINGS;
+  return {
+    identityKey: identity.key,
+    brandName: text("DESKTOP_BRAND_NAME") ?? usual.brandName,
+    isTestBuild: readBooleanWord(env["DESKTOP_TEST_BUILD"]) === true,
+
+    appId: text("DESKTOP_APP_ID") ?? usual.appId,
+    packageName: text("DESKTOP_PACKAGE_NAME") ?? usual.packageName,
+    windowsInstallerGuid: text("DESKTOP_WINDOWS_INSTALLER_GUID") ?? usual.windowsInstallerGuid,
+    betaWindowsInstallerGuid:
+      text("DESKTOP_BETA_WINDOWS_INSTALLER_GUID") ?? usual.betaWindowsInstallerGuid,
+
+    upstreamBase: address("BRIVANE_UPSTREAM_BASE") || usual.upstreamBase,
+    defaultConsoleUrl: address("DESKTOP_DEFAULT_CONSOLE_URL") || usual.defaultConsoleUrl,
+    defaultTesselApiUrl: address("DESKTOP_DEFAULT_TESSEL_API_URL") || usual.defaultTesselApiUrl,
+    vantorBaseUrl: address("DESKTOP_VANTOR_BASE_URL"),
+    tesselApiUrl,
+    consoleUrl,
+
+    publicNpmRegistry: address("DESKTOP_PUBLIC_NPM_REGISTRY"),
+    publicPypiIndex: address("DESKTOP_PUBLIC_PYPI_INDEX"),
+
+    updateFeedStable: updateFeedUrl(identity, address("DESKTOP_UPDATE_FEED_BASE")),
+    updateFeedAlpha: address("DESKTOP_UPDATE_FEED_ALPHA_BASE"),
+    updateReleaseDownloadBase: address("DESKTOP_UPDATE_RELEASE_DOWNLOAD_BASE"),
+  };
+}

@@ -1,0 +1,77 @@
+// Every value a build bakes in. `npm run build` writes them in place of `__BUILD_SETTINGS__`
+// (bake-build-settings.ts), so that a shipped app never takes them from the member's environment.
+import { environmentValue } from "../process/environment-values.ts";
+
+/** What a run from sources takes: the normal app, no brand, a test build, no updates. */
+export const SOURCE_SETTINGS = {
+  identityKey: "",
+  brandName: "",
+  isTestBuild: true,
+
+  appId: "example.brivane.plenvo",
+  packageName: "@brivane/plenvo-desktop",
+  // Windows finds an install by these: they never change, even when the app id does.
+  windowsInstallerGuid: "4d360c75-e4e3-56a3-9bf0-56e62c6c100e",
+  betaWindowsInstallerGuid: "2a426ee4-5644-4cbc-b236-87848ad57fcc",
+
+  upstreamBase: "https://api.brivane.example/v1",
+  defaultConsoleUrl: "https://console.brivane.example",
+  defaultTesselApiUrl: "https://tessel.brivane.example",
+  vantorBaseUrl: "",
+  tesselApiUrl: "",
+  consoleUrl: "",
+
+  // Where a connector's package is looked for, to tell early that it doesn't exist.
+  publicNpmRegistry: "",
+  publicPypiIndex: "",
+
+  updateFeedStable: "",
+  updateFeedAlpha: "",
+  updateReleaseDownloadBase: "",
+};
+
+export type BuildSettings = Readonly<typeof SOURCE_SETTINGS>;
+
+declare const __BUILD_SETTINGS__: BuildSettings;
+
+const settings: BuildSettings =
+  typeof __BUILD_SETTINGS__ === "undefined"
+    ? {
+        ...SOURCE_SETTINGS,
+        upstreamBase:
+          environmentValue(process.env, "BRIVANE_UPSTREAM_BASE")?.replace(/\/+$/, "") ??
+          SOURCE_SETTINGS.upstreamBase,
+      }
+    : __BUILD_SETTINGS__;
+
+/** The key of the identity this build was made with; empty means the normal app. */
+export const BUILD_APP_IDENTITY = settings.identityKey;
+/** The white-label name of this build; empty means the identity's display name. */
+export const BUILD_BRAND_NAME = settings.brandName;
+/** Whether this build reads the trust switches. */
+export const BUILD_IS_TEST_BUILD = settings.isTestBuild;
+
+export const MAKER_APP_ID = settings.appId;
+export const MAKER_PACKAGE_NAME = settings.packageName;
+export const WINDOWS_INSTALLER_GUID = settings.windowsInstallerGuid;
+export const BETA_WINDOWS_INSTALLER_GUID = settings.betaWindowsInstallerGuid;
+
+/** The maker's model API; its path is "/v1". */
+export const BRIVANE_UPSTREAM_BASE = settings.upstreamBase;
+/** The maker's console, which also answers the cloud platform API. */
+export const DEFAULT_CONSOLE_URL = settings.defaultConsoleUrl;
+export const DEFAULT_VANTOR_BASE_URL = DEFAULT_CONSOLE_URL;
+export const DEFAULT_TESSEL_API_URL = settings.defaultTesselApiUrl;
+/** What this build uses in place of the addresses above; empty where it has no other. */
+export const BUILD_VANTOR_BASE_URL = settings.vantorBaseUrl;
+export const BUILD_TESSEL_API_URL = settings.tesselApiUrl;
+export const BUILD_CONSOLE_URL = settings.consoleUrl;
+
+/** The public package registries; empty where this build asks none. */
+export const PUBLIC_NPM_REGISTRY = settings.publicNpmRegistry;
+export const PUBLIC_PYPI_INDEX = settings.publicPypiIndex;
+
+/** The feeds this build looks for updates in; without one it has no updates. */
+export const BUILD_UPDATE_FEED_STABLE = settings.updateFeedStable;
+export const BUILD_UPDATE_FEED_ALPHA = settings.updateFeedAlpha;
+export const BUILD_UPDATE_RELEASE_DOWNLOAD_BASE = settings.updateReleaseDownloadBase;

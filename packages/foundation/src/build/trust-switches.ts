@@ -1,0 +1,170 @@
+// What changes whom the app trusts: pages, addresses, update feeds, callers, the engine. Only a test
+// build reads these; a release build also removes them from its environment, so that no child
+// process gets them. A new switch is added to a table here or not at all.
+
+import { ROOTS_ENV_NAMES } from "../layout/layout-input.ts";
+import { type Environment, readBooleanWord } from "../process/environment-values.ts";
+import { BUILD_IS_TEST_BUILD } from "./build-settings.ts";
+
+type Value = string | undefined;
+
+const trimmed = (value: Value) => value?.trim() || undefined;
+const raw = (value: Value) => (trimmed(value) ? value : undefined);
+const one = (value: Value) => value === "1";
+const flag = (value: Value) => readBooleanWord(value) === true;
+
+/** The desktop's switches by reader: the variable of each, and how its value is read. */
+export const TRUST_SWITCHES = Object.freeze({
+  /** Development mode: an app id, a name and data folders of its own, and no telemetry. */
+  devMode: { variable: "OMBRELAY_DEV_MODE", read: one },
+  /** Sign-in is required in development mode too. */
+  forceSignin: { variable: "OMBRELAY_FORCE_SIGNIN", read: flag },
+  /** The page the first window loads in place of the app's own. */
+  startUrl: { variable: "OMBRELAY_START_URL", read: trimmed },
+  /** The start page's older name, read through `startUrl` alone. */
+  legacyStartUrl: { variable: "OMBRELAY_LEGACY_START_URL", read: trimmed },
+  /** Further web-view switches, parted by white space. */
+  extraLaunchArgs: {
+    variable: "OMBRELAY_EXTRA_LAUNCH_ARGS",
+    read: (value: Value) => trimmed(value) ?? "",
+  },
+  updateFeedStable: { variable: "OMBRELAY_UPDATE_FEED_STABLE", read: raw },
+  updateFeedAlpha: { variable: "OMBRELAY_UPDATE_FEED_ALPHA", read: raw },
+  /** Where the updater takes a pinned version from. */
+  updateReleaseDownloadBase: { variable: "OMBRELAY_UPDATE_RELEASE_DOWNLOAD_BASE", read: raw },
+  /** Where the notice of an app made for another processor leads. */
+  releaseDownloadBase: {
+    variable: "OMBRELAY_RELEASE_DOWNLOAD_BASE_URL",
+    read: (value: Value) => raw(value) ?? "",
+  },
+  tesselApiUrl: { variable: "BRIVANE_TESSEL_API_URL", read: raw },
+  consoleUrl: { variable: "BRIVANE_CONSOLE_URL", read: raw },
+  telemetryUrl: { variable: "BRIVANE_TELEMETRY_URL", read: trimmed },
+  /** "prod" reports as production, anything else as staging. */
+  telemetryEnvironment: { variable: "BRIVANE_TELEMETRY_ENVIRONMENT", read: trimmed },
+  /** How long a chat must be quiet before its usage is counted. */
+  usageQuietMs: { variable: "BRIVANE_USAGE_QUIET_MS", read: trimmed },
+  oidcClientId: { variable: "BRIVANE_OIDC_CLIENT_ID", read: trimmed },
+  /** Where an unpackaged run's sign-in listens; 0 leaves the usual port. */
+  oidcCallbackPort: {
+    variable: "BRIVANE_OIDC_CALLBACK_PORT",
+    read: (value: Value) => Number(value) || 0,
+  },
+  /** Commands and page seeds for evaluation flows. */
+  evalProbes: { variable: "OMBRELAY_EVAL_PROBES", read: one },
+  /** Keeps a fresh profile from asking for the system's keychain. */
+  mockKeychain: { variable: "OMBRELAY_MOCK_KEYCHAIN", read: one },
+  /** With the probes on, sign-in finds no secure storage. */
+  secureStorageUnavailable: { variable: "OMBRELAY_EVAL_SECURE_STORAGE_UNAVAILABLE", read: one },
+  /** A fake camera and microphone. */
+  fakeMedia: { variable: "OMBRELAY_FAKE_MEDIA", read: flag },
+  simulateOpenExternalFailure: { variable: "OMBRELAY_SIMULATE_OPEN_EXTERNAL_FAILURE", read: one },
+  appName: { variable: "OMBRELAY_APP_NAME", read: raw },
+  appIdentifier: { variable: "OMBRELAY_APP_IDENTIFIER", read: trimmed },
+  computerUseBinary: { variable: "OMBRELAY_COMPUTER_USE_BINARY", read: trimmed },
+  computerUseApp: { variable: "OMBRELAY_COMPUTER_USE_APP", read: trimmed },
+  /** Written by the desktop for its children; the local server reads it. */
+  uiControlDiscovery: { variable: "OMBRELAY_UI_CONTROL_DISCOVERY", read: raw },
+  /** The port of the web view's debugging channel; not a number leaves it the first free one. */
+  remoteDebugPort: {
+    variable: "OMBRELAY_REMOTE_DEBUG_PORT",
+    read: (value: Value) => Number.parseInt(value ?? "", 10),
+  },
+  /** The maker's harness or the other engine, whatever the organisation chose. */
+  engineHarness: {
+    variable: "OMBRELAY_ENGINE_HARNESS",
+    read: (value: Value) => (value === "1" ? true : value === "0" ? false : undefined),
+  },
+  /** The first window comes to the front at start. */
+  onboardingPreview: { variable: "OMBRELAY_ONBOARDING_PREVIEW", read: one },
+});
+
+/**
+ * What the desktop never reads but the local server in its process does. Each can send a secret
+ * elsewhere, run other code or admit another caller.
+ */
+export const SERVER_TRUST_SWITCHES = Object.freeze([
+  "OMBRELAY_MODELS_URL",
+  "OMBRELAY_GITHUB_API_BASE",
+  "OMBRELAY_GITHUB_RAW_BASE",
+  "OMBRELAY_DOCS_DIR", // read by nothing any more
+  "OMBRELAY_HOST",
+  "OMBRELAY_ALLOWED_HOSTS",
+  "OMBRELAY_CORS_ORIGINS",
+  "OMBRELAY_TOKEN",
+  "OMBRELAY_HOST_TOKEN",
+  "OMBRELAY_AGENT_DIAGNOSTICS_TRUSTED_ORIGINS",
+  "OMBRELAY_WORKSPACES",
+  "OMBRELAY_OPENCODE_BIN",
+  "OMBRELAY_OPENCODE_BASE_URL",
+  "OMBRELAY_OPENCODE_DIRECTORY",
+  "OMBRELAY_OPENCODE_USERNAME",
+  "OMBRELAY_OPENCODE_PASSWORD",
+  "OMBRELAY_APPROVAL_MODE",
+  "OMBRELAY_SANDBOX_ENABLED",
+  "OMBRELAY_SANDBOX_BACKEND",
+  "OMBRELAY_BROWSER_PROVIDER",
+  "OMBRELAY_TOY_UI",
+  "OMBRELAY_DEV_LOG_FILE",
+  "OMBRELAY_PDF_TIMEOUT_MS",
+  "OMBRELAY_PDF_MAX_RESIDENT_MB",
+  "OMBRELAY_PDF_TEST_HOLD_MS",
+  "OMBRELAY_PDF_TEST_LOG",
+  "OMBRELAY_EVAL_MODEL_CALLS",
+  "OMBRELAY_EVAL_MODEL_BODIES",
+]);
+
+/** The web view's own switches that change whom the app's connections trust. */
+export const WEB_VIEW_TRUST_SWITCHES = Object.freeze([
+  "proxy-server",
+  "proxy-pac-url",
+  "proxy-bypass-list",
+  "host-resolver-rules",
+  "host-rules",
+  "ignore-certificate-errors",
+  "ignore-certificate-errors-spki-list",
+  "allow-insecure-localhost",
+  "disable-web-security",
+  "remote-allow-origins",
+  "load-extension",
+  "js-flags",
+]);
+
+type Switches = typeof TRUST_SWITCHES;
+type Readers = {
+  readonly [Key in keyof Switches]: (env?: Environment) => ReturnType<Switches[Key]["read"]>;
+};
+
+/** The readers of a kind of build; a release build's answer as if nothing were set. */
+export function trustSwitchReaders(isTestBuild: boolean): Omit<Readers, "legacyStartUrl"> {
+  const readers = Object.entries(TRUST_SWITCHES).map(([key, { variable, read }]) => [
+    key,
+    (env: Environment = process.env) => read(isTestBuild ? env[variable] : undefined),
+  ]);
+  const { legacyStartUrl, ...named }: Readers = Object.fromEntries(readers);
+  return Object.freeze({
+    ...named,
+    startUrl: (env?: Environment) => named.startUrl(env) ?? legacyStartUrl(env),
+  });
+}
+
+/** One reader for each switch, reading the environment at each call. */
+export const trustSwitch = trustSwitchReaders(BUILD_IS_TEST_BUILD);
+
+/**
+ * Removes every trust switch from a release build's environment. The engine inherits it, so every
+ * `OPENCODE_` variable goes too, but for those that only move state.
+ */
+export function scrubTrustSwitches(
+  env: Record<string, string | undefined> = process.env,
+  isTestBuild: boolean = BUILD_IS_TEST_BUILD,
+): void {
+  if (isTestBuild) return;
+  for (const { variable } of Object.values(TRUST_SWITCHES)) delete env[variable];
+  for (const variable of SERVER_TRUST_SWITCHES) delete env[variable];
+  const kept = new Set<string>(ROOTS_ENV_NAMES);
+  for (const variable of Object.keys(env)) {
+    const name = variable.toUpperCase();
+    if (name.startsWith("OPENCODE_") && !kept.has(name)) delete env[variable];
+  }
+}

@@ -1,0 +1,82 @@
+// Where every file of the app lives. The desktop asks `rootsOf`, the local server `serverRoots`;
+// both compute the same layout, so the two programs agree on every place.
+import { homedir } from "node:os";
+import type { Environment } from "../process/environment-values.ts";
+import { resolveCopySource } from "./copy-source.ts";
+import { defaultUserData, type LayoutInput, ROOTS_ENV_NAMES } from "./layout-input.ts";
+import { resolveOwnLayout } from "./own-layout.ts";
+
+export type { CopySource } from "./copy-source.ts";
+export {
+  DEV_APP_IDENTIFIER,
+  defaultUserData,
+  opencodeConfigFilesIn,
+  PROD_APP_IDENTIFIER,
+  ROOTS_ENV_NAMES,
+} from "./layout-input.ts";
+export { engineDbCandidatesIn, orchestratorDataDir } from "./older-layout.ts";
+export {
+  engineFoldersEnv,
+  holdsPlenvoFolders,
+  plenvoFolders,
+  pluginEnv,
+  shellRestoreEnv,
+} from "./own-folders.ts";
+
+export type RootsInput = LayoutInput;
+export type Roots = ReturnType<typeof resolveRoots>;
+
+/** The whole layout. It only names places: it asks no disk, and each writer makes its folders. */
+export const resolveRoots = (input: RootsInput) =>
+  Object.freeze({ ...resolveOwnLayout(input), copySource: resolveCopySource(input) });
+
+/** The desktop's files alone; those of the machine root and the home mean something only with a home. */
+export const desktopRoots = ({
+  platform,
+  userData,
+  home = "",
+}: Pick<RootsInput, "platform" | "userData"> & { home?: string }) =>
+  resolveOwnLayout({ platform, env: {}, userData, home }).desktop;
+
+type RunningApp = { getPath(name: "userData"): string };
+const rootsByApp = new WeakMap<RunningApp, Roots>();
+
+/** The running desktop's layout, kept from the first call on: a later variable moves no path. */
+export function rootsOf(app: RunningApp): Roots {
+  const known = rootsByApp.get(app);
+  if (known) return known;
+  const roots = resolveRoots({
+    platform: process.platform,
+    env: process.env,
+    userData: app.getPath("userData"),
+    home: homedir(),
+  });
+  rootsByApp.set(app, roots);
+  return roots;
+}
+
+type ServerRootsOptions = {
+  env?: Environment;
+  home?: string;
+  platform?: NodeJS.Platform;
+  /** The configuration file the server was started with. */
+  configPath?: string;
+};
+
+/**
+ * The layout as the local server sees it, computed anew at each call: inside the desktop, its
+ * environment names the desktop's folders once the desktop has put them there.
+ */
+export function serverRoots({
+  env = process.env,
+  home = homedir(),
+  platform = process.platform,
+  configPath,
+}: ServerRootsOptions = {}): Roots {
+  const userData = defaultUserData({ platform, env, home });
+  if (!configPath?.trim()) return resolveRoots({ platform, env, userData, home });
+  // Read by name, since a plain copy of a Windows environment would mind the names' case.
+  const moving = Object.fromEntries(ROOTS_ENV_NAMES.map((name) => [name, env[name]]));
+  const started = { ...moving, OMBRELAY_SERVER_CONFIG: configPath };
+  return resolveRoots({ platform, env: started, userData, home });
+}

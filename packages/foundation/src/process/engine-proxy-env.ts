@@ -1,0 +1,41 @@
+// The system's proxy for the engine, which asks outside hosts by itself and knows only variables.
+import { DEFAULT_VANTOR_BASE_URL } from "../build/build-settings.ts";
+import { type Environment, environmentValue } from "./environment-values.ts";
+
+/** The address whose proxy the engine gets: the cloud's, where its capability rail is. */
+export const ENGINE_PROXY_PROBE_URL = `${new URL(DEFAULT_VANTOR_BASE_URL).origin}/`;
+
+const MEMBER_PROXY_NAMES = ["HTTPS_PROXY", "https_proxy", "HTTP_PROXY", "http_proxy"];
+const LOOPBACK = ["localhost", "127.0.0.1", "::1"];
+
+/**
+ * The variables to add to the engine's environment. `proxyAnswer` is what the web view says of the
+ * probe address, such as "PROXY host:8080; DIRECT". A proxy that the member set wins.
+ */
+export function engineProxyEnv(env: Environment, proxyAnswer = ""): Record<string, string> {
+  const proxy = proxyAddress(proxyAnswer);
+  const isChosen = MEMBER_PROXY_NAMES.some((name) => environmentValue(env, name));
+  const exceptions = ["NO_PROXY", "no_proxy"].filter((name) => environmentValue(env, name));
+  return {
+    ...(proxy && !isChosen && { HTTP_PROXY: proxy, HTTPS_PROXY: proxy }),
+    // Whatever the proxy, the local server is reached without it.
+    ...Object.fromEntries(
+      (exceptions.length > 0 ? exceptions : ["NO_PROXY"]).map((name) => [
+        name,
+        withLoopback(env[name]),
+      ]),
+    ),
+  };
+}
+
+/** Of the first entry alone, the one the system prefers. Only an HTTP proxy can be said in a variable. */
+function proxyAddress(answer: string): string | undefined {
+  const [, kind, host] = /^\s*(PROXY|HTTPS)\s+([^\s;]+)\s*(?:;|$)/.exec(answer) ?? [];
+  if (!host) return undefined;
+  return `${kind === "HTTPS" ? "https" : "http"}://${host}`;
+}
+
+function withLoopback(exceptions = ""): string {
+  const hosts = exceptions.split(",").map((host) => host.trim());
+  return [...new Set([...hosts.filter(Boolean), ...LOOPBACK])].join(",");
+}

@@ -1,0 +1,128 @@
+// Where installers put the runtimes and commands of a member. An app started from a menu doesn't have
+// them on its PATH, and what is installed while a chat runs should work in that chat.
+import { spawnSync } from "node:child_process";
+import { readdirSync, statSync } from "node:fs";
+import { pathRulesOf } from "../files/paths.ts";
+import { type Environment, environmentValue } from "./environment-values.ts";
+
+export type Computer = {
+  platform: NodeJS.Platform;
+  /** The member's home folder. */
+  home: string;
+  env: Environment;
+};
+
+/** What is asked of the computer itself. */
+type Look = {
+  isFolder(path: string): boolean;
+  /** The names in a folder; none when it can't be listed. */
+  namesIn(folder: string): string[];
+  /** The folders that macOS gives every login shell. */
+  systemPath(): string[];
+};
+
+/** The folders that exist, in the order in which they go on PATH. */
+export function installFolders(computer: Computer, look: Look = thisComputer): string[] {
+  const candidates = { darwin: onMac, linux: onLinux, win32: onWindows };
+  const { platform } = computer;
+  if (!Object.hasOwn(candidates, platform)) return [];
+  const folders = candidates[platform as keyof typeof candidates](computer, look);
+  return folders.filter((folder) => look.isFolder(folder));
+}
+
+/** PATH with the install folders that it lacks, put first; nothing when it has them all. */
+export function pathWithInstallFolders(
+  computer: Computer,
+  look?: Look,
+): { key: string; value: string } | undefined {
+  const { platform, env } = computer;
+  // Windows says "Path": a second name for it would give a command two of them.
+  const key = Object.keys(env).find((name) => name.toUpperCase() === "PATH") ?? "PATH";
+  const separator = platform === "win32" ? ";" : ":";
+  const current = (env[key] ?? "").split(separator).filter(Boolean);
+  const missing = new Set(installFolders(computer, look)).difference(new Set(current));
+  if (missing.size === 0) return undefined;
+  return { key, value: [...missing, ...current].join(separator) };
+}
+
+function onMac({ home }: Computer, look: Look): string[] {
+  return [
+    ...look.systemPath(),
+    "/opt/homebrew/bin",
+    "/opt/homebrew/sbin",
+    "/usr/local/bin",
+    "/usr/local/sbin",
+    ...inUnixHome(home, "Library/pnpm", look),
+  ];
+}
+
+const onLinux = ({ home }: Computer, look: Look): string[] => [
+  "/usr/local/bin",
+  "/usr/local/sbin",
+  ...inUnixHome(home, ".local/share/pnpm", look),
+];
+
+function inUnixHome(home: string, pnpm: string, look: Look): string[] {
+  const versions = look.namesIn(`${home}/.nvm/versions/node`).sort().reverse();
+  return [
+    ".nvm/current/bin",
+    ...versions.map((version) => `.nvm/versions/node/${version}/bin`),
+    ".fnm/current/bin",
+    ".volta/bin",
+    pnpm,
+    ".bun/bin",
+    ".cargo/bin",
+    ".pyenv/shims",
+    ".local/bin",
+  ].map((folder) => `${home}/${folder}`);
+}
+
+function onWindows({ platform, home, env }: Computer, look: Look): string[] {
+  const { join } = pathRulesOf(platform);
+  const roaming = environmentValue(env, "APPDATA");
+  const local = environmentValue(env, "LOCALAPPDATA");
+  const python = local && join(local, "Programs", "Python");
+  const pythons = (python ? look.namesIn(python) : [])
+    .filter((name) => /^Python3\d/.test(name))
+    .sort((a, b) => b.localeCompare(a, "en", { numeric: true }));
+  return [
+    join(home, ".volta", "bin"),
+    join(home, ".bun", "bin"),
+    join(home, ".cargo", "bin"),
+    roaming && join(roaming, "npm"),
+    local && join(local, "pnpm"),
+    ...[...pythons.flatMap((name) => [name, join(name, "Scripts")]), "Launcher"].map(
+      (name) => python && join(python, name),
+    ),
+    join(home, ".local", "bin"),
+    local && join(local, "Microsoft", "WinGet", "Links"),
+  ].filter((folder) => folder !== undefined);
+}
+
+const thisComputer: Look = {
+  isFolder(path) {
+    try {
+      return statSync(path).isDirectory();
+    } catch {
+      return false;
+    }
+  },
+
+  namesIn(folder) {
+    try {
+      return readdirSync(folder);
+    } catch {
+      return [];
+    }
+  },
+
+  systemPath() {
+    const { status, stdout } = spawnSync("/usr/libexec/path_helper", ["-s"], {
+      encoding: "utf8",
+      env: { PATH: "" }, // it adds what it finds there
+      timeout: 2000,
+    });
+    const [, quoted, plain = ""] = /^PATH=(?:"([^"]*)"|([^;\n]*))/m.exec(stdout ?? "") ?? [];
+    return status === 0 ? (quoted ?? plain).split(":").filter(Boolean) : [];
+  },
+};

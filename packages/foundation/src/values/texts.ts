@@ -1,0 +1,18 @@
+// Reads strings out of values of unknown shape, such as parsed JSON.
+import { fieldsOf } from "./plain-object.ts";
+
+/** The strings of an array that aren't blank, unchanged; none when the value isn't an array. */
+export const textsIn = (list: unknown): string[] =>
+  Array.isArray(list) ? list.filter((item) => typeof item === "string" && item.trim()) : [];
+
+/** The value when it is an array of strings only, else undefined. */
+export const asTextList = (value: unknown): string[] | undefined =>
+  Array.isArray(value) && value.every((item) => typeof item === "string") ? value : undefined;
+
+/** The named fields when all of them are strings, else undefined. */
+export function textFieldsOf<Key extends string>(value: unknown, ...keys: Key[]) {
+  const fields = fieldsOf(value);
+  const isWhole = keys.every((key) => typeof fields[key] === "string");
+  const texts = Object.fromEntries(keys.map((key) => [key, fields[key]]));
+  return isWhole ? (texts as Record<Key, string>) : undefined;
+}
