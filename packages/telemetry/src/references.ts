@@ -4,6 +4,11 @@ import { isTraceId } from "./trace-context.ts";
 
 const REQUEST_ID = "x-request-id";
 
+/** The members of a response that this package uses. The server's own responses have few more. */
+export type ResponseLike = Pick<Response, "status" | "headers" | "body" | "clone"> & {
+  statusText?: string;
+};
+
 /** The reference an answer names. */
 export function referenceOf(headers: Pick<Headers, "get">, body: unknown): string | undefined {
   const named = isPlainObject(body) ? body["reference"] : undefined;
@@ -11,7 +16,7 @@ export function referenceOf(headers: Pick<Headers, "get">, body: unknown): strin
 }
 
 /** The id that a service behind this one gave the request. */
-export function upstreamRequestId({ headers }: Response): string | undefined {
+export function upstreamRequestId({ headers }: ResponseLike): string | undefined {
   const id = headers.get(REQUEST_ID);
   return id && /^[\w.:-]{1,128}$/.test(id) ? id : undefined;
 }
@@ -27,11 +32,11 @@ export function isServerError({ error, code, message }: ErrorBody): boolean {
 export const isTesselApiError = ({ error }: ErrorBody): boolean => typeof error === "string";
 
 /** The answer with its reference: always as "x-request-id", and in an error's JSON body. */
-export async function withReference(
-  answer: Response,
+export async function withReference<Answer extends ResponseLike>(
+  answer: Answer,
   reference: string,
   isOwnError: (body: ErrorBody) => boolean,
-): Promise<Response> {
+): Promise<Answer | Response> {
   const named =
     answer.status < 400 ? answer : await withReferenceInBody(answer, reference, isOwnError);
   try {
@@ -43,11 +48,11 @@ export async function withReference(
   }
 }
 
-async function withReferenceInBody(
-  answer: Response,
+async function withReferenceInBody<Answer extends ResponseLike>(
+  answer: Answer,
   reference: string,
   isOwnError: (body: ErrorBody) => boolean,
-): Promise<Response> {
+): Promise<Answer | Response> {
   if (!answer.headers.get("content-type")?.includes("application/json")) return answer;
   const body = await readCopy(answer);
   if (!isPlainObject(body) || "jsonrpc" in body || "reference" in body || !isOwnError(body)) {
@@ -57,7 +62,7 @@ async function withReferenceInBody(
   return rebuilt(answer, text, (headers) => headers.delete("content-length"));
 }
 
-async function readCopy(answer: Response): Promise<unknown> {
+async function readCopy(answer: ResponseLike): Promise<unknown> {
   try {
     return await answer.clone().json();
   } catch {
@@ -66,7 +71,7 @@ async function readCopy(answer: Response): Promise<unknown> {
 }
 
 function rebuilt(
-  answer: Response,
+  answer: ResponseLike,
   body: Response["body"] | string,
   change: (headers: Headers) => void,
 ) {

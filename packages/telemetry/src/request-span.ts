@@ -1,7 +1,13 @@
 // The span around each incoming request. It runs tens of thousands of times a second, so an answer
 // that is no error passes through as it is.
 import { ROUTINE_ATTRIBUTE } from "./gates.ts";
-import { isServerError, isTesselApiError, upstreamRequestId, withReference } from "./references.ts";
+import {
+  isServerError,
+  isTesselApiError,
+  type ResponseLike,
+  upstreamRequestId,
+  withReference,
+} from "./references.ts";
 import { markFailed, type Span, type Tracer } from "./spans.ts";
 import { errorType } from "./thrown-errors.ts";
 import { activeSpan, remoteParent } from "./trace-context.ts";
@@ -15,20 +21,23 @@ export type RequestCall = {
   route?: string;
   /** A fixed word for why an answer of 500 or more failed. */
   errorType?: string;
+  /** Keeps the reference out of an error's body; the header still carries it. */
+  keepsBody?: boolean;
 };
 
-export type RequestHandler = (call: RequestCall) => Response | Promise<Response>;
+export type RequestHandler<Answer> = (call: RequestCall) => Answer | Promise<Answer>;
 
 /** Runs the handler inside the request's span; the answer comes back with its reference. */
-export function runRequest(
+export function runRequest<Answer extends ResponseLike>(
   tracer: Tracer,
   incoming: IncomingRequest,
-  handler: RequestHandler,
-): Promise<Response> {
+  handler: RequestHandler<Answer>,
+): Promise<Answer | Response> {
   const span = startRequestSpan(tracer, incoming);
   if (incoming.method === "GET") span.attributes[ROUTINE_ATTRIBUTE] = true;
-  return answerInside(tracer, span, isServerError, async () => {
-    const call: RequestCall = { span };
+  const call: RequestCall = { span };
+  const takesReference = (body: Record<string, unknown>) => !call.keepsBody && isServerError(body);
+  return answerInside(tracer, span, takesReference, async () => {
     const answer = await handler(call);
     recordAnswer(span, answer, call);
     const upstreamId = upstreamRequestId(answer);
@@ -63,12 +72,12 @@ export function runMiddleware(
   });
 }
 
-async function answerInside(
+async function answerInside<Answer extends ResponseLike>(
   tracer: Tracer,
   span: Span,
   isOwnError: (body: Record<string, unknown>) => boolean,
-  answering: () => Promise<Response>,
-): Promise<Response> {
+  answering: () => Promise<Answer>,
+): Promise<Answer | Response> {
   try {
     const answer = await activeSpan.run(span, answering);
     return await withReference(answer, span.traceId, isOwnError);
@@ -88,7 +97,7 @@ const startRequestSpan = (tracer: Tracer, { method, headers }: IncomingRequest) 
     attributes: { "http.request.method": method },
   });
 
-function recordAnswer(span: Span, { status }: Response, call: Omit<RequestCall, "span">): void {
+function recordAnswer(span: Span, { status }: ResponseLike, call: Omit<RequestCall, "span">): void {
   if (call.route) {
     span.name = `${span.name} ${call.route}`;
     span.attributes["http.route"] = call.route;

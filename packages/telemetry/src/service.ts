@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { LevelSource } from "./levels.ts";
 import { logRecordOf, type Severity } from "./log-records.ts";
 import { createPipeline, type ExportTarget } from "./pipeline.ts";
+import type { ResponseLike } from "./references.ts";
 import {
   type FrameworkAnswer,
   type IncomingRequest,
@@ -69,8 +70,10 @@ export function createTelemetry(options: TelemetryOptions) {
     /** Passes on what others serialised; only with an endpoint of the service's own. */
     relay: pipeline?.relay,
 
-    request: (incoming: IncomingRequest, handler: RequestHandler) =>
-      runRequest(tracer, incoming, handler),
+    request: <Answer extends ResponseLike>(
+      incoming: IncomingRequest,
+      handler: RequestHandler<Answer>,
+    ) => runRequest(tracer, incoming, handler),
 
     middleware: (incoming: IncomingRequest, next: () => Promise<FrameworkAnswer>) =>
       runMiddleware(tracer, incoming, next),

@@ -1,13 +1,30 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import type { AuthMode } from "../core/http/routing.ts";
 import { runServer } from "../testing/running-server.ts";
 import { listRoutes } from "./create-routes.ts";
+import { ROUTE_ROWS, type RouteName } from "./rows.ts";
+import { OPEN_TO_VIEWERS, ROUTES_BY_MODE, TO_COME } from "./testing/expected-routes.ts";
 
-/** Client writes that a viewer may make: they change nothing, or only report. */
-const OPEN_TO_VIEWERS = [
-  "POST /workspace/:id/extensions/export",
-  "POST /workspace/:id/import/preview",
-];
+const nameOf = (method: string, path: string) => `${method} ${path}` as RouteName;
+
+function expectedMode(route: RouteName): AuthMode {
+  const listed = Object.entries(ROUTES_BY_MODE).find(([, routes]) => routes.includes(route));
+  return (listed?.[0] ?? "client") as AuthMode;
+}
+
+test("every row has its expected mode, and a handler unless it is still to come", async (t) => {
+  for (const [method, path, auth] of ROUTE_ROWS) {
+    assert.equal(auth, expectedMode(nameOf(method, path)), nameOf(method, path));
+  }
+  const { config } = await runServer(t);
+  const handled = listRoutes(config).map(({ method, path }) => nameOf(method, path));
+  const rows = ROUTE_ROWS.map(([method, path]) => nameOf(method, path));
+  assert.deepEqual(
+    rows.filter((row) => !handled.includes(row)),
+    TO_COME,
+  );
+});
 
 test("every route refuses whoever its mode leaves out, and every write a viewer", async (t) => {
   const { config, ask } = await runServer(t, { artifactsPort: {} });
@@ -40,14 +57,15 @@ test("every route refuses whoever its mode leaves out, and every write a viewer"
   const routes = listRoutes(config);
   assert.deepEqual(routes[0], { method: "GET", path: "/health", auth: "none" });
 
-  for (const { method, path, auth } of routes) {
+  for (const { method, path } of routes) {
+    const auth = expectedMode(nameOf(method, path));
     const ownPath = path.replace("/workspace/:id", `/workspace/${config.workspaces[0]?.id}`);
     const route = `${method} ${ownPath.replaceAll(/:\w+/g, "unknown")}`;
     for (const [as, status] of leftOut[auth]) {
       assert.equal((await ask(route, { as })).status, status, `${route} as ${as}`);
     }
     const isWrite = method !== "GET" && (auth === "client" || auth === "window");
-    if (!isWrite || OPEN_TO_VIEWERS.includes(`${method} ${path}`)) continue;
+    if (!isWrite || OPEN_TO_VIEWERS.includes(nameOf(method, path))) continue;
     const headers = { "x-brivane-member": "member-key" };
     const { status, body } = await ask(route, { as: viewer, headers, body: {} });
     assert.deepEqual([status, body["code"]], [403, "forbidden"], `${route} as a viewer`);

@@ -18,7 +18,10 @@ async function providers(t: TestContext) {
   });
   const write = async (provider: unknown) => {
     const body = JSON.stringify({ provider });
-    const request = new Request("http://127.0.0.1/", { method: "PATCH", body });
+    const request: RouteContext["request"] = new Request("http://127.0.0.1/", {
+      method: "PATCH",
+      body,
+    });
     const answer = await handlers["PATCH /runtime-config/providers"]?.({
       request,
     } as RouteContext);

@@ -1,5 +1,5 @@
 // Every route of the server, in match order: the first row whose method and path fit answers.
-// A row whose handler isn't built yet answers the ordinary 404.
+// A row without a handler gets the ordinary 404; testing/expected-routes.ts lists those rows.
 import type { AuthMode } from "../core/http/routing.ts";
 
 export type RouteRow = readonly [method: string, path: string, auth: AuthMode];

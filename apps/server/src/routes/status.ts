@@ -1,11 +1,9 @@
-// What the server says of itself, of its workspaces and of who asks. Below "/w/ID" it speaks as if
+// What the server says of itself and of who asks. Below "/w/ID" it speaks as if
 // that workspace were its only one.
 
 import type { ServerConfig } from "../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
 import { jsonResponse } from "../core/http/errors.ts";
-import { verifyToken } from "../core/http/tokens.ts";
-import { markMissingWorkspaces } from "../core/workspaces/registry.ts";
 import { OPENCODE_VERSION, SERVER_VERSION } from "../version.ts";
 import { buildCapabilities } from "./capabilities.ts";
 import type { WorkspaceOf } from "./needs.ts";
@@ -30,20 +28,6 @@ export function createStatusRoutes({ config, workspaceOf }: Needs): RouteHandler
     "GET /w/:id/capabilities": capabilities,
 
     "GET /whoami": ({ actor }) => jsonResponse({ ok: true, actor }),
-
-    "GET /workspaces": async ({ request }) => {
-      await markMissingWorkspaces(config.workspaces);
-      const isHost = verifyToken(request.headers.get("x-ombrelay-host-token"), config.hostToken);
-      const items = config.workspaces.map((workspace) =>
-        serializeWorkspace(workspace, config.scratchRoot, isHost),
-      );
-      return jsonResponse({ items, workspaces: items, activeId: items[0]?.id ?? null });
-    },
-    "GET /w/:id/workspaces": async (context) => {
-      const workspace = await workspaceOf(context);
-      const items = [serializeWorkspace(workspace, config.scratchRoot)];
-      return jsonResponse({ items, activeId: workspace.id });
-    },
   };
 }
 

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { existsSync } from "node:fs";
-import { mkdir, readFile, rm } from "node:fs/promises";
+import { mkdir, readFile, rename, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
@@ -155,4 +155,53 @@ test("a project's engine reads its settings again when the project becomes the a
     await ask(`POST /workspaces/${project.id}/activate`, { as: "host" });
     assert.equal(reloads(), count);
   }
+});
+
+test("the list hides every secret, but gives the host its engine's credentials", async (t) => {
+  const { ask, config, site, folder } = await runServer(t, {
+    options: { opencodeUsername: "engine-user", opencodePassword: "engine-secret" },
+    config: { scratchRoot: "/scratch" },
+  });
+  config.workspaces.push({
+    id: "rem_1",
+    name: "Far",
+    path: "/far",
+    preset: "remote",
+    workspaceType: "remote",
+    ombrelayToken: "remote-secret",
+  });
+  await mkdir(join(folder, ".git"));
+
+  const { body: list } = await ask("GET /workspaces");
+  const [project, far] = config.workspaces;
+  assert.partialDeepStrictEqual(list, {
+    activeId: project?.id,
+    items: [
+      {
+        scratchPath: join("/scratch", String(project?.id)),
+        largerRepository: { root: folder, homeOrDriveRoot: false },
+        opencode: { directory: site },
+      },
+      { id: far?.id, path: "/far" },
+    ],
+  });
+  assert.doesNotMatch(JSON.stringify([list, (await ask("GET /status")).body]), /secret/);
+
+  const headers = { "x-ombrelay-host-token": "host-token" };
+  const { body: forHost } = await ask("GET /workspaces", { headers });
+  const credentials = { username: "engine-user", password: "engine-secret" };
+  assert.partialDeepStrictEqual(forHost, { items: [{ opencode: credentials }, {}] });
+  assert.doesNotMatch(JSON.stringify(forHost), /remote-secret/);
+});
+
+test("a project whose folder is away is listed as missing until it is back", async (t) => {
+  const { ask, site, folder } = await runServer(t);
+  const isMissing = async () => {
+    const { items } = (await ask("GET /workspaces")).body as { items: { missing?: true }[] };
+    return items[0]?.missing ?? false;
+  };
+  await rename(site, join(folder, "away"));
+  assert.equal(await isMissing(), true);
+  await rename(join(folder, "away"), site);
+  assert.equal(await isMissing(), false);
 });

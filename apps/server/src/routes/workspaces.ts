@@ -1,4 +1,4 @@
-// Changes, activates and forgets the server's workspaces.
+// Lists, changes, activates and forgets the server's workspaces.
 
 import { resolve } from "node:path";
 import { asTextList } from "@ombrelay/foundation/values/texts";
@@ -16,6 +16,8 @@ import { resolveWorkspaceOpencodeConnection } from "../core/engine-client/addres
 import { parseOptionalBoolean, readOptionalJsonBody } from "../core/http/bodies.ts";
 import { ApiError, invalidPayload, jsonResponse } from "../core/http/errors.ts";
 import type { RouteHandler } from "../core/http/routing.ts";
+import { verifyToken } from "../core/http/tokens.ts";
+import { markMissingWorkspaces } from "../core/workspaces/registry.ts";
 import { writeOmbrelayRuntimeConfigFile } from "../engine/configuration/file.ts";
 import type { ReloadEngine, WorkspaceOf } from "./needs.ts";
 import { otherFoldersOf } from "./project-folder.ts";
@@ -53,6 +55,20 @@ export function createWorkspaceRoutes(needs: Needs): RouteHandlers {
     });
 
   return {
+    "GET /workspaces": async ({ request }) => {
+      await markMissingWorkspaces(config.workspaces);
+      const isHost = verifyToken(request.headers.get("x-ombrelay-host-token"), config.hostToken);
+      const items = config.workspaces.map((workspace) =>
+        serializeWorkspace(workspace, config.scratchRoot, isHost),
+      );
+      return jsonResponse({ items, workspaces: items, activeId: items[0]?.id ?? null });
+    },
+    "GET /w/:id/workspaces": async (context) => {
+      const workspace = await workspaceOf(context);
+      const items = [serializeWorkspace(workspace, config.scratchRoot)];
+      return jsonResponse({ items, activeId: workspace.id });
+    },
+
     "PATCH /workspaces/:id/display-name": changeEntry(async (workspace, { readBody }) => {
       const name = readStringField(await readBody(), "displayName");
       const summary = `Updated workspace display name${name && ` to ${name}`}`;

@@ -31,9 +31,11 @@ test("a viewer has no models, and an organisation that isn't the member's none e
     { as: "client", status: 403, code: "not_a_member" },
   ]) {
     const refused = await ask(CHAT, { as, body: question });
-    const { error, reference } = refused.body as { error: { code: string }; reference: string };
+    const { error, reference } = refused.body as { error: { code: string }; reference?: string };
     assert.deepEqual([refused.status, error.code], [status, code]);
-    assert.equal(reference, refused.headers.get("x-request-id"));
+    // The engine would retry a body whose reference happens to contain "429" or "500".
+    assert.equal(reference ?? null, null);
+    assert.match(String(refused.headers.get("x-request-id")), /^[0-9a-f]{32}$/);
   }
 });
 

@@ -8,6 +8,7 @@ import type { ServerConfig } from "../core/config/server-config.ts";
 import { getBrivaneAccessTokenProvider } from "../core/desktop-slots/access-token.ts";
 import { requireClient } from "../core/http/authentication.ts";
 import { ApiError } from "../core/http/errors.ts";
+import type { HttpRequest, HttpResponse } from "../core/http/messages.ts";
 import { externalFetch } from "../core/http/outbound.ts";
 import type { ServerLogger } from "../core/http/server-log.ts";
 import type { TokenService } from "../core/http/tokens.ts";
@@ -21,7 +22,7 @@ type Needs = {
   modelCalls: ModelCalls;
 };
 
-export type ModelProxy = (request: Request, url: URL) => Promise<Response>;
+export type ModelProxy = (request: HttpRequest, url: URL) => Promise<HttpResponse>;
 
 export function createModelProxy({ config, tokens, logger, modelCalls }: Needs): ModelProxy {
   return (request, url) => {

@@ -6,6 +6,7 @@ import { isMemberRequest } from "../core/desktop-slots/member-request.ts";
 import { authenticate, requireClient } from "../core/http/authentication.ts";
 import { ApiError, formatError, jsonResponse, type RequestCall } from "../core/http/errors.ts";
 import { validateHostHeader, withCors } from "../core/http/host-and-cors.ts";
+import type { HttpRequest, HttpResponse } from "../core/http/messages.ts";
 import { type AuthMode, matchRoute, type Route, type RouteContext } from "../core/http/routing.ts";
 import { logRequest, type ServerLogger } from "../core/http/server-log.ts";
 import { BRIVANE_PROXY_PREFIX } from "../core/state/model-provider.ts";
@@ -34,13 +35,17 @@ export function createPipeline(needs: Needs) {
   const { routes, resolveWorkspace, modelProxy, logger, ...services } = needs;
   const { config, tokens } = services;
 
-  return async (request: Request, call: RequestCall): Promise<Response> => {
+  return async (request: HttpRequest, call: RequestCall): Promise<HttpResponse> => {
     const began = performance.now();
     const url = new URL(request.url);
     const sentPath = url.pathname;
     const seen: Seen = { auth: "none" };
+    const isModelCall =
+      sentPath === BRIVANE_PROXY_PREFIX || sentPath.startsWith(`${BRIVANE_PROXY_PREFIX}/`);
+    // The engine retries an error whose body contains "429" or "500", as one trace id in 25 does.
+    if (isModelCall) call.keepsBody = true;
 
-    const finalize = (answer: Response): Response => {
+    const finalize = (answer: HttpResponse): HttpResponse => {
       const sent = withCors(answer, request, config);
       const durationMs = Math.round(performance.now() - began);
       const { method } = request;
@@ -56,14 +61,14 @@ export function createPipeline(needs: Needs) {
       return sent;
     };
 
-    const refuse = (error: ApiError): Response => {
+    const refuse = (error: ApiError): HttpResponse => {
       seen.error = error.message;
       // The engine proxy may have recorded a more exact word for what failed.
       call.errorType ??= error.code;
       return finalize(jsonResponse(formatError(error), error.status));
     };
 
-    const notFound = (): Response => {
+    const notFound = (): HttpResponse => {
       seen.error = "not_found";
       return finalize(jsonResponse({ code: "not_found", message: "Not found" }, 404));
     };
@@ -80,7 +85,7 @@ export function createPipeline(needs: Needs) {
       label: string,
       proxyPath: string,
       findWorkspace: () => Promise<WorkspaceInfo | undefined>,
-    ): Promise<Response> => {
+    ): Promise<HttpResponse> => {
       seen.auth = "client";
       call.route = label;
       try {
@@ -109,7 +114,7 @@ export function createPipeline(needs: Needs) {
       url.pathname = short.restPath;
     }
     const path = url.pathname;
-    if (path === BRIVANE_PROXY_PREFIX || path.startsWith(`${BRIVANE_PROXY_PREFIX}/`)) {
+    if (isModelCall) {
       seen.auth = "client";
       call.route = `${BRIVANE_PROXY_PREFIX}/:path`;
       seen.proxyBaseUrl = BRIVANE_UPSTREAM_BASE;

@@ -7,6 +7,7 @@ import { unwatchSkillsFolder, watchSkillsFolder } from "../agent/skills/folder-w
 import { keepAddedFolderRules } from "../core/added-folders/engine-rules.ts";
 import { createApprovalService } from "../core/changes/approvals.ts";
 import { createReloadEventStore } from "../core/changes/reload-events.ts";
+import { beginServerState } from "../core/config/per-server.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { getBrivaneAccessTokenProvider } from "../core/desktop-slots/access-token.ts";
 import { externalFetch } from "../core/http/outbound.ts";
@@ -46,6 +47,7 @@ export async function startServer(
   options: ServerStartOptions = {},
 ): Promise<ServerHandle> {
   const door = options.door ?? (await openDoor(config));
+  const clearServerState = beginServerState(config);
   const engineMcp = beginEngineMcpServerState(config);
   let telemetry: ReturnType<typeof startServerTelemetry> | undefined;
   let stopFolderRules: (() => Promise<void>) | undefined;
@@ -55,6 +57,7 @@ export async function startServer(
     invalidateEngineMcpServerState(config, engineMcp);
     await door.stop();
     await telemetry?.stop();
+    clearServerState();
   };
 
   try {

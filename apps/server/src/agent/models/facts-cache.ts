@@ -1,6 +1,7 @@
 // The bound organisation and the facts of its models, as they were last fetched. Nothing here asks
 // the model API: whoever fetched its list hands it in.
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { perServer } from "../../core/config/per-server.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import {
   readOmbrelayAppConfig,
@@ -18,7 +19,7 @@ export const readBrivaneOrganization = async (config: ServerConfig) =>
   extractBrivaneOrganization(await readOmbrelayAppConfig(config));
 
 /** Spares every model call the reading of the list. */
-const remembered = new WeakMap<ServerConfig, { organization: string; facts: FactsById }>();
+const remembered = perServer<{ organization: string; facts: FactsById }>();
 
 /** Keeps the list of models as the model API gave it. */
 export async function setBrivaneModelFacts(

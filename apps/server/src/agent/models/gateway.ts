@@ -6,6 +6,7 @@ import type { AccessTokenProvider } from "../../core/desktop-slots/access-token.
 import { createResponse } from "../../core/http/answers.ts";
 import { ApiError, jsonResponse } from "../../core/http/errors.ts";
 import { REMOTE_ADDRESS_HEADER } from "../../core/http/listener.ts";
+import type { HttpRequest, HttpResponse } from "../../core/http/messages.ts";
 import type { ServerLogger } from "../../core/http/server-log.ts";
 import { BRIVANE_PROXY_PREFIX } from "../../core/state/model-provider.ts";
 import { BRIVANE_AGENT_HEADER, BRIVANE_SESSION_HEADER } from "../prompts/engine-requests.ts";
@@ -48,7 +49,7 @@ const FORWARDED_RESPONSE_HEADERS = [
 ];
 
 export type BrivaneProxyInput = ChatSettings & {
-  request: Request;
+  request: HttpRequest;
   url: URL;
   /** Throws for a caller that may not use the models. */
   authorize(): Promise<unknown>;
@@ -64,7 +65,7 @@ export type BrivaneProxyInput = ChatSettings & {
 };
 
 /** Always answers: what fails is told to the engine in the model API's form. */
-export async function handleBrivaneProxy(input: BrivaneProxyInput): Promise<Response> {
+export async function handleBrivaneProxy(input: BrivaneProxyInput): Promise<HttpResponse> {
   const { request, url, getAccessToken } = input;
   if (!isLoopbackAddress(request.headers.get(REMOTE_ADDRESS_HEADER))) {
     const message = "The Brivane proxy only accepts requests from this computer.";

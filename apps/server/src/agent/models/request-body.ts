@@ -1,6 +1,7 @@
 // What goes to the model API as the body of a call.
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { REQUEST_BODY_MAX_BYTES_PROXY, readBoundedBody } from "../../core/http/bodies.ts";
+import type { HttpRequest } from "../../core/http/messages.ts";
 import type { ModelPick } from "../../core/state/app-rows.ts";
 import { BRIVANE_SESSION_HEADER } from "../prompts/engine-requests.ts";
 import {
@@ -32,7 +33,10 @@ export type Prepared = {
 };
 
 /** Reads the body once, for every attempt; that of a chat request is changed as `chat` says. */
-export async function prepareBody(request: Request, chat: ChatSettings | false): Promise<Prepared> {
+export async function prepareBody(
+  request: HttpRequest,
+  chat: ChatSettings | false,
+): Promise<Prepared> {
   if (request.method === "GET" || request.method === "HEAD") return {};
   const overflow = "payload_too_large";
   const { buffer: sent } = await readBoundedBody(request, REQUEST_BODY_MAX_BYTES_PROXY, overflow);
@@ -52,7 +56,7 @@ function objectIn(bytes: Uint8Array): ChatBody | undefined {
   }
 }
 
-async function prepareChat(request: Request, received: ChatBody, settings: ChatSettings) {
+async function prepareChat(request: HttpRequest, received: ChatBody, settings: ChatSettings) {
   const chat = request.headers.get(BRIVANE_SESSION_HEADER);
   const isTurn = isAgentTurn(request);
   const { resolveReasoningEffort, resolveModelFacts, resolveModelLock, resolveOrgModel } = settings;

@@ -3,6 +3,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
+import { perServer } from "../../core/config/per-server.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { readSkillHead } from "./heads.ts";
 import {
@@ -29,7 +30,7 @@ export type SkillSources = {
   installedSkillFile(recordPath: string): string | null;
 };
 
-const sourcesOf = new WeakMap<ServerConfig, SkillSources>();
+const sourcesOf = perServer<SkillSources>();
 
 export function handInSkillSources(config: ServerConfig, sources: SkillSources): void {
   sourcesOf.set(config, sources);

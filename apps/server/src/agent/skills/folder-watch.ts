@@ -7,6 +7,7 @@ import { promisify } from "node:util";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { mapBounded } from "@ombrelay/skills/map-bounded";
 import type { ReloadEventStore } from "../../core/changes/reload-events.ts";
+import { perServer } from "../../core/config/per-server.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 
 /** So long the folder stays quiet before a burst, such as a skill being copied in, counts as over. */
@@ -90,7 +91,7 @@ export function askEveryProjectForSkillsReload(
 }
 
 type Watch = { folder: string; identity: string | undefined; end(): void };
-const watches = new WeakMap<Config, Watch>();
+const watches = perServer<Watch>((running) => running.end());
 
 /** Which folder stands at the path: one that was removed and made again is another, also by its time. */
 function identityOf(folder: string): string | undefined {

@@ -9,6 +9,7 @@ import { isResponse } from "../http/answers.ts";
 import { requireClientScope } from "../http/authentication.ts";
 import { ensurePlainObject, readJsonBody } from "../http/bodies.ts";
 import { ApiError, jsonResponse } from "../http/errors.ts";
+import type { HttpResponse } from "../http/messages.ts";
 import type { RouteContext, RouteHandler } from "../http/routing.ts";
 import { APP_RECORD_ID } from "../state/runtime-database.ts";
 import type { ResolveWorkspace } from "../workspaces/resolve.ts";
@@ -34,7 +35,7 @@ export type WorkspaceWrite = {
   /** What the member is asked; null where nobody is. */
   approval: { summary: string; paths: string[] } | null;
   /** Answers a response alone when it finds that nothing may or need be changed. */
-  change(): Promise<WorkspaceChange | Response>;
+  change(): Promise<WorkspaceChange | HttpResponse>;
 };
 
 export type WorkspaceChange = {
@@ -53,7 +54,7 @@ export function workspaceWrite(
   resolveWorkspace: ResolveWorkspace,
   plan: (
     context: WriteContext & { workspace: WorkspaceInfo },
-  ) => Promise<WorkspaceWrite | Response>,
+  ) => Promise<WorkspaceWrite | HttpResponse>,
 ): RouteHandler {
   return async (context) => {
     const write = beginWrite(context);
@@ -84,7 +85,7 @@ export type AppWrite = {
 
 /** The handler of a write to an app-wide setting. */
 export function appWrite(
-  plan: (context: WriteContext) => Promise<AppWrite | Response>,
+  plan: (context: WriteContext) => Promise<AppWrite | HttpResponse>,
 ): RouteHandler {
   return async (context) => {
     const planned = await plan(beginWrite(context));

@@ -1,6 +1,7 @@
 // Answers that cost little to make and to write. They are used as the platform's `Response`, which
 // takes longer than all the rest of a request: only reading their `body`, `text()` and so on makes one.
 import { Readable } from "node:stream";
+import type { HttpResponse } from "./messages.ts";
 
 type Several = string | string[] | undefined;
 type HeaderLines = Iterable<[string, string]> | Record<string, Several>;
@@ -85,7 +86,7 @@ type Content = Whole | Readable | null;
 
 type Parts = { status?: number; headers?: HeaderLines; content?: Content };
 
-class LightResponse {
+class LightResponse implements HttpResponse {
   readonly status: number;
   readonly headers: Headers;
   readonly #content: Content;
@@ -106,6 +107,22 @@ class LightResponse {
     return this.platform.body;
   }
 
+  arrayBuffer() {
+    return this.platform.arrayBuffer();
+  }
+
+  clone() {
+    return this.platform.clone();
+  }
+
+  json() {
+    return this.platform.json();
+  }
+
+  text() {
+    return this.platform.text();
+  }
+
   get platform() {
     const { status, headers } = this;
     this.#platform ??= new Response(webBodyOf(this.#content), { status, headers });
@@ -120,33 +137,14 @@ class LightResponse {
 const webBodyOf = (content: Content) =>
   content instanceof Readable ? Readable.toWeb(content) : content;
 
-/** What reads the body of the platform's requests and responses. */
-export const BODY_READERS = [
-  "arrayBuffer",
-  "blob",
-  "bytes",
-  "clone",
-  "formData",
-  "json",
-  "text",
-] as const;
-
-for (const read of BODY_READERS) {
-  const value = function (this: LightResponse) {
-    return this.platform[read]();
-  };
-  Object.defineProperty(LightResponse.prototype, read, { value });
-}
-
-export const createResponse = (parts: Parts): Response =>
-  new LightResponse(parts) as unknown as Response;
+export const createResponse = (parts: Parts): HttpResponse => new LightResponse(parts);
 
 /** Whether it is an answer, of this kind or the platform's. */
-export const isResponse = (value: object): value is Response =>
+export const isResponse = (value: object): value is HttpResponse =>
   value instanceof LightResponse || value instanceof Response;
 
 /** What is to be written; of a platform's answer, read no further ahead than it is written. */
-export function contentOf(answer: Response): Content {
+export function contentOf(answer: HttpResponse): Content {
   if (answer instanceof LightResponse) return answer.content;
   const stream = answer.body && Readable.fromWeb(answer.body, { highWaterMark: 0 });
   ignoreErrors(stream);

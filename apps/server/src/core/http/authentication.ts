@@ -4,6 +4,7 @@ import type { ServerConfig } from "../config/server-config.ts";
 import { isMemberRequest } from "../desktop-slots/member-request.ts";
 import type { Actor } from "./actor.ts";
 import { ApiError } from "./errors.ts";
+import type { HttpRequest } from "./messages.ts";
 import type { AuthMode, RouteContext } from "./routing.ts";
 import { hashToken, type TokenScope, type TokenService, verifyToken } from "./tokens.ts";
 
@@ -14,7 +15,7 @@ const unauthorized = (message: string) => new ApiError(401, "unauthorized", mess
 /** The check of a route's mode: who the request is, or a refusal. */
 export async function authenticate(
   auth: AuthMode,
-  request: Request,
+  request: HttpRequest,
   config: ServerConfig,
   tokens: Tokens,
 ): Promise<Actor | undefined> {
@@ -38,7 +39,7 @@ export async function authenticate(
   }
 }
 
-export async function requireClient(request: Request, tokens: Tokens): Promise<Actor> {
+export async function requireClient(request: HttpRequest, tokens: Tokens): Promise<Actor> {
   const actor = await bearerOf(request, tokens);
   if (!actor) throw unauthorized("Invalid bearer token");
   return actor;
@@ -46,7 +47,7 @@ export async function requireClient(request: Request, tokens: Tokens): Promise<A
 
 /** The host token, or else an owner's bearer token. */
 export async function requireHost(
-  request: Request,
+  request: HttpRequest,
   config: Pick<ServerConfig, "hostToken">,
   tokens: Tokens,
 ): Promise<Actor> {
@@ -57,19 +58,22 @@ export async function requireHost(
   return actor;
 }
 
-export function requireHostToken(request: Request, config: Pick<ServerConfig, "hostToken">): Actor {
+export function requireHostToken(
+  request: HttpRequest,
+  config: Pick<ServerConfig, "hostToken">,
+): Actor {
   const host = hostOf(request, config);
   if (!host) throw unauthorized("Invalid host token");
   return host;
 }
 
-function hostOf({ headers }: Request, { hostToken }: Pick<ServerConfig, "hostToken">) {
+function hostOf({ headers }: HttpRequest, { hostToken }: Pick<ServerConfig, "hostToken">) {
   const sent = headers.get("x-ombrelay-host-token");
   if (!sent || !verifyToken(sent, hostToken)) return undefined;
   return { type: "host", tokenHash: hashToken(sent), scope: "owner" } satisfies Actor;
 }
 
-async function bearerOf({ headers }: Request, tokens: Tokens): Promise<Actor | undefined> {
+async function bearerOf({ headers }: HttpRequest, tokens: Tokens): Promise<Actor | undefined> {
   const token = /^Bearer\s+(.+)$/i.exec(headers.get("authorization") ?? "")?.[1];
   const scope = token && (await tokens.scopeForToken(token));
   if (!scope) return undefined;

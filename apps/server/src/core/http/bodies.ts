@@ -2,6 +2,7 @@
 import { readBooleanWord } from "@ombrelay/foundation/process/environment-values";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { ApiError } from "./errors.ts";
+import type { HttpRequest } from "./messages.ts";
 
 const MIB = 1024 * 1024;
 
@@ -12,7 +13,7 @@ export const REQUEST_BODY_MAX_BYTES_CLOUD_MCP = 10 * MIB;
 
 /** The body's bytes; a longer one is refused with 413 and the code given. */
 export async function readBoundedBody(
-  request: Request,
+  request: HttpRequest,
   maxBytes: number,
   errorCode: string,
 ): Promise<{ buffer: Uint8Array<ArrayBuffer> }> {
@@ -45,7 +46,7 @@ export async function readBoundedBody(
 
 /** Any JSON value: the caller checks its shape. */
 export async function readBoundedJsonBody(
-  request: Request,
+  request: HttpRequest,
   maxBytes = REQUEST_BODY_MAX_BYTES_GENERAL,
 ): Promise<unknown> {
   const { buffer } = await readBoundedBody(request, maxBytes, "payload_too_large");
@@ -53,7 +54,7 @@ export async function readBoundedJsonBody(
 }
 
 export async function readBoundedTextBody(
-  request: Request,
+  request: HttpRequest,
   maxBytes = REQUEST_BODY_MAX_BYTES_GENERAL,
 ): Promise<string> {
   const { buffer } = await readBoundedBody(request, maxBytes, "payload_too_large");
@@ -64,10 +65,11 @@ export async function readBoundedTextBody(
   }
 }
 
-export const readJsonBody = (request: Request): Promise<unknown> => readBoundedJsonBody(request);
+export const readJsonBody = (request: HttpRequest): Promise<unknown> =>
+  readBoundedJsonBody(request);
 
 /** For a body that may be left out: whatever isn't an object counts as an empty one. */
-export async function readOptionalJsonBody(request: Request): Promise<Record<string, unknown>> {
+export async function readOptionalJsonBody(request: HttpRequest): Promise<Record<string, unknown>> {
   const text = await readBoundedTextBody(request);
   return text.trim() ? ensurePlainObject(parsed(() => text)) : {};
 }

@@ -1,5 +1,6 @@
 // How the server refuses: one error type, one JSON shape for every refusal.
 import { createResponse } from "./answers.ts";
+import type { HttpResponse } from "./messages.ts";
 
 /** A refusal that a client sees: a code for programs, a sentence for people. */
 export class ApiError extends Error {
@@ -31,7 +32,7 @@ export function formatError({ code, message, details }: ApiError): ErrorEnvelope
   return details === undefined ? { code, message } : { code, message, details };
 }
 
-export function jsonResponse(value: unknown, status = 200): Response {
+export function jsonResponse(value: unknown, status = 200): HttpResponse {
   const headers = { "Content-Type": "application/json" };
   return createResponse({ status, headers, content: JSON.stringify(value) });
 }
@@ -42,4 +43,6 @@ export type RequestCall = {
   route?: string;
   /** A fixed word for why an answer of status 500 or more failed. */
   errorType?: string;
+  /** Keeps the request's reference out of an error's body; the header still carries it. */
+  keepsBody?: boolean;
 };

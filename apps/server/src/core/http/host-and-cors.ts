@@ -3,12 +3,13 @@ import { isIP } from "node:net";
 import { hostname } from "node:os";
 import type { ServerConfig } from "../config/server-config.ts";
 import { jsonResponse } from "./errors.ts";
+import type { HttpRequest, HttpResponse } from "./messages.ts";
 
 /**
  * The refusal of a request for a host that isn't this computer: a web page elsewhere could
  * otherwise point a name of its own at the loopback interface and read the server's answers.
  */
-export function validateHostHeader({ headers }: Request): Response | undefined {
+export function validateHostHeader({ headers }: HttpRequest): HttpResponse | undefined {
   const header = headers.get("host");
   if (!header) return refusal("Host header is required");
   return isAllowedHost(hostPartOf(header)) ? undefined : refusal("Host header is not allowed");
@@ -43,10 +44,10 @@ const CORS_HEADERS = Object.entries({
 
 /** The answer, readable for the pages of an allowed origin. */
 export function withCors(
-  answer: Response,
-  { headers }: Request,
+  answer: HttpResponse,
+  { headers }: HttpRequest,
   { corsOrigins }: Pick<ServerConfig, "corsOrigins">,
-): Response {
+): HttpResponse {
   const origin = corsOrigins.includes("*") ? "*" : headers.get("origin");
   if (origin === null || !corsOrigins.includes(origin)) return answer;
   try {
@@ -57,7 +58,7 @@ export function withCors(
   }
 }
 
-function openedTo(origin: string, answer: Response): Response {
+function openedTo(origin: string, answer: HttpResponse): HttpResponse {
   answer.headers.set("Access-Control-Allow-Origin", origin);
   for (const [name, value] of CORS_HEADERS) answer.headers.set(name, value);
   return answer;

@@ -1,25 +1,22 @@
 // Binds the server's address, turns what arrives into calls of one handler, writes its answers.
 //
-// A handler takes the platform's `Request` and answers the platform's `Response`, as anywhere.
-// Two things keep the busy road cheap, and most code needs to know neither:
-// - The request is built as it is read: headers, signal and body are made when first asked for.
-//   It is no instance of `Request`; `new Request(address, request)` makes a real one of it.
-// - Answers are mostly those of answers.ts, which cost less to make and to write.
-// Whoever stands between handler and listener reads `status` and `headers`, and sets headers in
-// place (`answer.headers.set`). Only an answer of `fetch` itself refuses that: it goes on as
-// `new Response(answer.body, answer)`.
+// Handlers work with the types of messages.ts. For speed, a request's headers, signal and body are
+// built only when first read, and most responses are the light ones of answers.ts.
+// Code between a handler and the listener sets headers in place (`answer.headers.set`). A response
+// straight from `fetch` has read-only headers: pass it on as `new Response(answer.body, answer)`.
 import { once } from "node:events";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { Readable } from "node:stream";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
-import { BODY_READERS, contentOf, HeaderList } from "./answers.ts";
+import { contentOf, HeaderList } from "./answers.ts";
 import { hostInAddress } from "./host-in-address.ts";
+import type { HttpRequest, HttpResponse } from "./messages.ts";
 
 // An import would read every export, and one of them loads the runtime's whole `fetch`.
 const { createServer } = process.getBuiltinModule("node:http");
 
-export type RequestHandler = (request: Request) => Response | Promise<Response>;
+export type RequestHandler = (request: HttpRequest) => HttpResponse | Promise<HttpResponse>;
 
 type ListenerOptions = {
   hostname: string;
@@ -40,7 +37,7 @@ export async function serve(options: ListenerOptions): Promise<ListenerHandle> {
     try {
       // A pipelined request waits for its turn: until then nothing tells when its client leaves.
       if (!response.socket) await once(response, "socket");
-      writeAnswer(await fetch(createRequest(incoming, response, address)), response);
+      writeAnswer(await fetch(new IncomingRequest(incoming, response, address)), response);
     } catch (error) {
       answerFailure(error, response);
     }
@@ -84,7 +81,7 @@ export async function serve(options: ListenerOptions): Promise<ListenerHandle> {
 export const REMOTE_ADDRESS_HEADER = "x-ombrelay-remote-address";
 
 /** Made for every request, and seldom touched whole. */
-class IncomingRequest {
+class IncomingRequest implements HttpRequest {
   readonly #incoming: IncomingMessage;
   readonly #response: ServerResponse;
   readonly #server: string;
@@ -139,7 +136,23 @@ class IncomingRequest {
     return this.#body;
   }
 
-  get platform() {
+  arrayBuffer() {
+    return this.#asPlatformRequest().arrayBuffer();
+  }
+
+  formData() {
+    return this.#asPlatformRequest().formData();
+  }
+
+  json() {
+    return this.#asPlatformRequest().json();
+  }
+
+  text() {
+    return this.#asPlatformRequest().text();
+  }
+
+  #asPlatformRequest() {
     const duplex = "half";
     const { method, headers, signal, body } = this;
     this.#platform ??= new Request(this.url, { method, headers, signal, body, duplex });
@@ -156,20 +169,10 @@ async function* chunksOf(incoming: IncomingMessage): AsyncGenerator<Uint8Array> 
   }
 }
 
-const createRequest = (incoming: IncomingMessage, response: ServerResponse, server: string) =>
-  new IncomingRequest(incoming, response, server) as unknown as Request;
-
-for (const read of BODY_READERS) {
-  const value = function (this: { platform: Request }) {
-    return this.platform[read]();
-  };
-  Object.defineProperty(IncomingRequest.prototype, read, { value });
-}
-
 const LONGEST_AS_TEXT = 16 * 1024;
 
 /** Writes an answer to its end, no faster than the client takes it. */
-function writeAnswer(answer: Response, response: ServerResponse): void {
+function writeAnswer(answer: HttpResponse, response: ServerResponse): void {
   const content = contentOf(answer);
   if (content instanceof Readable) {
     writeStream(answer, content, response);
@@ -197,7 +200,7 @@ function leaveTogether(send: () => void): void {
   });
 }
 
-function writeStream(answer: Response, source: Readable, response: ServerResponse): void {
+function writeStream(answer: HttpResponse, source: Readable, response: ServerResponse): void {
   whenClosed(response, () => source.destroy());
   whenClosed(source, () => {
     if (source.readableEnded || response.closed) return;
@@ -221,7 +224,7 @@ function writeStream(answer: Response, source: Readable, response: ServerRespons
 }
 
 /** False when the client has left. */
-function writeHead({ status, headers }: Response, response: ServerResponse): boolean {
+function writeHead({ status, headers }: HttpResponse, response: ServerResponse): boolean {
   if (!isWritable(response)) return false;
   const lines: string[] = [];
   for (const [name, value] of headers) lines.push(name, value);
@@ -254,7 +257,7 @@ function logResponseError(error: Error): void {
   if (errorCodeOf(error) === "ERR_STREAM_WRITE_AFTER_END") {
     console.warn("[listener] Ignored response write after end");
   } else if (!isConnectionAbort(error)) {
-    console.error("[listener] Response stream error:", error);
+    console.error("[listener] HttpResponse stream error:", error);
   }
 }
 

@@ -2,10 +2,11 @@ import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { createTelemetry } from "@ombrelay/telemetry";
 import { serve } from "./listener.ts";
+import type { HttpRequest } from "./messages.ts";
 
 /** A service that answers the trace it was told. */
 async function service(t: TestContext) {
-  const fetch = ({ headers }: Request) => new Response(headers.get("traceparent"));
+  const fetch = ({ headers }: HttpRequest) => new Response(headers.get("traceparent"));
   const { port, stop } = await serve({ hostname: "127.0.0.1", port: 0, fetch });
   t.after(stop);
   return `http://127.0.0.1:${port}`;

@@ -4,6 +4,7 @@ import type { ApprovalService } from "../changes/approvals.ts";
 import type { ReloadEventStore } from "../changes/reload-events.ts";
 import type { ServerConfig } from "../config/server-config.ts";
 import type { Actor } from "./actor.ts";
+import type { HttpRequest, HttpResponse } from "./messages.ts";
 import type { TokenService } from "./tokens.ts";
 
 /**
@@ -13,7 +14,7 @@ import type { TokenService } from "./tokens.ts";
 export type AuthMode = "none" | "client" | "window" | "host" | "host-token";
 
 export type RouteContext = {
-  request: Request;
+  request: HttpRequest;
   url: URL;
   params: Record<string, string>;
   config: ServerConfig;
@@ -24,7 +25,7 @@ export type RouteContext = {
   actor?: Actor;
 };
 
-export type RouteHandler = (context: RouteContext) => Response | Promise<Response>;
+export type RouteHandler = (context: RouteContext) => HttpResponse | Promise<HttpResponse>;
 
 export type Route = {
   method: string;

@@ -4,6 +4,7 @@ import { hostname } from "node:os";
 import type { TelemetryService } from "@ombrelay/telemetry";
 import { activeTraceContext } from "@ombrelay/telemetry";
 import { SERVER_VERSION } from "../../version.ts";
+import { perServer } from "../config/per-server.ts";
 import type { ServerConfig } from "../config/server-config.ts";
 import type { AuthMode } from "./routing.ts";
 
@@ -127,7 +128,7 @@ function writeWaiting(): void {
 }
 
 type LogReceiver = Pick<TelemetryService, "log">;
-const forwarded = new WeakMap<ServerConfig, LogReceiver | undefined>();
+const forwarded = perServer<LogReceiver | undefined>();
 
 /** Sends this server's log records to `receiver` too; undefined ends that. */
 export function forwardServerLog(config: ServerConfig, receiver: LogReceiver | undefined): void {

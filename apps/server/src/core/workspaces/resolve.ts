@@ -6,6 +6,7 @@ import type { ServerConfig } from "../config/server-config.ts";
 import type { WorkspaceInfo } from "../config/workspace-info.ts";
 import { isMemberRequest } from "../desktop-slots/member-request.ts";
 import { ApiError } from "../http/errors.ts";
+import type { HttpRequest } from "../http/messages.ts";
 import { opencodeConfigPath } from "./chat-folders.ts";
 import { findWorkspace } from "./ids.ts";
 
@@ -80,7 +81,10 @@ export function resolveOpencodeConfigFilePath(scope: OpencodeConfigScope, folder
  * The member's global file holds the keys of their own tools, and the engine and its shells have the
  * same token as the window: only the member key tells the window apart.
  */
-export function assertGlobalOpencodeConfigAllowed(scope: OpencodeConfigScope, request: Request) {
+export function assertGlobalOpencodeConfigAllowed(
+  scope: OpencodeConfigScope,
+  request: HttpRequest,
+) {
   if (scope !== "global" || isMemberRequest(request)) return;
   const message =
     "The global OpenCode config can only be read or written from the app's own window.";

@@ -9,6 +9,7 @@ import {
   PROJECT_FOLDERS_FILE,
   projectFoldersDocument,
 } from "../../core/added-folders/project-folders.ts";
+import { perServer } from "../../core/config/per-server.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { onRuntimeOpencodeConfigWrite } from "../../core/state/engine-record.ts";
 import { onWorkspaceListChange } from "../../core/workspaces/registry.ts";
@@ -22,12 +23,11 @@ export const ombrelayRuntimeConfigFilePath = ({
 }: Pick<ServerConfig, "configPath">): string =>
   serverRoots({ configPath }).server.runtimeConfigFile;
 
-const runningTheHarness = new WeakSet<ServerConfig>();
+const runningTheHarness = perServer<boolean>();
 
 /** Says which program the server is going to start as its engine, before the first write. */
 export function noteEngineBinary(config: ServerConfig, program: string | undefined): void {
-  if (isHarnessBinary(program)) runningTheHarness.add(config);
-  else runningTheHarness.delete(config);
+  runningTheHarness.set(config, isHarnessBinary(program));
 }
 
 /** What the engine would read now. */
@@ -71,7 +71,7 @@ export function writeOmbrelayRuntimeConfigFile(config: ServerConfig): Promise<Wr
 async function writeBoth(config: ServerConfig, path: string): Promise<boolean> {
   const projects = projectFoldersDocument(config.workspaces);
   await writeIfChanged(join(dirname(path), PROJECT_FOLDERS_FILE), projects);
-  const text = runningTheHarness.has(config)
+  const text = runningTheHarness.get(config)
     ? await buildHarnessRuntimeConfig(config)
     : await buildOmbrelayRuntimeConfig(config);
   noteWrittenEngineConfig(path, text);

@@ -1,6 +1,7 @@
 // Whether the agent gets the tools that publish and read artifacts, and whether the engine that is
 // running has them: it learns of a change only when it is built anew.
 
+import { perServer } from "../../core/config/per-server.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { getArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
 import { readStoredArtifactsOffer } from "../../core/state/app-rows.ts";
@@ -9,13 +10,11 @@ import { readStoredArtifactsOffer } from "../../core/state/app-rows.ts";
 export const artifactsOffered = async (config: ServerConfig): Promise<boolean> =>
   getArtifactsPort() !== null && (await readStoredArtifactsOffer(config)) !== "not-offered";
 
-const builtWith = new WeakMap<ServerConfig, boolean>();
+const builtWith = perServer<boolean>();
 
 /** `startedWith` says it of an engine that hasn't been built anew since it started. */
 export function engineOffersArtifacts(config: ServerConfig, startedWith: boolean): boolean {
-  const known = builtWith.get(config);
-  if (known === undefined) builtWith.set(config, startedWith);
-  return known ?? startedWith;
+  return builtWith.getOrCreate(config, () => startedWith);
 }
 
 /** For whoever had the engine read its configuration anew. */

@@ -1,6 +1,7 @@
 // Which of the member's plugins the engine couldn't download. It says so once, as an event that
 // belongs to no chat, and mostly before any window listens: the server listens from its start on.
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { perServer } from "../../core/config/per-server.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { basicCredentials, engineAddress } from "../../core/engine-client/addresses.ts";
 import { eventsOf } from "../../core/engine-client/event-stream.ts";
@@ -10,7 +11,7 @@ import { loopbackFetch } from "../../core/http/outbound.ts";
 const OPEN_WAIT_MS = 2000;
 
 /** By server: the reasons of the engine that runs now, by package. */
-const failures = new WeakMap<ServerConfig, Map<string, string>>();
+const failures = perServer<Map<string, string>>();
 
 type StartedEngine = { url: string; username: string; password: string };
 

@@ -4,6 +4,7 @@ import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { engineServerUrl } from "../../agent/environment/engine-environment.ts";
+import { perServer } from "../../core/config/per-server.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { readRuntimeOpencodeConfig, runtimeProviderMap } from "../../core/state/engine-record.ts";
 import { expectedProviders } from "../../core/state/model-provider.ts";
@@ -26,7 +27,7 @@ type ConfigDiagnostics = {
   shellRestore: ShellRestoreStatus | null;
 };
 
-const latest = new WeakMap<ServerConfig, ConfigDiagnostics>();
+const latest = perServer<ConfigDiagnostics>();
 
 /** The newest result of each check. */
 export const buildConfigDiagnosticsStatus = (config: ServerConfig): ConfigDiagnostics =>

@@ -12,6 +12,7 @@ import {
   skillsFolderState,
 } from "../../agent/skills/folder-watch.ts";
 import { recordSkillsLeftOut } from "../../agent/skills/names.ts";
+import { perServer } from "../../core/config/per-server.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { fillEngineFolder } from "./engine-folder-content.ts";
 import { placeShippedEnginePlugin } from "./shipped-plugin.ts";
@@ -27,19 +28,19 @@ type EngineConfigRoot = {
 /** Two rebuilds of one folder would empty what the other is making. */
 const rebuilds = createJobQueue();
 
-const managed = new WeakSet<ServerConfig>();
+const managed = perServer<boolean>();
 
 /** Fails with what stopped the rebuild; the engine's configuration folder is then the one it was. */
 export function prepareEngineConfigRoot(
   config: ServerConfig,
   { roots = serverRoots({ configPath: config.configPath }) }: { roots?: Roots } = {},
 ): Promise<EngineConfigRoot> {
-  managed.add(config);
+  managed.set(config, true);
   return rebuilds.run(() => rebuild(config, roots));
 }
 
 /** Whether the server has an engine of its own, whose folders are built here. */
-export const runsManagedEngine = (config: ServerConfig): boolean => managed.has(config);
+export const runsManagedEngine = (config: ServerConfig): boolean => managed.get(config) ?? false;
 
 async function rebuild(config: ServerConfig, roots: Roots): Promise<EngineConfigRoot> {
   const { configRoot: root, home, managedConfig, tmp } = roots.engine;

@@ -1,6 +1,7 @@
 // Where the evidence of the engine's MCP servers is kept, and when it goes: with the server's run, with
 // the engine process that gave it, and with the connection that it came over.
 import { digestOf } from "@ombrelay/foundation/values/secrets";
+import { perServer } from "../../core/config/per-server.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import {
@@ -26,7 +27,7 @@ export type EngineMcpServerState = Map<string, WorkspaceEvidence>;
 /** The state a caller holds: null when there was none, nothing for that of the run at hand. */
 export type HeldState = EngineMcpServerState | null | undefined;
 
-const activeStates = new WeakMap<ServerConfig, EngineMcpServerState>();
+const activeStates = perServer<EngineMcpServerState>();
 
 export function beginEngineMcpServerState(config: ServerConfig): EngineMcpServerState {
   clearEvidence(config);
@@ -67,7 +68,7 @@ function clearEvidence(config: ServerConfig): void {
 type TrustedProcess = { origin: string; identity: string; isAlive(): boolean };
 
 /** The engine that the server started itself: what any other one says is never recorded. */
-const trustedProcesses = new WeakMap<ServerConfig, TrustedProcess>();
+const trustedProcesses = perServer<TrustedProcess>();
 
 /** `identity` differs for every engine process. It may hold credentials, so its digest is kept. */
 export function registerTrustedOpencodeProcess(

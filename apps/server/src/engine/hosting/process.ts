@@ -4,9 +4,13 @@ import type { Readable } from "node:stream";
 import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
 import { newSecret } from "@ombrelay/foundation/values/secrets";
 import { launchOf } from "../../agent/connectors/launch.ts";
+import {
+  engineProcessEnv,
+  type ShownVariable,
+  shownEnvironment,
+} from "../../agent/environment/process-environment.ts";
 import { withoutControlSequences } from "./control-sequences.ts";
 import { type EngineChild, type EngineExit, startEngineChild } from "./engine-child.ts";
-import { engineProcessEnv, type ShownVariable, shownEnvironment } from "./process-environment.ts";
 
 export const DEFAULT_ENGINE_READY_TIMEOUT_MS = 60_000;
 

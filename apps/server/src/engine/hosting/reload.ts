@@ -4,6 +4,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { createJobQueue, type JobQueue } from "@ombrelay/foundation/async/job-queue";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { messageOf } from "@ombrelay/foundation/values/errors";
+import { perServer } from "../../core/config/per-server.ts";
 import type { ManagedEngineState, ServerConfig } from "../../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import {
@@ -43,7 +44,7 @@ type Reloads = {
   waiting?: Promise<void>;
 };
 
-const reloadsByServer = new WeakMap<ServerConfig, Map<string, Reloads>>();
+const reloadsByServer = perServer<Map<string, Reloads>>();
 
 /** One runs and one waits: the waiting one will read what everybody who asked meanwhile has saved. */
 export function reloadOpencodeEngine(
@@ -51,8 +52,7 @@ export function reloadOpencodeEngine(
   workspace: WorkspaceInfo,
   options: ReloadOptions = {},
 ): Promise<void> {
-  const ofServer = reloadsByServer.get(config) ?? new Map<string, Reloads>();
-  reloadsByServer.set(config, ofServer);
+  const ofServer = reloadsByServer.getOrCreate(config, () => new Map());
   const key = `${options.everyFolder ? "every folder" : "one folder"} ${workspace.id}`;
   const reloads = ofServer.get(key) ?? { jobs: createJobQueue() };
   ofServer.set(key, reloads);

@@ -3,6 +3,7 @@ import { pipeline, Readable } from "node:stream";
 import { constants, createBrotliDecompress, createUnzip } from "node:zlib";
 import type { Dispatcher } from "undici";
 import { createResponse } from "../../core/http/answers.ts";
+import type { HttpResponse } from "../../core/http/messages.ts";
 import { patientClients } from "../../core/http/patient.ts";
 
 /** `headers` holds names and values by turns. */
@@ -15,7 +16,7 @@ type EngineRequest = {
 };
 
 /** The answer, unpacked. Its body is read from the engine only as fast as it is taken here. */
-export async function exchange(request: EngineRequest, signal: AbortSignal): Promise<Response> {
+export async function exchange(request: EngineRequest, signal: AbortSignal): Promise<HttpResponse> {
   const { engines } = await patientClients();
   return new Promise((answered, failed) => {
     /** What comes before anybody can read it. */
@@ -91,7 +92,7 @@ type Body = Readable | Buffer<ArrayBuffer>;
 const CONNECTION_HEADERS = ["connection", "keep-alive", "transfer-encoding"];
 const PACKING_HEADERS = ["content-encoding", "content-length"];
 
-function answerOf(status: number, headers: ReceivedHeaders, body: Body): Response {
+function answerOf(status: number, headers: ReceivedHeaders, body: Body): HttpResponse {
   // Some engines pack an answer although they are asked not to.
   const decoder = decoderOf(headers["content-encoding"]);
   const packed = body instanceof Readable ? body : [body];

@@ -12,6 +12,7 @@ import {
 import { resolveOpencodeDirectory } from "../../core/engine-client/engine-folder.ts";
 import { REQUEST_BODY_MAX_BYTES_PROXY, readBoundedBody } from "../../core/http/bodies.ts";
 import { ApiError, jsonResponse, type RequestCall } from "../../core/http/errors.ts";
+import type { HttpRequest, HttpResponse } from "../../core/http/messages.ts";
 import { exchange, handOver } from "./exchange.ts";
 import {
   confineOpencodeRequest,
@@ -51,7 +52,7 @@ function mountAt(prefix: string, path: string): Mount | undefined {
 
 type ProxyInput = {
   config: ServerConfig;
-  request: Request;
+  request: HttpRequest;
   url: URL;
   /** None when the server has none. */
   workspace: WorkspaceInfo | undefined;
@@ -68,7 +69,7 @@ export async function proxyOpencodeRequest({
   workspace,
   proxyPath = url.pathname,
   call,
-}: ProxyInput): Promise<Response> {
+}: ProxyInput): Promise<HttpResponse> {
   const engine = workspace && resolveWorkspaceOpencodeConnection(config, workspace);
   if (!workspace || !engine?.baseUrl) {
     const message = "OpenCode base URL is missing for this workspace";
@@ -125,7 +126,7 @@ export async function proxyOpencodeRequest({
 const isCommand = (proxyPath: string) =>
   /^\/session\/[^/]+\/command$/.test(normalizeOpencodeProxyPath(proxyPath));
 
-async function bodyOf(request: Request): Promise<Uint8Array | undefined> {
+async function bodyOf(request: HttpRequest): Promise<Uint8Array | undefined> {
   const overflow = "proxy_payload_too_large";
   const { buffer } = await readBoundedBody(request, REQUEST_BODY_MAX_BYTES_PROXY, overflow);
   return buffer.byteLength > 0 ? buffer : undefined;
@@ -165,7 +166,7 @@ function forwardedHeaders(headers: Headers): string[] {
 }
 
 /** Makes an engine's answer fit to pass on. */
-export function sanitizeProxyResponse(answer: Response): Response {
+export function sanitizeProxyResponse(answer: HttpResponse): HttpResponse {
   const { headers } = answer;
   headers.delete("content-length"); // its body may have been decoded
   // A window keeps the connection of a cancelled answer to drain it. A stream never drains, and

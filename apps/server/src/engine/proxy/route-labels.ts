@@ -3,6 +3,7 @@
 
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import type { HttpResponse } from "../../core/http/messages.ts";
 
 /** The pinned engine's routes. The first that fits counts. */
 const ENGINE_ROUTES = [
@@ -112,15 +113,15 @@ const MAX_ERROR_BODY = 8192;
 
 /** Why the engine failed, and the answer to pass on: a short JSON body is read on the way. */
 export async function readEngineError(
-  answer: Response,
-): Promise<{ type: string; response: Response }> {
-  const { status, statusText, headers } = answer;
+  answer: HttpResponse,
+): Promise<{ type: string; response: HttpResponse }> {
+  const { status, headers } = answer;
   const isShort = Number(headers.get("content-length") ?? 0) <= MAX_ERROR_BODY;
   if (!isShort || !headers.get("content-type")?.includes("json") || !answer.body) {
     return { type: engineErrorType(status, ""), response: answer };
   }
   const body = await answer.text();
-  const response = new Response(body, { status, statusText, headers });
+  const response = new Response(body, { status, headers });
   return { type: engineErrorType(status, body), response };
 }
 

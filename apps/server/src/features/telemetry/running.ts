@@ -1,6 +1,7 @@
 // The telemetry of each running server, found by its configuration.
 import type { TelemetryService } from "@ombrelay/telemetry";
 import type { ModelCalls } from "../../agent/models/model-calls.ts";
+import { perServer } from "../../core/config/per-server.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { forwardServerLog } from "../../core/http/server-log.ts";
 import type { LevelState } from "./level-state.ts";
@@ -16,7 +17,7 @@ export type ServerTelemetry = {
   stop(): Promise<void>;
 };
 
-const running = new Map<ServerConfig, ServerTelemetry>();
+const running = perServer<ServerTelemetry>();
 
 /** None before the telemetry's start and after its stop. */
 export const serverTelemetryOf = (config: ServerConfig): ServerTelemetry | undefined =>

@@ -4,8 +4,8 @@ import {
   trimProviderCredentialEnv,
   withoutMemberTelemetryEnv,
   withoutOpencodeEnv,
-} from "../../agent/environment/inherited-environment.ts";
-import { layEnvironments } from "../../agent/environment/lay-environments.ts";
+} from "./inherited-environment.ts";
+import { layEnvironments } from "./lay-environments.ts";
 
 type Variables = Record<string, string | undefined>;
 
