@@ -1,0 +1,56 @@
+// Lets test automation answer the pickers in place of a person, and see what the page asked for.
+import { fieldsOf } from "@ombrelay/foundation/plain-object";
+import type { EvalProbeCommands } from "@ombrelay/types/desktop/app";
+import type { Handlers } from "../bridge/handlers.ts";
+
+export type EvalProbes = ReturnType<typeof createEvalProbes>;
+
+/** Made only in a run that has the probes on. A queued answer is used once. */
+export function createEvalProbes() {
+  const revealedPaths: string[] = [];
+  const attachPickerFolders: string[] = [];
+  let folderPickerCalls = 0;
+  let nextFolders: string[] | "cancelled" | null = null;
+  let nextFiles: string[] | null = null;
+
+  const commands: Handlers<Omit<EvalProbeCommands, "__evalRelaunch">, unknown> = {
+    __evalRevealedPaths: () => [...revealedPaths],
+    __evalAttachPickerFolders: () => [...attachPickerFolders],
+    __evalPickDirectoryCalls: () => folderPickerCalls,
+    __evalPickDirectory(_event, folders) {
+      nextFolders = fieldsOf(folders).cancelled === true ? "cancelled" : pathsOf(folders);
+      return nextFolders === "cancelled" ? null : nextFolders;
+    },
+    __evalPickFile(_event, files) {
+      nextFiles = pathsOf(files);
+      return nextFiles;
+    },
+  };
+
+  return {
+    commands,
+    noteRevealed: (path: string) => void revealedPaths.push(path),
+    noteAttachPickerFolder: (folder: string) => void attachPickerFolders.push(folder),
+    /** Counts one call of the folder picker and returns its queued answer; null if there is none. */
+    takeFolders() {
+      folderPickerCalls += 1;
+      const answer = nextFolders;
+      nextFolders = null;
+      return answer;
+    },
+    /** The queued answer of a file picker; null if there is none. */
+    takeFiles() {
+      const answer = nextFiles;
+      nextFiles = null;
+      return answer;
+    },
+  };
+}
+
+function pathsOf(given: unknown): string[] | null {
+  const paths = [given]
+    .flat()
+    .map((path) => (typeof path === "string" ? path.trim() : ""))
+    .filter(Boolean);
+  return paths.length > 0 ? paths : null;
+}

@@ -1,0 +1,29 @@
+// Every channel between a window's page and the shell, by kind. The shell's registrations and the
+// bridge script both take their types from these maps.
+import type { AppChannels, AppReads } from "./app.ts";
+import type { MicrophoneChannels, WindowPushes } from "./windows.ts";
+
+/** Carries a command of `commands.ts` and its arguments. */
+export type CommandChannel = { "ombrelay:desktop"(command: string, ...args: unknown[]): unknown };
+
+/** Requests: the page waits for the result, which is written here without `Promise`. */
+// biome-ignore format: one subject a line
+export type DesktopChannels =
+  & CommandChannel
+  & AppChannels
+  & MicrophoneChannels;
+
+/** Values that the bridge script reads synchronously at every load of a page. */
+// biome-ignore format: one subject a line
+export type DesktopReads =
+  & AppReads;
+
+/** One-way messages from the page, each with its payload. */
+// biome-ignore format: one subject a line
+export type DesktopMessages =
+  & { "ombrelay:menu-overlay:dismiss": undefined };
+
+/** Pushes from the shell, each with its payload. */
+// biome-ignore format: one subject a line
+export type DesktopPushes =
+  & WindowPushes;
