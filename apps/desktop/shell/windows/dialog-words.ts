@@ -1,0 +1,58 @@
+// The words of the shell's own two dialogs. Only the page knows the app's language, and a dialog may
+// be needed before any page has loaded, so the words are kept from one run to the next.
+import { readFileSync, writeFileSync } from "node:fs";
+import { isDeepStrictEqual } from "node:util";
+import { fieldsOf } from "@ombrelay/foundation/plain-object";
+import type { DialogWords } from "@ombrelay/types/desktop/windows";
+
+const ENGLISH_DIALOG_WORDS: DialogWords = {
+  crashTitle: "{appName} stopped working",
+  crashMessage:
+    "The window closed unexpectedly several times in a row, so it is not opened again by itself. Restart {appName} to carry on.",
+  crashRestart: "Restart",
+  crashCopyDetails: "Copy details",
+  crashClose: "Close",
+  moveMessage: "Move {appName} to your Applications folder?",
+  moveDetail:
+    "{appName} is running from Downloads or from its disk image, where it cannot update itself. Moving it takes a moment, and {appName} opens again from Applications.",
+  moveConfirm: "Move to Applications",
+  moveNotNow: "Not Now",
+};
+
+export function createDialogWords({ file }: { file: string }) {
+  let words = takeOver(ENGLISH_DIALOG_WORDS, readStored(file));
+  return {
+    get: (appName: string) => mapWords(words, (word) => word.split("{appName}").join(appName)),
+    set(given: unknown) {
+      const next = takeOver(words, given);
+      if (isDeepStrictEqual(next, words)) return;
+      words = next;
+      try {
+        writeFileSync(file, JSON.stringify(words));
+      } catch (error) {
+        const { message } = error as Error;
+        console.warn(`[dialog-words] could not keep the dialogs' words: ${message}`);
+      }
+    },
+  };
+}
+
+function readStored(file: string): unknown {
+  try {
+    return JSON.parse(readFileSync(file, "utf8"));
+  } catch {
+    // English serves until the next page gives its words again.
+    return undefined;
+  }
+}
+
+const takeOver = (base: DialogWords, given: unknown) =>
+  mapWords(base, (word, key) => {
+    const offered = fieldsOf(given)[key];
+    return typeof offered === "string" && offered ? offered : word;
+  });
+
+const mapWords = (words: DialogWords, change: (word: string, key: string) => string) =>
+  Object.fromEntries(
+    Object.entries(words).map(([key, word]) => [key, change(word, key)]),
+  ) as DialogWords;

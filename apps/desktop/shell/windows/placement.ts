@@ -1,0 +1,41 @@
+// Where a window opens.
+import { fieldsOf } from "@ombrelay/foundation/plain-object";
+import type { Rectangle } from "electron";
+
+// The smallest window that the app opens by itself. The member may drag one smaller.
+const MIN_WIDTH = 520;
+const MIN_HEIGHT = 480;
+const CASCADE = 28;
+
+/** Bounds a little below and to the right of `from`, so that the new window doesn't hide it. */
+export function cascadeFrom(from: Rectangle, area: Rectangle): Rectangle {
+  const right = area.x + area.width;
+  const bottom = area.y + area.height;
+  const x = from.x + CASCADE + from.width <= right ? from.x + CASCADE : area.x;
+  const y = from.y + CASCADE + from.height <= bottom ? from.y + CASCADE : area.y;
+  if (x !== from.x || y !== from.y) return { x, y, width: from.width, height: from.height };
+  // The opener fills the screen, so the new window must shrink to be told from it.
+  return {
+    x: x + CASCADE,
+    y: y + CASCADE,
+    width: Math.max(MIN_WIDTH, Math.min(from.width, right - x - CASCADE)),
+    height: Math.max(MIN_HEIGHT, Math.min(from.height, bottom - y - CASCADE)),
+  };
+}
+
+/** Stored bounds, if they are sound and the member could reach the window's title bar there. */
+export function usableBounds(stored: unknown, workAreas: Rectangle[]): Rectangle | undefined {
+  const { x, y, width, height } = fieldsOf(stored);
+  if (!isNumber(x) || !isNumber(y) || !isNumber(width) || !isNumber(height)) return undefined;
+  const isOnScreen = workAreas.some(
+    (area) =>
+      x + 80 > area.x &&
+      x < area.x + area.width - 80 &&
+      y >= area.y - 8 &&
+      y < area.y + area.height - 40,
+  );
+  const isLargeEnough = width >= MIN_WIDTH && height >= MIN_HEIGHT;
+  return isOnScreen && isLargeEnough ? { x, y, width, height } : undefined;
+}
+
+const isNumber = (value: unknown): value is number => Number.isFinite(value);
