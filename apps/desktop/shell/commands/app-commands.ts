@@ -1,7 +1,7 @@
 // What the page may ask about the build and the member's folders.
 import { join } from "node:path";
-import type { Environment } from "@ombrelay/foundation/environment-values";
-import type { Roots } from "@ombrelay/foundation/folder-layout";
+import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
+import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import type { AppCommands } from "@ombrelay/types/desktop/app";
 import type { App } from "electron";
 import { rawText } from "../bridge/arguments.ts";

@@ -7,7 +7,7 @@ const MAX_MESSAGE_LENGTH = 2000;
 export function toPageError(failure: unknown): Error {
   const chain = causeChainOf(failure);
   const code = chain.map((link) => textField(link, "code")).find(Boolean);
-  const message = messageOf(chain);
+  const message = chainMessageOf(chain);
   if (!code) return new Error(message, { cause: failure });
   return Object.assign(new Error(`[code:${code}] ${message}`, { cause: failure }), { code });
 }
@@ -22,7 +22,7 @@ function causeChainOf(failure: unknown): unknown[] {
   return chain;
 }
 
-function messageOf(chain: unknown[]): string {
+function chainMessageOf(chain: unknown[]): string {
   const texts = chain.map((link, place) => textOf(link, place === 0).trim()).filter(Boolean);
   const message = [...new Set(texts)].join(": ") || "Unknown desktop command error";
   if (message.length <= MAX_MESSAGE_LENGTH) return message;

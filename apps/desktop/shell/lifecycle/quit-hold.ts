@@ -3,7 +3,7 @@ import {
   hasResetSwitch,
   relaunchOptions,
   resetRelaunchOptions,
-} from "@ombrelay/foundation/relaunch-options";
+} from "@ombrelay/foundation/process/relaunch-options";
 import type { App } from "electron";
 
 /** A shutdown that is queued behind a waiting engine start could otherwise take half an hour. */
@@ -38,7 +38,9 @@ export function holdQuit({ app, shutDown, shutDownAlready, showShutdown, endNow 
   };
 
   function endAtLimit() {
-    console.warn(`[quit] the shutdown has not finished after ${QUIT_LIMIT_MS} ms; the app ends now`);
+    console.warn(
+      `[quit] the shutdown has not finished after ${QUIT_LIMIT_MS} ms; the app ends now`,
+    );
     try {
       endNow();
     } finally {

@@ -1,7 +1,10 @@
 // The web view's command line, which it reads once, before the app is ready.
 import { createServer } from "node:net";
-import type { Environment } from "@ombrelay/foundation/environment-values";
-import { trustSwitchReaders, WEB_VIEW_TRUST_SWITCHES } from "@ombrelay/foundation/trust-switches";
+import {
+  trustSwitchReaders,
+  WEB_VIEW_TRUST_SWITCHES,
+} from "@ombrelay/foundation/build/trust-switches";
+import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import type { CommandLine } from "electron";
 
 /** The test flows search the same ports. */
@@ -21,7 +24,12 @@ type Needs = {
   probe?(port: number): Promise<boolean>;
 };
 
-export async function setWebViewSwitches({ commandLine, testBuild, env, probe = probePort }: Needs) {
+export async function setWebViewSwitches({
+  commandLine,
+  testBuild,
+  env,
+  probe = probePort,
+}: Needs) {
   if (!testBuild) {
     // Else any local program could take over the installed app by starting it with one of these.
     for (const name of [...DEBUG_CHANNEL_SWITCHES, ...WEB_VIEW_TRUST_SWITCHES]) {

@@ -1,9 +1,9 @@
 // How app windows and pane windows look on each system, and how they follow the theme.
 import type {
   BrowserWindow,
-  BrowserWindowConstructorOptions as Options,
   NativeImage,
   NativeTheme,
+  BrowserWindowConstructorOptions as Options,
 } from "electron";
 import { macTrafficLightPosition, windowsTitleBarOverlay } from "./title-bar.ts";
 

@@ -1,5 +1,7 @@
 // The ways in which a window comes before the member's eyes.
+
 import { setTimeout as wait } from "node:timers/promises";
+import { messageOf } from "@ombrelay/foundation/values/errors";
 import type { App, BrowserWindow } from "electron";
 import type { WindowRegistry } from "./registry.ts";
 import { showsChat } from "./routes.ts";
@@ -28,8 +30,10 @@ export function createBringForward({ platform, app, registry, createMainWindow }
         bringToFront(window, platform);
         console.info("[brivane-auth] brought the app forward after sign-in");
       } catch (error) {
-        const { message } = error as Error;
-        console.warn("[brivane-auth] could not bring the app forward after sign-in:", message);
+        console.warn(
+          "[brivane-auth] could not bring the app forward after sign-in:",
+          messageOf(error),
+        );
       }
     },
 

@@ -1,5 +1,6 @@
 // A page that crashed or was killed leaves its window empty. It is loaded again a few times; after
 // that a dialog tells the member.
+import { messageOf } from "@ombrelay/foundation/values/errors";
 import type { DialogWords } from "@ombrelay/types/desktop/windows";
 import type { MessageBoxOptions } from "electron";
 
@@ -71,7 +72,7 @@ export function createCrashReload({ now = Date.now, ...needs }: Needs) {
     try {
       await tellMember();
     } catch (error) {
-      console.warn(`[window] could not say the app's page has gone: ${(error as Error).message}`);
+      console.warn(`[window] could not say the app's page has gone: ${messageOf(error)}`);
     } finally {
       isDialogShowing = false;
     }

@@ -1,5 +1,5 @@
 // Links for the app's page: from notifications, command lines and the system.
-import { isAppLink } from "@ombrelay/foundation/build-identity";
+import { isAppLink } from "@ombrelay/foundation/build/build-identity";
 
 type Needs = {
   /** Whether the page that gets the links has loaded. */

@@ -1,8 +1,10 @@
 // The words of the shell's own two dialogs. Only the page knows the app's language, and a dialog may
 // be needed before any page has loaded, so the words are kept from one run to the next.
+
 import { readFileSync, writeFileSync } from "node:fs";
 import { isDeepStrictEqual } from "node:util";
-import { fieldsOf } from "@ombrelay/foundation/plain-object";
+import { messageOf } from "@ombrelay/foundation/values/errors";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type { DialogWords } from "@ombrelay/types/desktop/windows";
 
 const ENGLISH_DIALOG_WORDS: DialogWords = {
@@ -30,8 +32,7 @@ export function createDialogWords({ file }: { file: string }) {
       try {
         writeFileSync(file, JSON.stringify(words));
       } catch (error) {
-        const { message } = error as Error;
-        console.warn(`[dialog-words] could not keep the dialogs' words: ${message}`);
+        console.warn(`[dialog-words] could not keep the dialogs' words: ${messageOf(error)}`);
       }
     },
   };

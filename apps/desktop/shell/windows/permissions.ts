@@ -29,7 +29,9 @@ export function installBrowserPanelPermissionHandlers(
   session: PermissionSession & Pick<Session, "setDevicePermissionHandler">,
 ) {
   const allows = (permission: string) => ALLOWED_BROWSER_PANEL_PERMISSIONS.includes(permission);
-  session.setPermissionRequestHandler((_contents, permission, answer) => answer(allows(permission)));
+  session.setPermissionRequestHandler((_contents, permission, answer) =>
+    answer(allows(permission)),
+  );
   session.setPermissionCheckHandler((_contents, permission) => allows(permission));
   session.setDevicePermissionHandler(() => false);
 }

@@ -1,5 +1,5 @@
 // Where a window opens.
-import { fieldsOf } from "@ombrelay/foundation/plain-object";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type { Rectangle } from "electron";
 
 // The smallest window that the app opens by itself. The member may drag one smaller.

@@ -29,7 +29,9 @@ export function createPopoutWindows({ getMainWindow }: Needs) {
     /** The window used last for no name. Never another window in place of one that is gone. */
     named(name?: string | null): BrowserWindow | undefined {
       if (!name) return getMainWindow();
-      return [...panes].findLast(([window, pane]) => pane.name === name && !window.isDestroyed())?.[0];
+      return [...panes].findLast(
+        ([window, pane]) => pane.name === name && !window.isDestroyed(),
+      )?.[0];
     },
     all: () => [getMainWindow() ?? [], [...panes.keys()]].flat(),
     adopt(name: string, window: BrowserWindow, opener: BrowserWindow) {

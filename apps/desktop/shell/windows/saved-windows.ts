@@ -1,6 +1,8 @@
 // The record of the open windows, written at the quit and read at the next start.
+
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/plain-object";
+import { messageOf } from "@ombrelay/foundation/values/errors";
+import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import type { BrowserWindow, Rectangle } from "electron";
 import { usableBounds } from "./placement.ts";
 import { isRoute, routeOf } from "./routes.ts";
@@ -30,7 +32,7 @@ export function createSavedWindows({ file, liveAppWindows, workAreas }: Needs) {
       }));
       writeFileSync(file, JSON.stringify(savedWindowsOf(open)));
     } catch (error) {
-      console.warn("[windows] could not keep the open windows:", (error as Error).message);
+      console.warn("[windows] could not keep the open windows:", messageOf(error));
     }
   }
 
@@ -46,7 +48,7 @@ export function createSavedWindows({ file, liveAppWindows, workAreas }: Needs) {
       try {
         return windowsToRestore(JSON.parse(readFileSync(file, "utf8")), workAreas());
       } catch (error) {
-        console.warn("[windows] could not read the windows to reopen:", (error as Error).message);
+        console.warn("[windows] could not read the windows to reopen:", messageOf(error));
         return [];
       }
     },

@@ -1,5 +1,5 @@
 // What every app window shows while the quit waits for the server and the engine.
-import { APP_IDENTITY } from "@ombrelay/foundation/build-identity";
+import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
 import type { BrowserWindow } from "electron";
 import type { OwnPages } from "./own-pages.ts";
 

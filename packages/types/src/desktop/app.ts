@@ -1,4 +1,5 @@
 // What the page may ask about the app itself: its build, its folders, its last run.
+import type { OpenExternalResult } from "./system.ts";
 
 export type LastRunFacts = {
   /** The version that last ran on this computer. */
@@ -25,19 +26,19 @@ export type AppCommands = {
 
 export type AppChannels = {
   "ombrelay:last-run:acknowledge"(): void;
+};
+
+export type ShellChannels = {
+  "ombrelay:shell:openExternal"(url: string): OpenExternalResult | { ok: false; error: string };
   "ombrelay:shell:relaunch"(): void;
+};
+
+export type MemberKeyChannels = {
+  /** Null for every page but an app window's own. */
   "ombrelay:published-artifact:member-key"(): string | null;
 };
 
 export type AppReads = { "ombrelay:last-run-sync": LastRunFacts };
 
-/** Commands for test automation. A release build has none of them. */
-export type EvalProbeCommands = {
-  __evalRevealedPaths(): string[];
-  __evalPickDirectory(folders: string | string[] | { cancelled: true }): string[] | null;
-  __evalPickDirectoryCalls(): number;
-  __evalPickFile(files: string | string[]): string[] | null;
-  __evalAttachPickerFolders(): string[];
-  /** In development mode only. */
-  __evalRelaunch(): { ok: true };
-};
+/** For test automation, in development mode only. */
+export type RelaunchProbeCommands = { __evalRelaunch(): { ok: true } };

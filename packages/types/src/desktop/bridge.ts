@@ -1,5 +1,5 @@
 // The one object through which a window's page reaches the shell.
-import type { DesktopChannels, DesktopPushes, DesktopReads } from "./channels.ts";
+import type { DesktopChannels, DesktopMessages, DesktopPushes, DesktopReads } from "./channels.ts";
 import type { CallableCommands } from "./commands.ts";
 
 /** The bridge object's name in the page's global scope. */
@@ -31,6 +31,7 @@ export type DesktopBridge = {
 
   /** Read once, when the page loads. */
   meta: {
+    desktopBootstrap: DesktopReads["ombrelay:desktop-bootstrap-sync"] | null;
     lastRun: DesktopReads["ombrelay:last-run-sync"] | null;
     /** Always empty: links arrive through `links.onOpen`. */
     initialDeepLinks: string[];
@@ -39,12 +40,39 @@ export type DesktopBridge = {
     version: string;
   };
   shell: {
+    openExternal: Request<"ombrelay:shell:openExternal">;
     relaunch: Request<"ombrelay:shell:relaunch">;
   };
   system: {
     getMicrophoneStatus: Request<"ombrelay:system:microphoneStatus">;
     askMicrophoneAccess: Request<"ombrelay:system:askMicrophoneAccess">;
   };
+  terminal: {
+    create: Request<"ombrelay:terminal:create">;
+    write: Request<"ombrelay:terminal:write">;
+    resize: Request<"ombrelay:terminal:resize">;
+    kill: Request<"ombrelay:terminal:kill">;
+    onData: Subscription<"ombrelay:terminal:data">;
+    onExit: Subscription<"ombrelay:terminal:exit">;
+  };
+  runtime: { onFailed: Subscription<"ombrelay:runtime:failed"> };
+  setup: {
+    getState: Command<"setupStateGet">;
+    reportState(state: DesktopMessages["ombrelay:setup:reportState"]): void;
+    onStateChanged: Subscription<"ombrelay:setup:state">;
+  };
+  move: {
+    setupPending: Request<"ombrelay:move:setup-pending">;
+    setupRan: Request<"ombrelay:move:setup-ran">;
+  };
+  menu: {
+    onOpenSettings: Subscription<"ombrelay:menu:openSettings">;
+    onToggleSidebar: Subscription<"ombrelay:menu:toggleSidebar">;
+    onCheckForUpdates: Subscription<"ombrelay:menu:checkForUpdates">;
+    onZoom: Subscription<"ombrelay:menu:zoom">;
+    onAction: Subscription<"ombrelay:menu:action">;
+  };
+  /** Links that came before the page subscribed go to its first subscription. */
   links: { onOpen: Subscription<"ombrelay:links:open"> };
   publishedArtifacts: { memberKey: Request<"ombrelay:published-artifact:member-key"> };
   /** Test automation; the requests fail while `evalProbes` is false. */

@@ -1,6 +1,12 @@
 // Every channel between a window's page and the shell, by kind. The shell's registrations and the
 // bridge script both take their types from these maps.
-import type { AppChannels, AppReads } from "./app.ts";
+
+import type { AppChannels, AppReads, MemberKeyChannels, ShellChannels } from "./app.ts";
+import type { BootstrapReads } from "./bootstrap.ts";
+import type { MenuPushes } from "./menu.ts";
+import type { RuntimePushes } from "./runtime.ts";
+import type { SetupChannels, SetupMessages, SetupPushes } from "./setup.ts";
+import type { TerminalChannels, TerminalPushes } from "./terminal.ts";
 import type { MicrophoneChannels, WindowPushes } from "./windows.ts";
 
 /** Carries a command of `commands.ts` and its arguments. */
@@ -11,19 +17,29 @@ export type CommandChannel = { "ombrelay:desktop"(command: string, ...args: unkn
 export type DesktopChannels =
   & CommandChannel
   & AppChannels
-  & MicrophoneChannels;
+  & MemberKeyChannels
+  & MicrophoneChannels
+  & SetupChannels
+  & ShellChannels
+  & TerminalChannels;
 
 /** Values that the bridge script reads synchronously at every load of a page. */
 // biome-ignore format: one subject a line
 export type DesktopReads =
-  & AppReads;
+  & AppReads
+  & BootstrapReads;
 
 /** One-way messages from the page, each with its payload. */
 // biome-ignore format: one subject a line
 export type DesktopMessages =
-  & { "ombrelay:menu-overlay:dismiss": undefined };
+  & { "ombrelay:menu-overlay:dismiss": undefined }
+  & SetupMessages;
 
 /** Pushes from the shell, each with its payload. */
 // biome-ignore format: one subject a line
 export type DesktopPushes =
+  & MenuPushes
+  & RuntimePushes
+  & SetupPushes
+  & TerminalPushes
   & WindowPushes;
