@@ -1,5 +1,5 @@
 import type { DesktopPushes } from "@ombrelay/types/desktop/channels";
-import type { BrowserWindow } from "electron";
+import type { BrowserWindow, WebContents } from "electron";
 
 /** The channel of a push, and its payload if it has one. */
 export type Push = {
@@ -8,10 +8,13 @@ export type Push = {
     : [channel: Channel, payload: DesktopPushes[Channel]];
 }[keyof DesktopPushes];
 
-export function pushTo(window: BrowserWindow | undefined, ...[channel, payload]: Push) {
-  if (!window || window.isDestroyed()) return;
+export function pushTo(window: BrowserWindow | undefined, ...push: Push) {
+  if (window && !window.isDestroyed()) pushToPage(window.webContents, ...push);
+}
+
+export function pushToPage(page: Pick<WebContents, "send">, ...[channel, payload]: Push) {
   try {
-    window.webContents.send(channel, payload);
+    page.send(channel, payload);
   } catch {
     // The window is closing, and its page has no use for the push.
   }

@@ -50,7 +50,7 @@ export function createBringForward({ platform, app, registry, createMainWindow }
   };
 }
 
-function reveal(window: BrowserWindow) {
+export function reveal(window: BrowserWindow) {
   if (window.isMinimized()) window.restore();
   window.show();
   window.focus();

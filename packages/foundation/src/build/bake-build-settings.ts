@@ -38,6 +38,9 @@ export function settingsToBake(env: Environment): BuildSettings {
     tesselApiUrl,
     consoleUrl,
 
+    websiteUrl: address("DESKTOP_WEBSITE_URL") || usual.websiteUrl,
+    docsUrl: address("DESKTOP_DOCS_URL") || usual.docsUrl,
+
     publicNpmRegistry: address("DESKTOP_PUBLIC_NPM_REGISTRY"),
     publicPypiIndex: address("DESKTOP_PUBLIC_PYPI_INDEX"),
 

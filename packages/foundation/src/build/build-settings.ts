@@ -21,6 +21,9 @@ export const SOURCE_SETTINGS = {
   tesselApiUrl: "",
   consoleUrl: "",
 
+  websiteUrl: "https://www.brivane.example",
+  docsUrl: "https://docs.brivane.example",
+
   // Where a connector's package is looked for, to tell early that it doesn't exist.
   publicNpmRegistry: "",
   publicPypiIndex: "",
@@ -66,6 +69,10 @@ export const DEFAULT_TESSEL_API_URL = settings.defaultTesselApiUrl;
 export const BUILD_VANTOR_BASE_URL = settings.vantorBaseUrl;
 export const BUILD_TESSEL_API_URL = settings.tesselApiUrl;
 export const BUILD_CONSOLE_URL = settings.consoleUrl;
+
+/** Where the Help menu leads. */
+export const WEBSITE_URL = settings.websiteUrl;
+export const DEFAULT_DOCS_PAGE_URL = settings.docsUrl;
 
 /** The public package registries; empty where this build asks none. */
 export const PUBLIC_NPM_REGISTRY = settings.publicNpmRegistry;

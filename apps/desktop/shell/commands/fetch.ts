@@ -1,0 +1,43 @@
+// Fetches a public address for the page, through the system's proxy and certificate store.
+import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import type { FetchCommands } from "@ombrelay/types/desktop/system";
+import { trimmedText } from "../bridge/arguments.ts";
+import type { Handlers } from "../bridge/handlers.ts";
+import { assertFetchableUrl } from "../system/fetch-policy.ts";
+
+/** A timer set for longer than this fires at once. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1;
+
+type Needs = {
+  fetch(url: string, init: RequestInit): Promise<Response>;
+  /** For runs with the eval probes on, whose own servers are plain http on this computer. */
+  allowLoopback: boolean;
+};
+
+export function createFetchCommands(needs: Needs): Handlers<FetchCommands, unknown> {
+  return {
+    async __fetch(_event, address, options) {
+      const url = assertFetchableUrl(trimmedText(address), { allowLoopback: needs.allowLoopback });
+      const response = await needs.fetch(url.href, requestOf(options));
+      const { status, statusText, headers } = response;
+      return { status, statusText, headers: [...headers], body: await response.text() };
+    },
+  };
+}
+
+function requestOf(options: unknown): RequestInit {
+  const { method, headers, body, timeoutMs } = fieldsOf(options);
+  const hasLimit = typeof timeoutMs === "number" && Number.isFinite(timeoutMs) && timeoutMs > 0;
+  return {
+    ...(typeof method === "string" && { method }),
+    ...(isPlainObject(headers) && { headers: headers as Record<string, string> }),
+    ...(typeof body === "string" && { body }),
+    ...(hasLimit && {
+      signal: AbortSignal.timeout(Math.min(Math.ceil(timeoutMs), LONGEST_TIMER_MS)),
+    }),
+    credentials: "omit",
+    cache: "no-store",
+    // A redirect could lead to any address that the policy refuses.
+    redirect: "error",
+  };
+}

@@ -1,0 +1,74 @@
+// The member's instructions to the agent: one file for every folder, and one in each project.
+import { access, lstat, realpath } from "node:fs/promises";
+import { dirname, join, resolve } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
+import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
+import { execResult } from "@ombrelay/types/desktop/exec-result";
+import type { InstructionCommands, Instructions } from "@ombrelay/types/desktop/member-files";
+import { rawText, trimmedText } from "../bridge/arguments.ts";
+import type { Handlers } from "../bridge/handlers.ts";
+import { readIfPresent, saveMemberFile } from "./member-text-file.ts";
+
+const SECOND_READ_AFTER_MS = 150;
+
+type Needs = {
+  platform: NodeJS.Platform;
+  /** The instructions that the engine reads for every folder. */
+  agentsFile: string;
+  listProjectFolders(): Promise<readonly string[]>;
+};
+
+export function createInstructionCommands(needs: Needs): Handlers<InstructionCommands, unknown> {
+  // Saves take turns, so that the one asked for last is the one that stays.
+  const saves = createJobQueue();
+  return {
+    readCustomInstructions: () => read(needs.agentsFile),
+    writeCustomInstructions: (_event, content) => saves.run(() => write(needs.agentsFile, content)),
+    readProjectInstructions: async (_event, folder) =>
+      read(await projectInstructionsFileFor(trimmedText(folder), needs)),
+    writeProjectInstructions: (_event, folder, content) =>
+      saves.run(async () => {
+        const path = await projectInstructionsFileFor(trimmedText(folder), needs);
+        await access(dirname(path)); // A project whose folder is gone must not get a new one.
+        return write(path, content);
+      }),
+  };
+}
+
+async function read(path: string): Promise<Instructions> {
+  const content = await readIfPresent(path);
+  return { path, content: content ?? "", exists: content !== undefined };
+}
+
+async function write(path: string, content: unknown) {
+  const text = rawText(content);
+  await saveMemberFile(path, text === "" || text.endsWith("\n") ? text : `${text}\n`);
+  return execResult(true, `Saved instructions to ${path}`);
+}
+
+async function projectInstructionsFileFor(folder: string, needs: Needs): Promise<string> {
+  const spelled = (path: string) =>
+    needs.platform === "win32" ? resolve(path).toLowerCase() : resolve(path);
+  const isListed = async () =>
+    (await needs.listProjectFolders()).map(spelled).includes(spelled(folder));
+  // Opening a project rewrites the list, and on Windows a read at that moment may find it empty.
+  const isOwn = folder && ((await isListed()) || (await wait(SECOND_READ_AFTER_MS).then(isListed)));
+  if (!isOwn) throw new Error("That is not one of your folders.");
+
+  const path = join(resolve(folder), "AGENTS.md");
+  await refuseLinkOutsideFolder(path);
+  return path;
+}
+
+/** A folder that came from somebody else may hold a link to any of the member's files. */
+async function refuseLinkOutsideFolder(path: string): Promise<void> {
+  const entry = await lstat(path).catch(() => undefined);
+  if (!entry?.isSymbolicLink()) return;
+  const folder = await realpath(dirname(path));
+  const target = await realpath(path).catch(() => undefined);
+  if (target && target !== folder && isOrLiesIn(folder, target)) return;
+  throw new Error(
+    "This AGENTS.md is a link to a file outside this folder, so it is not opened or saved.",
+  );
+}

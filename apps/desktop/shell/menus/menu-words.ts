@@ -1,0 +1,37 @@
+/** The labels of the menu's own items until the page gives them in the app's language. */
+export const ENGLISH_MENU_WORDS = {
+  checkForUpdates: "Check for Updates...",
+  openSettings: "Settings...",
+  settings: "Settings",
+  file: "File",
+  newChat: "New Chat",
+  newProject: "New Project...",
+  newWindow: "New Window",
+  edit: "Edit",
+  searchChats: "Search Chats...",
+  allActions: "All Actions...",
+  speech: "Speech",
+  view: "View",
+  hideSidebar: "Hide Sidebar",
+  showSidebar: "Show Sidebar",
+  toggleSidebar: "Toggle Sidebar",
+  artifacts: "Artifacts",
+  projects: "Projects",
+  extensions: "Extensions",
+  actualSize: "Actual Size",
+  zoomIn: "Zoom In",
+  zoomOut: "Zoom Out",
+  window: "Window",
+  website: "Brivane Website",
+  gettingStarted: "Getting Started",
+  documentation: "Documentation",
+  docs: "Docs",
+  reportBug: "Report a Bug...",
+  requestFeature: "Request a Feature...",
+  getSupport: "Get Support",
+  keyboardShortcuts: "Keyboard Shortcuts",
+  legalNotices: "Legal Notices",
+};
+
+/** Any further key labels the system item of that role, such as "quit". */
+export type MenuWords = typeof ENGLISH_MENU_WORDS & Record<string, string>;

@@ -1,0 +1,11 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+
+export type StartProgram = (program: string, args: string[]) => Promise<void>;
+
+/** Starts a program that outlives the app. Resolves once it runs; rejects when it cannot start. */
+export const startDetached: StartProgram = async (program, args) => {
+  const child = spawn(program, args, { detached: true, stdio: "ignore", windowsHide: true });
+  await once(child, "spawn");
+  child.unref();
+};

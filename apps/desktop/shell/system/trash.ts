@@ -1,0 +1,47 @@
+import { lstat, realpath } from "node:fs/promises";
+import { basename, dirname, isAbsolute, join, resolve } from "node:path";
+import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
+import { messageOf } from "@ombrelay/foundation/values/errors";
+import { isUnknownNetworkPath, type ListFolders } from "./network-paths.ts";
+
+type Needs = {
+  listFolders: ListFolders;
+  trash(path: string): Promise<void>;
+  platform: NodeJS.Platform;
+};
+
+/**
+ * Moves a file of one of the member's folders to the system's trash. Returns nothing when it is
+ * there, otherwise a message for the member. Never throws.
+ */
+export async function trashFolderFile(path: string, needs: Needs): Promise<string | undefined> {
+  const asked = path.trim();
+  try {
+    const place = await placeInFolders(asked, needs);
+    if (!place) return `"${asked}" is not in one of your folders.`;
+    const entry = await lstat(place).catch(() => undefined);
+    if (!entry) return `"${asked}" is not there.`;
+    if (entry.isDirectory()) return `"${asked}" is not a file.`;
+    await needs.trash(place);
+    return undefined;
+  } catch (error) {
+    return messageOf(error);
+  }
+}
+
+/** Where the entry really is, if that is strictly inside one of the folders. */
+async function placeInFolders(path: string, { listFolders, platform }: Needs) {
+  if (!isAbsolute(path)) return undefined;
+  const full = resolve(path);
+  if (await isUnknownNetworkPath(full, listFolders)) return undefined;
+  // Only the parent is resolved, so that a link is trashed and not what it points at.
+  const place = join(await realOrAsGiven(dirname(full)), basename(full));
+
+  const ignoresCase = platform === "win32" || platform === "darwin";
+  const spelled = (text: string) => (ignoresCase ? text.toLowerCase() : text);
+  const folders = await Promise.all((await listFolders()).map(realOrAsGiven));
+  const parent = spelled(dirname(place));
+  return folders.some((folder) => isOrLiesIn(spelled(folder), parent)) ? place : undefined;
+}
+
+const realOrAsGiven = (folder: string) => realpath(folder).catch(() => resolve(folder));
