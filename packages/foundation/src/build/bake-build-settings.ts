@@ -19,6 +19,7 @@ export function settingsToBake(env: Environment): BuildSettings {
   if (Boolean(tesselApiUrl) !== Boolean(consoleUrl)) {
     throw new Error("Set DESKTOP_TESSEL_API_URL and DESKTOP_CONSOLE_URL together or not at all");
   }
+  const issuer = address("BRIVANE_OIDC_ISSUER");
   const usual = SOURCE_SETTINGS;
   return {
     identityKey: identity.key,
@@ -40,6 +41,10 @@ export function settingsToBake(env: Environment): BuildSettings {
 
     websiteUrl: address("DESKTOP_WEBSITE_URL") || usual.websiteUrl,
     docsUrl: address("DESKTOP_DOCS_URL") || usual.docsUrl,
+
+    oidcIssuer: issuer ? `${issuer}/` : usual.oidcIssuer,
+    oidcClientId: text("DESKTOP_OIDC_CLIENT_ID") ?? usual.oidcClientId,
+    oidcDevClientId: text("DESKTOP_OIDC_DEV_CLIENT_ID") ?? usual.oidcDevClientId,
 
     publicNpmRegistry: address("DESKTOP_PUBLIC_NPM_REGISTRY"),
     publicPypiIndex: address("DESKTOP_PUBLIC_PYPI_INDEX"),

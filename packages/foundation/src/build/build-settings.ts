@@ -24,6 +24,11 @@ export const SOURCE_SETTINGS = {
   websiteUrl: "https://www.brivane.example",
   docsUrl: "https://docs.brivane.example",
 
+  oidcIssuer: "https://id.brivane.example/",
+  // A packaged build without a client id has no sign-in. The two never share a client.
+  oidcClientId: "",
+  oidcDevClientId: "",
+
   // Where a connector's package is looked for, to tell early that it doesn't exist.
   publicNpmRegistry: "",
   publicPypiIndex: "",
@@ -44,6 +49,8 @@ const settings: BuildSettings =
         upstreamBase:
           environmentValue(process.env, "BRIVANE_UPSTREAM_BASE")?.replace(/\/+$/, "") ??
           SOURCE_SETTINGS.upstreamBase,
+        oidcIssuer:
+          environmentValue(process.env, "BRIVANE_OIDC_ISSUER") ?? SOURCE_SETTINGS.oidcIssuer,
       }
     : __BUILD_SETTINGS__;
 
@@ -61,6 +68,12 @@ export const BETA_WINDOWS_INSTALLER_GUID = settings.betaWindowsInstallerGuid;
 
 /** The maker's model API; its path is "/v1". */
 export const BRIVANE_UPSTREAM_BASE = settings.upstreamBase;
+/** The maker's account API, and the audience of the member's access token. */
+export const BRIVANE_API_BASE = URL.parse(BRIVANE_UPSTREAM_BASE)?.origin ?? "";
+/** The identity provider, with its trailing slash, and this app's public clients there. */
+export const BRIVANE_OIDC_ISSUER = settings.oidcIssuer;
+export const BRIVANE_OIDC_CLIENT_ID = settings.oidcClientId;
+export const BRIVANE_OIDC_DEV_CLIENT_ID = settings.oidcDevClientId;
 /** The maker's console, which also answers the cloud platform API. */
 export const DEFAULT_CONSOLE_URL = settings.defaultConsoleUrl;
 export const DEFAULT_VANTOR_BASE_URL = DEFAULT_CONSOLE_URL;

@@ -1,0 +1,142 @@
+// Hands out the access token, refreshing it when needed. Refresh tokens rotate: the one sent is
+// spent, so nothing here may lose the tokens that replace it, or send one twice.
+import { messageOf } from "@ombrelay/foundation/values/errors";
+import { type Log, OAuthTokenError } from "./errors.ts";
+import { decodeIdToken } from "./id-token.ts";
+import type { IdentityProvider } from "./identity-provider.ts";
+import type { RecordStore } from "./record-store.ts";
+import type { SignInRecord } from "./sealed-record.ts";
+import type { SetTimer } from "./timers.ts";
+import { tokenSetFromResponse } from "./token-set.ts";
+
+export const REFRESH_BEFORE_EXPIRY_MS = 5 * 60_000;
+/** Limits a service that is stuck on 401 to two refreshes a minute. */
+export const FORCED_REFRESH_MIN_GAP_MS = 30_000;
+export const KEEP_FRESH_RETRY_MS = 60_000;
+/** "token_inactive" is the provider's word for a refresh token that it has already replaced. */
+const ENDED_SIGN_IN_ERRORS = ["invalid_grant", "token_inactive"];
+
+export type TokenOptions = {
+  /** Refresh now: for the one retry after a service refused the token. */
+  forceRefresh?: boolean | undefined;
+  /** The token must stay valid at least this long. */
+  minValidityMs?: number | undefined;
+};
+
+/** Null when nobody is signed in. */
+export type GetAccessToken = (options?: TokenOptions) => Promise<string | null>;
+
+type Needs = {
+  store: RecordStore;
+  provider: IdentityProvider;
+  onRefreshed(accessToken: string): void;
+  now(): number;
+  setTimer: SetTimer;
+  log: Log;
+};
+
+export function createAccessTokens({ store, provider, onRefreshed, now, setTimer, log }: Needs) {
+  let refreshing: Promise<string | null> | undefined;
+  let lastRefreshedAt = Number.NEGATIVE_INFINITY;
+
+  const getAccessToken: GetAccessToken = async ({ forceRefresh, minValidityMs = 0 } = {}) => {
+    await store.load();
+    const record = store.held();
+    if (!record) return null;
+    const isForced = forceRefresh === true && now() - lastRefreshedAt >= FORCED_REFRESH_MIN_GAP_MS;
+    const leftMs = record.tokens.expiresAt - now();
+    if (!isForced && leftMs > Math.max(REFRESH_BEFORE_EXPIRY_MS, minValidityMs)) {
+      return record.tokens.accessToken;
+    }
+    refreshing ??= refresh(record).finally(() => {
+      refreshing = undefined;
+    });
+    return await refreshing;
+  };
+
+  async function refresh(from: SignInRecord): Promise<string | null> {
+    const hasSignedOut = store.watchForSignOut();
+    /** Whether a sign-out or a new sign-in has taken the record's place. */
+    const isReplaced = (record: SignInRecord) => hasSignedOut() || store.held() !== record;
+    const tokenOfSuccessor = () =>
+      hasSignedOut() ? null : (store.held()?.tokens.accessToken ?? null);
+
+    const { refreshToken } = from.tokens;
+    const response = refreshToken ? await provider.refresh(refreshToken).catch(ifEnded) : undefined;
+    if (!response) {
+      const isEnded = await store.persist(null, () => isReplaced(from));
+      if (isEnded && refreshToken && !hasSignedOut()) store.setNotice("sign-in-expired");
+      return tokenOfSuccessor();
+    }
+
+    const next = { ...from, tokens: tokenSetFromResponse(response, from.tokens, now()) };
+    const rotatedToken =
+      next.tokens.refreshToken === refreshToken ? null : next.tokens.refreshToken;
+    const subject = await subjectOf(response["id_token"]);
+    if (subject !== undefined && subject !== from.user.sub) {
+      await provider.revokeRefreshToken(rotatedToken);
+      throw new Error("Brivane returned a token for a different user.");
+    }
+    if (!isReplaced(from)) store.hold(next);
+    if (!(await save(next, () => isReplaced(next)))) {
+      await provider.revokeRefreshToken(rotatedToken);
+      return tokenOfSuccessor();
+    }
+    lastRefreshedAt = now();
+    onRefreshed(next.tokens.accessToken);
+    return next.tokens.accessToken;
+  }
+
+  /**
+   * An unreachable key set or a wrong clock must not cost the rotated tokens. The ID token came
+   * straight from the token endpoint over TLS, which OpenID Connect Core 3.1.3.7 accepts in place
+   * of its signature.
+   */
+  async function subjectOf(idToken: unknown) {
+    if (typeof idToken !== "string") return undefined;
+    try {
+      return (await provider.checkIdToken(idToken)).sub;
+    } catch (error) {
+      log.warn(
+        `[brivane-auth] could not check a refresh's id_token; read it unchecked: ${messageOf(error)}`,
+      );
+      return uncheckedSubjectOf(idToken);
+    }
+  }
+
+  /** False only when called off: after a failed write the tokens stay in use and are saved later. */
+  async function save(record: SignInRecord, unless: () => boolean) {
+    try {
+      return await store.persist(record, unless);
+    } catch (error) {
+      log.warn(
+        `[brivane-auth] could not save the refreshed sign-in; kept it for now: ${messageOf(error)}`,
+      );
+      saveLater(record);
+      return true;
+    }
+  }
+
+  function saveLater(record: SignInRecord) {
+    setTimer(() => {
+      store.persist(record, () => store.held() !== record).catch(() => saveLater(record));
+    }, KEEP_FRESH_RETRY_MS);
+  }
+
+  return { getAccessToken, lastRefreshedAt: () => lastRefreshedAt };
+}
+
+/** Returns when the provider says that the sign-in is over; throws every other failure on. */
+function ifEnded(error: unknown): undefined {
+  const oauthError = error instanceof OAuthTokenError ? error.oauthError : undefined;
+  if (!oauthError || !ENDED_SIGN_IN_ERRORS.includes(oauthError)) throw error;
+}
+
+function uncheckedSubjectOf(idToken: string) {
+  try {
+    const { sub } = decodeIdToken(idToken).claims;
+    return typeof sub === "string" ? sub : undefined;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,16 @@
+import type { BrivaneAuthSession } from "./session.ts";
+
+/**
+ * Calls the listener whenever what the app holds for a member must go: at a sign-out, a refused
+ * refresh or a discarded sign-in, and when another member signs in over the first. It may be called
+ * more than once for one leaving. Returns a function that unsubscribes.
+ */
+export function onMemberLeft(session: Pick<BrivaneAuthSession, "subscribe">, listener: () => void) {
+  let member: string | undefined;
+  // An attempt begins with a push, so the former member is known before the next one arrives.
+  return session.subscribe(({ status, user }) => {
+    const hasLeft = status === "signed_out" || (member !== undefined && member !== user?.sub);
+    member = user?.sub;
+    if (hasLeft) listener();
+  });
+}

@@ -1,0 +1,119 @@
+// The one owner of the sign-in file, and of the record that is in use.
+import { readFile, rm } from "node:fs/promises";
+import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
+import { renameWithRetry, replaceFileWhole } from "@ombrelay/foundation/files/private-files";
+import type { BrivaneAuthState } from "@ombrelay/types/desktop/sign-in";
+import { openRecord, type SignInRecord, sealRecord } from "./sealed-record.ts";
+import { shareResult } from "./share-result.ts";
+
+const UNREADABLE_FILE_CODES = ["EISDIR", "ENOTDIR", "EACCES"];
+
+/** On Windows "EACCES" passes: it is a cloud placeholder whose sync app is not running. */
+const staysUnreadable = (code = "", platform: NodeJS.Platform) =>
+  UNREADABLE_FILE_CODES.includes(code) && !(code === "EACCES" && platform === "win32");
+
+type Needs = {
+  filePath: string;
+  platform: NodeJS.Platform;
+  getVaultKey(): Promise<Buffer>;
+  /** Hears why a saved sign-in was discarded. */
+  onDiscarded(error: unknown): void;
+  /** Called after every save and every change of the notice. */
+  onChanged(): void;
+};
+
+export type RecordStore = ReturnType<typeof createRecordStore>;
+
+export function createRecordStore(needs: Needs) {
+  const { filePath, platform, getVaultKey, onDiscarded, onChanged } = needs;
+  const queue = createJobQueue();
+  /** Undefined until loaded; null when signed out. */
+  let record: SignInRecord | null | undefined;
+  let notice: BrivaneAuthState["notice"];
+  let generation = 0;
+
+  async function discard(error: unknown) {
+    onDiscarded(error);
+    // A file that cannot be read may not let itself be deleted either.
+    await rm(filePath, { force: true, recursive: true }).catch(() => {});
+    record = null;
+    notice = "saved-sign-in-unreadable";
+    onChanged();
+  }
+
+  async function readSaved() {
+    let text: string;
+    try {
+      text = await readFile(filePath, "utf8");
+    } catch (error) {
+      const { code } = error as NodeJS.ErrnoException;
+      if (staysUnreadable(code, platform)) return await discard(error);
+      if (code !== "ENOENT") throw error;
+      record = null;
+      return;
+    }
+    // Outside the try: secure storage that is only unavailable must not cost the saved sign-in.
+    const key = await getVaultKey();
+    try {
+      record = openRecord(text, key);
+    } catch (error) {
+      await discard(error);
+    }
+  }
+
+  // In the queue, so that a slow read can never bring back what a later save replaced.
+  const loading = shareResult(() =>
+    queue.run(() => (record === undefined ? readSaved() : undefined)),
+  );
+
+  async function write(next: SignInRecord | null) {
+    if (!next) return await rm(filePath, { force: true });
+    const sealed = sealRecord(next, await getVaultKey());
+    await replaceFileWhole(filePath, sealed, { move: renameWithRetry });
+  }
+
+  return {
+    isLoaded: () => record !== undefined,
+    held: () => record ?? null,
+    notice: () => notice,
+
+    /** Reads the file unless that is done. After a failure the next call tries again. */
+    async load() {
+      if (record === undefined) await loading.get();
+    },
+
+    /** Saves the record, or deletes the file for null. False when `unless` called it off. */
+    persist: (next: SignInRecord | null, unless?: () => boolean) =>
+      queue.run(async () => {
+        if (unless?.()) return false;
+        const before = record;
+        await write(next);
+        // Saving the held record again must not undo a refresh that finished during the write.
+        if (next !== before) record = next;
+        notice = undefined;
+        onChanged();
+        return true;
+      }),
+
+    /** Puts refreshed tokens to use before they are saved: the former ones are spent. */
+    hold(next: SignInRecord) {
+      record = next;
+    },
+
+    setNotice(next: BrivaneAuthState["notice"]) {
+      notice = next;
+      onChanged();
+    },
+
+    /** From here on, no refresh or attempt that is already under way may save. */
+    beginSignOut() {
+      generation += 1;
+    },
+
+    /** Returns a function that tells whether a sign-out has begun since this call. */
+    watchForSignOut() {
+      const noted = generation;
+      return () => generation !== noted;
+    },
+  };
+}

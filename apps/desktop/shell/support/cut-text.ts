@@ -1,0 +1,29 @@
+// Cuts texts to the API's limits, which count UTF-16 code units. No cut splits a surrogate pair.
+
+export const CUT_MARK = "\n[cut to fit]";
+
+const splitsPair = (text: string, at: number) => (text.codePointAt(at - 1) ?? 0) > 0xffff;
+
+export const cutAt = (text: string, end: number) =>
+  text.slice(0, splitsPair(text, end) ? end - 1 : end);
+
+/** At most `limit` characters, the mark included: the start and the end of the text. */
+export function cutMiddle(text: string, limit: number) {
+  if (text.length <= limit) return text;
+  const mark = `${CUT_MARK}\n`;
+  const kept = Math.max(limit - mark.length, 0);
+  const start = cutAt(text, Math.ceil(kept / 2));
+  const endAt = text.length - (kept - start.length);
+  return start + mark + text.slice(splitsPair(text, endAt) ? endAt + 1 : endAt);
+}
+
+/** The greatest length below `tooLong` that fits, or 0. */
+export function longestCut(tooLong: number, fits: (length: number) => boolean) {
+  let [low, high] = [0, tooLong];
+  while (high - low > 1) {
+    const middle = Math.floor((low + high) / 2);
+    if (fits(middle)) low = middle;
+    else high = middle;
+  }
+  return low;
+}
