@@ -7,6 +7,7 @@ import { build } from "esbuild";
 import { loadPlugins } from "../../../../stand-ins/engine/src/plugins/host.ts";
 import { AGENT_PROMPT_START } from "../agent/prompts/compose.ts";
 import { PROMPT_SECTIONS } from "../agent/prompts/section-texts.ts";
+import { REPEATED_CALL_NOTE } from "./repeated-calls.ts";
 
 const NAMES = [
   "capabilities-knowledge",
@@ -97,4 +98,36 @@ test("a tool with several forms of arguments is offered as one object that takes
 test("any other tool keeps its arguments as they are", async () => {
   const plain = { type: "object", properties: { a: { anyOf: [text, { type: "null" }] } } };
   assert.deepEqual(await offered({ $schema: "draft", ...plain }), plain);
+});
+
+test("forms that are references are followed, also when one refers to itself", async () => {
+  const $defs = {
+    "add/one": { properties: { name: text }, required: ["name"] },
+    remove: { properties: { id: text }, allOf: [{ $ref: "#/$defs/remove" }] },
+  };
+  const oneOf = [{ $ref: "#/$defs/add~1one" }, { $ref: "#/$defs/remove" }];
+  const properties = { name: text, id: text };
+  assert.deepEqual(await offered({ oneOf, $defs }), {
+    type: "object",
+    properties,
+    required: [],
+    $defs,
+  });
+});
+
+test("the third equal call in a row is pointed out to the agent", async () => {
+  const isNoted = async (path: string, sessionID = "ses_1") => {
+    const names = { tool: "read", sessionID, messageID: "msg", callID: "call" };
+    const { args } = await trigger("tool.execute.before", names, { args: { path } });
+    const answer = await trigger(
+      "tool.execute.answer",
+      { ...names, args },
+      { text: "", metadata: {} },
+    );
+    return answer.text.includes(REPEATED_CALL_NOTE);
+  };
+  const noted = [];
+  for (const path of "aabaa") noted.push(await isNoted(path));
+  noted.push(await isNoted("a", "ses_2"), await isNoted("a"));
+  assert.deepEqual(noted, [false, false, false, false, false, false, true]);
 });

@@ -1,28 +1,60 @@
-// The engine's plugin that keeps the agent in its folders and gives its shell the member's own setup.
-// The engine takes every export of this module for a plugin.
-import { ENGINE_SECRET_ENV_NAMES } from "../agent/environment/engine-variables.ts";
-import type { EngineHooks } from "./engine-hooks.ts";
-import { createChatOfCall, type EngineClient } from "./present/chat-of-call.ts";
-import { memberShellValues } from "./present/engine-settings.ts";
+// The engine plugin that keeps the agent in its folders and gives its shell the member's own setup.
+// Whatever else it does is a feature in the list below. The engine takes every export of this module
+// for a plugin.
+import { composeOmbrelaySystemPrompt, isOmbrelayAgentRequest } from "../agent/prompts/compose.ts";
+import { type EngineHooks, idleChatOf, type PluginInput } from "./engine-hooks.ts";
+import { createCutReplies } from "./present/cut-replies.ts";
+import { createPresentContext, type PresentFeature } from "./present/feature.ts";
+import { createFirstCopies } from "./present/first-copies.ts";
+import { createFolderSections } from "./present/folder-sections.ts";
+import { createFollowUps } from "./present/follow-ups.ts";
 import { createGuards } from "./present/guards.ts";
+import { createInboxOutputs } from "./present/inbox-outputs.ts";
+import { shellVariables } from "./present/shell-variables.ts";
 import type { BeforeToolCall } from "./present/tool-calls.ts";
 
-type Served = { directory: string; worktree?: string; client: EngineClient };
-
-export async function ombrelayPresent({ directory, worktree, client }: Served) {
+export async function ombrelayPresent(input: PluginInput) {
+  const context = createPresentContext(input);
+  const features: PresentFeature[] = [
+    createFolderSections(context),
+    createFirstCopies(context),
+    createInboxOutputs(context),
+    createCutReplies(),
+  ];
+  const sendFollowUp = createFollowUps(context, features);
   let guards: BeforeToolCall | undefined;
+
   return {
-    // Made at the first call: a failure then refuses the call, while one here would have the engine
-    // drop the plugin and run every call unguarded.
-    async "tool.execute.before"(input, output) {
-      guards ??= createGuards({ directory, worktree, chatOfCall: createChatOfCall(client) });
-      await guards(input, output);
+    tools: Object.fromEntries(features.flatMap(({ tools = {} }) => Object.entries(tools))),
+
+    // The guards are made at the first call. A failure then refuses that call, whereas a failure
+    // while loading would make the engine drop the plugin and run every call unguarded.
+    async "tool.execute.before"(call, output) {
+      guards ??= createGuards(
+        context,
+        features.flatMap(({ beforeCall }) => beforeCall ?? []),
+      );
+      await guards(call, output);
+    },
+
+    async "tool.execute.answer"(call, output) {
+      for (const { afterCall } of features) await afterCall?.(call, output);
+    },
+
+    async "system.texts"({ sessionID }, { system }) {
+      if (!isOmbrelayAgentRequest(system)) return;
+      const given = await Promise.all(features.map(({ sections }) => sections?.(sessionID)));
+      const composed = composeOmbrelaySystemPrompt({ sections: Object.assign({}, ...given) });
+      system.push(...composed.map(({ body }) => body));
+    },
+
+    async event({ event }) {
+      const chat = idleChatOf(event);
+      if (chat) await sendFollowUp(chat);
     },
 
     async "shell.env"(_call, output) {
-      // A value can be replaced and never removed, so what no program may have becomes empty.
-      for (const name of ENGINE_SECRET_ENV_NAMES) output.env[name] = "";
-      Object.assign(output.env, memberShellValues());
+      Object.assign(output.env, shellVariables(context.env, output.env));
     },
   } satisfies EngineHooks;
 }

@@ -207,6 +207,21 @@ test("a folder added to a chat opens at once, closes at once, and is forgotten w
   assert.doesNotMatch(await readFile(record, "utf8"), new RegExp(chat.id));
 });
 
+test("a file in an added folder that was changed twice can be copied back from where the prompt says", async () => {
+  const chat = await startChat(CHAT_FOLDER_NAME);
+  const file = inHome("Reports", "plan.md");
+  await writeFile(file, "first");
+  await chat.ask("POST /folders", { path: inHome("Reports") });
+  await chat.say(`replace first with second in ${file}`);
+  await chat.say(`run echo third > ${file}`);
+  assert.equal(await readFile(file, "utf8"), "third\n");
+
+  const named = (await sentToModel()).matchAll(/the same relative path in ([^)]+)\)/g);
+  const copies = [...named].map(([, folder]) => folder).find((folder) => folder?.includes(chat.id));
+  await chat.say(`run cp '${copies}/plan.md' ${file}`);
+  assert.equal(await readFile(file, "utf8"), "first");
+});
+
 test("records broken by hand open nothing, and stay as they are", async () => {
   const chat = await startChat(CHAT_FOLDER_NAME);
   const [added, projects] = ["added-folders.json", "project-folders.json"].map((name) =>

@@ -1,11 +1,7 @@
 // A sub-agent works in a chat of its own, below the one it works for. What the member decided about
 // folders stands with the topmost chat and holds for all below it.
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
-
-/** What the engine hands its plugins to call its own API. */
-export type EngineClient = {
-  call(method: string, path: string): Promise<{ data?: unknown; error?: unknown }>;
-};
+import type { EngineClient } from "../engine-hooks.ts";
 
 /** Answers the topmost chat of a call's own. Fails when the engine doesn't tell, and asks anew then. */
 export function createChatOfCall(client: EngineClient): (chat: string) => Promise<string> {

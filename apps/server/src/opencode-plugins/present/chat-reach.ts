@@ -2,11 +2,13 @@ import {
   type Environment,
   environmentValue,
 } from "@ombrelay/foundation/process/environment-values";
+import { isChatFolder } from "../../core/added-folders/chat-folder.ts";
 import {
   AddedFoldersUnreadable,
   chatCopiesDir,
   readChatFoldersStrict,
 } from "../../core/added-folders/read-record.ts";
+import { pluginPath } from "./engine-settings.ts";
 
 /** What the member decided about folders for one chat. */
 export type ChatReach = {
@@ -19,6 +21,12 @@ export type ChatReach = {
   isScheduled: boolean;
   isUnreadable: boolean;
 };
+
+/** Whether the folder is the one in which chats without a project run. */
+export function servesChatsWithoutProject(directory: string, env: Environment): boolean {
+  const home = pluginPath("OMBRELAY_MEMBER_HOME", env);
+  return home !== undefined && isChatFolder(directory, home);
+}
 
 /** Only chats without a project have folders of their own. A scheduled run's chat can't use its own. */
 export async function readChatReach(

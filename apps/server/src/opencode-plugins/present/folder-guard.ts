@@ -3,7 +3,6 @@
 import { dirname, resolve } from "node:path";
 import { isExistingDirectory } from "@ombrelay/foundation/files/private-files";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
-import { isChatFolder } from "../../core/added-folders/chat-folder.ts";
 import {
   createHolder,
   foldersHolding,
@@ -12,7 +11,7 @@ import {
 } from "../../core/added-folders/inside.ts";
 import { ProjectFoldersUnreadable } from "../../core/added-folders/read-record.ts";
 import { isNetworkPath, realPathNow, realPathOf } from "../../core/added-folders/real-place.ts";
-import { type ChatReach, readChatReach } from "./chat-reach.ts";
+import { type ChatReach, readChatReach, servesChatsWithoutProject } from "./chat-reach.ts";
 import { MISSING_FOLDER_SETTINGS, pluginPath, readPlenvoFolders } from "./engine-settings.ts";
 import { refuseKeptInAddedFolders } from "./kept-places.ts";
 import { ownPlaces, workspacePlaces } from "./own-places.ts";
@@ -45,7 +44,7 @@ export function createFolderGuard(options: GuardOptions): Guard {
   const { directory, worktree, env = process.env, onOwnRead } = options;
   const { chatOfCall = async (chat) => chat } = options;
   const home = pluginPath("OMBRELAY_MEMBER_HOME", env);
-  const hasProject = !home || !isChatFolder(directory, home);
+  const hasProject = !servesChatsWithoutProject(directory, env);
   const appFolders = readPlenvoFolders(env);
 
   return async (call) => {

@@ -4,7 +4,13 @@ import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { createGuards, guardedPath } from "./guards.ts";
 import { createInboxGuard } from "./inbox-guard.ts";
-import { chatRefusal, INBOX_REFUSAL, outside, projectRefusal } from "./refusals.ts";
+import {
+  chatRefusal,
+  INBOX_REFUSAL,
+  outside,
+  plenvoSearchRefusal,
+  projectRefusal,
+} from "./refusals.ts";
 import { keptInboxDirFor, scratchDirFor } from "./scratch-and-inbox.ts";
 import { createMemberDisk, type MemberDisk } from "./testing/member-disk.ts";
 import { readToolCall } from "./tool-calls.ts";
@@ -101,6 +107,7 @@ for (const command of [
   "sed -i 's,../B/,./B/,g' notes.md",
   "cat > README.md <<'EOF'\nIt's built so:\n\ncd ..\nls B\nEOF",
   `git commit -m "$(cat <<'EOF'\nHow to build\n\ncd ..\nls B\nEOF\n)"`,
+  "cat > a.ts <<'EOF'\n/**\n * Adds.\n */\nexport const add = 1; /** One. */\nEOF",
   // What another folder shows, or another computer.
   "du -sh ~/* | sort -h",
   "ls -d ~/*/ ~/b* ../{C,D}",
@@ -113,6 +120,32 @@ for (const command of [
 ]) {
   test(`${JSON.stringify(command)} passes`, async () => {
     assert.equal(await refusal("bash", { command }), undefined);
+  });
+}
+
+test("in a project inside a repository, a command may enter a folder it has just made and leave it", async () => {
+  const guards = createGuards({ directory: disk.a, worktree: disk.home, env: disk.env });
+  const run = (command: string) => guards({ tool: "bash" }, { args: { command } });
+  await run("git clone https://example.com/tool.git && cd tool && make && cd ..");
+  await assert.rejects(run("cd tool && cd ../.."), /is in the repository/);
+});
+
+for (const [command, start] of [
+  ["grep -r API_KEY ~", ""],
+  ["grep -A 3 -rni -e API_KEY src ..", ""],
+  ["cd ~ && rg --hidden -g '*.json' API_KEY 2>/dev/null", ""],
+  ["bash -c 'ag -u API_KEY ~/.config'", ".config"],
+  ["grep -R API_KEY ~/.c*", ".c*"],
+  ["findstr /s /i API_KEY ~/*.json", ""],
+  ["grep -r API_KEY", undefined],
+  ["grep -rn -A 3 .. src", undefined],
+  ["grep API_KEY ~/.bashrc", undefined],
+  ["cd ~ && ls | rg Doc && rg --files", undefined],
+  ["ls -R ~; find ~ -name x; du ~; tar cf x.tar ~; cp -r ~ /tmp/x", undefined],
+] as const) {
+  test(`${command} ${start === undefined ? "is no search of" : "would search"} the app's folders`, async () => {
+    const expected = start === undefined ? undefined : plenvoSearchRefusal(join(disk.home, start));
+    assert.equal(await refusal("bash", { command }), expected);
   });
 }
 

@@ -1,7 +1,6 @@
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
-import { isChatFolder } from "../../core/added-folders/chat-folder.ts";
 import { realPathOf } from "../../core/added-folders/real-place.ts";
-import { readChatReach } from "./chat-reach.ts";
+import { readChatReach, servesChatsWithoutProject } from "./chat-reach.ts";
 import { pluginPath, shellEnvironment } from "./engine-settings.ts";
 import { createFolderGuard, type GuardOptions } from "./folder-guard.ts";
 import { createInboxGuard } from "./inbox-guard.ts";
@@ -9,15 +8,19 @@ import { ownPlacesChecker } from "./own-places.ts";
 import { createPlenvoFoldersGuard } from "./plenvo-folders-guard.ts";
 import { outside } from "./refusals.ts";
 import { scratchDirFor } from "./scratch-and-inbox.ts";
-import { type BeforeToolCall, readToolCall } from "./tool-calls.ts";
+import { type BeforeToolCall, type Guard, readToolCall } from "./tool-calls.ts";
 
-/** All guards of a tool call, one after another: the first that refuses ends it. */
-export function createGuards(options: GuardOptions): BeforeToolCall {
+/** Runs all guards on a tool call and then the steps of `afterwards`. The first that throws ends it. */
+export function createGuards(
+  options: GuardOptions,
+  afterwards: readonly Guard[] = [],
+): BeforeToolCall {
   const { directory, env } = options;
   const guards = [
     createFolderGuard(options),
     createPlenvoFoldersGuard(directory, env),
     createInboxGuard(directory, env),
+    ...afterwards,
   ];
   const home = pluginPath("OMBRELAY_MEMBER_HOME", env) ?? directory;
   const shell = { home, env: shellEnvironment(env) };
@@ -46,8 +49,7 @@ export async function guardedPath(
   const guard = createGuards({ directory, worktree, env });
   await guard({ tool, sessionID }, { args: { filePath: path } });
   const target = await realPathOf(directory, path);
-  const home = pluginPath("OMBRELAY_MEMBER_HOME", env);
-  const isWithoutProject = home !== undefined && isChatFolder(directory, home);
+  const isWithoutProject = servesChatsWithoutProject(directory, env);
   const { added, copies } = await readChatReach(isWithoutProject ? sessionID : undefined, env);
   if (await ownPlacesChecker(directory, env, added, copies)(target)) return target;
   throw new Error(outside(target, scratchDirFor(directory, env)));

@@ -27,7 +27,10 @@ type KeptCall = Pick<ToolCall, "tool" | "args" | "directory" | "home"> & {
 /** What a call takes away, and what it writes. */
 export function keptCall(call: KeptCall): { gone: string[]; written: string[] } {
   const { tool, args } = call;
-  if (tool === "bash") return keptCommand(call);
+  if (tool === "bash") {
+    const { gone, written } = keptCommand(call);
+    return { gone, written };
+  }
   const written = changedPaths(tool, args);
   if (tool !== "apply_patch") return { gone: [], written };
   let updated: string | undefined;
@@ -37,6 +40,13 @@ export function keptCall(call: KeptCall): { gone: string[]; written: string[] } 
     return action === "Move to" && updated ? [updated] : [];
   });
   return { gone, written };
+}
+
+/** Every path that the call may write, also those that are too uncertain to refuse it for. */
+export function pathsMaybeWritten(call: KeptCall): string[] {
+  if (call.tool !== "bash") return changedPaths(call.tool, call.args);
+  const { written, maybeWritten } = keptCommand(call);
+  return [...new Set([...written, ...maybeWritten])];
 }
 
 function keptCommand({
@@ -56,7 +66,7 @@ function keptCommand({
     for (const follow of [asRun, asText]) readCommand(text, reading, follow, found);
   }
   if (found.placeholder) found.gone.push(folder, ...namedPaths(command, reading));
-  return { gone: found.gone, written: found.written };
+  return found;
 }
 
 /** Refuses a call that would take a file away from an added folder, or write what is kept there. */

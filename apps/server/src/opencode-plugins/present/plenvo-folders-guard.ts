@@ -13,7 +13,7 @@ import {
   plenvoWorkspaceRefusal,
 } from "./refusals.ts";
 import { type Guard, judgePlaces, SEARCH_TOOLS, WRITE_TOOLS } from "./tool-calls.ts";
-import { mayNameFile, mayReach } from "./wildcards.ts";
+import { mayMeet, mayNameFile, mayReach } from "./wildcards.ts";
 
 /** The engine's environment holds the server's token. */
 const ENVIRONMENT = "/proc/self/environ";
@@ -31,7 +31,7 @@ export function createPlenvoFoldersGuard(
     const [writes, isShell] = [WRITE_TOOLS.includes(tool), tool === "bash"];
     const searchesAll = call.paths.length === 0 && SEARCH_TOOLS.includes(tool);
     const paths = searchesAll ? ["."] : call.paths;
-    if (paths.length === 0) return;
+    if (paths.length === 0 && call.searched.length === 0) return;
     if (folders === "unreadable") throw new Error(MISSING_FOLDER_SETTINGS);
 
     const real = (list: readonly string[]) => list.map((path) => realPathNow(directory, path));
@@ -39,18 +39,21 @@ export function createPlenvoFoldersGuard(
     const { agentWritable, agentArea, agentReadable } = folders;
     const [isOwn, isSecret] = [createHolder(own), createSecretCheck(secrets)];
     let isOpen: ((path: string) => boolean) | undefined;
+    const refuseSearchFrom = (start: string) => {
+      const holds = (place: string) =>
+        (place !== start && isInside(start, place)) ||
+        (isShell && mayMeet(start, place) && !isOwn(start));
+      if (own.some(holds) || secrets.some(holds)) throw new Error(plenvoSearchRefusal(start));
+    };
 
     await judgePlaces(call, paths, (target) => {
       const names = (place: string) => isShell && mayReach(target, place);
       const namesFile = (file: string) => isShell && mayNameFile(target, file);
-      const holds = (place: string) => place !== target && isInside(target, place);
 
       if (isSecret(target) || [ENVIRONMENT, ...secrets].some(namesFile)) {
         throw new Error(writes ? plenvoFolderWriteRefusal(target) : plenvoSecretRefusal(target));
       }
-      if (tool === "grep" && (own.some(holds) || secrets.some(holds))) {
-        throw new Error(plenvoSearchRefusal(target));
-      }
+      if (tool === "grep") refuseSearchFrom(target);
       if (!isOwn(target) && !own.some(names)) return;
       isOpen ??= createHolder(real(writes ? agentWritable : isShell ? agentArea : agentReadable));
       if (isOpen(target)) return;
@@ -64,5 +67,6 @@ export function createPlenvoFoldersGuard(
         writes || isShell ? plenvoFolderWriteRefusal(target) : plenvoFolderReadRefusal(target),
       );
     });
+    await judgePlaces(call, call.searched, refuseSearchFrom);
   };
 }

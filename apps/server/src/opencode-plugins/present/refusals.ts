@@ -101,5 +101,8 @@ const KEPT = {
 export const keptRefusal = (path: string, kind: keyof typeof KEPT) =>
   `${ADDED_FOLDER_KEPT_REFUSAL_TAG} ${path} ${KEPT[kind]}`;
 
+export const copyFailedRefusal = (path: string, reason: string) =>
+  `${path} was not changed, because a copy of it as it is now could not be kept first (${reason}). Do not change it with another tool or a command. Tell the member, who may have to close the file in another program or free some disk space.`;
+
 export const INBOX_REFUSAL =
   "The inbox holds attached files and is read-only: save deliverables at the top of the workspace folder and working files in the scratch directory.";

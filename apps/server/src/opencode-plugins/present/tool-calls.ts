@@ -29,6 +29,8 @@ export type ToolCall = Shell & {
   args: unknown;
   /** The paths it names, as written; a shell command's in full. */
   paths: readonly string[];
+  /** Where a shell command's recursive content searches start. */
+  searched: readonly string[];
   /** Every place that a path may mean. */
   placesOf(path: string): Promise<string[]>;
 };
@@ -45,10 +47,9 @@ export const readToolCall = (
   ...call,
   ...shell,
   directory,
-  paths:
-    call.tool === "bash"
-      ? commandPaths(call.args, directory, shell)
-      : filePaths(call.tool, call.args),
+  ...(call.tool === "bash"
+    ? commandPaths(call.args, directory, shell)
+    : { paths: filePaths(call.tool, call.args), searched: [] }),
   placesOf: createPlaceFinder(directory),
 });
 
@@ -108,18 +109,18 @@ function filePaths(tool: string, args: unknown): string[] {
 export const commandFolder = (args: unknown): string => stringArg(args, "workdir") || ".";
 
 /** The paths that a shell command names or reaches. */
-function commandPaths(args: unknown, directory: string, shell: Shell): string[] {
+function commandPaths(args: unknown, directory: string, shell: Shell) {
   const command = stringArg(args, "command") ?? "";
   const folder = resolve(directory, commandFolder(args));
   const reading = { ...shell, folder, windows: process.platform === "win32" };
   const isOwn = (path: string) => isInside(directory, path);
   const isMissing = (path: string) => isOwn(path) && lookAt(path) === undefined;
-  const { paths, names } = reachedPaths(command, { ...reading, isMissing });
+  const { paths, names, searched } = reachedPaths(command, { ...reading, isMissing });
   // In the chat's own folder a bare name leads elsewhere only when it is a link.
   const leading = [...new Set(names)].filter(
     (path) => !isOwn(path) || lookAt(path)?.isSymbolicLink(),
   );
-  return [...new Set([...namedPaths(command, reading), ...paths, ...leading])];
+  return { paths: [...new Set([...namedPaths(command, reading), ...paths, ...leading])], searched };
 }
 
 function lookAt(path: string) {

@@ -47,7 +47,8 @@ export function mayMeet(path: string, place: string): boolean {
 
 /**
  * Whether a shell could fill in the path so that it names this very file. Here "**" stands for any
- * number of folders, as some shells read it; elsewhere that would refuse harmless searches.
+ * number of folders, as some shells read it; elsewhere that would refuse harmless searches. At the
+ * path's end it counts as "*", or the opening of every doc comment would name every file.
  */
 export function mayNameFile(path: string, file: string): boolean {
   if (!hasWildcards(path)) return false;
@@ -59,10 +60,14 @@ function fillsIn([pattern, ...others]: string[], names: string[]): boolean {
   const [name, ...below] = names;
   if (pattern === undefined || name === undefined) return pattern === name;
   if (nameMatches(name, pattern) && fillsIn(others, below)) return true;
-  if (pattern !== "**") return false;
+  if (pattern !== "**" || others.length === 0) return false;
   const passesFolder = !name.startsWith(".") && fillsIn([pattern, ...others], below);
   return passesFolder || fillsIn(others, names);
 }
+
+/** Whether a shell could fill in the wildcards of one path segment so that it gives the name. */
+export const matchesName = (pattern: string, name: string): boolean =>
+  withoutBraces(pattern).some((one) => nameMatches(name, one));
 
 const namesIn = (path: string) => path.split(/[\\/]/).filter(Boolean);
 

@@ -1,6 +1,6 @@
 // Reads from a shell command which files it takes away and which it writes, with everything it hands to
 // another shell.
-import { isCode, readPython } from "./code-strings.ts";
+import { codeOnInput, isCode, isCodeOption, isInterpreter, readPython } from "./code-strings.ts";
 import { asRun, type Follow, type Step } from "./follow.ts";
 import { pathsInCode, RUNS_COMMAND } from "./named-paths.ts";
 import {
@@ -13,7 +13,7 @@ import {
   SHELLS,
   takeAway,
 } from "./program-changes.ts";
-import { peeled, workFolder } from "./programs.ts";
+import { peeled, programOf, workFolder } from "./programs.ts";
 import { withoutStoredTexts } from "./spellings.ts";
 import { operandPath, type Reading } from "./values.ts";
 import { literal } from "./words.ts";
@@ -51,21 +51,31 @@ export function readCommand(command: string, reading: Reading, follow: Follow, f
     found.written.push(...pathsIn([...step.written], step.reading));
     last = { ...step.reading, folder: step.leadsTo ?? step.reading.folder };
   }
-  const removals = [
-    ...command.matchAll(DOTNET_REMOVAL),
-    ...withoutStoredTexts(command).matchAll(OTHER_REMOVAL),
-  ];
-  for (const [, double, single] of removals) {
-    takeAway(pathsIn([double ?? single ?? ""], last), found);
-  }
+  readRemovalCalls(DOTNET_REMOVAL, command, last, found);
+  for (const code of codeOnInput(withoutStoredTexts(command))) readCode(code, last, found);
   for (const [, target = ""] of command.matchAll(REDIRECTION)) {
     found.written.push(...pathsIn([target.replace(/^["']|["']$/g, "")], last));
   }
 }
 
-type Statement = Pick<Step, "words" | "reading" | "feeds">;
+function readRemovalCalls(calls: RegExp, text: string, reading: Reading, found: Found): void {
+  for (const [, double, single] of text.matchAll(calls)) {
+    takeAway(pathsIn([double ?? single ?? ""], reading), found);
+  }
+}
 
-function readStep({ words, reading, feeds = "" }: Statement, follow: Follow, found: Found): void {
+/** For code that an interpreter is given. In any other text, such as a search's, a call is only words. */
+function readCode(code: string, reading: Reading, found: Found): void {
+  readRemovalCalls(OTHER_REMOVAL, code, reading, found);
+  if (WRITES_FILE.test(code))
+    found.maybeWritten.push(...pathsIn(readPython(code).strings, reading));
+}
+
+type Statement = Pick<Step, "words" | "reading"> &
+  Partial<Pick<Step, "feeds" | "read" | "written">>;
+
+function readStep(statement: Statement, follow: Follow, found: Found): void {
+  const { words, reading, feeds = "" } = statement;
   const { program, rest } = peeled(words) ?? {};
   if (!program || !rest) return;
   const depth = reading.depth ?? 0;
@@ -76,25 +86,40 @@ function readStep({ words, reading, feeds = "" }: Statement, follow: Follow, fou
     readCommand(literal(command), { ...here, depth: depth + 1 }, follow, found);
   };
 
-  const isPrintedToShell = /^(?:echo|printf)$/.test(program) && SHELLS.has(feeds);
-  if (program === "eval" || isPrintedToShell) readInner(rest.join(" "));
+  const prints = /^(?:echo|printf)$/.test(program);
+  if (program === "eval" || (prints && SHELLS.has(feeds))) readInner(rest.join(" "));
+  // PowerShell's here-string, @'…'@, is printed without any program.
+  if ((prints || words[0]?.startsWith("@")) && isInterpreter(feeds))
+    readCode(literal(words.join(" ")), here, found);
+  const firstShell = words.findIndex((word) => SHELLS.has(programOf(word)) || word === "su");
   for (const [index, word] of rest.entries()) {
+    const before = rest[index - 1] ?? program;
+    if (isCode(words, start + index) || (isInterpreter(program) && isCodeOption(before))) {
+      readCode(literal(word), here, found);
+    }
     if (isCode(words, start + index)) {
       if (WRITES_FILE.test(word)) found.written.push(...pathsInCode(literal(word), here));
       const { strings } = readPython(literal(word));
       if (RUNS_PROGRAM.test(word)) [...strings, strings.join(" ")].forEach(readInner);
     }
-    if (!/\s|\$\(|`/.test(word) || !isCommand(word, rest[index - 1] ?? program, program)) continue;
+    const followsShell = firstShell >= 0 && firstShell < start + index;
+    if (!/\s|\$\(|`/.test(word) || !isCommand(word, before, program, followsShell)) continue;
     const { placeholder } = found;
     readInner(word);
     // What a script tidies up at its end is mostly a temporary file of its own.
     if (program === "trap") found.placeholder = placeholder;
   }
   if (program === "find") readFind(rest, here, follow, found);
-  // A script that is only written may well pack files; the text alone doesn't tell.
-  else if (follow === asRun || !PACKERS.has(program)) readRemovals(program, rest, here, found);
+  else if (!PACKERS.has(program)) readRemovals(program, rest, here, found);
+  // Read as text, the line may belong to a script that is only being saved.
+  else if (follow === asRun)
+    readRemovals(program, withoutRedirections(rest, statement), here, found);
   readWrites(program, rest, here, found);
 }
+
+/** Without the files of "<" and ">", the "2" of "2>", and the "-" that stands for a pipe. */
+const withoutRedirections = (words: readonly string[], { read, written }: Statement) =>
+  words.filter((word) => !read?.has(word) && !written?.has(word) && !/^[\d-]$/.test(word));
 
 /** In code: what runs another program. */
 const RUNS_PROGRAM = /\b(?:system|popen|run|call|check_\w+|exec\w*|spawn\w*)\(/i;
@@ -108,11 +133,11 @@ function folderBefore(wrappers: readonly string[], reading: Reading) {
   return (named && operandPath(named, reading)) || reading.folder;
 }
 
-const isCommand = (word: string, before: string, program: string) =>
+/** "-c" introduces a command only for a shell: to grep, for one, it means "count". */
+const isCommand = (word: string, before: string, program: string, followsShell: boolean) =>
   /\$\(|`/.test(word) ||
   /^trap$/i.test(before) ||
-  RUNS_COMMAND.test(before) ||
-  /^-[a-z]*c$/i.test(before) ||
+  (followsShell && (RUNS_COMMAND.test(before) || /^-[a-z]*c$/i.test(before))) ||
   SHELLS.has(program);
 
 function readFind(rest: string[], reading: Reading, follow: Follow, found: Found): void {
@@ -125,9 +150,10 @@ function readFind(rest: string[], reading: Reading, follow: Follow, found: Found
     const stop = rest.findIndex((word, index) => index > at && (word === ";" || word === "+"));
     const words = rest.slice(at + 1, stop < 0 ? rest.length : stop);
     const run = nothingFound();
-    readStep({ words, reading, feeds: undefined }, follow, run);
+    readStep({ words, reading }, follow, run);
     found.gone.push(...run.gone);
     found.written.push(...run.written);
+    found.maybeWritten.push(...run.maybeWritten);
     if (run.gone.length > 0 || run.placeholder) found.gone.push(...starts);
     at += words.length;
   }

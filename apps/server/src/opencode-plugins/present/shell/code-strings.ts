@@ -10,6 +10,33 @@ const INTERPRETERS = [
   },
 ];
 
+export const isInterpreter = (word: string): boolean =>
+  INTERPRETERS.some(({ program }) => program.test(word));
+
+/** Whether some interpreter takes the word after this option as code. */
+export const isCodeOption = (word: string): boolean =>
+  INTERPRETERS.some(({ option }) => option.test(word));
+
+/** The code that interpreters get on their input, as a here-document or a here-string. */
+export function codeOnInput(command: string): string[] {
+  const lines = command.split("\n");
+  const found: string[] = [];
+  for (let at = 0; at < lines.length; at += 1) {
+    const line = lines[at] ?? "";
+    const [, text, name] = /<<<(.*)|<<-?\s*['"\\]?([\w.-]+)/.exec(line) ?? [];
+    if ((text ?? name) === undefined || !line.split(/[\s;&|()<]+/).some(isInterpreter)) continue;
+    if (text !== undefined) {
+      found.push(text);
+      continue;
+    }
+    const start = at + 1;
+    do at += 1;
+    while (at < lines.length && lines[at]?.trim() !== name);
+    found.push(lines.slice(start, at).join("\n"));
+  }
+  return found;
+}
+
 /** Nobody gives an interpreter more, and looking for it must not take long. */
 const MOST_OPTIONS = 50;
 

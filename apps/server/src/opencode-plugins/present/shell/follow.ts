@@ -11,6 +11,10 @@ export type Step = {
   words: string[];
   /** The files that ">" writes. */
   written: Set<string>;
+  /** The files that "<" reads. */
+  read: Set<string>;
+  /** Whether a "|" feeds it. */
+  piped: boolean;
   /** The program that reads what this one prints. */
   feeds: string | undefined;
   /** With the folder the statement runs in. */
@@ -39,7 +43,7 @@ export const asRun: Follow = function* (command, reading) {
   const folders = createFolders(reading.folder);
   const variables = createVariables();
   const text = withoutStoredTexts(plainlyWritten(command, reading.windows));
-  for (const { shell, ...found } of commandsIn(stages(text, reading.windows))) {
+  for (const { shell, mustSucceed, ...found } of commandsIn(stages(text, reading.windows))) {
     const here = { ...reading, folder: folders.of(shell) };
     const words = found.words.map(variables.fillIn);
     // A variable in a program's place may hold its words too.
@@ -51,12 +55,14 @@ export const asRun: Follow = function* (command, reading) {
       ? folders.last(shell)
       : place && placeAsWritten(textOf(place, here), here);
     const written = new Set([...found.written].map(variables.fillIn));
-    yield { ...found, words, written, reading: here, leadsTo };
+    const read = new Set([...found.read].map(variables.fillIn));
+    yield { ...found, words, written, read, reading: here, leadsTo };
     variables.note(found.words);
     if (!leadsTo || leadsTo.length > LONGEST_PATH) continue;
-    // Where it can't go, a shell stays; the command may make the folder before, and so name it twice.
+    // A shell stays where it is when the folder is missing. But the command may create the folder
+    // first (it then names it twice), and after "cd x &&" nothing runs unless x exists.
     const isMade = target !== undefined && text.split(target).length > 2;
-    if (isMade || !reading.isMissing?.(leadsTo)) folders.change(shell, leadsTo);
+    if (isMade || mustSucceed || !reading.isMissing?.(leadsTo)) folders.change(shell, leadsTo);
   }
 };
 
@@ -68,10 +74,16 @@ export const programsOf = (command: string, windows = process.platform === "win3
 
 /** The single commands of all statements: one may hold others, in "$( )" or a function's body. */
 function* commandsIn(statements: readonly Stage[]) {
-  for (const [index, { words, output, shell }] of statements.entries()) {
+  for (const [index, { words, input, output, ...stage }] of statements.entries()) {
     const next = statements[index + 1];
     const feeds = next?.piped ? (peeled(next.words)?.program ?? "") : undefined;
-    const begin = () => ({ words: [] as string[], written: new Set<string>(), feeds, shell });
+    const begin = () => ({
+      ...stage,
+      words: [] as string[],
+      written: new Set<string>(),
+      read: new Set<string>(),
+      feeds,
+    });
     let command = begin();
     for (const [at, written] of words.entries()) {
       const isList = /\*\/?$/.test(written) && LISTS.test(command.words[0] ?? "");
@@ -85,6 +97,7 @@ function* commandsIn(statements: readonly Stage[]) {
       }
       command.words.push(word);
       if (output.has(at)) command.written.add(word);
+      if (input.includes(at)) command.read.add(word);
     }
     if (command.words.length > 0) yield command;
   }

@@ -5,9 +5,20 @@ import { gitCall, gitGone, gitLooks, gitWritesConfig } from "./git-calls.ts";
 import { operandsOf, valuesOf } from "./programs.ts";
 import { operandPath, type Reading } from "./values.ts";
 
-export type Found = { gone: string[]; written: string[]; placeholder: boolean };
+export type Found = {
+  gone: string[];
+  written: string[];
+  /** Every string of code that writes files, read as a path. Too uncertain to refuse a call for. */
+  maybeWritten: string[];
+  placeholder: boolean;
+};
 
-export const nothingFound = (): Found => ({ gone: [], written: [], placeholder: false });
+export const nothingFound = (): Found => ({
+  gone: [],
+  written: [],
+  maybeWritten: [],
+  placeholder: false,
+});
 
 const named = (text: string) => new Set(text.split(/\s+/));
 

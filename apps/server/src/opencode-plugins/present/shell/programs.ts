@@ -41,7 +41,7 @@ export const isOption = (word: string): boolean => word.length > 1 && word.start
 export const isOperand = (word: string): boolean => !isOption(word) && !SWITCH.test(word);
 
 /** What a word runs: "C:\Windows\System32\CMD.EXE" runs "cmd". */
-const programOf = (word: string): string =>
+export const programOf = (word: string): string =>
   word
     .slice(Math.max(word.lastIndexOf("/"), word.lastIndexOf("\\")) + 1)
     .toLowerCase()

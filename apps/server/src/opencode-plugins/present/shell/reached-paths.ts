@@ -4,6 +4,7 @@ import { isCode, readPython } from "./code-strings.ts";
 import { asRun, type Step } from "./follow.ts";
 import { isPath, MAX_DEPTH, optionValue, RUNS_COMMAND } from "./named-paths.ts";
 import { isOperand, peeled, workFolder } from "./programs.ts";
+import { searchStarts } from "./searches.ts";
 import { placeAsWritten, type Reading, textOf } from "./values.ts";
 import { literal } from "./words.ts";
 
@@ -11,11 +12,13 @@ type Reached = {
   paths: string[];
   /** Where bare names would lie. Most are no paths at all. */
   names: string[];
+  /** Where recursive content searches start. */
+  searched: string[];
 };
 
 export function reachedPaths(command: string, reading: Reading): Reached {
   const { depth = 0 } = reading;
-  const found: Reached = { paths: [], names: [] };
+  const found: Reached = { paths: [], names: [], searched: [] };
   for (const step of asRun(command, reading)) {
     const { words, program, isText } = wordsOf(step);
     let here = step.reading;
@@ -25,9 +28,13 @@ export function reachedPaths(command: string, reading: Reading): Reached {
       const inner = isSaid ? substitutionIn(word) : commandIn(word, before, program);
       const isRead = inner !== "" && depth < MAX_DEPTH;
       if (isRead) {
-        const { paths, names } = reachedPaths(literal(inner), { ...here, depth: depth + 1 });
+        const { paths, names, searched } = reachedPaths(literal(inner), {
+          ...here,
+          depth: depth + 1,
+        });
         found.paths.push(...paths);
         found.names.push(...names);
+        found.searched.push(...searched);
       }
       if (isSaid) continue;
       const texts = isCode(words, at) ? readPython(literal(word)).strings : [optionValue(word)];
@@ -40,6 +47,9 @@ export function reachedPaths(command: string, reading: Reading): Reached {
       const folder = workFolder(word, before);
       if (folder) here = { ...here, folder: placeAsWritten(textOf(folder, here), here) };
     }
+    found.searched.push(
+      ...searchStarts(step).map((word) => placeAsWritten(textOf(word, here), here)),
+    );
     if (step.leadsTo) found.paths.push(step.leadsTo);
   }
   return found;

@@ -7,6 +7,8 @@ export type Stage = {
   words: string[];
   /** Whether a "|" feeds it from the statement before. */
   piped: boolean;
+  /** Whether "&&" follows it, so that the next statement runs only if this one succeeded. */
+  mustSucceed: boolean;
   /** The places in `words` of what "<" or "<( )" feeds to it. */
   input: number[];
   /** The places in `words` of the files that ">" writes. */
@@ -34,6 +36,7 @@ export function stages(command: string, windows: boolean, escapedSpaces = false)
   const emptyStage = (): Stage => ({
     words: [],
     piped: false,
+    mustSucceed: false,
     input: [],
     output: new Set(),
     shell,
@@ -97,6 +100,7 @@ export function stages(command: string, windows: boolean, escapedSpaces = false)
     } else if (/[^\S\n]/.test(c)) {
       endWord();
     } else if (";&|\n".includes(c)) {
+      stage.mustSucceed = c === "&" && next === "&";
       endStatement();
       stage.piped = c === "|" && before !== "|" && next !== "|";
     } else if (c === ")" && parentheses === 0) {

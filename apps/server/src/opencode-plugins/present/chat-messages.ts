@@ -1,0 +1,45 @@
+// A chat's messages as the engine lists them.
+import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+
+type Fields = Record<string, unknown>;
+
+export type ChatMessage = { info: Fields; parts: Fields[] };
+
+/** The well-formed messages of the engine's response; none when it is no list. */
+export function chatMessages(data: unknown): ChatMessage[] {
+  if (!Array.isArray(data)) return [];
+  return data.flatMap((item) => {
+    const { info, parts } = fieldsOf(item);
+    if (!isPlainObject(info) || !Array.isArray(parts)) return [];
+    return [{ info, parts: parts.filter(isPlainObject) }];
+  });
+}
+
+/** Whether it is a user message that the app sent and the member never wrote. */
+export const isHidden = ({ info, parts }: ChatMessage): boolean =>
+  info["role"] === "user" &&
+  parts.length > 0 &&
+  parts.every(({ type, synthetic }) => type === "text" && synthetic === true);
+
+/** Whether it is a hidden message whose text begins with the mark. */
+export const isHiddenWith = (mark: string, message: ChatMessage): boolean =>
+  isHidden(message) &&
+  message.parts.some(({ text }) => typeof text === "string" && text.startsWith(mark));
+
+export type MessageTarget = { agent?: string; model?: { providerID: string; modelID: string } };
+
+const trimmed = (value: unknown) => (typeof value === "string" ? value.trim() : "");
+
+/** The agent and the model of the member's last message, which a hidden message goes to as well. */
+export function memberTarget(messages: readonly ChatMessage[]): MessageTarget {
+  const last = messages.findLast(
+    (message) => message.info["role"] === "user" && !isHidden(message),
+  );
+  const agent = trimmed(last?.info["agent"]);
+  const model = fieldsOf(last?.info["model"]);
+  const [providerID, modelID] = [trimmed(model["providerID"]), trimmed(model["modelID"])];
+  return {
+    ...(agent && { agent }),
+    ...(providerID && modelID && { model: { providerID, modelID } }),
+  };
+}

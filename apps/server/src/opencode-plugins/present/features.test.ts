@@ -1,0 +1,167 @@
+// The plugin's features, through its hooks and on a real disk.
+import assert from "node:assert/strict";
+import { execSync } from "node:child_process";
+import { existsSync } from "node:fs";
+import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { delimiter, join } from "node:path";
+import { after, test } from "node:test";
+import { AGENT_PROMPT_START } from "../../agent/prompts/compose.ts";
+import { PROMPT_SECTIONS } from "../../agent/prompts/section-texts.ts";
+import { chatCopiesDir } from "../../core/added-folders/read-record.ts";
+import type { EngineClient } from "../engine-hooks.ts";
+import { ombrelayPresent } from "../ombrelay-present.ts";
+import { firstCopyPath } from "./first-copies.ts";
+import { attachmentsDirFor } from "./scratch-and-inbox.ts";
+import { createMemberDisk } from "./testing/member-disk.ts";
+
+const disk = await createMemberDisk();
+after(() => disk.remove());
+Object.assign(process.env, disk.env);
+
+/** Knows one sub-agent's chat, "sub", which works for the chat "one". */
+const chats: EngineClient = {
+  call: async (_, path) => ({ data: path === "/session/sub" ? { parentID: "one" } : {} }),
+};
+const load = (directory: string, client = chats) => ombrelayPresent({ directory, client });
+
+/** Runs a command as the engine does, and returns what the model reads. */
+async function run(directory: string, command: string, meanwhile?: () => Promise<void>) {
+  const hooks = await load(directory);
+  const call = { tool: "bash", sessionID: "one", args: { command } };
+  await hooks["tool.execute.before"](call, call);
+  const output = { text: execSync(command, { cwd: directory, encoding: "utf8" }) };
+  await meanwhile?.();
+  await hooks["tool.execute.answer"](call, output);
+  return output.text;
+}
+
+const added = join(disk.home, "Reports [old]");
+const copyOf = (file: string, chat = "one") =>
+  firstCopyPath(chatCopiesDir(disk.roots.agent.copies, chat), file);
+await disk.setChats({ one: { folders: [added] }, full: { folders: [added] } });
+
+for (const [name, tool, args] of [
+  ["a.txt", "edit", { filePath: join(added, "a.txt") }],
+  ["b.txt", "bash", { command: "echo new >> b.txt", workdir: added }],
+  ["sub/c.md", "bash", { command: "sed -i s/a/b/ s*/*.md", workdir: added }],
+  ["d.xlsx", "bash", { command: "python3 - <<'EOF'\nbook.save('d.xlsx')\nEOF", workdir: added }],
+] as const) {
+  test(`${name} is copied before its first change, and not again`, async () => {
+    const hooks = await load(disk.chat);
+    const file = await disk.put(`Reports [old]/${name}`, "first");
+    await hooks["tool.execute.before"]({ tool, sessionID: "sub" }, { args });
+    await writeFile(file, "second");
+    await hooks["tool.execute.before"]({ tool, sessionID: "one" }, { args });
+    assert.equal(await readFile(copyOf(file), "utf8"), "first");
+  });
+}
+
+test("a file that is only read, or lies in the chat's own folder, is not copied", async () => {
+  const file = await disk.put("Reports [old]/read.txt", "first");
+  await run(disk.chat, `cat '${file}' > notes.md`);
+  assert.deepEqual(
+    [file, join(disk.chat, "notes.md")].filter((path) => existsSync(copyOf(path))),
+    [],
+  );
+});
+
+test("a change is refused when its copy can't be kept", async () => {
+  const filePath = await disk.put("Reports [old]/e.txt", "first");
+  await mkdir(disk.roots.agent.copies, { recursive: true });
+  await writeFile(chatCopiesDir(disk.roots.agent.copies, "full"), "no folder");
+  const hooks = await load(disk.chat);
+  const call = hooks["tool.execute.before"](
+    { tool: "write", sessionID: "full" },
+    { args: { filePath } },
+  );
+  await assert.rejects(call, /e\.txt was not changed, because a copy/);
+});
+
+test("on Windows a copy's path names the drive or the share", () => {
+  assert.equal(firstCopyPath("C:\\c", "D:\\a\\b.txt", "win32"), "C:\\c\\D\\a\\b.txt");
+  assert.equal(firstCopyPath("C:\\c", "\\\\host\\a\\b.txt", "win32"), "C:\\c\\host\\a\\b.txt");
+});
+
+test("the agent's turns name its folders, and other requests are left alone", async () => {
+  const sectionsFor = async (directory: string, sessionID: string, first = AGENT_PROMPT_START) => {
+    const output = { system: [first] };
+    const call = { sessionID, agent: "ombrelay", providerID: "brivane", modelID: "zur" };
+    await (await load(directory))["system.texts"](call, output);
+    return output.system.slice(1);
+  };
+  await disk.setProjects({ [disk.a]: ["/srv/$&"], [disk.b]: [], [disk.chat]: [] });
+  const ofProject = PROMPT_SECTIONS["refused-folder-project"];
+  assert.deepEqual(await sectionsFor(disk.b, "one"), [ofProject]);
+  assert.ok((await sectionsFor(disk.a, "one"))[1]?.endsWith("\n- /srv/$&"));
+  assert.deepEqual(await sectionsFor(disk.chat, "two"), [PROMPT_SECTIONS["refused-folder-chat"]]);
+  const [, folders = ""] = await sectionsFor(disk.chat, "sub");
+  assert.ok(folders.includes(`- ${added} (`) && folders.includes(copyOf(added)));
+  assert.deepEqual(await sectionsFor(disk.chat, "one", "Write a title."), []);
+});
+
+test("what a command adds to the inbox is moved out under a free name, and attachments stay", async () => {
+  const [mine, other] = ["one", "two"].map((chat) => join(attachmentsDirFor(disk.a), chat)) as [
+    string,
+    string,
+  ];
+  for (const folder of [mine, other]) await mkdir(folder, { recursive: true });
+  await writeFile(join(mine, "in.md"), "attached");
+  const attach = () => writeFile(join(other, "new.md"), "");
+  const told = await run(
+    disk.a,
+    `cd '${mine}' && cp in.md notes.md && mkdir out && cp in.md out`,
+    attach,
+  );
+
+  assert.ok(
+    told.includes(`${join(mine, "notes.md")} was moved to ${join(disk.a, "notes (2).md")}`),
+  );
+  const texts = ["notes.md", "notes (2).md", "out/in.md"].map((name) =>
+    readFile(join(disk.a, name), "utf8"),
+  );
+  assert.deepEqual(await Promise.all(texts), ["text", "attached", "attached"]);
+  assert.deepEqual([await readdir(mine), await readdir(other)], [["in.md"], ["new.md"]]);
+});
+
+test("a reply that was cut off is continued once each time, three times in a row at most", async () => {
+  const model = { providerID: "brivane", modelID: "zur" };
+  const asked = {
+    info: { role: "user", agent: "plan", model },
+    parts: [{ type: "text", text: "Go" }],
+  };
+  const messages: object[] = [asked];
+  const sent: object[] = [];
+  const hooks = await load(disk.a, {
+    async call(method, path, { body } = {}) {
+      if (path.endsWith("/message")) return { data: [...messages] };
+      if (method === "GET") return chats.call(method, path);
+      sent.push(body as object);
+      messages.push({ info: { role: "user" }, ...(body as object) });
+      return {};
+    },
+  });
+  const sentAfter = async (finish: string, sessionID = "one") => {
+    messages.push({ info: { id: `msg_${messages.length}`, role: "assistant", finish }, parts: [] });
+    const idle = () => hooks.event({ event: { type: "session.idle", properties: { sessionID } } });
+    await Promise.all([idle(), idle()]);
+    return sent.length;
+  };
+  const counts = [await sentAfter("stop"), await sentAfter("length", "sub")];
+  for (let cut = 0; cut < 4; cut += 1) counts.push(await sentAfter("length"));
+  messages.push(asked);
+  assert.deepEqual([...counts, await sentAfter("length")], [0, 0, 1, 2, 3, 3, 4]);
+  assert.partialDeepStrictEqual(sent[1], { agent: "plan", model, parts: [{ synthetic: true }] });
+});
+
+test("a program that is installed during a chat is on the next command's PATH", async () => {
+  const hooks = await load(disk.a);
+  const path = async () => {
+    const output = { env: { PATH: "/bin" } };
+    await hooks["shell.env"]({}, output);
+    return output.env.PATH.split(delimiter);
+  };
+  const folder = join(disk.home, ".cargo", "bin");
+  assert.ok(!(await path()).includes(folder));
+  await mkdir(folder, { recursive: true });
+  assert.deepEqual((await path()).slice(-2), [folder, "/bin"]);
+});

@@ -1,0 +1,41 @@
+// Tells the agent which folders it has besides its own, and what to do when a folder is refused.
+import type { PromptSections } from "../../agent/prompts/compose.ts";
+import { PROMPT_SECTIONS } from "../../agent/prompts/section-texts.ts";
+import { readProjectFolders } from "../../core/added-folders/read-record.ts";
+import { servesChatsWithoutProject } from "./chat-reach.ts";
+import type { PresentContext, PresentFeature } from "./feature.ts";
+import { firstCopyPath } from "./first-copies.ts";
+
+export function createFolderSections({ directory, env, reachOf }: PresentContext): PresentFeature {
+  async function projectFolders(): Promise<PromptSections> {
+    return { projectFolders: listing("project-folders", await readProjectFolders(directory, env)) };
+  }
+
+  async function addedFolders(sessionID: string | undefined): Promise<PromptSections> {
+    const { added, copies } = await reachOf(sessionID);
+    const lines = added.map((folder) =>
+      copies
+        ? `${folder} (the copy of a changed file has the same relative path in ${firstCopyPath(copies, folder)})`
+        : folder,
+    );
+    return { addedFolders: listing("added-folders", lines) };
+  }
+
+  return {
+    async sections(sessionID) {
+      const hasProject = !servesChatsWithoutProject(directory, env);
+      const id = hasProject ? "refused-folder-project" : "refused-folder-chat";
+      // An unreadable record must not fail the whole turn. The guards report it when a call needs it.
+      const folders = await (hasProject ? projectFolders() : addedFolders(sessionID)).catch(
+        () => ({}),
+      );
+      return { refusedFolder: { id, body: PROMPT_SECTIONS[id] }, ...folders };
+    },
+  };
+}
+
+/** The section with its list filled in; empty, and so left out, when there is nothing to list. */
+function listing(name: "project-folders" | "added-folders", lines: readonly string[]): string {
+  const list = lines.map((line) => `- ${line}`).join("\n");
+  return list && PROMPT_SECTIONS[name].replace("{{folders}}", () => list);
+}

@@ -1,0 +1,81 @@
+// The inbox holds only what the member attached. The file tools can't write there, but a shell command
+// can: what it adds is moved to the top of the chat's folder, where the member will look for it.
+import { readdir, rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { isExistingDirectory } from "@ombrelay/foundation/files/private-files";
+import { messageOf } from "@ombrelay/foundation/values/errors";
+import { areaOf, areasFor } from "./areas.ts";
+import type { PresentContext, PresentFeature } from "./feature.ts";
+import { copyUnderFreeName } from "./free-name.ts";
+import { pathsMaybeWritten } from "./kept-places.ts";
+import { attachmentsDirFor } from "./scratch-and-inbox.ts";
+import { commandFolder, judgePlaces, stringArg, type ToolCall } from "./tool-calls.ts";
+
+/** What some folders of the inbox held before a command ran. */
+type Listing = { folders: string[]; entries: Set<string> };
+
+export function createInboxOutputs({
+  directory,
+  env,
+}: Pick<PresentContext, "directory" | "env">): PresentFeature {
+  const running = new Map<string, Listing>();
+  const keyOf = ({ sessionID, args }: Pick<ToolCall, "sessionID" | "args">) =>
+    JSON.stringify([sessionID, commandFolder(args), stringArg(args, "command")]);
+
+  /**
+   * The inbox's folders in which the command names something to write. Only these are compared,
+   * since the member may be attaching a file elsewhere in the inbox while the command runs.
+   */
+  async function foldersWrittenBy(call: ToolCall): Promise<string[]> {
+    const areas = areasFor(directory, undefined, env);
+    const isInInbox = (path: string) => areaOf(areas, path) === "inbox";
+    const folders = new Set<string>();
+    await judgePlaces(call, pathsMaybeWritten(call), async (place) => {
+      if (!isInInbox(place)) return;
+      let folder = place;
+      while (isInInbox(dirname(folder)) && !(await isExistingDirectory(folder)))
+        folder = dirname(folder);
+      folders.add(folder);
+    });
+    return [...folders];
+  }
+
+  async function moveOut(entry: string): Promise<string> {
+    try {
+      const moved = await copyUnderFreeName(entry, directory);
+      await rm(entry, { recursive: true });
+      return `The inbox is for attached files only, so ${entry} was moved to ${moved}. Use that path from now on.`;
+    } catch (error) {
+      return `${entry} lies in the inbox, which is for attached files only, and could not be moved (${messageOf(error)}). Save it at the top of ${directory} instead.`;
+    }
+  }
+
+  return {
+    async beforeCall(call) {
+      if (call.tool !== "bash") return;
+      const folders = await foldersWrittenBy(call);
+      if (folders.length === 0) return;
+      // The server makes this folder at the first attachment, which may come at any moment.
+      const entries = new Set([attachmentsDirFor(directory, env), ...(await entriesOf(folders))]);
+      running.set(keyOf(call), { folders, entries });
+    },
+
+    async afterCall(call, output) {
+      const before = call.tool === "bash" && running.get(keyOf(call));
+      if (!before) return;
+      running.delete(keyOf(call));
+      for (const entry of await entriesOf(before.folders)) {
+        if (!before.entries.has(entry)) output.text += `\n\n${await moveOut(entry)}`;
+      }
+    },
+  };
+}
+
+/** The files and folders directly in the folders. Links are left out: they may lead anywhere. */
+async function entriesOf(folders: readonly string[]): Promise<string[]> {
+  const lists = folders.map((folder) => readdir(folder, { withFileTypes: true }).catch(() => []));
+  return (await Promise.all(lists))
+    .flat()
+    .filter((entry) => entry.isFile() || entry.isDirectory())
+    .map((entry) => join(entry.parentPath, entry.name));
+}
