@@ -12,6 +12,7 @@ const failed = [
   ["biome", [...(write ? ["check", "--write"] : ["ci"]), ...colours, "."]],
   ["tsc", ["--noEmit"]],
   ["tsc", ["--noEmit", "-p", "apps/server/src/features/diagnostic-page/browser"]],
+  ["tsc", ["--noEmit", "-p", "stand-ins/page/src"]],
 ].filter(([program, args]) => {
   const bin = join(root, "node_modules", ".bin", program as string);
   const run = spawnSync(bin, args as string[], {

@@ -9,8 +9,8 @@ import { after, before, test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
+import { CHAT_FOLDER_NAME } from "@ombrelay/types/chat-folder";
 import { cloud } from "../agent/models/testing/signed-in-server.ts";
-import { CHAT_FOLDER_NAME } from "../core/added-folders/chat-folder.ts";
 import { chatCopiesDir } from "../core/added-folders/read-record.ts";
 import type { ArtifactsPort } from "../core/desktop-slots/artifacts-port.ts";
 import {

@@ -59,12 +59,12 @@ export function createAsks(events: Events) {
 
     asker.signal.throwIfAborted();
     const id = newId("per");
-    const event = { id, permission, patterns: request.patterns, always };
-    const answer = Promise.withResolvers<void>();
-    waiting.set(id, { asker, event, allow: answer.resolve, refuse: answer.reject });
     const { sessionID, messageID, callID } = asker;
     const tool = { messageID, callID };
-    events.publish(asker.directory, "permission.asked", { ...event, sessionID, metadata, tool });
+    const event = { id, sessionID, permission, patterns: request.patterns, always, metadata, tool };
+    const answer = Promise.withResolvers<void>();
+    waiting.set(id, { asker, event, allow: answer.resolve, refuse: answer.reject });
+    events.publish(asker.directory, "permission.asked", event);
     try {
       await unlessAborted(asker.signal, answer.promise);
     } finally {
@@ -103,6 +103,6 @@ export function createAsks(events: Events) {
     list: (directory: string) =>
       [...waiting.values()]
         .filter(({ asker }) => asker.directory === directory)
-        .map(({ event, asker }) => ({ ...event, sessionID: asker.sessionID })),
+        .map(({ event }) => event),
   };
 }

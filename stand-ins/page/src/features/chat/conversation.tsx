@@ -1,0 +1,51 @@
+import { useApp } from "../../app/context.ts";
+import { useStore } from "../../app/store.ts";
+import { useTranscript } from "../../chats/use-transcript.ts";
+import { Spinner } from "../../ui/button.tsx";
+import { Boundary, ErrorText } from "../../ui/errors.tsx";
+import { MessageView, TurnError } from "./message.tsx";
+import { RequestCard } from "./request-card.tsx";
+import { useFollowEnd } from "./use-follow-end.ts";
+import { Welcome } from "./welcome.tsx";
+
+export function Conversation({ projectId, chatId }: { projectId: string; chatId: string }) {
+  const { chats } = useApp();
+  const { transcript, failure } = useTranscript(projectId, chatId);
+  const status = useStore(chats.statuses)[chatId] ?? { type: "idle" };
+  const waiting = useStore(chats.waiting).filter((one) => one.chatId === chatId);
+  const messages = transcript?.messages ?? [];
+  const scroller = useFollowEnd(messages.findLast(({ info }) => info.role === "user")?.info.id);
+
+  if (transcript && messages.length === 0 && !failure) {
+    return <Welcome place={{ projectId, chatId }} />;
+  }
+  return (
+    <div className="scroller conversation-scroller" {...scroller}>
+      <div
+        className="column conversation"
+        role="log"
+        aria-label="Conversation"
+        aria-busy={status.type !== "idle" && waiting.length === 0}
+      >
+        {messages.map((message) => (
+          <MessageView key={message.info.id} message={message} projectId={projectId} />
+        ))}
+        {transcript?.error && !messages.at(-1)?.info.error && (
+          <TurnError error={transcript.error} />
+        )}
+        {failure !== undefined && <ErrorText error={failure} />}
+        {waiting.map(({ request }) => (
+          <Boundary key={request.id}>
+            <RequestCard request={request} messages={messages} projectId={projectId} />
+          </Boundary>
+        ))}
+        {status.type !== "idle" && waiting.length === 0 && (
+          <p className="line soft small">
+            <Spinner />
+            {status.type === "retry" ? `${status.message} Trying again…` : "Working…"}
+          </p>
+        )}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,73 @@
+// The card of something that the agent waits for.
+import { useApp } from "../../app/context.ts";
+import type { PermissionCardProps } from "../../app/feature.ts";
+import type {
+  Message,
+  PermissionRequest,
+  QuestionRequest,
+  ToolPart,
+} from "../../clients/engine-types.ts";
+import { PermissionCard } from "../../ui/permission-card.tsx";
+import { QuestionCard } from "./question-card.tsx";
+import { describeCall } from "./tool-words.ts";
+
+type Props = {
+  request: PermissionRequest | QuestionRequest;
+  messages: Message[];
+  projectId: string;
+};
+
+export function RequestCard({ request, messages, projectId }: Props) {
+  const { server, slot } = useApp();
+  if ("questions" in request) return <QuestionCard request={request} projectId={projectId} />;
+
+  const own = slot("permissionCards").find(({ permission }) => permission === request.permission);
+  const View = own?.View ?? PlainPermission;
+  const call = messages
+    .find(({ info }) => info.id === request.tool?.messageID)
+    ?.parts.find(
+      (part): part is ToolPart => part.type === "tool" && part.callID === request.tool?.callID,
+    );
+  return (
+    <View
+      request={request}
+      call={call}
+      projectId={projectId}
+      reply={(reply) =>
+        server.askEngine(projectId, `POST /permission/${request.id}/reply`, { reply })
+      }
+    />
+  );
+}
+
+function PlainPermission({ request, call, reply }: PermissionCardProps) {
+  const { permission, patterns, always } = request;
+  const isFolder = permission === "external_directory";
+  const named = (list: string[]) =>
+    list
+      .filter((pattern) => pattern !== "*")
+      .map((pattern) => (isFolder ? pattern.replace(/\/\*$/, "") || "/" : pattern))
+      .join(", ");
+  const { verb, subject } = call ? describeCall(call) : {};
+  const wish = subject ? `${verb} ${subject}` : call && JSON.stringify(call.state.input, null, 2);
+  return (
+    <PermissionCard
+      title={
+        isFolder
+          ? "Allow the agent outside this chat's folders?"
+          : `Allow the agent to use ${permission}?`
+      }
+      reply={reply}
+      always={
+        always.length > 0 ? `Don't ask again about ${named(always) || permission}` : undefined
+      }
+    >
+      {wish && <pre className="code">{wish}</pre>}
+      {named(patterns) && (
+        <p className="soft small">
+          {isFolder ? "In the folder" : "For"} {named(patterns)}
+        </p>
+      )}
+    </PermissionCard>
+  );
+}

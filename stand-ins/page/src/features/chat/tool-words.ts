@@ -1,0 +1,42 @@
+// A tool call in the member's words.
+import {
+  ADDED_FOLDER_KEPT_REFUSAL_TAG,
+  FOLDER_BOUNDARY_REFUSAL_TAG,
+} from "@ombrelay/types/refusal-tags";
+import type { ToolPart } from "../../clients/engine-types.ts";
+
+/** For each of the engine's own tools: what it does, and the argument that says to what. */
+const TOOLS = new Map([
+  ["read", { verb: "Read", argument: "filePath" }],
+  ["write", { verb: "Write", argument: "filePath" }],
+  ["edit", { verb: "Edit", argument: "filePath" }],
+  ["apply_patch", { verb: "Change files", argument: "" }],
+  ["bash", { verb: "Run", argument: "command" }],
+  ["glob", { verb: "Find files", argument: "pattern" }],
+  ["grep", { verb: "Search for", argument: "pattern" }],
+  ["webfetch", { verb: "Fetch", argument: "url" }],
+  ["skill", { verb: "Use the skill", argument: "name" }],
+  ["task", { verb: "Delegate", argument: "description" }],
+  ["question", { verb: "Ask you", argument: "" }],
+]);
+
+const REFUSALS = [
+  [FOLDER_BOUNDARY_REFUSAL_TAG, "Outside this chat's folders"],
+  [ADDED_FOLDER_KEPT_REFUSAL_TAG, "Kept in the added folder"],
+  ["The user rejected permission", "You said no"],
+  ["The user has specified a rule", "Not allowed"],
+] as const;
+
+export function describeCall({ tool, state }: ToolPart) {
+  const { verb, argument } = TOOLS.get(tool) ?? { verb: tool, argument: "" };
+  const subject = state.input[argument];
+  // With the turn going on after a refusal, its text is the call's result.
+  const result = state.error ?? state.output ?? "";
+  const [start = "", refusal] = REFUSALS.find(([words]) => result.startsWith(words)) ?? [];
+  return {
+    verb,
+    subject: typeof subject === "string" ? subject : undefined,
+    refusal,
+    result: start.startsWith("[") ? result.slice(start.length).trimStart() : result,
+  };
+}

@@ -1,0 +1,53 @@
+// The control surface, through which the shell lets another program read and drive the page.
+import type { ControlSurface } from "@ombrelay/types/desktop/ui-control";
+import type { App } from "../../app/app.ts";
+import type { Feature } from "../../app/feature.ts";
+import { titleOf } from "../../chats/chats.ts";
+import { toFailure } from "../../clients/failure.ts";
+
+export const control: Feature = {
+  start: (app) => Object.assign(window, { __ombrelayControl: createControlSurface(app) }),
+};
+
+function createControlSurface(app: App): ControlSurface {
+  const listActions = () =>
+    app.slot("actions").map(({ id, title, kind = "command" }) => ({ id, title, kind }));
+
+  async function execute(actionId: string, args: unknown) {
+    try {
+      const result = await app.run(actionId, { ...(args as object) });
+      return { ok: true, result: result ?? null };
+    } catch (error) {
+      return { ok: false, error: toFailure(error).message };
+    }
+  }
+
+  return {
+    listActions,
+    execute,
+    snapshot: () => snapshotOf(app),
+    context: () => ({ ...snapshotOf(app), affordances: listActions() }),
+    command: ({ id, args }) => execute(id, args),
+    query({ id, args }) {
+      const changes = listActions().some((action) => action.id === id && action.kind !== "query");
+      return changes
+        ? { ok: false, error: `"${id}" is a command, not a query.` }
+        : execute(id, args);
+    },
+  };
+}
+
+function snapshotOf({ route, startup, projects, chats, panel, sidebarOpen }: App) {
+  const { screen, projectId, chatId } = route.get();
+  const state = startup.state.get();
+  return {
+    route: location.hash.slice(1),
+    screen,
+    startup: typeof state === "string" ? state : "failed",
+    project: projects.find(projectId) ?? null,
+    chat: chatId ? { id: chatId, title: titleOf(chats.find(chatId)) } : null,
+    projects: projects.list.get(),
+    sidebarOpen: sidebarOpen.get(),
+    panelOpen: panel.state.get().isOpen,
+  };
+}

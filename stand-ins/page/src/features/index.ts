@@ -1,0 +1,11 @@
+// Every feature of the page, one line each.
+export { addedFolders } from "./added-folders/added-folders.tsx";
+export { chat } from "./chat/chat.tsx";
+export { control } from "./control/control.ts";
+export { general } from "./general/general.tsx";
+export { projects } from "./projects/projects.tsx";
+export { reloads } from "./reloads/reloads.ts";
+export { search } from "./search/search.tsx";
+export { settings } from "./settings/settings.tsx";
+export { shell } from "./shell/shell.ts";
+export { terminal } from "./terminal/terminal.tsx";

@@ -1,0 +1,36 @@
+import { ShieldQuestion } from "lucide-react";
+import type { ReactNode } from "react";
+import type { PermissionReply } from "../clients/engine-types.ts";
+import { Button } from "./button.tsx";
+import { Card } from "./layout.tsx";
+
+type Props = {
+  title: string;
+  reply(reply: PermissionReply): Promise<void>;
+  /** What "Always allow" means here; without it that button is left out. */
+  always?: string | undefined;
+  children?: ReactNode;
+};
+
+/** A question for permission with its buttons. The children show what is asked for. */
+export const PermissionCard = ({ title, reply, always, children }: Props) => (
+  <Card
+    title={title}
+    icon={ShieldQuestion}
+    actions={
+      <>
+        <Button onClick={() => reply("reject")}>Deny</Button>
+        {always && (
+          <Button title={always} onClick={() => reply("always")}>
+            Always allow
+          </Button>
+        )}
+        <Button look="primary" onClick={() => reply("once")}>
+          Allow
+        </Button>
+      </>
+    }
+  >
+    {children}
+  </Card>
+);
