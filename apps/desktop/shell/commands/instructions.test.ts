@@ -1,0 +1,79 @@
+import assert from "node:assert/strict";
+import { existsSync } from "node:fs";
+import { chmod, readFile, rm, stat, symlink } from "node:fs/promises";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { temporaryFolder } from "@ombrelay/foundation/testing/temporary-folder";
+import { createInstructionCommands } from "./instructions.ts";
+
+async function setUp(t: TestContext, platform: NodeJS.Platform = "linux") {
+  const root = await temporaryFolder(t, { "project/NOTES.md": "inside", "secret.md": "outside" });
+  const project = join(root, "project");
+  const agentsFile = join(root, "content/AGENTS.md");
+  const nextLists: string[][] = [];
+  const commands = createInstructionCommands({
+    platform,
+    agentsFile,
+    listProjectFolders: async () => nextLists.shift() ?? [project],
+  });
+  const read = async (folder = project) => commands.readProjectInstructions(null, folder);
+  const write = async (text: string) => commands.writeProjectInstructions(null, project, text);
+  return { commands, read, write, root, project, agentsFile, nextLists };
+}
+
+test("instructions are saved with a final newline, and the last save wins", async (t) => {
+  const { commands, agentsFile: path } = await setUp(t);
+  const read = () => commands.readCustomInstructions(null);
+  assert.deepEqual(await read(), { path, content: "", exists: false });
+  for (const [given, content] of [
+    ["abc", "abc\n"],
+    ["abc\n", "abc\n"],
+    [undefined, ""],
+  ]) {
+    const earlier = commands.writeCustomInstructions(null, "x".repeat(1_000_000));
+    const { stdout } = await commands.writeCustomInstructions(null, given);
+    await earlier;
+    assert.equal(stdout, `Saved instructions to ${path}`);
+    assert.deepEqual(await read(), { path, content, exists: true });
+  }
+});
+
+test("only a listed folder is served, even when one read of the list comes up empty", async (t) => {
+  const { read, write, root, project, nextLists } = await setUp(t);
+  for (const folder of ["", root, project.toUpperCase()]) {
+    await assert.rejects(read(folder), /That is not one of your folders\./);
+  }
+  nextLists.push([]);
+  await write("mine");
+  assert.equal((await read(` ${project}/ `)).content, "mine\n");
+
+  const onWindows = await setUp(t, "win32");
+  await assert.doesNotReject(onWindows.read(onWindows.project.toUpperCase()));
+});
+
+test("a link inside the folder is followed, and the file keeps its permissions", async (t) => {
+  const { read, write, project } = await setUp(t);
+  const target = join(project, "NOTES.md");
+  await chmod(target, 0o640);
+  await symlink("NOTES.md", join(project, "AGENTS.md"));
+  assert.equal((await read()).content, "inside");
+  await write("changed");
+  assert.equal(await readFile(target, "utf8"), "changed\n");
+  assert.equal((await stat(target)).mode & 0o777, 0o640);
+});
+
+for (const target of ["../secret.md", "missing.md", "."]) {
+  test(`a link to "${target}" is neither read nor saved`, async (t) => {
+    const { read, write, project } = await setUp(t);
+    await symlink(target, join(project, "AGENTS.md"));
+    await assert.rejects(read(), /link to a file outside this folder/);
+    await assert.rejects(write("x"), /link to a file outside this folder/);
+  });
+}
+
+test("a save does not bring back a project folder that is gone", async (t) => {
+  const { write, project } = await setUp(t);
+  await rm(project, { recursive: true });
+  await assert.rejects(write("x"), { code: "ENOENT" });
+  assert.equal(existsSync(project), false);
+});

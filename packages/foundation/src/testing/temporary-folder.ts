@@ -1,0 +1,15 @@
+import { mkdir, mkdtemp, realpath, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import type { TestContext } from "node:test";
+
+/** The real path of a new folder that holds the given files and is removed after the test. */
+export async function temporaryFolder(t: TestContext, files: Record<string, string> = {}) {
+  const folder = await realpath(await mkdtemp(join(tmpdir(), "ombrelay-test-")));
+  t.after(() => rm(folder, { recursive: true, force: true }));
+  for (const [name, text] of Object.entries(files)) {
+    await mkdir(dirname(join(folder, name)), { recursive: true });
+    await writeFile(join(folder, name), text);
+  }
+  return folder;
+}
