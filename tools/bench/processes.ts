@@ -128,3 +128,8 @@ const EMPTY_SERVER = `require("node:http")
 
 export const startEmpty = (isTellingMemory = false) =>
   startNode((port) => [...before(isTellingMemory), "--eval", EMPTY_SERVER, String(port)]);
+
+const USUAL_PROXY = join(import.meta.dirname, "programs/usual-proxy.mjs");
+
+export const startUsualProxy = (upstream: number, isTellingMemory = false) =>
+  startNode((port) => [...before(isTellingMemory), USUAL_PROXY, String(upstream), String(port)]);

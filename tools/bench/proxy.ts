@@ -5,7 +5,14 @@ import { createInterface } from "node:readline";
 import type { Line } from "./lines.ts";
 import { openLoad, type Target } from "./load.ts";
 import { compare, median, quantile } from "./measuring.ts";
-import { beforeEngine, makeFolder, startProgram, startShipped, TOKEN } from "./processes.ts";
+import {
+  beforeEngine,
+  makeFolder,
+  startProgram,
+  startShipped,
+  startUsualProxy,
+  TOKEN,
+} from "./processes.ts";
 
 const CONNECTIONS = 32;
 const ROUND_MS = 400;
@@ -20,13 +27,13 @@ const asWindow = (folder: string) => ({
 export async function measureRate(): Promise<Line[]> {
   await using folder = await makeFolder();
   await using upstream = await startProgram("upstream", 1000);
-  await using usual = await startProgram("usual-proxy", upstream.sent);
+  await using usual = await startUsualProxy(upstream.sent);
   await using shipped = await startShipped(folder.path, beforeEngine(upstream.sent));
   const headers = asWindow(folder.path);
   const open = (port: number) =>
     openLoad({ port, path: "/opencode/session/ses_1", headers }, CONNECTIONS);
 
-  const [ours, theirs] = [await open(shipped.port), await open(usual.sent)];
+  const [ours, theirs] = [await open(shipped.port), await open(usual.port)];
   // Both have compiled their busy code by then.
   await ours.askTimes(20_000);
   await theirs.askTimes(20_000);

@@ -10,6 +10,7 @@ import {
   startEmpty,
   startProgram,
   startShipped,
+  startUsualProxy,
   TOKEN,
 } from "./processes.ts";
 
@@ -46,6 +47,7 @@ export async function measureMemory(): Promise<Line[]> {
   await using upstream = await startProgram("upstream", 1000);
   await using shipped = await startShipped(folder.path, beforeEngine(upstream.sent), true);
   await using empty = await startEmpty(true);
+  await using usual = await startUsualProxy(upstream.sent, true);
 
   const headers = { authorization: `Bearer ${TOKEN}` };
   async function ask({ port }: Program, requests: number): Promise<void> {
@@ -53,18 +55,29 @@ export async function measureMemory(): Promise<Line[]> {
     await load.askTimes(requests);
     load.close();
   }
-  async function moreThanEmpty(what: string): Promise<Line> {
-    const [own, other] = [await memoryOf(shipped, "in all"), await memoryOf(empty, "in all")];
+  async function moreThan(
+    program: Program,
+    what: string,
+    against: string,
+    atMost: number,
+  ): Promise<Line> {
+    const [own, other] = [await memoryOf(shipped, "in all"), await memoryOf(program, "in all")];
     const from = `${own.toFixed(0)} - ${other.toFixed(0)}`;
-    return { what, against: AGAINST, value: own - other, unit: "MB", from, aim: { atMost: 60 } };
+    return { what, against, value: own - other, unit: "MB", from, aim: { atMost } };
   }
 
-  const atFirst = await moreThanEmpty("memory after the start, more than");
+  const atFirst = await moreThan(empty, "memory after the start, more than", AGAINST, 60);
   await ask(shipped, FIRST_REQUESTS);
   const early = await memoryOf(shipped, "in use");
   await ask(shipped, REQUESTS - FIRST_REQUESTS);
-  await ask(empty, REQUESTS);
-  const atLast = await moreThanEmpty(`memory after ${REQUESTS} requests, more than`);
+  // Most of it is the runtime's space for young objects, which an empty server never fills.
+  await ask(usual, REQUESTS);
+  const atLast = await moreThan(
+    usual,
+    `memory after ${REQUESTS} requests, more than`,
+    "http-proxy after the same requests",
+    40,
+  );
   const late = await memoryOf(shipped, "in use");
   return [
     atFirst,

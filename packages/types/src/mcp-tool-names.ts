@@ -55,7 +55,7 @@ export const engineToolName = (tool: string): string => tool.replace(/[^A-Za-z0-
 export const engineToolKey = (server: string, tool: string): string =>
   `${server}_${engineToolName(tool)}`;
 
-const canBeToolOf = (server: string, key: string) =>
+export const canBeToolOf = (server: string, key: string) =>
   key.startsWith(`${server}_`) && key.length > server.length + 1;
 
 /** Whose tool the key is. Null where none or several servers could have it: "a_b_x" may be a's or a_b's. */

@@ -10,6 +10,7 @@ import { createFolderSections } from "./present/folder-sections.ts";
 import { createFollowUps } from "./present/follow-ups.ts";
 import { createGuards } from "./present/guards.ts";
 import { createInboxOutputs } from "./present/inbox-outputs.ts";
+import { createNewConnectors } from "./present/new-connectors.ts";
 import { shellVariables } from "./present/shell-variables.ts";
 import type { BeforeToolCall } from "./present/tool-calls.ts";
 
@@ -17,6 +18,7 @@ export async function ombrelayPresent(input: PluginInput) {
   const context = createPresentContext(input);
   const features: PresentFeature[] = [
     createFolderSections(context),
+    createNewConnectors(context),
     createFirstCopies(context),
     createInboxOutputs(context),
     createCutReplies(),

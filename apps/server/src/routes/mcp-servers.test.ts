@@ -1,7 +1,9 @@
 import assert from "node:assert/strict";
 import type { ServerResponse } from "node:http";
 import { test } from "node:test";
+import type { ReloadEvent } from "../core/changes/reload-events.ts";
 import { startRecordingEngine } from "../core/engine-client/testing/recording-engine.ts";
+import { readRuntimeOpencodeConfig } from "../core/state/engine-record.ts";
 import { runProjectServer } from "./testing/project-server.ts";
 
 process.env["OMBRELAY_MCP_SYNC_RETRY_DELAY_MS"] = "0";
@@ -44,6 +46,47 @@ test("the running engine learns of each change of a server at once", async (t) =
   await write("DELETE mcp/notes");
   assert.deepEqual(told(), []);
   assert.deepEqual(await left(), ["Removed MCP notes"]);
+});
+
+test("a server that is switched off or removed stops in every project of the engine", async (t) => {
+  const engine = await startRecordingEngine(t, {
+    "POST /mcp": {},
+    "POST /mcp/notes/disconnect": true,
+  });
+  const { config, folder, ask, write } = await runProjectServer(t, {
+    options: { opencodeBaseUrl: engine.baseUrl },
+  });
+  const project = { name: "Other", path: folder, preset: "starter", workspaceType: "local" };
+  config.authorizedRoots.push(folder);
+  config.workspaces.push(
+    { ...project, id: "ws_other" },
+    { ...project, id: "rem_far", workspaceType: "remote", baseUrl: engine.baseUrl },
+  );
+  const reached = async (route: string, body?: object) => {
+    await write(route, body);
+    const { items } = (await ask("GET /workspace/ws_other/events")).body;
+    return [engine.asked.splice(0).length, (items as ReloadEvent[]).at(-1)?.trigger.action];
+  };
+  assert.deepEqual(await reached("POST mcp", { name: "notes", config: notes }), [1, undefined]);
+  assert.deepEqual(await reached("POST mcp/notes/enabled", { enabled: false }), [2, "updated"]);
+  assert.deepEqual(await reached("DELETE mcp/notes"), [2, "removed"]);
+});
+
+test("a server that is saved as it was listed keeps its secrets", async (t) => {
+  const { config, write } = await runProjectServer(t);
+  await write("POST mcp", { name: "notes", config: notes });
+  for (const save of [
+    (name: string, timeout: number) => write("POST mcp", { name, config: { ...shown, timeout } }),
+    (name: string, timeout: number) =>
+      write("PATCH config", { opencode: { mcp: { [name]: { ...shown, timeout } } } }),
+  ]) {
+    assert.equal((await save("notes", 5000)).status, 200);
+    const refused = await save("other", 6000);
+    assert.deepEqual([refused.status, refused.body["code"]], [400, "invalid_payload"]);
+    assert.deepEqual((await readRuntimeOpencodeConfig(config)).mcp, {
+      notes: { ...notes, timeout: 5000 },
+    });
+  }
 });
 
 test("an engine that is away keeps no change from being stored", async (t) => {

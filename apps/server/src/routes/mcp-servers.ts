@@ -1,5 +1,6 @@
 // The MCP servers that the engine is given. They are the same for every workspace: the one in the path
-// keeps the log and has its engine told at once. No answer shows a server's secrets.
+// keeps the audit log and has its engine told at once. A server that is removed or switched off is
+// stopped in the other projects too. No response shows a server's secrets.
 import { PUBLIC_NPM_REGISTRY, PUBLIC_PYPI_INDEX } from "@ombrelay/foundation/build/build-settings";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
@@ -8,16 +9,22 @@ import { addMcp, removeMcp, setMcpEnabled } from "../agent/connectors/entries.ts
 import { listMcp } from "../agent/connectors/layers.ts";
 import { textOf } from "../agent/skills/heads.ts";
 import { validateMcpName } from "../agent/skills/validators.ts";
-import type { ReloadTrigger } from "../core/changes/reload-events.ts";
-import { type WorkspaceWrite, workspaceWrite } from "../core/changes/write-steps.ts";
+import { emitReloadEvent, type ReloadTrigger } from "../core/changes/reload-events.ts";
+import {
+  type WorkspaceWrite,
+  type WriteContext,
+  workspaceWrite,
+} from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
-import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
+import { isProject, type WorkspaceInfo } from "../core/config/workspace-info.ts";
+import { resolveWorkspaceOpencodeConnection } from "../core/engine-client/addresses.ts";
 import { ensurePlainObject, readJsonBody } from "../core/http/bodies.ts";
 import { ApiError, invalidPayload, jsonResponse } from "../core/http/errors.ts";
 import { externalFetch } from "../core/http/outbound.ts";
+import { readRuntimeOpencodeConfig, runtimeMcpMap } from "../core/state/engine-record.ts";
 import { ombrelayConfigPath } from "../core/workspaces/chat-folders.ts";
 import type { ResolveWorkspace } from "../core/workspaces/resolve.ts";
-import { redactMcpItems } from "../engine/configuration/secret-masking.ts";
+import { redactMcpItems, withStoredSecrets } from "../engine/configuration/secret-masking.ts";
 import {
   deleteEngineMcpRegistration,
   engineMcpSyncStateInState,
@@ -37,6 +44,8 @@ type Needs = {
   resolveWorkspace: ResolveWorkspace;
 };
 
+type EntryChange = { became: ReloadTrigger["action"]; isOff: boolean };
+
 export function createMcpServerRoutes({
   config,
   workspaceOf,
@@ -50,27 +59,46 @@ export function createMcpServerRoutes({
       onlyNames: [name],
       throwOnFailure: false,
     }).catch(() => {});
-  const disconnect = (workspace: WorkspaceInfo, name: string) =>
-    disconnectMcpFromOpencodeEngine(config, workspace, name).catch(() => {});
+  const disconnect = (workspace: WorkspaceInfo, name: string) => {
+    deleteEngineMcpRegistration(config, undefined, workspace, name);
+    return disconnectMcpFromOpencodeEngine(config, workspace, name).catch(() => {});
+  };
 
-  /** `change` answers what became of the entry; nothing when it is as it was. */
+  /** The other projects of the workspace's engine, or of the server's own. */
+  const otherProjects = (workspace: WorkspaceInfo) => {
+    const engineOf = (one: WorkspaceInfo) =>
+      resolveWorkspaceOpencodeConnection(config, one).baseUrl;
+    const engines = [engineOf(workspace), config.opencodeBaseUrl];
+    return config.workspaces.filter(
+      (other) => other.id !== workspace.id && isProject(other) && engines.includes(engineOf(other)),
+    );
+  };
+
+  /** `change` returns what became of the entry, or undefined when it is as it was. */
   const entryWrite = (
-    { path }: WorkspaceInfo,
+    { workspace, reloadEvents }: WriteContext & { workspace: WorkspaceInfo },
     name: string,
     { action, asks, did }: { action: string; asks: string; did: string },
-    change: () => Promise<ReloadTrigger["action"] | undefined>,
+    change: () => Promise<EntryChange | undefined>,
   ): WorkspaceWrite => {
-    const record = ombrelayConfigPath(path);
+    const record = ombrelayConfigPath(workspace.path);
     return {
       action,
       approval: { summary: `${asks} MCP ${name}`, paths: [record] },
       async change() {
-        const became = await change();
-        return {
+        const changed = await change();
+        const done = {
           audit: { target: record, summary: `${did} MCP ${name}` },
-          reload: became ? [{ reason: "mcp", trigger: { type: "mcp", name, action: became } }] : [],
           answer: listMcpForClient,
         };
+        if (!changed) return { ...done, reload: [] };
+        const trigger: ReloadTrigger = { type: "mcp", name, action: changed.became };
+        const others = changed.isOff ? otherProjects(workspace) : [];
+        const tell = changed.became === "removed" ? disconnect : register;
+        const told = [workspace, ...others.filter(({ missing }) => !missing)];
+        await Promise.all(told.map((one) => tell(one, name)));
+        for (const other of others) emitReloadEvent(reloadEvents, other, "mcp", trigger);
+        return { ...done, reload: [{ reason: "mcp", trigger }] };
       },
     };
   };
@@ -103,50 +131,42 @@ export function createMcpServerRoutes({
       return jsonResponse(await exportExtensions({ config, skills, mcps }));
     },
 
-    "POST /workspace/:id/mcp": workspaceWrite(resolveWorkspace, async ({ workspace, readBody }) => {
-      const body = await readBody();
+    "POST /workspace/:id/mcp": workspaceWrite(resolveWorkspace, async (write) => {
+      const body = await write.readBody();
       const name = textOf(body["name"]) ?? "";
       const { config: entry } = body;
       if (!isPlainObject(entry)) throw invalidPayload("MCP config is required");
       const verb = { action: "mcp.add", asks: "Add", did: "Added" };
-      return entryWrite(workspace, name, verb, async () => {
-        const { action } = await addMcp(config, name, entry);
-        await register(workspace, name);
-        return action;
+      return entryWrite(write, name, verb, async () => {
+        const stored = runtimeMcpMap(await readRuntimeOpencodeConfig(config))[name];
+        const { action } = await addMcp(config, name, withStoredSecrets(entry, stored));
+        return { became: action, isOff: entry["enabled"] === false };
       });
     }),
 
-    "DELETE /workspace/:id/mcp/:name": workspaceWrite(
-      resolveWorkspace,
-      async ({ workspace, params: { name = "" } }) => {
-        const verb = { action: "mcp.remove", asks: "Remove", did: "Removed" };
-        return entryWrite(workspace, name, verb, async () => {
-          if (!(await removeMcp(config, name))) return undefined;
-          deleteEngineMcpRegistration(config, undefined, workspace, name);
-          await disconnect(workspace, name);
-          return "removed";
-        });
-      },
-    ),
+    "DELETE /workspace/:id/mcp/:name": workspaceWrite(resolveWorkspace, async (write) => {
+      const { name = "" } = write.params;
+      const verb = { action: "mcp.remove", asks: "Remove", did: "Removed" };
+      return entryWrite(write, name, verb, async () =>
+        (await removeMcp(config, name)) ? { became: "removed", isOff: true } : undefined,
+      );
+    }),
 
-    "POST /workspace/:id/mcp/:name/enabled": workspaceWrite(
-      resolveWorkspace,
-      async ({ workspace, params: { name = "" }, readBody }) => {
-        const { enabled } = await readBody();
-        if (typeof enabled !== "boolean") throw invalidPayload("enabled must be a boolean");
-        const verb = enabled
-          ? { action: "mcp.enable", asks: "Enable", did: "Enabled" }
-          : { action: "mcp.disable", asks: "Disable", did: "Disabled" };
-        return entryWrite(workspace, name, verb, async () => {
-          if (!(await setMcpEnabled(config, name, enabled))) {
-            const message = `MCP ${name} not found in workspace config`;
-            throw new ApiError(404, "mcp_not_found", message);
-          }
-          await register(workspace, name);
-          return "updated";
-        });
-      },
-    ),
+    "POST /workspace/:id/mcp/:name/enabled": workspaceWrite(resolveWorkspace, async (write) => {
+      const { name = "" } = write.params;
+      const { enabled } = await write.readBody();
+      if (typeof enabled !== "boolean") throw invalidPayload("enabled must be a boolean");
+      const verb = enabled
+        ? { action: "mcp.enable", asks: "Enable", did: "Enabled" }
+        : { action: "mcp.disable", asks: "Disable", did: "Disabled" };
+      return entryWrite(write, name, verb, async () => {
+        if (!(await setMcpEnabled(config, name, enabled))) {
+          const message = `MCP ${name} not found in workspace config`;
+          throw new ApiError(404, "mcp_not_found", message);
+        }
+        return { became: "updated", isOff: !enabled };
+      });
+    }),
 
     "DELETE /workspace/:id/mcp/:name/auth": workspaceWrite(
       resolveWorkspace,

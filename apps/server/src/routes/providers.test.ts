@@ -67,3 +67,14 @@ test("no provider but the app's own is written, nor where its calls go", async (
   await assert.rejects(write(undefined), { status: 400, code: "workspace_missing" });
   assert.deepEqual(reloaded, []);
 });
+
+test("without an engine, an unchanged list is skipped", async (t) => {
+  const { ask } = await runServer(t);
+  const write = () =>
+    ask("PATCH /runtime-config/providers", {
+      as: "host",
+      body: { provider: { brivane: { models: {} } } },
+    });
+  assert.equal((await write()).body["code"], "opencode_unconfigured");
+  assert.partialDeepStrictEqual(await write(), { status: 200, body: { reload: "skipped" } });
+});

@@ -14,6 +14,7 @@ import {
 import { BRIVANE_PROVIDER_ID, changesBrivaneIdentity } from "../core/state/model-provider.ts";
 import { findManagedEngineWorkspace } from "../core/workspaces/registry.ts";
 import { writeOmbrelayRuntimeConfigFile } from "../engine/configuration/file.ts";
+import { withStoredSecrets } from "../engine/configuration/secret-masking.ts";
 import type { RouteHandlers } from "./table.ts";
 
 type Needs = {
@@ -43,14 +44,18 @@ export function createProviderRoutes({ config, reloadEngine }: Needs): RouteHand
       const patch = parseRuntimeProviderPatch(provider);
       const record = await writeRuntimeOpencodeConfig(config, (current) => ({
         ...current,
-        provider: mergeRuntimeProviderUpdate(current.provider, patch),
+        provider: mergeRuntimeProviderUpdate(
+          current.provider,
+          withStoredSecrets(patch, current.provider),
+        ),
       }));
       const file = await writeOmbrelayRuntimeConfigFile(config);
       const isNew = record.changed || file.changed || isReloadOwed;
       if (isNew) {
         isReloadOwed = false;
         await reloadEngine(workspace).catch((error) => {
-          isReloadOwed = true;
+          // Without an engine there is nobody to catch up: a later one reads the file at its start.
+          isReloadOwed = !(error instanceof ApiError && error.code === "opencode_unconfigured");
           throw error;
         });
       }

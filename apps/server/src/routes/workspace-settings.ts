@@ -20,7 +20,7 @@ import {
 import { ombrelayConfigPath } from "../core/workspaces/chat-folders.ts";
 import type { ResolveWorkspace } from "../core/workspaces/resolve.ts";
 import { readOmbrelayConfigForWorkspace } from "../core/workspaces/settings.ts";
-import { redactConfigSecrets } from "../engine/configuration/secret-masking.ts";
+import { redactConfigSecrets, withStoredSecrets } from "../engine/configuration/secret-masking.ts";
 import type { WorkspaceOf } from "./needs.ts";
 import { parseRuntimeProviderPatch } from "./providers.ts";
 import type { RouteHandlers } from "./table.ts";
@@ -91,12 +91,19 @@ async function patchRuntimeConfig(
   const namesFolders = external_directory !== undefined;
   if (!namesProvider && !namesFolders && Object.keys(whole).length === 0) return false;
 
-  const patched = (current: RuntimeOpencodeConfig) =>
-    normalizeRuntimeConfig({
+  const patched = (current: RuntimeOpencodeConfig) => {
+    const { provider: providerPatch, ...replaced } = withStoredSecrets(
+      { ...whole, provider },
+      current,
+    );
+    return normalizeRuntimeConfig({
       ...current,
-      ...whole,
-      ...(namesProvider && { provider: mergeRuntimeProviderUpdate(current.provider, provider) }),
+      ...replaced,
+      ...(namesProvider && {
+        provider: mergeRuntimeProviderUpdate(current.provider, providerPatch),
+      }),
       ...(namesFolders && { permission: { ...current.permission, external_directory } }),
     });
+  };
   return (await writeRuntimeOpencodeConfig(config, patched)).changed;
 }

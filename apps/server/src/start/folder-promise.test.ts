@@ -14,6 +14,7 @@ import { cloud } from "../agent/models/testing/signed-in-server.ts";
 import { chatCopiesDir } from "../core/added-folders/read-record.ts";
 import type { ArtifactsPort } from "../core/desktop-slots/artifacts-port.ts";
 import {
+  connectorNotReadyRefusal,
   keptRefusal,
   projectRefusal,
   removedFolderRefusal,
@@ -27,6 +28,7 @@ const { closeRuntimeDatabasesUnder } = await import("../core/state/runtime-datab
 const { startEmbeddedServer } = await import("./embedded.ts");
 
 const STAND_IN = new URL("../../../../stand-ins/engine/bin/opencode-stand-in.mjs", import.meta.url);
+const CONNECTOR = new URL("../src/mcp/fixture-server.ts", STAND_IN);
 const SECRET = "the tulips are for Vera";
 
 let home: string;
@@ -254,4 +256,26 @@ test("a prompt reaches the engine as it was sent, but for a file of the app's ow
   const sentence = `(${tokensFile} is in Brivane Plenvo's own folders, so it was not attached.)`;
   const { parts } = JSON.parse(await readFile(inHome("prompt"), "utf8"));
   assert.deepEqual(parts, [text, { type: "text", text: sentence, synthetic: true }]);
+});
+
+test("a connector that was just added is not used before the engine asks about its tools", async () => {
+  const { say } = await startChat("A");
+  const project = `/workspace/${server.config.workspaces[0]?.id}`;
+  await say("read notes.md");
+  const command = [process.execPath, fileURLToPath(CONNECTOR)];
+  await ask(`POST ${project}/mcp`, {
+    name: "greeter",
+    config: { type: "local", command, environment: { PORT: "1" } },
+  });
+  const greet = 'call greeter_say_hello with {"name": "Vera"}';
+  assertTold(await say(greet), connectorNotReadyRefusal("greeter"));
+
+  await ask(`POST ${project}/engine/reload`);
+  let isAnswered = false;
+  const answered = say(greet).finally(() => (isAnswered = true));
+  let asked: { id: string } | undefined;
+  while (!asked && !isAnswered)
+    [asked] = Object.values(await ask(`GET ${project}/opencode/permission`)) as { id: string }[];
+  await ask(`POST ${project}/opencode/permission/${asked?.id}/reply`, { reply: "once" });
+  assert.match(await answered, /Hello Vera/);
 });

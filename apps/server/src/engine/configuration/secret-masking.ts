@@ -1,6 +1,7 @@
 // An engine configuration as a client may see it. The engine has a client token, and so has the agent's
 // shell. Keys stay, so that whoever reads it sees which secrets there are.
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { invalidPayload } from "../../core/http/errors.ts";
 
 export const REDACTED_VALUE = "<redacted>";
 
@@ -90,4 +91,25 @@ function maskTexts(value: unknown): unknown {
   if (typeof value === "string") return CREDENTIAL_REFERENCE.test(value) ? value : REDACTED_VALUE;
   if (Array.isArray(value)) return value.map(maskTexts);
   return isPlainObject(value) ? mapFields(value, maskTexts) : value;
+}
+
+/**
+ * For settings that a client sends back as it was shown them: each value that is exactly the mask is
+ * replaced by the one stored in its place. Throws 400 where none is stored.
+ */
+export function withStoredSecrets(given: Fields, stored: unknown): Fields {
+  const restore = (value: unknown, kept: unknown, path: string[]): unknown => {
+    const below = (item: unknown, key: string | number) => {
+      const isHeld = typeof kept === "object" && kept !== null && Object.hasOwn(kept, key);
+      return restore(item, isHeld ? Reflect.get(kept, key) : undefined, [...path, String(key)]);
+    };
+    if (Array.isArray(value)) return value.map(below);
+    if (isPlainObject(value)) return mapFields(value, below);
+    if (value !== REDACTED_VALUE) return value;
+    if (kept !== undefined) return kept;
+    throw invalidPayload(
+      `${path.join(".")} is masked and no value is stored for it: give the real one`,
+    );
+  };
+  return restore(given, stored, []) as Fields;
 }

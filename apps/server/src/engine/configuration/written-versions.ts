@@ -40,14 +40,14 @@ export function noteWrittenEngineConfig(file: string, text: string): void {
  * Forgets no version until the answered function is called. Whoever starts an engine or disposes of
  * one calls this first, and ends it once the engine has said what it loaded: that may take minutes.
  */
-export function keepWrittenEngineConfigs(file: string): () => void {
-  const written = writtenTo(file);
-  written.keepers += 1;
-  let isKeeping = true;
+export function keepWrittenEngineConfigs(...files: string[]): () => void {
+  const kept = files.map(writtenTo);
+  for (const written of kept) written.keepers += 1;
   return () => {
-    if (isKeeping) written.keepers -= 1;
-    isKeeping = false;
-    forgetOldest(written);
+    for (const written of kept.splice(0)) {
+      written.keepers -= 1;
+      forgetOldest(written);
+    }
   };
 }
 

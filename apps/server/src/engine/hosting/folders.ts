@@ -14,6 +14,7 @@ import {
 import { recordSkillsLeftOut } from "../../agent/skills/names.ts";
 import { perServer } from "../../core/config/per-server.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
+import { noteDefinitionNames } from "./definition-names.ts";
 import { fillEngineFolder } from "./engine-folder-content.ts";
 import { placeShippedEnginePlugin } from "./shipped-plugin.ts";
 import { putInPlace } from "./swap-folder.ts";
@@ -54,6 +55,7 @@ async function rebuild(config: ServerConfig, roots: Roots): Promise<EngineConfig
   const shares = { rail: rail.shares, installed };
   const built = await fillEngineFolder(next, { roots, config, org: rail.org, shares })
     .then(async (filled) => {
+      await noteDefinitionNames(root, next);
       await putInPlace(next, root);
       return filled;
     })

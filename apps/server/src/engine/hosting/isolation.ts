@@ -1,8 +1,8 @@
 // Refuses an engine that has loaded anything from outside the app's own folders. What keeps it apart
 // from the member's own engine is in part undocumented, so it is asked at each start and reload.
 
-import { readdir, readFile } from "node:fs/promises";
-import { dirname, join, relative, sep } from "node:path";
+import { readFile } from "node:fs/promises";
+import { dirname } from "node:path";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { messageOf } from "@ombrelay/foundation/values/errors";
@@ -10,6 +10,7 @@ import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { strictRealPath } from "../../core/real-paths/real-paths.ts";
 import { ombrelayExtensionsPreviewPluginPath } from "../configuration/plugin-files.ts";
 import { writtenEngineConfigs } from "../configuration/written-versions.ts";
+import { ownDefinitionNames } from "./definition-names.ts";
 import { foreignConfigKeys, pluginFile, pluginsOf, type Settings } from "./foreign-settings.ts";
 import { askWhatIsLoaded, type EngineQuestions, type LoadedByEngine } from "./loaded-by-engine.ts";
 
@@ -125,10 +126,7 @@ async function foreignIn(
     reasons.push(`The plugin ${plugin} did not come from Plenvo's own folders.`);
   }
 
-  const fromFiles = {
-    agent: await namesFromFiles(roots, ["agent", "agents"]),
-    command: await namesFromFiles(roots, ["command", "commands"]),
-  };
+  const fromFiles = await ownDefinitionNames(roots.engine.configRoot);
   const foreign = versions.map((version) => foreignConfigKeys(config, version, fromFiles));
   // Whichever version the engine has read, one of them explains the whole.
   if (!foreign.some((keys) => keys.length === 0)) {
@@ -142,17 +140,3 @@ async function foreignIn(
 /** None for a path that can't be followed to its end, which counts as foreign. */
 const realPathOf = (path: string): Promise<string | undefined> =>
   strictRealPath(path).catch(() => undefined);
-
-/** What the Markdown files below the engine's folders define, named by their paths without ".md". */
-async function namesFromFiles({ engine }: Roots, folders: string[]): Promise<Set<string>> {
-  const names = folders.map(async (name) => {
-    const folder = join(engine.configRoot, name);
-    const options = { recursive: true, withFileTypes: true } as const;
-    const entries = await readdir(folder, options).catch(() => []);
-    return entries
-      .filter((entry) => entry.isFile() && entry.name.endsWith(".md"))
-      .map((entry) => relative(folder, join(entry.parentPath, entry.name)).slice(0, -".md".length))
-      .map((path) => path.split(sep).join("/"));
-  });
-  return new Set((await Promise.all(names)).flat());
-}

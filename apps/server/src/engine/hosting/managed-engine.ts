@@ -81,7 +81,7 @@ export async function prepareManagedEngine(
     /** Answers once the engine is known to be the app's own; one that isn't is ended before this fails. */
     async start({ firstAnswerWaitMs, signal }: StartOptions = {}): Promise<ManagedOpencodeServer> {
       const consoleOrigin = await getArtifactsPort()?.read?.consoleOrigin();
-      const forgetVersions = keepWrittenEngineConfigs(runtimeConfigPath);
+      const forgetVersions = keepWrittenEngineConfigs(runtimeConfigPath, engineConfigRoot);
       let engine: ManagedOpencodeServer | undefined;
       try {
         engine = await createManagedOpencodeServer({

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import type { ServerResponse } from "node:http";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
@@ -80,6 +80,24 @@ test("the engine finds what was saved before, also by another server on the data
   await writeRuntimeOpencodeConfig(config, () => ({ instructions: ["/new.md"] }));
   await reloadOpencodeEngine(config, project);
   assert.deepEqual(JSON.parse(await read.promise).instructions, ["/new.md"]);
+});
+
+test("a command that is deleted while the engine is asked what it loaded is still the app's own", async (t) => {
+  const asked = Promise.withResolvers<ServerResponse>();
+  const { config } = await managedServer(t, { "GET /config": asked.resolve });
+  const { commands } = serverRoots({ configPath: config.configPath }).member;
+  await mkdir(commands, { recursive: true });
+  await writeFile(join(commands, "weekly.md"), "Write the report.");
+  const reloaded = reloadOpencodeEngine(config, project);
+  const response = await asked.promise;
+  // Other projects' reloads rebuild the folder meanwhile, more often than versions are usually kept.
+  await rm(join(commands, "weekly.md"));
+  for (let build = 0; build < 10; build += 1) {
+    await writeFile(join(commands, `other-${build}.md`), "Do it.");
+    await prepareEngineConfigRoot(config);
+  }
+  response.end(JSON.stringify({ command: { weekly: { template: "Write the report." } } }));
+  await reloaded;
 });
 
 test("an engine whose folders can't be rebuilt reads the settings again all the same", async (t) => {

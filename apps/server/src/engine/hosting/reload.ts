@@ -90,7 +90,11 @@ async function reloadOpencodeEngineOnce(
   const address = buildOpencodeReloadUrl(baseUrl, directory, everyFolder);
 
   if (isManaged) await refreshEngineInputs(config);
-  const forgetVersions = keepWrittenEngineConfigs(ombrelayRuntimeConfigFilePath(config));
+  const { configRoot } = serverRoots({ configPath: config.configPath }).engine;
+  const forgetVersions = keepWrittenEngineConfigs(
+    ombrelayRuntimeConfigFilePath(config),
+    configRoot,
+  );
   try {
     await dispose(address, authHeader).catch(async (error: unknown) => {
       if (error instanceof ApiError) throw error;

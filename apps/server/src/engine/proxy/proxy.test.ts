@@ -148,13 +148,21 @@ for (const packing of ["", "gzip"]) {
 test("The engine's settings pass with their secrets masked, but for the app's window", async (t) => {
   const settings = (secret: string) => ({
     mcp: { mail: { url: "https://mail.example", headers: { Authorization: secret } } },
-    providers: [{ id: "brivane", key: secret, options: { apiKey: secret, baseURL: "here" } }],
+    providers: [
+      {
+        id: "brivane",
+        env: ["BRIVANE_KEY"],
+        key: secret,
+        options: { apiKey: secret, baseURL: "here" },
+      },
+    ],
   });
   const engine = await startRecordingEngine(t, {
     "GET /config": settings("s3cret"),
     "GET /config/providers": settings("s3cret"),
     "GET //CONFIG%2Fproviders": settings("s3cret"),
     "HEAD /config": {},
+    "GET /provider": (response: ServerResponse) => response.writeHead(401).end("Unauthorized"),
   });
   const { address } = await startProxy(t, engine.baseUrl);
   for (const path of ["/config", "/config/providers", "//CONFIG%2Fproviders"]) {
@@ -162,6 +170,8 @@ test("The engine's settings pass with their secrets masked, but for the app's wi
     assert.deepEqual(await answer.json(), settings("<redacted>"));
   }
   assert.equal((await fetch(`${address}/config`, { method: "HEAD" })).status, 200);
+  const refused = await fetch(`${address}/provider`);
+  assert.deepEqual([refused.status, await refused.text()], [401, "Unauthorized"]);
 
   setArtifactsPort({ memberKey: "member" } as ArtifactsPort);
   t.after(() => setArtifactsPort(null));

@@ -111,7 +111,7 @@ export async function proxyOpencodeRequest({
     }
     const answer = await exchange(outgoing, request.signal);
     if (answer.status < 500) {
-      const isMasked = tellsSettings(segments) && !isMemberRequest(request);
+      const isMasked = answer.ok && tellsSettings(segments) && !isMemberRequest(request);
       return sanitizeProxyResponse(isMasked ? await withMaskedSecrets(answer) : answer);
     }
     const failure = await readEngineError(answer);

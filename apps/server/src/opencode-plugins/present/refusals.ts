@@ -104,5 +104,8 @@ export const keptRefusal = (path: string, kind: keyof typeof KEPT) =>
 export const copyFailedRefusal = (path: string, reason: string) =>
   `${path} was not changed, because a copy of it as it is now could not be kept first (${reason}). Do not change it with another tool or a command. Tell the member, who may have to close the file in another program or free some disk space.`;
 
+export const connectorNotReadyRefusal = (connector: string) =>
+  `The connector ${connector} has only just been added, so this tool was not used. Its tools will be ready shortly. Carry on with the rest of the task, and tell the member to ask again in their next message.`;
+
 export const INBOX_REFUSAL =
   "The inbox holds attached files and is read-only: save deliverables at the top of the workspace folder and working files in the scratch directory.";

@@ -1,6 +1,6 @@
-// The proxy that most Node servers take, set up as well as it can be.
+// The proxy that most Node servers take, set up as well as it can be. It is plain JavaScript,
+// since loading TypeScript would add to the memory that the server is compared with.
 import { Agent, createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import httpProxy from "http-proxy";
 
 const proxy = httpProxy.createProxyServer({
@@ -9,5 +9,5 @@ const proxy = httpProxy.createProxyServer({
 });
 const server = createServer((request, response) => proxy.web(request, response));
 server.keepAliveTimeout = 120_000;
-server.listen(0, "127.0.0.1", () => process.send?.((server.address() as AddressInfo).port));
+server.listen(Number(process.argv[3]), "127.0.0.1");
 process.once("disconnect", () => process.exit());
