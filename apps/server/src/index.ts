@@ -1,4 +1,10 @@
 // The package's face, for programs that run the server inside their own process.
+
+export { readForInjection } from "./agent/environment/saved-variables.ts";
 export { resolveServerConfig } from "./start/configuration.ts";
-export { startEmbeddedServer } from "./start/embedded.ts";
+export {
+  type EmbeddedServerHandle,
+  type EmbeddedServerOptions,
+  startEmbeddedServer,
+} from "./start/embedded.ts";
 export { startServer } from "./start/server.ts";

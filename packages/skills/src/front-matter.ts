@@ -7,7 +7,8 @@ const WRITTEN = { lineWidth: 0 } as const;
 
 export type FrontMatter = { data: Record<string, unknown>; body: string };
 
-function split(text: string) {
+/** The text between the two "---" lines, if it opens with them, and the text after them. */
+export function splitFrontmatter(text: string) {
   const raw = text.replace(/^\uFEFF/, "");
   const found = /^---\r?\n([\s\S]*?)\r?\n---\r?\n?/.exec(raw);
   return { raw, block: found?.[1], body: raw.slice(found?.[0].length ?? 0) };
@@ -18,7 +19,7 @@ function split(text: string) {
  * Throws the YAML reader's error for a block that can't be read.
  */
 export function parseFrontmatter(text: string): FrontMatter {
-  const { raw, block, body } = split(text);
+  const { raw, block, body } = splitFrontmatter(text);
   const data: unknown =
     block === undefined ? undefined : (parse(block, { logLevel: "error" }) ?? {});
   return isPlainObject(data) ? { data, body } : { data: {}, body: raw };
@@ -38,7 +39,7 @@ const fenced = (yaml: string) => `---\n${yaml.trimEnd()}\n---\n`;
  * stay as their author wrote them: read and written anew, a version 1.10 would become 1.1.
  */
 export function changeFrontmatter(text: string, changes: Record<string, unknown>): string {
-  const document: Document = parseDocument(split(text).block ?? "", {
+  const document: Document = parseDocument(splitFrontmatter(text).block ?? "", {
     logLevel: "error",
     intAsBigInt: true,
   });

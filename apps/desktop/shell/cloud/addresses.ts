@@ -1,18 +1,9 @@
 // Where the cloud calls go. Each of these addresses is sent the member's token.
-import {
-  DEFAULT_CONSOLE_URL,
-  DEFAULT_TESSEL_API_URL,
-  DEFAULT_VANTOR_BASE_URL,
-} from "@ombrelay/foundation/build/build-settings";
+import { DEFAULT_CONSOLE_URL } from "@ombrelay/foundation/build/build-settings";
+import { BRIVANE_SERVICE_ORIGINS } from "@ombrelay/foundation/build/cloud-addresses";
 import { secureAddress } from "@ombrelay/foundation/build/secure-address";
 
 const originOf = (address: string) => new URL(address).origin;
-
-/** The maker's own services. */
-export const BRIVANE_SERVICE_ORIGINS: readonly string[] = [
-  DEFAULT_VANTOR_BASE_URL,
-  DEFAULT_TESSEL_API_URL,
-].map(originOf);
 
 /** Under the tessel-api switch there is no default: a test cloud must not open the real console. */
 export function resolveConsoleUrl(addresses: { configured: string; tesselApiUrl: string }) {

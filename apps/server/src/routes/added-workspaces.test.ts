@@ -4,8 +4,8 @@ import { mkdir, readFile, stat, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { workspaceIdForPath } from "@ombrelay/foundation/workspaces/ids";
 import { readOmbrelayWorkspaceConfig } from "../core/state/settings-documents.ts";
-import { workspaceIdForPath } from "../core/workspaces/ids.ts";
 import { type RunningServer, runServer } from "../testing/running-server.ts";
 import { folderAccessError } from "./project-folder.ts";
 

@@ -1,13 +1,13 @@
 // Adds a workspace: a folder of this computer, or a workspace on another one.
 import { basename, resolve } from "node:path";
+import { defaultWorkspaceOmbrelayConfig } from "@ombrelay/foundation/workspaces/folder-record";
+import { workspaceIdForPath } from "@ombrelay/foundation/workspaces/ids";
 import { largerRepositoryOf } from "../core/added-folders/project-folders.ts";
 import { auditChange, plainWrite, readStringField } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { readJsonBody } from "../core/http/bodies.ts";
 import { invalidPayload, jsonResponse } from "../core/http/errors.ts";
 import { seedOmbrelayWorkspaceConfigIfEmpty } from "../core/state/settings-documents.ts";
-import { defaultWorkspaceOmbrelayConfig } from "../core/workspaces/chat-folders.ts";
-import { workspaceIdForPath } from "../core/workspaces/ids.ts";
 import {
   assertFolder,
   prepareProjectFolder,

@@ -2,35 +2,9 @@ import assert from "node:assert/strict";
 import { readFile } from "node:fs/promises";
 import { test } from "node:test";
 import { type RunningServer, runServer } from "../testing/running-server.ts";
-import { selectOmbrelayWorkspaceForConnection } from "./remote-workspace.ts";
 
 const addRemote = ({ ask }: RunningServer, body: object) =>
   ask("POST /workspaces/remote", { as: "host", body });
-
-const listed = {
-  items: [
-    { id: "a", path: "/data/a" },
-    { id: "b", opencode: { directory: "D:\\data\\b\\" } },
-    "noise",
-    { id: "c", directory: "/data/c/" },
-  ],
-  activeId: "b",
-};
-
-for (const { answer = listed, directory, chosen } of [
-  { chosen: "b" },
-  { answer: { ...listed, activeId: "gone" }, chosen: "a" },
-  { answer: { workspaces: listed.items }, chosen: "a" },
-  { directory: "D:/data/b", chosen: "b" },
-  { directory: " /data/c", chosen: "c" },
-  { directory: "/data", chosen: undefined },
-  { directory: "/", chosen: undefined },
-  { answer: [], chosen: undefined },
-]) {
-  test(`of ${JSON.stringify(answer).slice(0, 20)} the folder ${directory} means ${chosen}`, () => {
-    assert.equal(selectOmbrelayWorkspaceForConnection(answer, directory)?.["id"], chosen);
-  });
-}
 
 test("another computer's project is found by its folder, and its token stays in the file", async (t) => {
   const far = await runServer(t, { options: { token: "far-secret" } });

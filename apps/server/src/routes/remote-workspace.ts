@@ -1,15 +1,21 @@
 // A workspace on another computer: an engine there, or a workspace of that computer's local server.
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
-import { readStringField } from "../core/changes/write-steps.ts";
-import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
-import { ApiError, invalidPayload } from "../core/http/errors.ts";
-import { externalFetch } from "../core/http/outbound.ts";
+
 import {
   ombrelayRemoteWorkspaceId,
   parseOmbrelayWorkspaceIdFromUrl,
   stripOmbrelayWorkspaceMount,
   workspaceIdForRemote,
-} from "../core/workspaces/ids.ts";
+} from "@ombrelay/foundation/workspaces/ids";
+import {
+  DISCOVERY_LIMIT_MS,
+  discoveryRequest,
+  ombrelayWorkspaceDisplayName,
+  selectOmbrelayWorkspaceForConnection,
+} from "@ombrelay/foundation/workspaces/remote-choice";
+import { readStringField } from "../core/changes/write-steps.ts";
+import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
+import { ApiError, invalidPayload } from "../core/http/errors.ts";
+import { externalFetch } from "../core/http/outbound.ts";
 
 /** The entry that a request describes. Another local server is asked when its id isn't given. */
 export async function remoteWorkspaceOf(body: Record<string, unknown>): Promise<WorkspaceInfo> {
@@ -68,10 +74,8 @@ export async function remoteWorkspaceOf(body: Record<string, unknown>): Promise<
 type Question = { directory?: string; token?: string; hostToken?: string };
 
 async function discoverWorkspace(hostUrl: string, { directory, token, hostToken }: Question) {
-  const headers = new Headers();
-  if (token) headers.set("Authorization", `Bearer ${token}`);
-  if (hostToken) headers.set("X-Ombrelay-Host-Token", hostToken);
-  const answer = await askForWorkspaces(`${hostUrl.replace(/\/+$/, "")}/workspaces`, headers);
+  const { address, headers } = discoveryRequest(hostUrl, { token, hostToken });
+  const answer = await askForWorkspaces(address, headers);
   const chosen = selectOmbrelayWorkspaceForConnection(answer, directory);
   const id = readStringField(chosen, "id");
   if (id) return { id, name: ombrelayWorkspaceDisplayName(chosen) };
@@ -81,9 +85,10 @@ async function discoverWorkspace(hostUrl: string, { directory, token, hostToken 
   throw new ApiError(400, "ombrelay_workspace_not_found", message);
 }
 
-const DISCOVERY_LIMIT_MS = 8000;
-
-async function askForWorkspaces(address: string, headers: Headers): Promise<unknown> {
+async function askForWorkspaces(
+  address: string,
+  headers: Record<string, string>,
+): Promise<unknown> {
   const refusal = (why: string, ...rest: [details?: object, options?: ErrorOptions]) => {
     const message = `Ombrelay workspace discovery failed${why}`;
     return new ApiError(502, "ombrelay_workspace_discovery_failed", message, ...rest);
@@ -98,26 +103,3 @@ async function askForWorkspaces(address: string, headers: Headers): Promise<unkn
   }
   throw refusal(` (${response.status} ${response.statusText || "HTTP error"})`);
 }
-
-/** The workspace in another local server's list that is meant: the one of the folder, else the active one. */
-export function selectOmbrelayWorkspaceForConnection(answer: unknown, directory?: string) {
-  if (!isPlainObject(answer)) return undefined;
-  const { items, workspaces, activeId } = answer;
-  const list = [items, workspaces].find(Array.isArray)?.filter(isPlainObject) ?? [];
-  if (!directory) return list.find(({ id }) => id && id === activeId) ?? list[0];
-  return list.find((workspace) =>
-    [
-      readStringField(workspace, "directory"),
-      readStringField(workspace, "path"),
-      readStringField(workspace["opencode"], "directory"),
-    ].some((place) => place !== "" && comparable(place) === comparable(directory)),
-  );
-}
-
-/** Another computer's folder may be written with either separator. */
-const comparable = (folder: string) => folder.trim().replaceAll("\\", "/").replace(/\/+$/, "");
-
-const ombrelayWorkspaceDisplayName = (workspace: unknown) =>
-  ["displayName", "ombrelayWorkspaceName", "name", "id"]
-    .map((field) => readStringField(workspace, field))
-    .find(Boolean);

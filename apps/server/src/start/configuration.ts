@@ -11,6 +11,7 @@ import {
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { newSecret } from "@ombrelay/foundation/values/secrets";
 import { textsIn } from "@ombrelay/foundation/values/texts";
+import { normalizeWorkspacePath } from "@ombrelay/foundation/workspaces/ids";
 import { projectFolderKey } from "../core/added-folders/project-folders.ts";
 import {
   DEFAULT_APPROVAL_TIMEOUT_MS,
@@ -23,7 +24,6 @@ import {
 import type { CliOptions, ServerConfig, SettingSource } from "../core/config/server-config.ts";
 import { isProject } from "../core/config/workspace-info.ts";
 import { buildWorkspaceInfos, type WorkspaceEntry } from "../core/workspaces/entries.ts";
-import { normalizeWorkspacePath } from "../core/workspaces/ids.ts";
 import { readServerConfigFile } from "../core/workspaces/server-file.ts";
 import { listOf, numberOf } from "./command-line.ts";
 

@@ -3,8 +3,8 @@
 
 import { environmentValue } from "@ombrelay/foundation/process/environment-values";
 import { messageOf } from "@ombrelay/foundation/values/errors";
+import { findWorkspace } from "@ombrelay/foundation/workspaces/ids";
 import type { ServerConfig } from "../core/config/server-config.ts";
-import { findWorkspace } from "../core/workspaces/ids.ts";
 import { findManagedEngineWorkspace } from "../core/workspaces/registry.ts";
 import { EngineIsolationError } from "../engine/hosting/isolation.ts";
 import { prepareManagedEngine, refreshEngineInputs } from "../engine/hosting/managed-engine.ts";

@@ -38,6 +38,10 @@ export function settingsToBake(env: Environment): BuildSettings {
     vantorBaseUrl: address("DESKTOP_VANTOR_BASE_URL"),
     tesselApiUrl,
     consoleUrl,
+    retiredOrigins:
+      text("DESKTOP_RETIRED_ORIGINS")
+        ?.split(",")
+        .map((origin) => new URL(origin).origin) ?? usual.retiredOrigins,
 
     websiteUrl: address("DESKTOP_WEBSITE_URL") || usual.websiteUrl,
     docsUrl: address("DESKTOP_DOCS_URL") || usual.docsUrl,

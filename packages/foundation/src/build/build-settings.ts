@@ -20,6 +20,10 @@ export const SOURCE_SETTINGS = {
   vantorBaseUrl: "",
   tesselApiUrl: "",
   consoleUrl: "",
+  retiredOrigins: [
+    "https://console.retired.brivane.example",
+    "https://api.retired.brivane.example",
+  ],
 
   websiteUrl: "https://www.brivane.example",
   docsUrl: "https://docs.brivane.example",
@@ -82,6 +86,8 @@ export const DEFAULT_TESSEL_API_URL = settings.defaultTesselApiUrl;
 export const BUILD_VANTOR_BASE_URL = settings.vantorBaseUrl;
 export const BUILD_TESSEL_API_URL = settings.tesselApiUrl;
 export const BUILD_CONSOLE_URL = settings.consoleUrl;
+/** The origins of a deployment of the maker's cloud that no longer answers. */
+export const RETIRED_ORIGINS: readonly string[] = settings.retiredOrigins;
 
 /** Where the Help menu leads. */
 export const WEBSITE_URL = settings.websiteUrl;

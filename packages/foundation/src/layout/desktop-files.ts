@@ -26,6 +26,8 @@ export function desktopFiles({
     workspacesFile: file("ombrelay-workspaces.json"),
     serverTokensFile: file("ombrelay-server-tokens.json"),
     serverStateFile: file("ombrelay-server-state.json"),
+    /** Windows only: the engines that this app started. */
+    enginePidFile: file("engine-pids.json"),
     authFile: file("brivane-auth.bin"),
     authKeyFile: file("brivane-auth-key.bin"),
     uiControlDiscoveryFile: file("ombrelay-ui-control.json"),

@@ -16,3 +16,10 @@ export function textFieldsOf<Key extends string>(value: unknown, ...keys: Key[])
   const texts = Object.fromEntries(keys.map((key) => [key, fields[key]]));
   return isWhole ? (texts as Record<Key, string>) : undefined;
 }
+
+/** The value when it is a string, else undefined. */
+export const textOf = (value: unknown): string | undefined =>
+  typeof value === "string" ? value : undefined;
+
+/** The trimmed string; undefined when it is blank or not a string. */
+export const nonBlank = (value: unknown): string | undefined => textOf(value)?.trim() || undefined;

@@ -39,6 +39,8 @@ export type ZipHeader = {
   host: number;
   flags: number;
   method: number;
+  /** The checksum of the unpacked data. */
+  crc32: number;
   compressedSize: number;
   /** The archive's own claim; only a cap on inflation makes it true. */
   uncompressedSize: number;
@@ -103,6 +105,7 @@ export function* readDirectory(
       host: zip.readUInt8(offset + 5),
       flags: zip.readUInt16LE(offset + 8),
       method: zip.readUInt16LE(offset + 10),
+      crc32: zip.readUInt32LE(offset + 16),
       compressedSize: zip.readUInt32LE(offset + 20),
       uncompressedSize: zip.readUInt32LE(offset + 24),
       attributes: zip.readUInt32LE(offset + 38),

@@ -3,9 +3,9 @@ import { existsSync } from "node:fs";
 import { mkdir, open } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { fileNameForWorkspaceId } from "@ombrelay/foundation/workspaces/ids";
 import { isProject, type WorkspaceInfo } from "../config/workspace-info.ts";
 import type { Actor } from "../http/actor.ts";
-import { fileNameForWorkspaceId } from "../workspaces/ids.ts";
 
 const NEWLINE = 0x0a;
 

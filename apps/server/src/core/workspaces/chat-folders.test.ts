@@ -3,9 +3,9 @@ import { mkdir, mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
+import { workspaceIdForPath } from "@ombrelay/foundation/workspaces/ids";
 import { ensureWorkspaceFiles, opencodeConfigPath, syncScratchDirs } from "./chat-folders.ts";
 import { buildWorkspaceInfos } from "./entries.ts";
-import { workspaceIdForPath } from "./ids.ts";
 
 let folder = "";
 before(async () => {

@@ -1,14 +1,14 @@
 // The folders and files that follow from a project's folder. None of them lies in that folder.
 import { mkdir, readdir, readFile, rm } from "node:fs/promises";
-import { basename, join, resolve } from "node:path";
+import { join } from "node:path";
 import { createJobQueue, type JobQueue } from "@ombrelay/foundation/async/job-queue";
 import { firstExisting } from "@ombrelay/foundation/files/first-existing";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
-import { digestOf } from "@ombrelay/foundation/values/secrets";
+import { folderRecordFile } from "@ombrelay/foundation/workspaces/folder-record";
+import { workspaceIdForPath } from "@ombrelay/foundation/workspaces/ids";
 import { isProject, type WorkspaceInfo } from "../config/workspace-info.ts";
 import { ApiError } from "../http/errors.ts";
-import { workspaceIdForPath } from "./ids.ts";
 
 // The engine's plugins work out the same folders from these, so a new project needs no restart.
 export const SCRATCH_ROOT_ENV = "OMBRELAY_SCRATCH_ROOT";
@@ -80,17 +80,9 @@ export async function ensureWorkspaceFiles(folder: string): Promise<void> {
 
 /** Where the desktop keeps the folder's record. The server only names the file. */
 export const ombrelayConfigPath = (folder: string): string =>
-  join(serverRoots().workspaceConfigs, `${digestOf(resolve(folder)).slice(0, 32)}.json`);
+  folderRecordFile(serverRoots(), folder);
 
 // Shared by every project.
 export const projectSkillsDir = (): string => serverRoots().member.skills;
 export const projectCommandsDir = (): string => serverRoots().member.commands;
 export const projectPluginsDir = (): string => join(serverRoots().agent.plugins, "plugins");
-
-/** What is kept for a folder that has just become a project. */
-export const defaultWorkspaceOmbrelayConfig = (folder: string, preset: string) => ({
-  version: 1,
-  workspace: { name: basename(folder) || "Workspace", createdAt: Date.now(), preset },
-  authorizedRoots: [folder],
-  reload: null,
-});

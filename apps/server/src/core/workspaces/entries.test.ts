@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { workspaceIdForOmbrelay, workspaceIdForPath } from "@ombrelay/foundation/workspaces/ids";
 import { buildWorkspaceInfos, serializeWorkspaceConfigEntry } from "./entries.ts";
-import { workspaceIdForOmbrelay, workspaceIdForPath } from "./ids.ts";
 
 test("a path alone makes a project, read against the configuration's folder", async () => {
   const [workspace] = await buildWorkspaceInfos([{ path: "site" }], "/nowhere/server");

@@ -1,13 +1,15 @@
 // A workspace as `server.json` keeps it, and the registry's record made from it.
+
 import { basename, win32 } from "node:path";
-import { extraFoldersOf } from "../added-folders/project-folders.ts";
-import type { WorkspaceInfo } from "../config/workspace-info.ts";
+import { textOf } from "@ombrelay/foundation/values/texts";
 import {
   normalizeWorkspacePath,
   workspaceIdForOmbrelay,
   workspaceIdForPath,
   workspaceIdForRemote,
-} from "./ids.ts";
+} from "@ombrelay/foundation/workspaces/ids";
+import { extraFoldersOf } from "../added-folders/project-folders.ts";
+import type { WorkspaceInfo } from "../config/workspace-info.ts";
 
 /** A workspace as the configuration names it. A person may have written it: any value may stand there. */
 export type WorkspaceEntry = { readonly [Field in keyof WorkspaceInfo]?: unknown };
@@ -25,8 +27,6 @@ export const buildWorkspaceInfos = (
       return workspaceInfoOf(entry, isRemote ? path : await normalizeWorkspacePath(path, folder));
     }),
   );
-
-const textOf = (value: unknown) => (typeof value === "string" ? value : undefined);
 
 const firstNamed = (...values: unknown[]) =>
   values.map((value) => textOf(value)?.trim()).find(Boolean);

@@ -7,7 +7,6 @@ import { resolveServerConfig } from "../../start/configuration.ts";
 import { buildWorkspaceInfos } from "./entries.ts";
 import {
   findManagedEngineWorkspace,
-  isReachableFolder,
   markMissingWorkspaces,
   renameSkillButtons,
 } from "./registry.ts";
@@ -41,23 +40,6 @@ test("a project is missing while its folder is, and the engine starts in the fir
   await markMissingWorkspaces(workspaces);
   assert.deepEqual(missing(), ["file"]);
   assert.equal(findManagedEngineWorkspace(workspaces)?.name, "gone");
-});
-
-test("a folder that is silent counts as gone, and is asked once however often the list is", async () => {
-  const share = Promise.withResolvers<boolean>();
-  let asked = 0;
-  const probe = () => {
-    asked += 1;
-    return share.promise;
-  };
-  assert.equal(await isReachableFolder("/share", probe, 1), false);
-  assert.equal(await isReachableFolder("/share", probe, 1), false);
-  assert.equal(asked, 1);
-  const waiting = isReachableFolder("/share", probe);
-  share.resolve(true);
-  assert.equal(await waiting, true);
-  assert.equal(await isReachableFolder("/share", probe), true);
-  assert.equal(asked, 2);
 });
 
 test("a project's buttons follow a renamed skill, each once, and the file with them", async () => {

@@ -1,6 +1,6 @@
 // The workspaces a running server serves, the active one first: which folders answer, and who hears
 // of a change.
-import { isExistingDirectory } from "@ombrelay/foundation/files/private-files";
+import { type FolderProbe, isReachableFolder } from "@ombrelay/foundation/files/reachable-folder";
 import type { ServerConfig } from "../config/server-config.ts";
 import { isProject, type WorkspaceInfo } from "../config/workspace-info.ts";
 import { persistServerWorkspaceState } from "./server-file.ts";
@@ -26,8 +26,6 @@ export function emitWorkspaceListChange(config: ServerConfig): void {
 export const findManagedEngineWorkspace = (workspaces: readonly WorkspaceInfo[]) =>
   workspaces.find((workspace) => isProject(workspace) && !workspace.missing);
 
-type FolderProbe = (folder: string) => Promise<boolean>;
-
 /** Marks the projects whose folder doesn't answer, and takes the mark from those that do again. */
 export async function markMissingWorkspaces(
   workspaces: readonly WorkspaceInfo[],
@@ -40,30 +38,6 @@ export async function markMissingWorkspaces(
       else workspace.missing = true;
     }),
   );
-}
-
-/** The list is asked for often, and a share whose host is gone can be silent for a minute. */
-export const REACHABILITY_TIMEOUT_MS = 2000;
-
-const unanswered = new Map<string, Promise<boolean>>();
-
-/** Whether the folder answers as one in time. */
-export async function isReachableFolder(
-  folder: string,
-  probe: FolderProbe = isExistingDirectory,
-  timeoutMs = REACHABILITY_TIMEOUT_MS,
-): Promise<boolean> {
-  // An open question holds one of the few threads that do all file work: never ask it twice.
-  const answer =
-    unanswered.get(folder) ??
-    probe(folder)
-      .catch(() => false)
-      .finally(() => unanswered.delete(folder));
-  unanswered.set(folder, answer);
-
-  const late = Promise.withResolvers<boolean>();
-  const timer = setTimeout(() => late.resolve(false), timeoutMs);
-  return Promise.race([answer, late.promise]).finally(() => clearTimeout(timer));
 }
 
 /** Lets the projects' buttons follow a renamed skill; answers whether `server.json` was rewritten. */

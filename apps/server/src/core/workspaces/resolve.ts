@@ -2,13 +2,13 @@
 import { resolve, sep } from "node:path";
 import { firstExisting } from "@ombrelay/foundation/files/first-existing";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { findWorkspace } from "@ombrelay/foundation/workspaces/ids";
 import type { ServerConfig } from "../config/server-config.ts";
 import type { WorkspaceInfo } from "../config/workspace-info.ts";
 import { isMemberRequest } from "../desktop-slots/member-request.ts";
 import { ApiError } from "../http/errors.ts";
 import type { HttpRequest } from "../http/messages.ts";
 import { opencodeConfigPath } from "./chat-folders.ts";
-import { findWorkspace } from "./ids.ts";
 
 export type ResolveWorkspace = (config: ServerConfig, id: string) => Promise<WorkspaceInfo>;
 

@@ -6,8 +6,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { after, before, test } from "node:test";
+import { workspaceIdForPath } from "@ombrelay/foundation/workspaces/ids";
 import { resolveServerConfig } from "../../start/configuration.ts";
-import { workspaceIdForPath } from "./ids.ts";
 import { persistServerWorkspaceState, readServerConfigFile } from "./server-file.ts";
 
 let folder = "";

@@ -1,4 +1,6 @@
 // A workspace's settings document: what is kept for its folder, and over it what the app keeps once.
+
+import { defaultWorkspaceOmbrelayConfig } from "@ombrelay/foundation/workspaces/folder-record";
 import type { ServerConfig } from "../config/server-config.ts";
 import { isProject, type WorkspaceInfo } from "../config/workspace-info.ts";
 import {
@@ -8,7 +10,6 @@ import {
   type SettingsDocument,
   seedOmbrelayWorkspaceConfigIfEmpty,
 } from "../state/settings-documents.ts";
-import { defaultWorkspaceOmbrelayConfig } from "./chat-folders.ts";
 
 type Workspace = Pick<WorkspaceInfo, "id" | "path" | "preset" | "workspaceType">;
 

@@ -4,6 +4,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { createJobQueue, type JobQueue } from "@ombrelay/foundation/async/job-queue";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { messageOf } from "@ombrelay/foundation/values/errors";
+import { findWorkspace } from "@ombrelay/foundation/workspaces/ids";
 import { perServer } from "../../core/config/per-server.ts";
 import type { ManagedEngineState, ServerConfig } from "../../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
@@ -17,7 +18,6 @@ import {
 } from "../../core/engine-client/engine-folder.ts";
 import { ApiError } from "../../core/http/errors.ts";
 import { loopbackFetch } from "../../core/http/outbound.ts";
-import { findWorkspace } from "../../core/workspaces/ids.ts";
 import { ombrelayRuntimeConfigFilePath } from "../configuration/file.ts";
 import { noteEngineRebuilt } from "../configuration/offered-artifacts.ts";
 import { keepWrittenEngineConfigs } from "../configuration/written-versions.ts";

@@ -4,13 +4,13 @@
 // it; where the two readings could differ, the rules read more, never less.
 import { isAbsolute } from "node:path";
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { normalizeWorkspacePath } from "@ombrelay/foundation/workspaces/ids";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { DIRECTORY_HEADER, percentEncoded } from "../../core/engine-client/addresses.ts";
 import { resolveOpencodeDirectory } from "../../core/engine-client/engine-folder.ts";
 import { withoutTrailingSlashes } from "../../core/engine-client/folder-pattern.ts";
 import type { Actor } from "../../core/http/actor.ts";
 import { ApiError } from "../../core/http/errors.ts";
-import { normalizeWorkspacePath } from "../../core/workspaces/ids.ts";
 
 /** A path without its mount and trailing slashes. */
 export function normalizeOpencodeProxyPath(path: string): string {

@@ -6,8 +6,8 @@ import {
   type Environment,
   environmentValue,
 } from "@ombrelay/foundation/process/environment-values";
+import { workspaceIdForPath } from "@ombrelay/foundation/workspaces/ids";
 import { realPathNow } from "../../core/added-folders/real-place.ts";
-import { workspaceIdForPath } from "../../core/workspaces/ids.ts";
 
 /** In a project's own folder: where attached files lay in older versions. They are still read there. */
 export const INBOX_DIR = join(".opencode", "ombrelay", "inbox");

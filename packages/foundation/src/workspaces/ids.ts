@@ -1,7 +1,7 @@
 // A workspace's id: short, and the same wherever it is worked out from the same folder or address.
 import { realpath } from "node:fs/promises";
 import { resolve } from "node:path";
-import { digestOf } from "@ombrelay/foundation/values/secrets";
+import { digestOf } from "../values/secrets.ts";
 
 /** Before the id that another local server gives its own workspace. */
 const REMOTE_ID_PREFIX = "rem_";

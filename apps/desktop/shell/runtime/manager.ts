@@ -1,0 +1,197 @@
+// Runs the local server inside the main process and, through it, the agent engine. Starts and stops
+// take turns; the records can be read at any time.
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
+import { trustSwitch } from "@ombrelay/foundation/build/trust-switches";
+import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
+import type {
+  EngineDoctor,
+  EngineInfo,
+  EngineStartOptions,
+  RuntimeStatus,
+} from "@ombrelay/types/desktop/runtime";
+import type { EmbeddedServerOptions } from "ombrelay-server";
+import { createEnginePidFile } from "./engine-pid-file.ts";
+import { createPosixEngineProcesses, createWindowsEngineProcesses } from "./engine-processes.ts";
+import { createEnginePrograms } from "./engine-programs.ts";
+import { engineInfoOf, type RunningServer, serverInfoOf } from "./records.ts";
+import { startServerWithEngine } from "./server-start.ts";
+import { createStartEnvironment } from "./start-environment.ts";
+
+/** What the shell lends the server, handed on unchanged. */
+type Ports = Pick<
+  EmbeddedServerOptions,
+  | "artifacts"
+  | "browser"
+  | "print"
+  | "readPluginFile"
+  | "tesselApiOrigins"
+  | "telemetry"
+  | "onEngineGaveUp"
+>;
+
+type Needs = Ports & {
+  app: { isPackaged: boolean };
+  roots: Roots;
+  /** A packaged app's resources; a development run has its own in `desktopRoot`. */
+  resourcesPath: string;
+  desktopRoot: string;
+  orgChoosesHarness(): boolean;
+  listLocalWorkspacePaths(): Promise<string[]>;
+  /** Notes a project that was started, from which a lost workspace list is rebuilt. */
+  recordStartedFolder(folder: string): Promise<void>;
+  resolveProxy(url: string): Promise<string>;
+  getBrivaneAccessToken?: EmbeddedServerOptions["brivaneAccessToken"];
+};
+
+export type RuntimeManager = ReturnType<typeof createRuntimeManager>;
+
+export function createRuntimeManager({
+  app,
+  roots,
+  resourcesPath,
+  desktopRoot,
+  orgChoosesHarness,
+  listLocalWorkspacePaths,
+  recordStartedFolder,
+  resolveProxy,
+  getBrivaneAccessToken,
+  ...ports
+}: Needs) {
+  const programs = createEnginePrograms({
+    resources: app.isPackaged ? resourcesPath : join(desktopRoot, "resources"),
+    isPackaged: app.isPackaged,
+    installedEngineBinDir: roots.member.installedEngineBinDir,
+    platform: roots.platform,
+    env: process.env,
+  });
+  const processes =
+    roots.platform === "win32"
+      ? createWindowsEngineProcesses(createEnginePidFile({ filePath: roots.desktop.enginePidFile }))
+      : createPosixEngineProcesses(programs.shipped);
+  const environment = createStartEnvironment({ env: process.env, roots, resolveProxy });
+  const lifecycle = createJobQueue();
+
+  let state: RuntimeStatus["lifecycleState"] = "idle";
+  let server: RunningServer | undefined;
+  let lastStart: { projectDir: string | null; program: string } | undefined;
+  let startAttempt: EngineInfo["startAttempt"] = null;
+  let startedHarness: boolean | null = null;
+  let disposed = false;
+
+  const runsHarness = () => trustSwitch.engineHarness() ?? orgChoosesHarness();
+  const engineInfo = (): EngineInfo => ({ ...engineInfoOf(server), startAttempt });
+
+  /** Without a project, the engine works in a folder of the app's own. */
+  async function start(projectDir: string | null, options: EngineStartOptions): Promise<void> {
+    if (disposed) throw new Error("The app is shutting down, so its server is not started again.");
+    const paths = options.workspacePaths ?? (await listLocalWorkspacePaths());
+    await stop();
+    const isHarness = runsHarness();
+    const program = programs.choose(isHarness);
+    lastStart = { projectDir, program: program.path };
+    startAttempt = null;
+    state = "starting";
+    try {
+      const handle = await startServerWithEngine({ roots, programs, environment }, isHarness, {
+        ...ports,
+        brivaneAccessToken: getBrivaneAccessToken,
+        // The server runs the engine in the first folder that it can reach.
+        workspaces: [...new Set(projectDir ? [projectDir, ...paths] : paths)],
+        opencodeCwd: projectDir ? undefined : roots.desktop.managedWorkdir,
+        opencodeBin: program.path,
+        engineFirstAnswerWaitMs: options.engineFirstAnswerWaitMs,
+        onEngineStartAttempt(attempt) {
+          startAttempt = attempt;
+        },
+        onManagedOpencodeSpawn(pid) {
+          startedHarness = isHarness;
+          if (pid) processes.noteSpawn(pid, program.path);
+        },
+      });
+      server = { handle, program, projectDir };
+    } finally {
+      state = server ? "running" : "idle";
+    }
+    if (!projectDir) return;
+    await recordStartedFolder(projectDir).catch((error: unknown) => {
+      console.warn("[runtime] could not note the folder that was started", error);
+    });
+  }
+
+  async function stop(): Promise<void> {
+    if (!server) return;
+    const { handle } = server;
+    server = undefined;
+    state = "stopping";
+    await handle.stop().finally(() => {
+      state = "idle";
+    });
+  }
+
+  return {
+    engineStart: (projectDir: string, options: EngineStartOptions = {}) =>
+      lifecycle.run(async () => {
+        if (!projectDir) throw new Error("projectDir is required");
+        await start(projectDir, options);
+        return engineInfo();
+      }),
+
+    /** Starts again where the last start was. */
+    engineRestart: (options: EngineStartOptions = {}) =>
+      lifecycle.run(() => start(lastStart?.projectDir ?? null, options).then(engineInfo)),
+
+    ombrelayServerRestart: (options: EngineStartOptions = {}) =>
+      lifecycle.run(() => start(null, options).then(() => serverInfoOf(server))),
+
+    engineStop: () =>
+      lifecycle.run(() => {
+        startAttempt = null;
+        return stop().then(engineInfo);
+      }),
+
+    /** Waits for a start under way and stops it. Starts that still wait, and all later ones, fail. */
+    dispose(): Promise<void> {
+      disposed = true;
+      return lifecycle.run(() =>
+        stop().finally(() => {
+          if (lastStart) processes.killOwn(lastStart.program);
+          // A relaunch hands this process's environment to the next run.
+          environment.takeBack();
+        }),
+      );
+    },
+
+    /** For an end of the app that can't wait for `dispose`. */
+    killEnginesNow(): void {
+      disposed = true;
+      if (lastStart) processes.killOwn(lastStart.program);
+    },
+
+    prepareFreshRuntime: () => processes.endLeftovers(state !== "idle" && !disposed),
+
+    forgetEngineStartAttempt(): void {
+      startAttempt = null;
+    },
+
+    engineInfo: async () => engineInfo(),
+    ombrelayServerInfo: async () => serverInfoOf(server),
+    runtimeStatus: async (): Promise<RuntimeStatus> => ({
+      lifecycleState: state,
+      engine: engineInfo(),
+      ombrelayServer: serverInfoOf(server),
+    }),
+    async engineDoctor(): Promise<EngineDoctor> {
+      const harness = runsHarness();
+      const { path, source } = programs.choose(harness);
+      const found = source === "path" ? null : existsSync(path);
+      return { found, harness, resolvedPath: path, resolvedSource: source };
+    },
+    engineInstall: programs.install,
+    telemetryLevel: () => server?.handle.telemetryLevel() ?? null,
+    /** Whether the engine started last was the harness; null before the first. */
+    startedHarness: () => startedHarness,
+    runsHarness,
+  };
+}

@@ -1,0 +1,70 @@
+// The rows of the workspace list. An entry read from the file stays as it was stored, so any of its
+// fields may be missing.
+import { nonBlank } from "@ombrelay/foundation/values/texts";
+import { defaultWorkspaceName } from "@ombrelay/foundation/workspaces/folder-record";
+import { workspaceIdForPath } from "@ombrelay/foundation/workspaces/ids";
+import type { WorkspaceEntry, WorkspaceList } from "@ombrelay/types/desktop/workspaces";
+import { normalizeWorkspacePathKey } from "./paths.ts";
+
+/** An entry with all of its fields and no others. */
+export function buildEntry(fields: { id: string } & Record<string, unknown>): WorkspaceEntry {
+  const text = (name: keyof WorkspaceEntry) => {
+    const value = fields[name];
+    return value === undefined || value === null ? null : String(value);
+  };
+  const { remoteType } = fields;
+  return {
+    id: fields.id,
+    name: text("name") ?? "Workspace",
+    path: text("path") ?? "",
+    preset: text("preset") ?? "starter",
+    workspaceType: fields.workspaceType === "remote" ? "remote" : "local",
+    remoteType: remoteType === "opencode" || remoteType === "ombrelay" ? remoteType : null,
+    baseUrl: text("baseUrl"),
+    directory: text("directory"),
+    displayName: text("displayName"),
+    ombrelayHostUrl: text("ombrelayHostUrl"),
+    ombrelayToken: text("ombrelayToken"),
+    ombrelayClientToken: text("ombrelayClientToken"),
+    ombrelayHostToken: text("ombrelayHostToken"),
+    ombrelayWorkspaceId: text("ombrelayWorkspaceId"),
+    ombrelayWorkspaceName: text("ombrelayWorkspaceName"),
+    sandboxBackend: text("sandboxBackend"),
+    sandboxRunId: text("sandboxRunId"),
+    sandboxContainerName: text("sandboxContainerName"),
+  };
+}
+
+/** The entry of a project in the folder, called after the folder unless a name is given. */
+export function projectEntry(path: string, given: { name?: unknown; preset?: unknown } = {}) {
+  const name = given.name ?? defaultWorkspaceName(path);
+  const { preset } = given;
+  return buildEntry({ id: workspaceIdForPath(path), name, displayName: name, path, preset });
+}
+
+/** A project's folder; empty for a remote workspace. */
+export const projectPathOf = (entry: WorkspaceEntry): string =>
+  entry.workspaceType === "remote" ? "" : (nonBlank(entry.path) ?? "");
+
+export const localPathsOf = ({ workspaces }: WorkspaceList): string[] =>
+  workspaces.map(projectPathOf).filter(Boolean);
+
+/** Whether the two entries have one id or name one folder. */
+export const isSameWorkspace = (a: WorkspaceEntry, b: WorkspaceEntry): boolean =>
+  a.id === b.id || normalizeWorkspacePathKey(a.path) === normalizeWorkspacePathKey(b.path);
+
+/** The entries that are neither known nor a repeat of an earlier one. */
+export function newEntries(
+  entries: readonly WorkspaceEntry[],
+  known: readonly WorkspaceEntry[] = [],
+): WorkspaceEntry[] {
+  const ids = new Set(known.map(({ id }) => id));
+  const keys = new Set(known.map(({ path }) => normalizeWorkspacePathKey(path)));
+  return entries.filter(({ id, path }) => {
+    const key = normalizeWorkspacePathKey(path);
+    if (ids.has(id) || keys.has(key)) return false;
+    ids.add(id);
+    keys.add(key);
+    return true;
+  });
+}

@@ -1,0 +1,132 @@
+// Workspaces on other computers: an engine there, or a workspace of that computer's local server.
+// The desktop only stores them; the window connects.
+import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
+import { nonBlank } from "@ombrelay/foundation/values/texts";
+import {
+  ombrelayRemoteWorkspaceId,
+  parseOmbrelayWorkspaceIdFromUrl,
+  stripOmbrelayWorkspaceMount,
+  workspaceIdForRemote,
+} from "@ombrelay/foundation/workspaces/ids";
+import {
+  DISCOVERY_LIMIT_MS,
+  discoveryRequest,
+  ombrelayWorkspaceDisplayName,
+  selectOmbrelayWorkspaceForConnection,
+} from "@ombrelay/foundation/workspaces/remote-choice";
+import type { WorkspaceEntry, WorkspaceList } from "@ombrelay/types/desktop/workspaces";
+import { trimmedText } from "../bridge/arguments.ts";
+import { buildEntry } from "./entries.ts";
+import type { ListFile } from "./list-file.ts";
+import { withIdsReplaced } from "./list-form.ts";
+import { requiredText } from "./required-text.ts";
+
+type Fields = Record<string, unknown>;
+
+/** The desktop runtime's fetch, which knows the system's proxy and certificates. */
+export type InternetFetch = (address: string, init: RequestInit) => Promise<Response>;
+
+export function createRemoteWorkspaces({ list, fetch }: { list: ListFile; fetch: InternetFetch }) {
+  async function fetchOmbrelayWorkspaceList(hostUrl: string, fields: Fields): Promise<unknown> {
+    const credentials = { token: fields.ombrelayToken, hostToken: fields.ombrelayHostToken };
+    const { address, headers } = discoveryRequest(hostUrl, credentials);
+    const signal = AbortSignal.timeout(DISCOVERY_LIMIT_MS);
+    const init = { headers, signal, credentials: "omit", cache: "no-store" } as const;
+    const response = await fetch(address, init);
+    if (response.ok) return response.json();
+    await response.body?.cancel();
+    const status = `${response.status} ${response.statusText || "HTTP error"}`;
+    throw new Error(`${APP_IDENTITY.displayName} workspace discovery failed (${status})`);
+  }
+
+  async function discoverOmbrelayWorkspace(hostUrl: string, fields: Fields) {
+    const directory = nonBlank(fields.directory);
+    const answer = await fetchOmbrelayWorkspaceList(hostUrl, fields);
+    const chosen = selectOmbrelayWorkspaceForConnection(answer, directory);
+    const id = trimmedText(chosen?.id);
+    if (id) return { id, name: ombrelayWorkspaceDisplayName(chosen) };
+    const lack = directory ? `has no workspace matching ${directory}` : "returned no workspaces";
+    throw new Error(`${APP_IDENTITY.displayName} server ${lack}.`);
+  }
+
+  /** The fields that name a remote local server's workspace. Without an id the server is asked. */
+  async function serverWorkspaceOf(fields: Fields, knownId: string | undefined) {
+    const address = nonBlank(fields.ombrelayHostUrl) ?? trimmedText(fields.baseUrl);
+    const hostUrl = stripOmbrelayWorkspaceMount(address) ?? address;
+    const remote = knownId
+      ? { id: knownId, name: fields.ombrelayWorkspaceName }
+      : await discoverOmbrelayWorkspace(hostUrl, fields);
+    return {
+      id: ombrelayRemoteWorkspaceId(hostUrl, remote.id),
+      remoteType: "ombrelay",
+      baseUrl: hostUrl,
+      directory: nonBlank(fields.directory),
+      ombrelayHostUrl: hostUrl,
+      ombrelayWorkspaceId: remote.id,
+      ombrelayWorkspaceName: remote.name,
+    };
+  }
+
+  async function patchedEntry(patched: Fields): Promise<WorkspaceEntry> {
+    if (patched.remoteType === "opencode") return patched as WorkspaceEntry;
+    // Here an address wins over the stored id: a changed address must move the entry.
+    const knownId = mountedId(patched) ?? nonBlank(patched.ombrelayWorkspaceId);
+    return buildEntry({ ...patched, ...(await serverWorkspaceOf(patched, knownId)) });
+  }
+
+  return {
+    async createRemoteWorkspace(input: Fields): Promise<WorkspaceList> {
+      const baseUrl = requiredText(input, "baseUrl");
+      if (!/^https?:\/\//.test(baseUrl)) {
+        throw new Error("baseUrl must start with http:// or https://");
+      }
+      const remote =
+        input.remoteType === "opencode"
+          ? remoteEngineOf(baseUrl, input)
+          : await serverWorkspaceOf(input, nonBlank(input.ombrelayWorkspaceId) ?? mountedId(input));
+      const entry = buildEntry({
+        ...input,
+        ...remote,
+        name: input.displayName ?? remote.ombrelayWorkspaceName ?? "Remote workspace",
+        path: remote.directory,
+        preset: "remote",
+        workspaceType: "remote",
+      });
+      return list.change((current) => ({
+        ...current,
+        selectedId: entry.id,
+        workspaces: [...current.workspaces.filter(({ id }) => id !== entry.id), entry],
+      }));
+    },
+
+    async updateRemoteWorkspace(input: Fields): Promise<WorkspaceList> {
+      const id = requiredText(input, "workspaceId");
+      // An entry's id is never the page's to set.
+      const { workspaceId: _, id: __, ...patch } = input;
+      return list.change(async (current) => {
+        const old = current.workspaces.find((entry) => entry.id === id);
+        if (!old) return current;
+        const next = await patchedEntry({ ...old, ...patch });
+        const workspaces = current.workspaces
+          .filter((entry) => entry === old || entry.id !== next.id)
+          .map((entry) => (entry === old ? next : entry));
+        return { ...withIdsReplaced(current, new Map([[id, next.id]])), workspaces };
+      });
+    },
+  };
+}
+
+const mountedId = ({ ombrelayHostUrl, baseUrl }: Fields) =>
+  [ombrelayHostUrl, baseUrl].map(nonBlank).map(parseOmbrelayWorkspaceIdFromUrl).find(Boolean);
+
+function remoteEngineOf(baseUrl: string, input: Fields) {
+  const directory = nonBlank(input.directory);
+  return {
+    id: workspaceIdForRemote(baseUrl, directory),
+    baseUrl,
+    directory,
+    ombrelayHostUrl: nonBlank(input.ombrelayHostUrl),
+    ombrelayWorkspaceId: nonBlank(input.ombrelayWorkspaceId),
+    ombrelayWorkspaceName: input.ombrelayWorkspaceName,
+  };
+}

@@ -1,0 +1,65 @@
+// The server tokens file, which tells when each project folder was last started. A lost workspace
+// list is rebuilt from it. Older versions kept tokens in its entries; those fields are left alone.
+import { access } from "node:fs/promises";
+import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
+import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import type { WorkspaceEntry } from "@ombrelay/types/desktop/workspaces";
+import { newEntries, projectEntry } from "./entries.ts";
+import { readJsonFile, warnOfTrailingData, writePrivateJson } from "./json-file.ts";
+import {
+  normalizeLocalWorkspacePath,
+  normalizeRecoveredWorkspacePath,
+  normalizeWorkspacePathKey,
+} from "./paths.ts";
+
+export function createStartedFolders(roots: Roots) {
+  const path = roots.desktop.serverTokensFile;
+  const turns = createJobQueue();
+  const storedForm = (folder: string) => normalizeRecoveredWorkspacePath(folder, roots.platform);
+
+  async function read() {
+    const file = await readJsonFile(path);
+    const folders = fieldsOf(fieldsOf(file.value).workspaces);
+    async function write(workspaces: Record<string, unknown>): Promise<void> {
+      if (file.found === "unreadable") throw file.error;
+      await writePrivateJson(path, { ...fieldsOf(file.value), workspaces });
+      if (file.found === "trailing-data") warnOfTrailingData(path);
+    }
+    return { folders, write };
+  }
+
+  return {
+    record: (folder: string): Promise<void> =>
+      turns.run(async () => {
+        const { folders, write } = await read();
+        const entry = { ...fieldsOf(folders[folder]), updatedAt: Date.now() };
+        await write({ ...folders, [folder]: entry });
+      }),
+
+    forget: (folder: string): Promise<void> =>
+      turns.run(async () => {
+        const { folders, write } = await read();
+        const all = Object.entries(folders);
+        const key = normalizeWorkspacePathKey(folder);
+        const kept = all.filter(([name]) => normalizeWorkspacePathKey(storedForm(name)) !== key);
+        if (kept.length < all.length) await write(Object.fromEntries(kept));
+      }),
+
+    /** An entry for each folder that still exists, the one started last first. */
+    async recoverWorkspaces(): Promise<WorkspaceEntry[]> {
+      const found: { folder: string; updatedAt: number }[] = [];
+      for (const [name, entry] of Object.entries((await read()).folders)) {
+        if (!storedForm(name)) continue;
+        const folder = await normalizeLocalWorkspacePath(storedForm(name), roots.realHome);
+        const { updatedAt } = fieldsOf(entry);
+        await access(folder).then(
+          () => found.push({ folder, updatedAt: typeof updatedAt === "number" ? updatedAt : 0 }),
+          () => {},
+        );
+      }
+      found.sort((a, b) => b.updatedAt - a.updatedAt);
+      return newEntries(found.map(({ folder }) => projectEntry(folder)));
+    },
+  };
+}
