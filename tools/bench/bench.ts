@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { measureChatList } from "./chat-list.ts";
 import { measureGuards } from "./guards.ts";
 import { cellsOf, type Line } from "./lines.ts";
+import { measureLogScrub } from "./log.ts";
 import { measureModelAnswer } from "./model-answer.ts";
 import { measureBesideStreams, measureEventDelay, measureRate } from "./proxy.ts";
 import { measureMemory, measureStart } from "./start-and-memory.ts";
@@ -18,6 +19,7 @@ const ROWS: Record<string, () => Promise<Line[]>> = {
   memory: measureMemory,
   chats: measureChatList,
   guards: measureGuards,
+  log: measureLogScrub,
 };
 const WIDTHS = [76, 36, 28, 14];
 

@@ -1,0 +1,211 @@
+// The runtime as the window uses it, with the real local server and the stand-in engine.
+import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { existsSync } from "node:fs";
+import { chmod, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
+import { targetTriple } from "@ombrelay/foundation/build/target-triple";
+import { ROOTS_ENV_NAMES } from "@ombrelay/foundation/layout/folder-layout";
+import { createDesktop, put, readJson } from "../workspaces/testing/desktop.ts";
+import { createAgentEngineStore } from "./agent-engine-choice.ts";
+import { createRuntimeBoot } from "./boot.ts";
+import { createRuntimeCommands } from "./commands.ts";
+import { createRuntimeManager } from "./manager.ts";
+import { IDLE_OMBRELAY_SERVER_INFO } from "./records.ts";
+import { createRuntimeConfigGate, createSetupStateStore } from "./setup-state.ts";
+import { createRuntimeBootstrap } from "./startup-outcome.ts";
+
+const STAND_IN = new URL("../../../../stand-ins/engine/bin/opencode-stand-in.mjs", import.meta.url);
+const HANGS = "await new Promise(() => setInterval(() => {}, 1000));";
+
+for (const name of Object.keys(process.env)) {
+  const moves = ROOTS_ENV_NAMES.some((own) => own === name);
+  if (moves || /^OMBRELAY_|_PROXY$/i.test(name)) delete process.env[name];
+}
+
+/** A packaged app. Its engine notes how it was started, runs `script`, and then is the stand-in. */
+async function createApp(t: TestContext, script = "") {
+  const { home, roots, store } = await createDesktop(t, { onEnd: () => runtimeManager.dispose() });
+  const resourcesPath = join(home, "resources");
+  const notes = join(home, "engine.json");
+  async function ship(name: string, script: string): Promise<string> {
+    const program = join(resourcesPath, `${name}-${targetTriple()}`);
+    const noted = "JSON.stringify({ pid: process.pid, cwd: process.cwd(), env: process.env })";
+    const source = `#!${process.execPath}
+      const fs = await import("node:fs");
+      fs.writeFileSync(${JSON.stringify(`${notes}.tmp`)}, ${noted});
+      fs.renameSync(${JSON.stringify(`${notes}.tmp`)}, ${JSON.stringify(notes)});
+      ${script}
+      await import("${STAND_IN}");`;
+    await put(program, source);
+    await chmod(program, 0o755);
+    return program;
+  }
+  const program = await ship("opencode", script);
+
+  const system = { proxy: "DIRECT" };
+  const agentEngine = createAgentEngineStore({ userDataPath: roots.userData });
+  const runtimeManager = createRuntimeManager({
+    app: { isPackaged: true },
+    roots,
+    resourcesPath,
+    desktopRoot: home,
+    orgChoosesHarness: agentEngine.harness,
+    listLocalWorkspacePaths: store.listLocalWorkspacePaths,
+    recordStartedFolder: store.recordStartedFolder,
+    resolveProxy: async () => system.proxy,
+  });
+  const parts = { roots, runtimeManager, agentEngine, setupStateStore: createSetupStateStore() };
+  const runtimeConfigGate = createRuntimeConfigGate();
+  const runtimeBootstrap = createRuntimeBootstrap({
+    boot: createRuntimeBoot({ ...parts, runtimeConfigGate, workspaceStore: store }),
+    stop: runtimeManager.engineStop,
+  });
+  const commands = createRuntimeCommands({ ...parts, runtimeBootstrap });
+
+  async function ask(route: string, body?: object) {
+    const [method, path] = route.split(" ");
+    const { baseUrl, clientToken, hostToken } = await runtimeManager.ombrelayServerInfo();
+    const headers = {
+      authorization: `Bearer ${clientToken}`,
+      "x-ombrelay-host-token": `${hostToken}`,
+    };
+    const answer = await fetch(`${baseUrl}${path}`, {
+      method,
+      headers,
+      body: JSON.stringify(body),
+    });
+    assert.ok(answer.ok, `${route} answered ${answer.status}`);
+    return answer.json();
+  }
+  async function engine() {
+    await until(() => existsSync(notes));
+    return readJson(notes);
+  }
+  return { ...parts, home, store, commands, system, program, ship, ask, engine };
+}
+
+async function until(isSo: () => boolean): Promise<void> {
+  for (const end = Date.now() + 60_000; !isSo(); await wait(20)) {
+    assert.ok(Date.now() < end, `never: ${isSo}`);
+  }
+}
+
+function runs(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}
+
+test("the boot starts the selected project, and a quit leaves nothing running", async (t) => {
+  const { home, roots, store, commands, runtimeManager, ask, engine } = await createApp(t);
+  await store.createWorkspace({ folderPath: "~/other" });
+  const { selectedId } = await store.createWorkspace({ folderPath: "~/site" });
+  const site = join(home, "site");
+  const outcome = await commands.runtimeBootstrap(undefined);
+  const { pid, cwd } = await engine();
+  assert.equal(cwd, site);
+  assert.partialDeepStrictEqual(outcome, {
+    ok: true,
+    workspaceId: selectedId,
+    engine: { running: true, pid, projectDir: site, opencodeBinSource: "bundled", startAttempt: 1 },
+    ombrelayServer: { host: "127.0.0.1" },
+  });
+  assert.partialDeepStrictEqual(await ask("GET /status"), {
+    approval: { mode: "auto" },
+    corsOrigins: [],
+    workspaceCount: 2,
+  });
+  const paths = await ask(`GET /workspace/${selectedId}/opencode/path`);
+  assert.partialDeepStrictEqual(paths, { directory: site });
+  assert.ok((await readJson(roots.desktop.serverTokensFile)).workspaces[site].updatedAt);
+
+  await commands.prepareFreshRuntime(undefined);
+  assert.partialDeepStrictEqual(await ask(`GET /workspace/${selectedId}/opencode/path`), paths);
+
+  const { baseUrl } = await runtimeManager.ombrelayServerInfo();
+  await runtimeManager.dispose();
+  assert.equal(runs(pid), false);
+  await assert.rejects(fetch(`${baseUrl}/health`));
+  assert.deepEqual(await runtimeManager.ombrelayServerInfo(), IDLE_OMBRELAY_SERVER_INFO);
+  await assert.rejects(runtimeManager.engineRestart(), /shutting down/);
+});
+
+test("each start has the engine, the variables and the proxy of its own time", async (t) => {
+  const { roots, commands, system, ship, ask, engine } = await createApp(t);
+  const harness = await ship("plenvo-harness", "");
+  await put(roots.server.envFile, { variables: [{ key: "MY_SETTING", value: "1", updatedAt: 1 }] });
+  system.proxy = "PROXY old.invalid:8080";
+  assert.equal(await commands.setOrgAgentEngine(undefined, true), false);
+  assert.partialDeepStrictEqual(await commands.runtimeBootstrap(undefined), {
+    workspaceId: null,
+    ombrelayServer: { managedOpencodeBinPath: harness },
+  });
+  const first = await engine();
+  const env = {
+    MY_SETTING: "1",
+    HTTPS_PROXY: "http://old.invalid:8080",
+    OMBRELAY_HARNESS_RUN: "1",
+  };
+  assert.partialDeepStrictEqual(first, { cwd: roots.desktop.managedWorkdir, env });
+
+  await ask("DELETE /env/MY_SETTING");
+  system.proxy = "DIRECT";
+  assert.equal(await commands.setOrgAgentEngine(undefined, false), true);
+  await commands.ombrelayServerRestart(undefined);
+  const second = await engine();
+  assert.deepEqual(
+    Object.keys(env).filter((name) => name in second.env),
+    [],
+  );
+  assert.deepEqual([runs(first.pid), runs(second.pid)], [false, true]);
+  assert.equal(await commands.setOrgAgentEngine(undefined, false), false);
+});
+
+test("an engine that fails is told with its last words, and Try again recovers", async (t) => {
+  const { commands, ship } = await createApp(t, 'console.error("disk full"); process.exit(3);');
+  const failure = await commands.runtimeBootstrap(undefined);
+  assert.ok(!failure.ok);
+  assert.equal(failure.kind, "engine_exited");
+  assert.match(failure.detail, /disk full/);
+  assert.partialDeepStrictEqual(await commands.runtimeStatus(undefined), {
+    lifecycleState: "idle",
+    engine: { running: false, startAttempt: 2 },
+  });
+  await ship("opencode", "");
+  assert.equal((await commands.runtimeBootstrapRetry(undefined)).ok, true);
+});
+
+test("an engine that doesn't even listen is killed when the app has to end", async (t) => {
+  const { commands, runtimeManager, ship, engine } = await createApp(t, HANGS);
+  const outcome = commands.runtimeBootstrap(undefined);
+  const { pid } = await engine();
+  // The app would exit now. Here the server lives on and makes its second attempt.
+  await ship("opencode", "process.exit(1);");
+  runtimeManager.killEnginesNow();
+  await until(() => !runs(pid));
+  assert.equal((await outcome).ok, false);
+});
+
+test("an engine that an earlier run left is ended, and a program that only names it is not", async (t) => {
+  const { runtimeManager, program } = await createApp(t, HANGS);
+  const left = spawn(program, ["serve", "--port", "0"], { detached: true });
+  const other = spawn(process.execPath, ["-e", HANGS, program]);
+  t.after(() => [left, other].map((child) => child.kill()));
+  await Promise.all([once(left, "spawn"), once(other, "spawn")]);
+  await Promise.all([once(left, "exit"), runtimeManager.prepareFreshRuntime()]);
+  other.kill("SIGTERM");
+  assert.deepEqual(await once(other, "exit"), [null, "SIGTERM"]);
+});
+
+test("installing the engine copies the shipped program into the member's home", async (t) => {
+  const { roots, commands, program } = await createApp(t);
+  assert.equal((await commands.engineInstall(undefined)).ok, true);
+  const installed = join(roots.member.installedEngineBinDir, "opencode");
+  assert.deepEqual(await readFile(installed), await readFile(program));
+});
