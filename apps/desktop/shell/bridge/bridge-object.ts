@@ -1,0 +1,138 @@
+// The page's side of the bridge. This runs in the page's process, in a context of its own.
+import type {
+  Command,
+  DesktopBridge,
+  Request,
+  Subscription,
+} from "@ombrelay/types/desktop/bridge";
+import type {
+  DesktopChannels,
+  DesktopMessages,
+  DesktopPushes,
+  DesktopReads,
+} from "@ombrelay/types/desktop/channels";
+import type { CallableCommands } from "@ombrelay/types/desktop/commands";
+import type { IpcRenderer } from "electron";
+
+export type PageIpc = ReturnType<typeof createPageIpc>;
+
+type Needs = {
+  ipc: PageIpc;
+  /** Throws or returns "" for anything but a dropped or picked file. */
+  getPathForFile(file: unknown): string;
+  platform: NodeJS.Platform;
+  runtimeVersion: string;
+  evalProbes: boolean;
+};
+
+export function createBridgeObject(needs: Needs): DesktopBridge {
+  const { read, request, command, send, subscription } = needs.ipc;
+  return {
+    invokeDesktop: request("ombrelay:desktop") as DesktopBridge["invokeDesktop"],
+    acknowledgeLastRun: request("ombrelay:last-run:acknowledge"),
+    pathForFile(file) {
+      try {
+        return needs.getPathForFile(file) || null;
+      } catch {
+        return null;
+      }
+    },
+    meta: {
+      desktopBootstrap: read("ombrelay:desktop-bootstrap-sync"),
+      lastRun: read("ombrelay:last-run-sync"),
+      initialDeepLinks: [],
+      platform: platformWordOf(needs.platform),
+      version: needs.runtimeVersion,
+    },
+    shell: {
+      openExternal: request("ombrelay:shell:openExternal"),
+      relaunch: request("ombrelay:shell:relaunch"),
+    },
+    system: {
+      getMicrophoneStatus: request("ombrelay:system:microphoneStatus"),
+      askMicrophoneAccess: request("ombrelay:system:askMicrophoneAccess"),
+    },
+    terminal: {
+      create: request("ombrelay:terminal:create"),
+      write: request("ombrelay:terminal:write"),
+      resize: request("ombrelay:terminal:resize"),
+      kill: request("ombrelay:terminal:kill"),
+      onData: subscription("ombrelay:terminal:data"),
+      onExit: subscription("ombrelay:terminal:exit"),
+    },
+    runtime: { onFailed: subscription("ombrelay:runtime:failed") },
+    setup: {
+      getState: command("setupStateGet"),
+      reportState: (state) => send("ombrelay:setup:reportState", state),
+      onStateChanged: subscription("ombrelay:setup:state"),
+    },
+    move: {
+      setupPending: request("ombrelay:move:setup-pending"),
+      setupRan: request("ombrelay:move:setup-ran"),
+    },
+    menu: {
+      onOpenSettings: subscription("ombrelay:menu:openSettings"),
+      onToggleSidebar: subscription("ombrelay:menu:toggleSidebar"),
+      onCheckForUpdates: subscription("ombrelay:menu:checkForUpdates"),
+      onZoom: subscription("ombrelay:menu:zoom"),
+      onAction: subscription("ombrelay:menu:action"),
+    },
+    links: { onOpen: keepingEarlyLinks(subscription("ombrelay:links:open")) },
+    publishedArtifacts: { memberKey: request("ombrelay:published-artifact:member-key") },
+    dev: {
+      evalProbes: needs.evalProbes,
+      evalRelaunch: command("__evalRelaunch"),
+      evalRevealedPaths: command("__evalRevealedPaths"),
+      evalPickDirectory: command("__evalPickDirectory"),
+      evalPickDirectoryCalls: command("__evalPickDirectoryCalls"),
+      evalPickFile: command("__evalPickFile"),
+      evalAttachPickerFolders: command("__evalAttachPickerFolders"),
+    },
+  };
+}
+
+/** The runtime's messaging, typed by the maps of channels and commands. */
+export const createPageIpc = (
+  ipcRenderer: Pick<IpcRenderer, "invoke" | "send" | "sendSync" | "on" | "removeListener">,
+) => ({
+  read<Channel extends keyof DesktopReads>(channel: Channel): DesktopReads[Channel] | null {
+    try {
+      return ipcRenderer.sendSync(channel) ?? null;
+    } catch {
+      return null;
+    }
+  },
+  request: <Channel extends keyof DesktopChannels>(channel: Channel) =>
+    ((...args: unknown[]) => ipcRenderer.invoke(channel, ...args)) as Request<Channel>,
+  command: <Name extends keyof CallableCommands>(name: Name) =>
+    ((...args: unknown[]) => ipcRenderer.invoke("ombrelay:desktop", name, ...args)) as Command<Name>,
+  send: <Channel extends keyof DesktopMessages>(
+    channel: Channel,
+    payload: DesktopMessages[Channel],
+  ) => ipcRenderer.send(channel, payload),
+  subscription:
+    <Push extends keyof DesktopPushes>(channel: Push): Subscription<Push> =>
+    (callback) => {
+      // The event would hand the page the whole of `ipcRenderer`.
+      const listener = (_event: unknown, payload: DesktopPushes[Push]) => callback(payload);
+      ipcRenderer.on(channel, listener);
+      return () => void ipcRenderer.removeListener(channel, listener);
+    },
+});
+
+const platformWordOf = (platform: NodeJS.Platform) =>
+  platform === "darwin" ? "darwin" : platform === "win32" ? "windows" : "linux";
+
+type LinksSubscription = Subscription<"ombrelay:links:open">;
+
+/** The shell sends a link once, as soon as the page has loaded, which may be before it subscribes. */
+function keepingEarlyLinks(subscribe: LinksSubscription): LinksSubscription {
+  const early: string[] = [];
+  const stopKeeping = subscribe((links) => early.push(...links));
+  return (callback) => {
+    stopKeeping();
+    const unsubscribe = subscribe(callback);
+    if (early.length > 0) callback(early.splice(0));
+    return unsubscribe;
+  };
+}
