@@ -1,0 +1,45 @@
+// What runs once the runtime is ready. Nothing slow may stand before the windows.
+import { nativeTheme, session } from "electron";
+import { runGuardedSteps } from "../lifecycle/guarded-steps.ts";
+import { forwardedDeepLinks } from "../windows/deep-links.ts";
+import { installMediaPermissionHandlers } from "../windows/permissions.ts";
+import type { Parts } from "./parts.ts";
+
+/** Whatever fails, the member gets a window; its page then starts the boot by asking for it. */
+export async function startAfterReady(parts: Parts) {
+  try {
+    await runStartupAfterReady(parts);
+  } catch (error) {
+    console.error("[main] startup failed, creating window anyway:", error);
+    await parts.windows.createMainWindow().catch((failure) => {
+      console.error("[main] failed to create window after startup error:", failure);
+    });
+  }
+}
+
+async function runStartupAfterReady(parts: Parts) {
+  const { workspaces, system, windows, menu, uiControl, runtime } = parts;
+
+  installMediaPermissionHandlers(session.defaultSession, windows.registry.liveAppWindows);
+  nativeTheme.on("updated", windows.appearance.applyWindowsTitleBarOverlay);
+
+  const { brandAppName } = await workspaces.store.getDesktopBootstrapConfig();
+  menu.applyDisplayName(brandAppName, { renameApp: true });
+  menu.install();
+
+  // An engine that an earlier run left behind is in nobody's way: the new one takes another port.
+  await runtime.manager.prepareFreshRuntime().catch(() => {});
+  // Before the boot, so that the engine inherits the path of the bridge's discovery file.
+  await uiControl.server.start().catch((error) => {
+    console.warn("[ui-control] failed to start", error);
+  });
+  void runtime.bootstrap.ensure();
+
+  windows.registry.queueDeepLinks(forwardedDeepLinks(process.argv));
+  for (const place of windows.saved.readAppWindowsToRestore()) await windows.createAppWindow(place);
+  await windows.createMainWindow();
+
+  void runGuardedSteps([
+    { name: "Start menu shortcut", run: system.shortcut.registerWindowsDisplayShortcut },
+  ]);
+}

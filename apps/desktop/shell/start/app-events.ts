@@ -1,0 +1,45 @@
+// How the instance that holds the lock answers the app's events, from ready to the quit.
+import { inspect } from "node:util";
+import { app } from "electron";
+import { holdQuit } from "../lifecycle/quit-hold.ts";
+import { forwardedDeepLinks } from "../windows/deep-links.ts";
+import { startAfterReady } from "./after-ready.ts";
+import type { Parts } from "./parts.ts";
+
+export function wireAppEvents(parts: Parts) {
+  const { launch, mainLog, windows, shutdown } = parts;
+  const quit = holdQuit({
+    app,
+    shutDown: shutdown.shutDownForQuit,
+    shutDownAlready: shutdown.runtimeDisposedForQuit,
+    showShutdown: shutdown.showShutdown,
+    endNow: shutdown.endNow,
+  });
+  if (launch.platform === "win32") {
+    // An installer may already be replacing the app's files; a listener prevents the error dialog.
+    app.once("before-quit", () => {
+      process.on("uncaughtException", (error) => {
+        mainLog.write("ERROR", `uncaught while quitting: ${inspect(error)}`);
+      });
+    });
+  }
+
+  app.on("second-instance", (_event, commandLine) => {
+    if (quit.quitting()) return quit.reopen(commandLine);
+    void windows.showMainWindow();
+    windows.registry.queueDeepLinks(forwardedDeepLinks(commandLine));
+  });
+  // The link itself has been queued by the listener that was installed at the very start.
+  app.on("open-url", () => {
+    if (app.isReady() && !quit.quitting()) void windows.createMainWindow();
+  });
+  app.on("activate", () => {
+    if (quit.quitting()) quit.reopen();
+    else if (app.isReady()) void windows.showMainWindow();
+  });
+  app.on("window-all-closed", () => {
+    if (launch.platform !== "darwin") app.quit();
+  });
+
+  void app.whenReady().then(() => startAfterReady(parts));
+}

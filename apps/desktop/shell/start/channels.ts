@@ -1,0 +1,47 @@
+// Every channel that a page can reach, and the guard in front of it.
+import type { DesktopChannels, DesktopReads } from "@ombrelay/types/desktop/channels";
+import { ipcMain, systemPreferences } from "electron";
+import { createGuards, handleReads, handleRequests } from "../bridge/guards.ts";
+import type { Handlers } from "../bridge/handlers.ts";
+import { createMemberKeyChannels } from "../bridge/member-key.ts";
+import { createShellChannels } from "../bridge/shell-channels.ts";
+import { createCommandChannel } from "../commands/command-channel.ts";
+import { createMicrophoneChannels } from "../windows/microphone.ts";
+import { commandTableOf } from "./commands.ts";
+import type { Parts } from "./parts.ts";
+
+export function registerChannels(parts: Parts) {
+  const { launch, earlierRuns, workspaces, system, windows, runtime } = parts;
+  const guards = createGuards({
+    liveAppWindows: windows.registry.liveAppWindows,
+    isOwnPage: windows.ownPages.isMainWindowAllowedNavigation,
+  });
+
+  const forAppWindows = {
+    ...createCommandChannel(commandTableOf(parts)),
+    ...createShellChannels({ openExternalUrl: system.openExternalUrl, relaunch: launch.relaunch }),
+    ...system.terminalChannels,
+    ...runtime.setupChannels,
+  };
+  // These handlers judge the sending page themselves.
+  const forTopFrames = {
+    ...createMemberKeyChannels({ key: parts.memberKey, isFromAppPage: guards.isFromAppPage }),
+  };
+  const forAnyFrame = {
+    "ombrelay:last-run:acknowledge": earlierRuns.lastRun.acknowledge,
+    ...createMicrophoneChannels({ platform: launch.platform, systemPreferences }),
+  };
+  // Makes a channel of the map that is in none of the three groups a type error.
+  ({ ...forAppWindows, ...forTopFrames, ...forAnyFrame }) satisfies Handlers<DesktopChannels>;
+
+  handleRequests(ipcMain, forAppWindows, guards.mainWindow);
+  handleRequests(ipcMain, forTopFrames, guards.topFrame);
+  handleRequests(ipcMain, forAnyFrame);
+
+  handleReads(ipcMain, {
+    "ombrelay:desktop-bootstrap-sync": workspaces.store.readDesktopBootstrapConfigSync,
+    "ombrelay:last-run-sync": earlierRuns.lastRun.facts,
+  } satisfies { [Channel in keyof DesktopReads]: () => DesktopReads[Channel] });
+
+  ipcMain.on("ombrelay:setup:reportState", (_event, state) => runtime.setupStateStore.set(state));
+}

@@ -1,0 +1,69 @@
+// Tells the runtime who the app is and where its data lives, and asks for the single-instance lock.
+import { mkdirSync } from "node:fs";
+import { homedir } from "node:os";
+import { dirname, join } from "node:path";
+import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
+import { BUILD_BRAND_NAME } from "@ombrelay/foundation/build/build-settings";
+import { resolveAppName } from "@ombrelay/foundation/build/display-name";
+import { trustSwitch } from "@ombrelay/foundation/build/trust-switches";
+import { resolveRoots, rootsOf } from "@ombrelay/foundation/layout/folder-layout";
+import { relaunchOptions } from "@ombrelay/foundation/process/relaunch-options";
+import { app, net } from "electron";
+import manifest from "../../package.json" with { type: "json" };
+
+/** The facts of this run, which every wiring file may read. */
+export type Launch = ReturnType<typeof beginLaunch>;
+
+export function beginLaunch(mainFolder: string) {
+  const { platform, env } = process;
+  const isDevMode = trustSwitch.devMode();
+  const appName = resolveAppName({ baked: BUILD_BRAND_NAME, env, isDevMode });
+  const appIdentifier =
+    trustSwitch.appIdentifier() ?? (isDevMode ? APP_IDENTITY.devAppId : APP_IDENTITY.appId);
+
+  app.setName(appName);
+  if (platform === "win32") app.setAppUserModelId(appIdentifier);
+  if (app.isPackaged && env.OMBRELAY_NO_LINK_SCHEME !== "1") {
+    app.setAsDefaultProtocolClient(APP_IDENTITY.scheme);
+  }
+  setAppDataFolder(appIdentifier);
+
+  const desktopRoot = dirname(mainFolder);
+  return {
+    platform,
+    env,
+    isDevMode,
+    evalProbesEnabled: isDevMode || trustSwitch.evalProbes(),
+    appName,
+    appIdentifier,
+    /** What the app is called now: `appName`, until an organisation's brand replaces it. */
+    display: { name: appName },
+    // Unpackaged, the runtime may report its own version.
+    version: app.isPackaged ? app.getVersion() : manifest.version,
+    roots: rootsOf(app),
+    /** The lock lies in the app data folder, and comes before any file there is opened. */
+    hasInstanceLock: app.requestSingleInstanceLock(),
+    mainFolder,
+    desktopRoot,
+    /** What ships beside the app's code. */
+    resources: app.isPackaged ? process.resourcesPath : join(desktopRoot, "resources"),
+    /** For every call to the internet: it knows the system's proxy and certificates. */
+    internetFetch: ((input, init) =>
+      net.fetch(input instanceof URL ? input.href : input, init)) as typeof fetch,
+    relaunch() {
+      app.relaunch(relaunchOptions());
+      app.quit();
+    },
+  };
+}
+
+function setAppDataFolder(appIdentifier: string) {
+  const { userData } = resolveRoots({
+    platform: process.platform,
+    env: process.env,
+    home: homedir(),
+    userData: join(app.getPath("appData"), appIdentifier),
+  });
+  mkdirSync(userData, { recursive: true, mode: 0o700 });
+  app.setPath("userData", userData);
+}

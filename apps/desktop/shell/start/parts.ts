@@ -1,0 +1,57 @@
+// Makes one of each object, in order: a line for each feature, whose wiring is a file beside this.
+import { BUILD_IS_TEST_BUILD } from "@ombrelay/foundation/build/build-settings";
+import { app } from "electron";
+import { createMemberKey } from "../bridge/member-key.ts";
+import { setWebViewSwitches } from "../lifecycle/web-view-switches.ts";
+import { createWindowRegistry } from "../windows/registry.ts";
+import { locateBridgeScripts } from "./bridge-scripts.ts";
+import { readEarlierRuns } from "./earlier-runs.ts";
+import type { Launch } from "./launch.ts";
+import { openMainLog } from "./log.ts";
+import { wireMenu } from "./menu.ts";
+import { wireRuntime } from "./runtime.ts";
+import { wireShutdown } from "./shutdown.ts";
+import { wireSystem } from "./system.ts";
+import { wireUiControl } from "./ui-control.ts";
+import { wireWindows } from "./windows.ts";
+import { wireWorkspaces } from "./workspaces.ts";
+
+export type Parts = Awaited<ReturnType<typeof wireParts>>;
+
+export async function wireParts(launch: Launch) {
+  const registry = createWindowRegistry();
+  // Before the first wait: the link that launches the app on macOS is lost if nothing listens.
+  app.on("open-url", (event, url) => {
+    event.preventDefault();
+    registry.queueDeepLinks([url]);
+  });
+  const mainLog = openMainLog(launch);
+  const earlierRuns = readEarlierRuns(launch);
+
+  const { commandLine } = app;
+  await setWebViewSwitches({ commandLine, testBuild: BUILD_IS_TEST_BUILD, env: launch.env });
+  const bridgeScript = await locateBridgeScripts(launch);
+
+  const workspaces = wireWorkspaces(launch);
+  const system = wireSystem(launch, { registry, mainLog, workspaces });
+  const windows = wireWindows(launch, { registry, bridgeScript, workspaces, system });
+  const menu = wireMenu(launch, { windows, system });
+  const uiControl = wireUiControl(launch, { windows });
+  const memberKey = createMemberKey();
+  const runtime = wireRuntime(launch, { registry, workspaces, memberKey });
+  const shutdown = wireShutdown({ windows, runtime, uiControl });
+
+  return {
+    launch,
+    mainLog,
+    earlierRuns,
+    workspaces,
+    system,
+    windows,
+    menu,
+    uiControl,
+    memberKey,
+    runtime,
+    shutdown,
+  };
+}

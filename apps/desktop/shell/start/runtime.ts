@@ -1,0 +1,83 @@
+// The local server and its engine: their manager, their boot, and the setup state around the boot.
+import { app, BrowserWindow, session } from "electron";
+import { pushTo } from "../bridge/push.ts";
+import { createAgentEngineStore } from "../runtime/agent-engine-choice.ts";
+import { createRuntimeBoot } from "../runtime/boot.ts";
+import { createRuntimeCommands } from "../runtime/commands.ts";
+import { createRuntimeManager } from "../runtime/manager.ts";
+import {
+  createRuntimeConfigGate,
+  createSetupChannels,
+  createSetupStateStore,
+} from "../runtime/setup-state.ts";
+import { createRuntimeBootstrap, engineGaveUpFailure } from "../runtime/startup-outcome.ts";
+import type { WindowRegistry } from "../windows/registry.ts";
+import type { Launch } from "./launch.ts";
+import type { Workspaces } from "./workspaces.ts";
+
+type Needs = { registry: WindowRegistry; workspaces: Workspaces; memberKey: string };
+
+export type Runtime = ReturnType<typeof wireRuntime>;
+
+export function wireRuntime(launch: Launch, { registry, workspaces, memberKey }: Needs) {
+  const { roots } = launch;
+  const workspaceStore = workspaces.store;
+  const agentEngine = createAgentEngineStore({ userDataPath: roots.userData });
+  const runtimeManager = createRuntimeManager({
+    app,
+    roots,
+    desktopRoot: launch.desktopRoot,
+    resourcesPath: process.resourcesPath,
+    orgChoosesHarness: agentEngine.harness,
+    listLocalWorkspacePaths: workspaceStore.listLocalWorkspacePaths,
+    recordStartedFolder: workspaceStore.recordStartedFolder,
+    resolveProxy: (url) => session.defaultSession.resolveProxy(url),
+    artifacts: {
+      memberKey,
+      capabilities: notSignedIn,
+      publish: notSignedIn,
+      withdraw: notSignedIn,
+      findByPath: notSignedIn,
+    },
+    onEngineGaveUp(reason): void {
+      const failure = runtimeBootstrap.fail(engineGaveUpFailure(reason));
+      if (failure) registry.sendToAppWindows("ombrelay:runtime:failed", failure);
+    },
+  });
+  const setupStateStore = createSetupStateStore({
+    broadcast(state) {
+      for (const window of BrowserWindow.getAllWindows()) {
+        pushTo(window, "ombrelay:setup:state", state);
+      }
+    },
+  });
+  const runtimeConfigGate = createRuntimeConfigGate();
+  const runtimeBootstrap = createRuntimeBootstrap({
+    boot: createRuntimeBoot({
+      roots,
+      runtimeManager,
+      workspaceStore,
+      setupStateStore,
+      runtimeConfigGate,
+    }),
+    stop: runtimeManager.engineStop,
+    reset: runtimeManager.forgetEngineStartAttempt,
+  });
+
+  return {
+    manager: runtimeManager,
+    bootstrap: runtimeBootstrap,
+    setupStateStore,
+    setupChannels: createSetupChannels({ runtimeConfigGate }),
+    commands: createRuntimeCommands({
+      runtimeManager,
+      runtimeBootstrap,
+      setupStateStore,
+      agentEngine,
+    }),
+  };
+}
+
+async function notSignedIn(): Promise<never> {
+  throw Object.assign(new Error("Sign in first."), { code: "not_signed_in" });
+}

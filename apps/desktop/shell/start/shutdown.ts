@@ -1,0 +1,31 @@
+// What ends with the app: in an orderly way at a quit, or at once when there is no time for that.
+import { createShutdown } from "../lifecycle/shutdown.ts";
+import { showShutdownScreenIn } from "../windows/shutdown-screen.ts";
+import type { Runtime } from "./runtime.ts";
+import type { UiControl } from "./ui-control.ts";
+import type { Windows } from "./windows.ts";
+
+type Needs = { windows: Windows; runtime: Runtime; uiControl: UiControl };
+
+export function wireShutdown({ windows, runtime, uiControl }: Needs) {
+  /** Synchronous, and harmless to repeat. */
+  function endNow() {
+    runtime.manager.killEnginesNow();
+  }
+  // At a log-off or shut-down Windows sends no quit event, only this one, to every window.
+  windows.onAppWindow((window) => window.on("session-end", endNow));
+
+  return {
+    ...createShutdown({
+      disposeRuntime: runtime.manager.dispose,
+      others: [uiControl.server.stop],
+    }),
+    endNow,
+    showShutdown() {
+      windows.saved.saveForQuit();
+      for (const window of windows.registry.liveAppWindows()) {
+        void showShutdownScreenIn(window, windows.ownPages);
+      }
+    },
+  };
+}
