@@ -1,0 +1,80 @@
+import assert from "node:assert/strict";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { cascadeFrom } from "./placement.ts";
+import { createSavedWindows, windowsToRestore } from "./saved-windows.ts";
+import { fakeWindow } from "./testing/fake-windows.ts";
+
+const screen = { x: 0, y: 0, width: 1920, height: 1080 };
+const bounds = { x: 10, y: 20, width: 800, height: 600 };
+
+function setUp(t: TestContext, urls: string[]) {
+  const folder = mkdtempSync(join(tmpdir(), "saved-windows-"));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const file = join(folder, "app-windows.json");
+  const windows = urls.map((url) => {
+    const window = fakeWindow({ ...bounds, x: 100.5, y: -2.5 });
+    window.page.url = url;
+    return window;
+  });
+  const needs = { file, liveAppWindows: () => windows, workAreas: () => [screen] };
+  return { ...createSavedWindows(needs), file, windows };
+}
+
+test("the last twelve windows that have a route come back in order", (t) => {
+  const routes = Array.from({ length: 15 }, (_, at) => `#/session/${at}`);
+  const unrouted = ["about:blank", `file:///a#/${"x".repeat(2047)}`];
+  const saved = setUp(t, [...routes.map((route) => `file:///a${route}`), ...unrouted]);
+  saved.saveAppWindows();
+  const place = { bounds: { ...bounds, x: 101, y: -2 }, maximized: false };
+  const expected = routes.slice(3).map((route) => ({ route, ...place }));
+  assert.equal(readFileSync(saved.file, "utf8"), JSON.stringify({ version: 1, windows: expected }));
+  assert.deepEqual(saved.readAppWindowsToRestore(), expected);
+});
+
+test("a window that closes on the shutdown page doesn't replace the quit's record", (t) => {
+  const saved = setUp(t, ["file:///a#/session"]);
+  saved.saveForQuit();
+  saved.windows[0]!.page.url = "data:text/html,stopping";
+  saved.saveAppWindows();
+  assert.equal(saved.readAppWindowsToRestore()[0]?.route, "#/session");
+});
+
+test("a record that is missing, cut off or of another version restores nothing", (t) => {
+  t.mock.method(console, "warn", () => {});
+  const saved = setUp(t, []);
+  assert.deepEqual(saved.readAppWindowsToRestore(), []);
+  for (const text of ['{"version":1,"win', '{"version":2,"windows":[{}]}', '{"version":1}', "null"]) {
+    writeFileSync(saved.file, text);
+    assert.deepEqual(saved.readAppWindowsToRestore(), [], text);
+  }
+});
+
+test("a damaged entry loses only what is damaged", () => {
+  const unusable = [{ width: 519 }, { height: 479 }, { y: -9 }, { x: 1840 }, { x: -80 }, { x: "1" }];
+  const windows = [
+    ...unusable.map((fault) => ({ route: "#/a", bounds: { ...bounds, ...fault } })),
+    "no entry",
+    { route: "https://a.example/", bounds, maximized: "true" },
+  ];
+  assert.deepEqual(windowsToRestore({ version: 1, windows }, [screen]), [
+    ...unusable.map(() => ({ route: "#/a", bounds: undefined, maximized: false })),
+    { route: undefined, bounds, maximized: false },
+  ]);
+});
+
+for (const { from, area = screen, opens } of [
+  { from: { ...bounds, x: 1100 }, opens: { ...bounds, x: 0, y: 48 } },
+  { from: screen, opens: { x: 28, y: 28, width: 1892, height: 1052 } },
+  {
+    from: { x: 0, y: 0, width: 530, height: 490 },
+    area: { x: 0, y: 0, width: 530, height: 490 },
+    opens: { x: 28, y: 28, width: 520, height: 480 },
+  },
+]) {
+  test(`a window opened from one ${from.width} wide at ${from.x} doesn't hide it`, () => {
+    assert.deepEqual(cascadeFrom(from, area), opens);
+  });
+}
