@@ -1,10 +1,5 @@
 // The page's side of the bridge. This runs in the page's process, in a context of its own.
-import type {
-  Command,
-  DesktopBridge,
-  Request,
-  Subscription,
-} from "@ombrelay/types/desktop/bridge";
+import type { Command, DesktopBridge, Request, Subscription } from "@ombrelay/types/desktop/bridge";
 import type {
   DesktopChannels,
   DesktopMessages,
@@ -105,7 +100,8 @@ export const createPageIpc = (
   request: <Channel extends keyof DesktopChannels>(channel: Channel) =>
     ((...args: unknown[]) => ipcRenderer.invoke(channel, ...args)) as Request<Channel>,
   command: <Name extends keyof CallableCommands>(name: Name) =>
-    ((...args: unknown[]) => ipcRenderer.invoke("ombrelay:desktop", name, ...args)) as Command<Name>,
+    ((...args: unknown[]) =>
+      ipcRenderer.invoke("ombrelay:desktop", name, ...args)) as Command<Name>,
   send: <Channel extends keyof DesktopMessages>(
     channel: Channel,
     payload: DesktopMessages[Channel],

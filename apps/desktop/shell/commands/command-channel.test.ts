@@ -16,7 +16,10 @@ test("a command gets its sender and arguments; a name outside the table is refus
 });
 
 const chainOf = (...links: object[]) =>
-  links.reduceRight((cause, link) => Object.assign(new Error(), link, { cause }), undefined as unknown);
+  links.reduceRight(
+    (cause, link) => Object.assign(new Error(), link, { cause }),
+    undefined as unknown,
+  );
 const cycle = new Error("again");
 cycle.cause = cycle;
 const hostile = new Proxy({}, { get: () => assert.fail("unreadable") });

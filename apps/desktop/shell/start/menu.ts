@@ -10,7 +10,10 @@ import type { Launch } from "./launch.ts";
 import type { System } from "./system.ts";
 import type { Windows } from "./windows.ts";
 
-export function wireMenu(launch: Launch, { windows, system }: { windows: Windows; system: System }) {
+export function wireMenu(
+  launch: Launch,
+  { windows, system }: { windows: Windows; system: System },
+) {
   const { platform, appName } = launch;
   const applicationMenu = createApplicationMenu({
     platform,

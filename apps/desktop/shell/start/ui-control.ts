@@ -12,7 +12,14 @@ export function wireUiControl(launch: Launch, { windows }: { windows: Windows })
   const repoRoot = join(launch.desktopRoot, "..", "..");
   const getWindow = windows.createMainWindow;
   return {
-    server: createUiControlServer({ appName, appIdentifier, platform, discoveryFile, env, getWindow }),
+    server: createUiControlServer({
+      appName,
+      appIdentifier,
+      platform,
+      discoveryFile,
+      env,
+      getWindow,
+    }),
     commands: createUiControlCommands({ discoveryFile, env, repoRoot }),
   };
 }

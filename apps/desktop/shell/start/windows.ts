@@ -66,7 +66,8 @@ export function wireWindows(launch: Launch, { registry, bridgeScript, workspaces
     saveAppWindows: saved.saveAppWindows,
     displayName,
     startUrl:
-      trustSwitch.startUrl() ?? pathToFileURL(join(launch.resources, "app-dist", "index.html")).href,
+      trustSwitch.startUrl() ??
+      pathToFileURL(join(launch.resources, "app-dist", "index.html")).href,
     startsInFront: trustSwitch.onboardingPreview(),
   });
 
@@ -99,7 +100,9 @@ function reloadAfterCrash(
     // On the next turn: a navigation started inside the page's own event can crash the app.
     reload: () => setImmediate(() => window.isDestroyed() || window.webContents.reload()),
     showMessageBox: (options) =>
-      window.isDestroyed() ? dialog.showMessageBox(options) : dialog.showMessageBox(window, options),
+      window.isDestroyed()
+        ? dialog.showMessageBox(options)
+        : dialog.showMessageBox(window, options),
     words: () => dialogWords.get(display.name),
     relaunch,
     writeClipboard: (text) => clipboard.writeText(text),

@@ -1,4 +1,7 @@
-import { BUILD_TESSEL_API_URL, BUILD_VANTOR_BASE_URL } from "@ombrelay/foundation/build/build-settings";
+import {
+  BUILD_TESSEL_API_URL,
+  BUILD_VANTOR_BASE_URL,
+} from "@ombrelay/foundation/build/build-settings";
 import { resolveVantorBaseUrl } from "@ombrelay/foundation/build/cloud-addresses";
 import { trustSwitch } from "@ombrelay/foundation/build/trust-switches";
 import { app, dialog } from "electron";

@@ -68,7 +68,9 @@ test("only macOS is asked for the microphone", async () => {
     },
   };
   const askOn = (platform: NodeJS.Platform) =>
-    createMicrophoneChannels({ platform, systemPreferences })["ombrelay:system:askMicrophoneAccess"]({});
+    createMicrophoneChannels({ platform, systemPreferences })[
+      "ombrelay:system:askMicrophoneAccess"
+    ]({});
   assert.deepEqual(await askOn("win32"), { platform: "win32", granted: true, status: "not-mac" });
   assert.deepEqual(await askOn("darwin"), {
     platform: "darwin",

@@ -46,14 +46,26 @@ test("a record that is missing, cut off or of another version restores nothing",
   t.mock.method(console, "warn", () => {});
   const saved = setUp(t, []);
   assert.deepEqual(saved.readAppWindowsToRestore(), []);
-  for (const text of ['{"version":1,"win', '{"version":2,"windows":[{}]}', '{"version":1}', "null"]) {
+  for (const text of [
+    '{"version":1,"win',
+    '{"version":2,"windows":[{}]}',
+    '{"version":1}',
+    "null",
+  ]) {
     writeFileSync(saved.file, text);
     assert.deepEqual(saved.readAppWindowsToRestore(), [], text);
   }
 });
 
 test("a damaged entry loses only what is damaged", () => {
-  const unusable = [{ width: 519 }, { height: 479 }, { y: -9 }, { x: 1840 }, { x: -80 }, { x: "1" }];
+  const unusable = [
+    { width: 519 },
+    { height: 479 },
+    { y: -9 },
+    { x: 1840 },
+    { x: -80 },
+    { x: "1" },
+  ];
   const windows = [
     ...unusable.map((fault) => ({ route: "#/a", bounds: { ...bounds, ...fault } })),
     "no entry",

@@ -70,7 +70,10 @@ export function raise(target: EventEmitter, name: string, facts: object = {}): b
   return refused;
 }
 
-export function fakeDesktop({ platform = "linux" as NodeJS.Platform, saveAppWindows = () => {} } = {}) {
+export function fakeDesktop({
+  platform = "linux" as NodeJS.Platform,
+  saveAppWindows = () => {},
+} = {}) {
   const opened: string[] = [];
   const clock = { now: 0 };
   const open = (where: string) => async (target: string) => opened.push(`${where} ${target}`);
@@ -112,7 +115,12 @@ export function fakeDesktop({ platform = "linux" as NodeJS.Platform, saveAppWind
   });
   const { paneWindowOptions } = appearance;
   appWindows.onAppWindow(
-    createWindowOpenRule({ popouts, paneWindowOptions, openExternalUrl, openLocalPath: open("file") }),
+    createWindowOpenRule({
+      popouts,
+      paneWindowOptions,
+      openExternalUrl,
+      openLocalPath: open("file"),
+    }),
   );
   return {
     ...appWindows,
