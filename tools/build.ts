@@ -1,9 +1,10 @@
-// Bundles what ships into dist/: the server, with what it loads later in files of their own, and its
-// engine plugins.
-import { globSync, rmSync } from "node:fs";
+// Bundles what ships into dist/: the desktop shell with its bridge scripts, the server by itself, and
+// the engine plugins. What a program loads later lies in files of its own.
+import { globSync, mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { settingsToBake } from "@ombrelay/foundation/build/bake-build-settings";
 import { type BuildOptions, build } from "esbuild";
+import { bundleBridgeScripts } from "../apps/desktop/shell/bridge/bundle-scripts.ts";
 import { PROMPT_SECTIONS } from "../apps/server/src/agent/prompts/section-texts.ts";
 import { readPageTexts } from "../apps/server/src/features/diagnostic-page/page-files.ts";
 
@@ -21,28 +22,38 @@ const common: BuildOptions = {
   mainFields: ["module", "main"],
   logLevel: "warning",
   define: {
+    __BUNDLED__: "true",
     __BUILD_SETTINGS__: JSON.stringify(settingsToBake(process.env)),
     __DIAGNOSTIC_PAGE__: JSON.stringify(readPageTexts()),
     __PROMPT_SECTIONS__: JSON.stringify(PROMPT_SECTIONS),
   },
 };
 
+const program: BuildOptions = {
+  ...common,
+  outdir: dist,
+  outExtension: { ".js": ".mjs" },
+  minifySyntax: true,
+  splitting: true,
+  // Its form for Node is CommonJS, which is loaded whole.
+  alias: { yaml: join(root, "node_modules/yaml/browser/index.js") },
+  // Some packages are CommonJS and ask for the runtime's own modules by require.
+  banner: {
+    js: 'import { createRequire as makeRequire } from "node:module"; const require = makeRequire(import.meta.url);',
+  },
+};
+
 rmSync(dist, { recursive: true, force: true });
+mkdirSync(dist);
 await Promise.all([
+  build({ ...program, entryPoints: { "ombrelay-server": join(server, "cli.ts") } }),
   build({
-    ...common,
-    entryPoints: { "ombrelay-server": join(server, "cli.ts") },
-    outdir: dist,
-    outExtension: { ".js": ".mjs" },
-    minifySyntax: true,
-    splitting: true,
-    // Its form for Node is CommonJS, which is loaded whole.
-    alias: { yaml: join(root, "node_modules/yaml/browser/index.js") },
-    // Some packages are CommonJS and ask for the runtime's own modules by require.
-    banner: {
-      js: 'import { createRequire as makeRequire } from "node:module"; const require = makeRequire(import.meta.url);',
-    },
+    ...program,
+    entryPoints: { "ombrelay-desktop": join(root, "apps/desktop/shell/main.ts") },
+    // The runtime brings the first; the second is native code, which a package unpacks beside the app.
+    external: ["electron", "@lydell/node-pty"],
   }),
+  bundleBridgeScripts(dist, common.define),
   build({
     ...common,
     entryPoints: globSync(join(server, "opencode-plugins/ombrelay-*.ts")).filter(
@@ -51,4 +62,4 @@ await Promise.all([
     outdir: join(dist, "opencode-plugins"),
   }),
 ]);
-console.log("Built dist/ombrelay-server.mjs and its engine plugins.");
+console.log("Built dist/ombrelay-desktop.mjs, dist/ombrelay-server.mjs and the engine plugins.");
