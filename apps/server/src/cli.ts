@@ -2,7 +2,7 @@
 import { enableCompileCache } from "node:module";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 
-// Compiling takes a good part of a start. What is loaded from here on is kept compiled for the next one.
+// Compiling is a large part of the start-up time, so cache everything that is loaded from here on.
 enableCompileCache(serverRoots().server.compiledCodeDir);
 const { runStandalone } = await import("./start/standalone.ts");
 

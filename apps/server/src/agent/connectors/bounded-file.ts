@@ -3,13 +3,13 @@ import { open } from "node:fs/promises";
 
 export type Bounds = { maxBytes: number; signal?: AbortSignal };
 
-/** The bytes of a regular file; fails for anything else, and for a longer one. */
+/** Returns the bytes of a regular file. Throws for anything else, and for a file over the limit. */
 export async function readRegularFile(
   path: string,
   { maxBytes, signal }: Bounds,
 ): Promise<Uint8Array> {
   signal?.throwIfAborted();
-  // So that a pipe never holds the open; Windows has no such flag.
+  // Non-blocking, so that opening a named pipe can't hang. Windows has no such flag.
   const file = await open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
   try {
     if (!(await file.stat()).isFile()) throw new Error(`${path} is not a regular file.`);

@@ -1,5 +1,6 @@
-// Why a local MCP server may not start: a package runner downloads it each time, and where a firewall
-// blocks that, the engine can only say that the server is gone. The same registry is asked here.
+// Diagnoses a local MCP server that doesn't start. A package runner downloads the server each time,
+// and when a firewall blocks that, the engine only reports that the server exited. So we query the
+// same registry ourselves.
 
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
@@ -9,7 +10,9 @@ import { layEnvironments } from "../environment/lay-environments.ts";
 
 const CHECK_TIMEOUT_MS = 10_000;
 
-/** `flags` name a package apart from the program in it; `registry` are the variables for another one. */
+/**
+ * `flags` are the options that name the package; `registry` the variables that select a registry.
+ */
 const RUNNERS = {
   npx: {
     index: "npm",
@@ -27,7 +30,7 @@ type Runner = keyof typeof RUNNERS;
 type AddonPackage = { index: "npm" | "pypi"; name: string };
 export type DownloadFailure = { package: string; host: string; reason: string };
 
-/** The registries of a runner that is told of no other one. Empty where the build knows none. */
+/** The registries a runner uses by default. Empty when the build doesn't configure one. */
 export type PublicRegistries = Readonly<Record<AddonPackage["index"], string>>;
 
 type Fetch = (address: URL, options: RequestInit) => Promise<Response>;
@@ -38,10 +41,10 @@ export function addonPackageOf(command: readonly string[]): AddonPackage | null 
   if (!runner) return null;
   const { index } = RUNNERS[runner];
   const spec = packageIn(runner, command.slice(1)) ?? "";
-  // The version goes, and a scope's own "@" stays.
+  // Strip the version, but keep the "@" that starts a scope.
   const name =
     index === "npm" ? spec.replace(/(?<=.)@.*$/s, "") : spec.replace(/[=<>!~[@;\s].*$/s, "");
-  // Folders and addresses can be given too.
+  // A runner also accepts folders and URLs, which are not registry packages.
   return /^(@[\w.~-]+\/)?[\w.~-]+$/.test(name) ? { index, name } : null;
 }
 
@@ -54,7 +57,7 @@ function runnerOf([program = ""]: readonly string[]): Runner | undefined {
 function packageIn(runner: Runner, args: readonly string[]): string | undefined {
   const program = args.findIndex((arg) => !arg.startsWith("-"));
   for (const [at, arg] of args.entries()) {
-    // What follows the program is the program's own: "-p" is often its port.
+    // Arguments after the program belong to the program: "-p" there is often its port.
     if (runner === "npx" && at === program) break;
     for (const flag of RUNNERS[runner].flags) {
       if (arg.startsWith(`${flag}=`)) return arg.slice(flag.length + 1);
@@ -64,7 +67,9 @@ function packageIn(runner: Runner, args: readonly string[]): string | undefined 
   return args[program];
 }
 
-/** Why the command's package can't be fetched; null when it can, or when nobody can tell. */
+/**
+ * Why the command's package can't be fetched; null when it can, or when that can't be determined.
+ */
 export async function checkAddonDownload(
   command: readonly string[],
   env: Environment,
@@ -80,7 +85,7 @@ export async function checkAddonDownload(
   if (!registry) return null;
   const path = index === "npm" ? name.replace("/", "%2f") : `${name}/`;
   const address = URL.parse(`${registry}/${path}`);
-  // The parser's own error would quote a login in the address.
+  // Not the URL parser's own error, which would quote any credentials in the address.
   if (!address) throw new Error(`The registry set for ${runner} is not an address.`);
   const failure = (reason: string) => ({ package: name, host: address.host, reason });
   try {
@@ -89,15 +94,15 @@ export async function checkAddonDownload(
       headers: loginHeader(address),
       signal: AbortSignal.timeout(CHECK_TIMEOUT_MS),
     });
-    // Some registries refuse the method, and are reached all the same.
+    // 405: some registries reject the method, which still proves that they are reachable.
     return ok || status === 405 ? null : failure(`HTTP ${status}`);
   } catch (error) {
     return failure(reasonOf(error));
   }
 }
 
-// A company's registry often has its login in the address. A request refuses such an address, in a
-// message that quotes it.
+// A company's registry URL often contains credentials. `fetch` rejects such a URL with an error
+// that quotes it.
 
 function withoutLogin(address: URL): URL {
   const plain = new URL(address);
@@ -117,7 +122,10 @@ function reasonOf(error: unknown): string {
   return errorCodeOf(error.cause) ?? errorCodeOf(error) ?? error.message;
 }
 
-/** The same for an MCP server's entry, which is asked about with the environment that it starts in. */
+/**
+ * Runs the download check for an MCP server's entry, with the environment that the server starts
+ * in.
+ */
 export async function checkEntryDownload(
   entry: unknown,
   fetch: Fetch,

@@ -1,4 +1,5 @@
-// What is said of Connect: its switch, and whether the capability rail works for a workspace.
+// The state of Connect as reported to clients: its switch, and whether the rail works for a
+// workspace.
 
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
@@ -23,13 +24,13 @@ export type ConnectWorkspaceResolution = {
   reason?: string;
 };
 
-/** What the rail's health report must say; the rest of it is passed on. */
+/** The part of the rail's health report that is read here; the rest is passed on unchanged. */
 type Health = { usable: boolean };
 
 export type ConnectSnapshot<Report extends Health = Health> = {
   connectEnabled: boolean;
   connectCatalogEnabled: boolean;
-  /** Whether the rail can be used or, where nobody asked it, whether there is an entry for it. */
+  /** Whether the rail is usable or, when its health wasn't checked, whether it has an entry. */
   cloudMcpPresent: boolean;
   cloudHealth: Report | null;
   workspace: ConnectWorkspaceResolution;
@@ -37,7 +38,7 @@ export type ConnectSnapshot<Report extends Health = Health> = {
 
 type WorkspaceChoice = { workspaceId?: string; directory?: string };
 
-/** The workspace that is asked about, or why it can't be told. */
+/** The workspace that the request refers to, or why it can't be determined. */
 export function resolveConnectWorkspace(
   { workspaces }: Pick<ServerConfig, "workspaces">,
   { workspaceId, directory }: WorkspaceChoice = {},
@@ -143,7 +144,7 @@ export async function inspectConnectSnapshot(
   };
 }
 
-/** Whether an entry for the rail is stored, and whether every place could be looked at. */
+/** Whether an entry for the rail is stored, and whether every source could be read. */
 async function inspectConnectRuntime(
   config: ServerConfig,
   { cloudMcp }: ConnectState,

@@ -20,7 +20,7 @@ export type ConnectState = {
 
 export type ConnectStateInspection = {
   status: "available" | "missing" | "invalid" | "unreadable";
-  /** The usual state, unless the file is available. */
+  /** The default state when the file is not available. */
   state: ConnectState;
 };
 
@@ -30,7 +30,7 @@ const DEFAULT_STATE: ConnectState = { connectEnabled: false, updatedAt: 0, cloud
 
 const pathOf = (config: ServerConfig) => join(runtimeStorageDir(config), "connect-state.json");
 
-/** Fails only when it is called off. */
+/** Throws only when aborted. */
 export async function inspectConnectState(
   config: ServerConfig,
   { maxBytes = CONNECT_STATE_MAX_BYTES, signal }: Partial<Bounds> = {},
@@ -63,7 +63,7 @@ export const readConnectState = async (config: ServerConfig): Promise<ConnectSta
 export const readConnectCloudMcp = async (config: ServerConfig) =>
   (await readConnectState(config)).cloudMcp;
 
-// Each write reads the state in the queue: a late one must not bring back a token that was replaced.
+// Each write reads the state inside the queue, so a late write can't restore a replaced token.
 const writes = createJobQueue();
 
 const update = (
@@ -82,7 +82,7 @@ export const writeConnectState = (
   { connectEnabled }: Pick<ConnectState, "connectEnabled">,
 ): Promise<ConnectState> => update(config, () => ({ connectEnabled }));
 
-/** Refuses an entry that leads where the member's token may not go. */
+/** Rejects an entry whose URL must not receive the member's token. */
 export const writeConnectCloudMcp = (config: ServerConfig, entry: unknown): Promise<ConnectState> =>
   update(config, (before) => {
     assertCloudRailWritable(config, before.cloudMcp, entry);

@@ -23,7 +23,7 @@ for (const text of [
   "server ghp_hunter2hunter2hunter2hunter2hunter2h refused",
 ]) {
   test(`a report never shows the secret of "${text.slice(0, 60)}"`, () => {
-    // Twice, since a pattern may remember where it stopped.
+    // Run twice, since a global regular expression keeps its position between calls.
     for (const shown of [text, text].map(sanitizeDiagnosticText)) {
       assert.doesNotMatch(shown, /hunter2|aHVudGVy/);
     }

@@ -1,4 +1,4 @@
-// What diagnostics and reports may show of texts that came from outside: everything but credentials.
+// Removes credentials from external text before it is shown in diagnostics and reports.
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { findSecrets } from "@ombrelay/skills/secrets";
 
@@ -8,12 +8,12 @@ const MAX_LENGTH = 2000;
 const SECRET_NAME =
   "(?:api[_-]?key|access[_-]?key|secret|token|password|credentials?|cookie|authorization)";
 
-/** Each keeps what names the secret and replaces the secret itself. */
+/** Each rule keeps the secret's label and replaces its value. */
 const RULES = [
   /(:\/\/)[^\s/]*(?=@)/g,
-  // "Bearer token refused" is a sentence.
+  // The lookahead spares ordinary sentences such as "Bearer token refused".
   /\b((?:bearer|basic)\s+)(?!(?:tokens?|auth\w*|realm)(?:[\s.,:;=]|$))[^\s"',;]+/gi,
-  // A header's value may hold blanks. The quotes may stand in a text that is quoted itself.
+  // A header's value may contain spaces, and its quotes may be escaped inside a quoted string.
   /((?:cookie|authorization)[\\"']*\s*[:=]\s*[\\"']*)[^\\"'\r\n]+/gi,
   new RegExp(`(${SECRET_NAME}[\\\\"']*\\s*[:=]\\s*)(?:\\\\?"[^"]*"|'[^']*'|[^\\s&,;"'*]+)`, "gi"),
   /([?&](?:key|sig|signature|code|auth)=)[^\s&#]+/gi,
@@ -24,7 +24,8 @@ const RULES = [
 const TOOL_PATTERN = /^(?:mcp|tool)[.:][\w.:*?-]*$/;
 
 export function sanitizeDiagnosticText(text: string): string {
-  // Cut only afterwards, or half a secret would no longer look like one.
+  // Truncate to the final length only after redacting, or half a secret would no longer be
+  // recognised.
   const known = text.slice(0, 2 * MAX_LENGTH);
   const shown = TOOL_PATTERN.test(known)
     ? known
@@ -35,7 +36,7 @@ export function sanitizeDiagnosticText(text: string): string {
 
 const isSecretName = (name: string) => new RegExp(`${SECRET_NAME}$`, "i").test(name);
 
-/** The same for any JSON value, which keeps its shape. */
+/** Sanitizes every string in a JSON value and keeps the value's shape. */
 export function sanitizeDiagnosticValue(value: unknown): unknown {
   if (typeof value === "string") return sanitizeDiagnosticText(value);
   if (Array.isArray(value)) return value.map(sanitizeDiagnosticValue);

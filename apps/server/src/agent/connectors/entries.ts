@@ -1,4 +1,4 @@
-// The MCP servers that the engine is given: the entries of its record, which is all the app writes.
+// Adds, removes and switches the MCP servers in the engine's record, the only ones the app writes.
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { runtimeMcpMap, writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
@@ -7,8 +7,8 @@ import { validateMcpConfig, validateMcpName } from "../skills/validators.ts";
 type Entries = Record<string, unknown>;
 
 /**
- * Changes the entries as they are at that moment: installed plugins add and remove theirs at any
- * time. No answer leaves them as they are.
+ * Updates the entries inside the record's write, since installed plugins add and remove theirs at
+ * any time. When `change` returns undefined, nothing is changed.
  */
 const changeEntries = (config: ServerConfig, change: (entries: Entries) => Entries | undefined) =>
   writeRuntimeOpencodeConfig(config, (record) => {
@@ -32,7 +32,10 @@ export async function addMcp(
   return { action: wasThere ? "updated" : "added" };
 }
 
-/** Answers whether there was one. Takes any name, so that an odd one can go too. */
+/**
+ * Returns whether the entry existed. The name isn't validated, so an invalid one can be removed
+ * too.
+ */
 export async function removeMcp(config: ServerConfig, name: string): Promise<boolean> {
   let wasThere = false;
   await changeEntries(config, ({ ...entries }) => {
@@ -43,7 +46,7 @@ export async function removeMcp(config: ServerConfig, name: string): Promise<boo
   return wasThere;
 }
 
-/** Answers false for an entry that isn't there or couldn't work. */
+/** Returns false for an entry that isn't there or couldn't work. */
 export async function setMcpEnabled(
   config: ServerConfig,
   name: string,

@@ -7,11 +7,14 @@ import type { Environment } from "@ombrelay/foundation/process/environment-value
 export type Launch = {
   file: string;
   args: string[];
-  /** The arguments are one command line already. */
+  /** The arguments are already one quoted command line. */
   verbatim: boolean;
 };
 
-/** Windows starts a script, as package runners are, only through its command interpreter. */
+/**
+ * Windows can start a script (and package runners are scripts) only through its command
+ * interpreter.
+ */
 export function launchOf(
   program: string,
   args: string[],
@@ -20,14 +23,14 @@ export function launchOf(
   exists: (path: string) => boolean = existsSync,
 ): Launch {
   if (platform !== "win32") return { file: program, args, verbatim: false };
-  // A copy of the environment minds the names' case, which Windows doesn't.
+  // A copy of the environment has case-sensitive names, unlike the environment on Windows.
   const variables = new Map(
     Object.entries(env).map(([name, value]) => [name.toUpperCase(), value]),
   );
   const file = candidates(program, variables).find(exists) ?? program;
   if (/\.(exe|com)$/i.test(file)) return { file, args, verbatim: false };
 
-  // A package's own script reads its arguments a second time.
+  // A package's shim script parses its arguments a second time, so they are escaped twice.
   const times = /node_modules[\\/]\.bin[\\/][^\\/]+\.cmd$/i.test(file) ? 2 : 1;
   const line = [escaped(file), ...args.map((arg) => escaped(quoted(arg), times))].join(" ");
   return {

@@ -1,5 +1,6 @@
-// Every configured MCP server, with where it comes from. The engine is given those of its record alone;
-// those of the member's own configuration are shown so that nobody looks for them in vain.
+// Lists every configured MCP server with its source. The engine gets only those in its record;
+// those in the member's own configuration are listed so that the member can see that they aren't
+// used.
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { engineToolName } from "@ombrelay/types/mcp-tool-names";
 import type { ServerConfig } from "../../core/config/server-config.ts";
@@ -25,7 +26,7 @@ type Configured = {
   source: "config.global" | "config.remote";
 };
 
-/** A server that both places name is there twice. */
+/** A server that both sources name is listed twice. */
 const allConfigured = (globalConfig: EngineConfig, record: RuntimeOpencodeConfig): Configured[] => [
   ...mcpEntriesOf(globalConfig).map(([name, config]) => ({
     name,
@@ -71,8 +72,9 @@ type InspectionOptions = {
 };
 
 /**
- * The same for diagnostics, which start no engine and fail on no file. Which entry an engine really
- * uses is left open: that depends on the order in which it learns of them.
+ * The listing for diagnostics: it starts no engine and doesn't throw for an unreadable file. It
+ * doesn't say which of two entries an engine uses, since that depends on the order in which it
+ * loads them.
  */
 export async function inspectMcpLayersFromRuntimeSnapshot(
   record: RuntimeOpencodeConfig,
@@ -100,7 +102,7 @@ export async function inspectMcpLayersFromRuntimeSnapshot(
   return {
     items,
     collisions,
-    // No project's folder has a configuration that is read.
+    // A project's own configuration is never read.
     layerStatus: { project: "missing" as const, global: status },
     toolPolicy: {
       scope: "passive-static-subset" as const,
@@ -127,6 +129,6 @@ async function inspectLayer(
   }
 }
 
-/** A tool that no server has is denied only by a rule about all of the server's tools. */
+/** Probes with a made-up tool name, which only a rule about all of the server's tools can deny. */
 const deniesServer = (config: EngineConfig, name: string) =>
   deniedToolIds([config], undefined, [`${engineToolName(name)}___ombrelay_mcp_probe__`]).length > 0;

@@ -1,5 +1,5 @@
-// Asks a local MCP server for its tools: a program that is started for the question and ended with all
-// that it started, whatever comes of it.
+// Asks a local MCP server for its tools. The server is started for this one request and then killed
+// with all its child processes, whatever the outcome.
 
 import { type ChildProcess, spawn } from "node:child_process";
 import type { Readable, Writable } from "node:stream";
@@ -17,7 +17,7 @@ import {
   LIST_TOOLS,
 } from "./mcp-messages.ts";
 
-/** The server's answer to the question for its tools. */
+/** Returns the server's response to the request for its tools. */
 export async function askLocalServer(entry: Record<string, unknown>): Promise<unknown> {
   const command = Array.isArray(entry.command) ? entry.command : [];
   const [program, ...args] = command.filter((part) => typeof part === "string");
@@ -31,7 +31,7 @@ export async function askLocalServer(entry: Record<string, unknown>): Promise<un
     stdio: ["pipe", "pipe", "ignore"],
     windowsHide: true,
     windowsVerbatimArguments: launch.verbatim,
-    // A group of its own, so that a package runner ends together with the server it starts.
+    // Its own process group, so that a package runner is killed together with the server it starts.
     detached: process.platform !== "win32",
   });
   if (running.size === 0) process.on("exit", endRunning);
@@ -51,14 +51,15 @@ type Program = ChildProcess & { stdin: Writable; stdout: Readable };
 
 const converse = (child: Program) =>
   new Promise<unknown>((answer, fail) => {
-    // First, since a program that couldn't be started may have no streams.
+    // Attached first, since a program that failed to start may have no streams.
     child.on("error", fail);
-    // What it wrote before its exit is still read, once nobody else holds its output open.
+    // Kill its children too: they may hold stdout open, and what it wrote is only read to the end
+    // once they let go.
     child.once("exit", () => end(child));
     child.once("close", () => fail(new Error("The server ended before it answered.")));
 
     const { stdin, stdout } = child;
-    // Its exit tells of a server that is gone.
+    // Stream errors are ignored: the process's exit already reports that the server is gone.
     for (const stream of [stdin, stdout]) stream.on("error", () => {});
     const say = (message: object) => stdin.write(`${JSON.stringify(message)}\n`);
 
@@ -68,7 +69,7 @@ const converse = (child: Program) =>
       length += text.length;
       if (length > ANSWER_MAX_LENGTH) return fail(answerTooLong());
       unfinished += text;
-      if (!text.includes("\n")) return; // a long line isn't gone through again for each piece
+      if (!text.includes("\n")) return; // don't rescan a long line for every chunk
       const lines = unfinished.split("\n");
       unfinished = lines.pop() ?? "";
       for (const message of lines.map(messageIn)) {
@@ -79,7 +80,7 @@ const converse = (child: Program) =>
     say(INITIALIZE);
   });
 
-/** Some servers greet with lines that are no messages. */
+/** Some servers print a banner, which is not a JSON-RPC message. */
 function messageIn(line: string): Record<string, unknown> {
   try {
     return fieldsOf(JSON.parse(line));
@@ -90,11 +91,11 @@ function messageIn(line: string): Record<string, unknown> {
 
 const running = new Set<ChildProcess>();
 
-/** When this process has to leave in the middle of a question. */
+/** For when this process exits while a request is still running. */
 const endRunning = () => running.forEach(end);
 
 function end(child: ChildProcess): void {
-  // Only once: later the number may be another program's.
+  // Kill only once: later the process id may belong to another program.
   if (!running.delete(child)) return;
   if (running.size === 0) process.off("exit", endRunning);
   const { pid } = child;

@@ -1,8 +1,8 @@
-// What is said to an MCP server to learn its tools, over either transport.
+// The JSON-RPC messages that list an MCP server's tools, over either transport.
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 
 export const ANSWER_TIMEOUT_MS = 15_000;
-/** No list of tools is as long: a server that writes more is taken for a broken one. */
+/** Longer than any real list of tools. A server that sends more is treated as broken. */
 export const ANSWER_MAX_LENGTH = 16 * 1024 * 1024;
 export const PROTOCOL_VERSION = "2025-06-18";
 
@@ -23,7 +23,7 @@ export const answerTooLong = () => new Error("The server's answer is too long.")
 
 export type ListedTool = { name: string; title: string | null };
 
-/** The tools that an answer names; nothing for one without a list. */
+/** The tools in a response; undefined when it holds no list. */
 export function toolsOf(answer: unknown): ListedTool[] | undefined {
   const result = isPlainObject(answer) ? answer.result : undefined;
   const tools = isPlainObject(result) ? result.tools : undefined;

@@ -1,5 +1,5 @@
-// The member's own engine configuration. It is shown beside what the engine is given, and never
-// reaches it; a project's folder has none that anybody reads.
+// The member's own engine configuration. It is only displayed and never reaches the engine. A
+// project folder's configuration is not read at all.
 import { readFile } from "node:fs/promises";
 import { firstExisting } from "@ombrelay/foundation/files/first-existing";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";

@@ -9,7 +9,7 @@ import {
   LIST_TOOLS,
 } from "./mcp-messages.ts";
 
-/** A remote MCP server's answer to the question for its tools. */
+/** Returns a remote MCP server's response to the request for its tools. */
 export async function askRemoteServer(entry: Record<string, unknown>): Promise<unknown> {
   const address = new URL(typeof entry.url === "string" ? entry.url : "");
   const request = ["127.0.0.1", "localhost"].includes(address.hostname)
@@ -37,7 +37,7 @@ export async function askRemoteServer(entry: Record<string, unknown>): Promise<u
   };
 
   const first = await post(INITIALIZE);
-  messageOf(first); // a server that speaks something else is asked no more
+  messageOf(first); // stop here if the server doesn't speak MCP
   const session = first.headers.get("mcp-session-id");
   await post(INITIALIZED, session);
   return messageOf(await post(LIST_TOOLS, session));
@@ -53,7 +53,7 @@ async function textOf({ body }: Response): Promise<string> {
   return text + decoder.decode();
 }
 
-/** The answer's message: of an event stream's, the last one. */
+/** The JSON-RPC message in a response; the last one if the response is an event stream. */
 function messageOf({ headers, text }: { headers: Headers; text: string }): unknown {
   if (!headers.get("content-type")?.includes("text/event-stream")) return JSON.parse(text);
   const last = text.split("\n").findLast((line) => line.startsWith("data:"));

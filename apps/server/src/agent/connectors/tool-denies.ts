@@ -24,7 +24,7 @@ const RAIL_TOOLS = [`${OMBRELAY_CLOUD_MCP_NAME}_search_capabilities`, "execute_c
 export type DenyQuestion = {
   projectConfig?: EngineConfig;
   globalConfig: EngineConfig;
-  /** The MCP server's name. */
+  /** Runs the diagnosis on the member's current configuration. */
   name: string;
   toolIds?: readonly string[];
 };

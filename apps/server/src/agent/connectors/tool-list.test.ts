@@ -13,7 +13,7 @@ async function listen(t: TestContext, server: Server) {
   return (server.address() as AddressInfo).port;
 }
 
-/** A local server's entry, and for each time that it is started the end of its last process. */
+/** A local server's entry, and for each start a promise that its last process has exited. */
 async function localServer(t: TestContext, answers: string) {
   const ends: Promise<unknown>[] = [];
   const watcher = createServer((helper: Socket) => {
@@ -85,7 +85,7 @@ test("a program that can't be started is a failure", async () => {
 
 type Asked = { method: string; session: string | undefined; key: string | undefined };
 
-/** A remote server that answers the question for its tools with `answer`. */
+/** A remote server that responds to the request for its tools with `answer`. */
 async function remoteServer(t: TestContext, answer: (response: ServerResponse) => void) {
   const asked: Asked[] = [];
   const server = createHttpServer(async (request, response) => {

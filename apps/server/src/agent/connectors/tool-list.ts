@@ -1,5 +1,5 @@
-// Which tools an MCP server has. The engine doesn't say, so the server itself is asked, as the engine
-// asks it. One that wants a sign-in or doesn't answer gives no list.
+// Lists an MCP server's tools. The engine has no API for that, so the server is asked directly. A
+// server that needs a sign-in or doesn't respond yields no list.
 import { askLocalServer } from "./local-listing.ts";
 import { type ListedTool, toolsOf } from "./mcp-messages.ts";
 import { askRemoteServer } from "./remote-listing.ts";
@@ -12,7 +12,7 @@ const LISTED_FOR_MS = 5 * 60_000;
 type Listing = { askedAt: number; tools: Promise<ListedTool[]> };
 const listings = new Map<string, Listing>();
 
-/** Questions for the same entry share one answer; a failed one is asked again. */
+/** Calls for the same entry share one cached result; a failure isn't cached. */
 export function listMcpServerTools(
   entry: Record<string, unknown>,
   now: number = Date.now(),

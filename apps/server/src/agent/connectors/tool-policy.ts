@@ -1,11 +1,10 @@
-// Which tools an engine configuration denies, weighed as the engine weighs its rules but without
-// asking one.
+// Which tools an engine configuration denies, evaluated as the engine would, without running one.
 import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import type { EngineConfig } from "./member-config.ts";
 
 const ACTIONS = ["allow", "ask", "deny"] as const;
 type Action = (typeof ACTIONS)[number];
-/** By tool: what may be done with it, at once or by pattern. */
+/** By tool: one action, or an action for each pattern. */
 type Policy = Map<string, Action | Map<string, Action>>;
 
 const isAction = (value: unknown): value is Action => ACTIONS.some((action) => action === value);
@@ -16,7 +15,7 @@ const isActionMap = (value: unknown): value is Record<string, Action> =>
 const isPolicyMap = (value: unknown): value is Record<string, Action | Record<string, Action>> =>
   isPlainObject(value) && Object.values(value).every((rule) => isAction(rule) || isActionMap(rule));
 
-/** The older form: whether each tool is there. */
+/** The older format: each tool is switched on or off. */
 const isToolMap = (value: unknown): value is Record<string, boolean> =>
   isPlainObject(value) && Object.values(value).every((isOn) => typeof isOn === "boolean");
 
@@ -36,7 +35,8 @@ export function deniedToolIds(
   ]);
   const forAgent = merged([...inAgent("agent"), ...inAgent("mode")]);
 
-  // Only a rule about a whole tool takes it away; any other one is asked when the tool is called.
+  // Only a rule about a whole tool removes it; a rule with a pattern applies when the tool is
+  // called.
   const rules = [...forAll, ...forAgent].flatMap(([tool, rule]) => {
     const action = rule instanceof Map ? rule.get("*") : rule;
     return action ? [{ tool, action }] : [];
@@ -89,7 +89,7 @@ export function openCodeWildcardMatch(
     .replace(/[.+^${}()|[\]]/g, "\\$&")
     .replaceAll("*", ".*")
     .replaceAll("?", ".")
-    .replace(/ \.\*$/, "( .*)?"); // "ls *" is also true of "ls"
+    .replace(/ \.\*$/, "( .*)?"); // "ls *" also matches "ls"
   const flags = platform === "win32" ? "si" : "s";
   return new RegExp(`^${form}$`, flags).test(text.replaceAll("\\", "/"));
 }

@@ -24,9 +24,9 @@ const APP_TOOLS = new Set([
 ]);
 
 /**
- * Every tool asks until the member decides, since no server says which of its tools only read. The
- * engine goes by the last rule that matches, so all rules for a whole server come first: `a_*` is
- * also true of the tools of a server `a_b`.
+ * Every tool asks until the member decides, since servers don't say which of their tools are
+ * read-only. The engine uses the last matching rule, so the rules for whole servers come first:
+ * `a_*` also matches the tools of a server `a_b`.
  */
 export function mcpToolRules(
   servers: readonly string[],
@@ -39,8 +39,8 @@ export function mcpToolRules(
   for (const server of asked) {
     for (const [tool, setting] of Object.entries(settings[server] ?? {})) {
       const key = engineToolKey(server, tool);
-      // Else "always allow" for the tool "directory" of a server "external" would open every folder.
-      // On Windows the engine's rules ignore letter case.
+      // Otherwise "always allow" for the tool "directory" of a server "external" would open every
+      // folder. On Windows the engine's rules ignore letter case.
       const permission = key.toLowerCase();
       if (isEngineBuiltInPermission(permission) || APP_TOOLS.has(permission)) continue;
       // A choice made for one tool must not reach another one of the same key.

@@ -1,5 +1,6 @@
-// What the engine is started with, over what it inherits (inherited-environment.ts): its folders,
-// its configuration and its way to the server are the app's own, never the member's.
+// The variables that the engine is started with, on top of those it inherits
+// (inherited-environment.ts). Its folders, its configuration and its access to the server are the
+// app's own, never the member's.
 
 import {
   engineFoldersEnv,
@@ -35,12 +36,12 @@ type EnginePlaces = {
 };
 
 export type ManagedOpencodeEnvInput = EnginePlaces & {
-  /** Where the engine reaches the server, and the client token it shows there. */
+  /** The server's URL as the engine reaches it, and the client token it authenticates with. */
   serverUrl: string;
   serverToken: string;
   /** The folder of the engine's skills, commands and agents. */
   engineConfigRoot: string;
-  /** Where the engine reads its catalogue of models, unless at its own address. */
+  /** Overrides the URL from which the engine reads its catalogue of models. */
   modelsUrl?: string;
   /** The web console on which published artifacts are read. */
   consoleOrigin?: string;
@@ -83,8 +84,8 @@ const given = (name: string, value: string | undefined): Variables =>
   value ? { [name]: value } : {};
 
 /**
- * By which the engine's plugins know the app's places and a chat's own. A route that judges a path as
- * they do lays these over the server's environment.
+ * The variables that tell the engine's plugins where the app's and the chats' folders are. A route
+ * that must judge a path as the plugins do lays these over the server's environment.
  */
 export function enginePlacesEnv(
   { roots, runtimeConfigPath, scratchRoot, orgSkillsRoot }: EnginePlaces,
@@ -113,7 +114,7 @@ export function engineHomeEnv({ platform, engine }: Roots): Variables {
   };
 }
 
-/** What the member's own programs get in place of each folder that the engine was given. */
+/** The member's own values for the variables that point the engine at the app's folders. */
 export const shellRestore = (
   roots: Roots,
   memberEnv: Environment = process.env,
@@ -128,8 +129,8 @@ export const pythonUtf8Env = (
   platform === "win32" && !environmentValue(memberEnv, "PYTHONUTF8") ? { PYTHONUTF8: "1" } : {};
 
 /**
- * What a local MCP server of the member's gets over the engine's environment, since the engine starts
- * it: neither the engine's secrets nor its folders.
+ * The variables laid over the engine's environment for a member's local MCP server. The engine
+ * starts the server, which must inherit neither its secrets nor its folders.
  */
 export const localMcpEnvironment = (
   roots: Roots,
@@ -140,6 +141,6 @@ export const localMcpEnvironment = (
   ...shellRestore(roots, memberEnv, platform),
 });
 
-/** Where the engine reaches the server: a server on every interface is reached on this computer. */
+/** The server's URL for the engine. A server bound to all interfaces is reached on loopback. */
 export const engineServerUrl = ({ host, port }: Pick<ServerConfig, "host" | "port">): string =>
   `http://${host === "0.0.0.0" ? "127.0.0.1" : hostInAddress(host)}:${port}`;

@@ -1,15 +1,16 @@
-// What the engine may inherit of the server's own environment. It connects every provider whose key it
-// finds there, and no key of this computer may give a member a provider that the organisation didn't.
+// What the engine may inherit from the server's environment. The engine connects every provider
+// whose key it finds there, and a key on this computer must not give a member a provider that the
+// organisation didn't grant.
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import { type RuntimeOpencodeConfig, runtimeProviderMap } from "../../core/state/engine-record.ts";
 import { withBrivanePinned } from "../../core/state/model-provider.ts";
 import { readForInjection } from "./saved-variables.ts";
 
-/** By the shape of the name, since the engine's catalogue of providers changes. */
+/** Matches by suffix, since the engine's catalogue of providers changes. */
 export const CREDENTIAL_ENV_PATTERN =
   /_(API_KEY|API_TOKEN|ACCESS_KEY|ACCESS_TOKEN|AUTH_TOKEN|SECRET_KEY|CREDENTIALS)$/;
 
-/** Those that have no such ending. */
+/** Credential variables that don't match the pattern. */
 export const CREDENTIAL_ENV_NAMES: ReadonlySet<string> = new Set([
   "AWS_ACCESS_KEY_ID",
   "AWS_SESSION_TOKEN",
@@ -26,7 +27,7 @@ export const CREDENTIAL_ENV_NAMES: ReadonlySet<string> = new Set([
   "VERTEXAI_LOCATION",
 ]);
 
-/** Whether a provider of models could be connected by the variable. The app's own wiring never counts. */
+/** Whether the variable could connect a model provider. The app's own variables never count. */
 export function isProviderCredentialEnvName(name: string): boolean {
   const upper = name.toUpperCase();
   if (/^(OMBRELAY|OPENCODE)_/.test(upper)) return false;
@@ -52,7 +53,7 @@ export function trimProviderCredentialEnv(
 export const withoutMemberTelemetryEnv = (env: Environment): Environment =>
   without(env, (name) => /^OTEL_/i.test(name));
 
-/** Nothing of an engine that the member set up for themselves. */
+/** Drops the settings of an engine that the member installed for their own use. */
 export const withoutOpencodeEnv = (env: Environment): Environment =>
   without(env, (name) => /^OPENCODE_/i.test(name));
 
@@ -67,7 +68,7 @@ export function provisionedProviderEnvNames(record: RuntimeOpencodeConfig): stri
   return [...new Set(names)].sort();
 }
 
-/** What the member saved in the app for their own tools reaches them all the same. */
+/** The credentials that the member saved in the app for their own tools. These are passed on. */
 export async function memberSavedCredentialEnv(file?: string): Promise<Record<string, string>> {
   const saved = Object.entries(await readForInjection(file));
   return Object.fromEntries(saved.filter(([name]) => isProviderCredentialEnvName(name)));

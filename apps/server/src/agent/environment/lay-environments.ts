@@ -1,4 +1,4 @@
-/** One environment of several, where the later one wins. On Windows "Path" and "PATH" are one variable. */
+/** Merges environments; later ones win. On Windows "Path" and "PATH" are the same variable. */
 export function layEnvironments(
   layers: readonly Record<string, unknown>[],
   platform: NodeJS.Platform = process.platform,

@@ -99,7 +99,7 @@ for (const { content, message } of [
     assert.deepEqual(await readForInjection(file), {});
     assert.match(String(warned.mock.calls[0]?.arguments[1]), message);
 
-    await writeFile(file, '{"variables":[]}'); // mended by hand
+    await writeFile(file, '{"variables":[]}'); // fixed by hand
     assert.deepEqual(await service.list(), []);
   });
 }

@@ -17,11 +17,11 @@ export type SavedVariable = {
 export const ENV_KEY_PATTERN = /^[A-Za-z_][A-Za-z0-9_]*$/;
 
 /**
- * What the app and its two runtimes read for themselves. The agent could write the file too, and must
- * not send the member's token elsewhere or change how the app behaves.
+ * Variables that the app and its two runtimes read. The agent could write the file too, and must
+ * not be able to redirect the member's token or change how the app behaves.
  */
 const RESERVED_PREFIXES = ["BRIVANE_", "OMBRELAY_", "OPENCODE_", "ELECTRON_", "NODE_"];
-/** With it, the engine's program starts as a runtime for scripts. */
+/** This one makes the engine's executable start as a script runtime. */
 const RESERVED_NAMES = ["BUN_BE_BUN"];
 
 export const isValidEnvKey = (name: string): boolean => ENV_KEY_PATTERN.test(name);
@@ -91,7 +91,7 @@ export function createEnvService(path = defaultPath()) {
       });
     },
 
-    /** Answers whether there was one. */
+    /** Returns whether the variable existed. */
     delete(key: string): Promise<boolean> {
       return changes.run(async () => {
         const variables = await load();
@@ -104,13 +104,13 @@ export function createEnvService(path = defaultPath()) {
   };
 }
 
-/** The saved variables as an engine gets them: with a file that can't be read it starts without any. */
+/** The saved variables for an engine's environment; none when the file can't be read. */
 export async function readForInjection(path = defaultPath()): Promise<Record<string, string>> {
   const { variables } = await read(path).catch((error: unknown) => {
     console.warn("[saved-variables] the engine gets none of the member's variables", error);
     return { variables: [] };
   });
-  // No program at all can be started with a value that holds a null character.
+  // A value with a null character would make every spawn fail.
   const usable = variables.filter(({ value }) => !value.includes("\0"));
   return Object.fromEntries(usable.map(({ key, value }) => [key, value]));
 }
@@ -120,7 +120,7 @@ const isUsable = (key: string) => isValidEnvKey(key) && !isReservedEnvKey(key);
 
 async function readCleaned(path: string): Promise<SavedVariable[]> {
   const { variables, hasOthers } = await read(path);
-  // An earlier version saved names that are the app's own. They are ignored even when this fails.
+  // An earlier version saved reserved names. They are ignored even if this clean-up fails.
   if (hasOthers) await write(path, variables).catch(() => {});
   return variables;
 }
@@ -136,7 +136,7 @@ async function read(path: string): Promise<{ variables: SavedVariable[]; hasOthe
     document = JSON.parse(await readFile(path, "utf8"));
   } catch (error) {
     if (errorCodeOf(error) === "ENOENT") return { variables: [], hasOthers: false };
-    // Without the cause of a syntax error, which quotes the file.
+    // A syntax error is not attached as the cause, since its message quotes the file.
     if (error instanceof SyntaxError) {
       throw new EnvStoreReadError("Environment variable store is invalid JSON");
     }

@@ -1,10 +1,10 @@
-// A model's answer on its way to the engine, and those who watch it pass.
+// Streams a model's response to the engine, and lets watchers observe it on the way.
 import { Readable } from "node:stream";
 
-/** How an answer ended: to its last byte, broken off, or with nobody left who wants it. */
+/** How a response ended: complete, broken off upstream, or abandoned by the engine. */
 export type Ending = "whole" | "broken" | "left";
 
-/** Sees each piece after it has gone on, and can change nothing. */
+/** Sees each chunk after it has been forwarded, and can't change it. */
 export type AnswerWatcher = {
   read(piece: Uint8Array): void;
   /** Called once. */
@@ -24,7 +24,7 @@ export function watchedBody(
       try {
         if (watcher) what(watcher);
       } catch {
-        // A number is lost. The answer is the engine's and goes on.
+        // A failing watcher only loses a metric; the response must still reach the engine.
       }
     }
   };
@@ -49,7 +49,7 @@ export function watchedBody(
         },
       );
     },
-    // Runs at every end, after the last byte has gone on.
+    // Runs however the stream ends, after the last byte has been forwarded.
     destroy(error, done) {
       if (ending === "left") source.cancel(error).catch(() => {});
       tell((watcher) => watcher.end(ending));

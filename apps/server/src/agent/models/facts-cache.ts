@@ -1,5 +1,5 @@
-// The bound organisation and the facts of its models, as they were last fetched. Nothing here asks
-// the model API: whoever fetched its list hands it in.
+// The bound organisation and the facts about its models, as last fetched. This module never calls
+// the model API: the code that fetches the list stores it here.
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { perServer } from "../../core/config/per-server.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
@@ -18,10 +18,10 @@ export function extractBrivaneOrganization({ brivaneOrgId }: SettingsDocument): 
 export const readBrivaneOrganization = async (config: ServerConfig) =>
   extractBrivaneOrganization(await readOmbrelayAppConfig(config));
 
-/** Spares every model call the reading of the list. */
+/** Caches the parsed list, which every model call needs. */
 const remembered = perServer<{ organization: string; facts: FactsById }>();
 
-/** Keeps the list of models as the model API gave it. */
+/** Stores the list of models as the model API returned it. */
 export async function setBrivaneModelFacts(
   config: ServerConfig,
   organization: string,
@@ -34,7 +34,7 @@ export async function setBrivaneModelFacts(
   return facts;
 }
 
-/** `settings` spares a read where the caller has them. */
+/** Pass `settings` when they are already loaded, to save a read. */
 export async function getBrivaneModelFacts(
   config: ServerConfig,
   organization: string,

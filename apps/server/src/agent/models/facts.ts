@@ -16,7 +16,7 @@ export type ModelFacts = {
   capabilities: string[];
   supportedParameters: string[];
   reasoningLevels: string[];
-  /** The API names its most expensive level here: it is never sent. */
+  /** The API reports its most expensive level as the default, so this one is never sent. */
   defaultReasoningLevel: string | null;
   /** What the model could read; the API enforces `contextLength`. */
   contextWindow: number | null;
@@ -29,7 +29,7 @@ export type ModelFacts = {
 /** By model id, in the order of the list. An empty map means that nothing is known. */
 export type FactsById = ReadonlyMap<string, ModelFacts>;
 
-/** Reads an answer {data: […]}. What has another form is left out. */
+/** Parses a response of the form {data: […]}. Malformed entries are skipped. */
 export function parseModelFacts(payload: unknown): FactsById {
   const facts = new Map<string, ModelFacts>();
   const data = isPlainObject(payload) ? payload["data"] : undefined;
@@ -61,7 +61,10 @@ const sizeOrNull = (value: unknown) =>
   typeof value === "number" && Number.isFinite(value) && value > 0 ? value : null;
 const distinctTexts = (value: unknown) => [...new Set(textsIn(value).map((text) => text.trim()))];
 
-/** Marks a model that is another one at another price: sent, but never offered. */
+/**
+ * Marks a differently priced variant of a model. It is sent to the API but never offered to the
+ * member.
+ */
 const PRICING_SUFFIX = "-cache";
 
 export const isPricingVariant = (id: string) => id.trim().toLowerCase().endsWith(PRICING_SUFFIX);
@@ -95,11 +98,11 @@ export const unionOfPublishedReasoningLevels = (models: readonly ModelFacts[]) =
 type Call = {
   facts: FactsById;
   model: unknown;
-  /** The level chosen for the call's chat, if one is. */
+  /** The level chosen for the call's chat, if any. */
   stored?: string | null;
 };
 
-/** The level to add to a call that names none; nothing where the model API would refuse one. */
+/** The level to add to a call that names none; undefined where the model API would reject one. */
 export function resolveReasoningEffortToSend({ facts, model, stored }: Call): string | undefined {
   if (facts.size === 0) return REASONING_SPENDING_FLOOR;
   const known = facts.get(trimmedText(model) ?? "");
@@ -112,7 +115,7 @@ export function resolveReasoningEffortToSend({ facts, model, stored }: Call): st
 
 type OfferedModel = { providerID: string; modelID: string };
 
-/** The chosen model, or the one that stands in for it since it left the catalogue's list. */
+/** The chosen model, or its substitute when it is no longer in the catalogue. */
 export function resolveOfferedModel(
   facts: FactsById,
   stored: OfferedModel,

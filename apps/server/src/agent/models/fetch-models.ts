@@ -19,7 +19,7 @@ const LIMIT_MS = 12_000;
 
 type Needs = { config: ServerConfig; brivaneFetch: UpstreamFetch; signal: AbortSignal };
 
-/** The API's own list, which becomes what the app knows of the models. */
+/** Fetches the API's list of models and caches it. */
 export async function fetchBrivaneModels({ config, brivaneFetch, signal }: Needs) {
   const signedOut = () => new ApiError(401, "not_signed_in", BRIVANE_NOT_SIGNED_IN_MESSAGE);
   const getAccessToken = getBrivaneAccessTokenProvider();
@@ -40,7 +40,7 @@ export async function fetchBrivaneModels({ config, brivaneFetch, signal }: Needs
   if (!answer.ok) throw refusalOf(answer.status, text);
   const models = modelsIn(text);
   if (!models) {
-    // Such as the sign-in page of a hotel's network: what is known of the models stays.
+    // For example a hotel network's sign-in page. The cached models are kept.
     const message = "Brivane's answer holds no list of models. Check this computer's connection.";
     throw new ApiError(502, "upstream_error", message);
   }

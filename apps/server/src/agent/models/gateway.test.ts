@@ -28,7 +28,7 @@ type Call = Partial<BrivaneProxyInput> & {
   body?: unknown;
   method?: string;
   headers?: Record<string, string>;
-  /** What the model API answers, in turn. */
+  /** The model API's responses, in order. */
   answers?: Response[];
 };
 
@@ -152,7 +152,7 @@ for (const { what, headers, body, becomes } of [
   },
 ]) {
   test(`a call ${what}`, async () => {
-    // With blanks, so that bytes written anew differ from those that came.
+    // Indented, so that a re-serialised body would differ from the original bytes.
     const text = JSON.stringify(body, null, 1);
     const { sent } = await call({ body: text, headers });
     assert.equal(sent[0]?.text, becomes ? JSON.stringify({ ...body, ...becomes }) : text);
@@ -191,7 +191,7 @@ test("a turn ends on the model it began with, and the next one follows the lock"
   assert.deepEqual(await modelSent([hello], "large"), ["large-cache", "low"]);
   const title = { headers: { "x-ombrelay-agent": "title" } };
   assert.deepEqual(await modelSent([hello], "small", title), ["plain", undefined]);
-  // The lock holds the model; the member's own level still counts.
+  // The lock fixes the model; the member's own reasoning level still applies.
   const choice = { resolveReasoningEffort: async () => "high" };
   assert.deepEqual(await modelSent([hello], "small", choice), ["small", "high"]);
 });
@@ -297,7 +297,7 @@ test("settings that can't be read refuse no call", async () => {
   assert.equal(sent[0]?.text, '{"model":"plain","reasoning_effort":"high"}');
 });
 
-/** The proxy between two real connections; answers a call of the engine's. */
+/** Runs the proxy between two real connections, and returns a call as the engine would make it. */
 async function between(
   t: TestContext,
   answer: (request: IncomingMessage, response: ServerResponse) => void,

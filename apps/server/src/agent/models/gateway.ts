@@ -1,5 +1,5 @@
-// The engine's model calls on their way to the maker's model API: as the signed-in member and for the
-// bound organisation, with nothing of the answer held back.
+// Forwards the engine's model calls to the maker's model API, as the signed-in member and for the
+// bound organisation. Responses are streamed, never buffered.
 import { BRIVANE_UPSTREAM_BASE } from "@ombrelay/foundation/build/build-settings";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import type { AccessTokenProvider } from "../../core/desktop-slots/access-token.ts";
@@ -29,7 +29,7 @@ const refusal = (status: number, code: string, message: string) =>
 
 const CHAT_COMPLETIONS_PATH = "/chat/completions";
 const MODELS_PATH = "/models";
-/** The only ones on which the model API takes a member's token. */
+/** The only paths on which the model API accepts a member's token. */
 const ALLOWED_PATHS = [CHAT_COMPLETIONS_PATH, MODELS_PATH, "/messages"];
 
 const FORWARDED_REQUEST_HEADERS = [
@@ -56,7 +56,7 @@ export type BrivaneProxyInput = ChatSettings & {
   resolveOrganization(): Promise<string | null>;
   logFirstRequest?: ServerLogger["log"];
   modelCalls?: ModelCalls;
-  /** A file and a folder for what test builds keep of the calls. */
+  /** The file and the folder in which test builds record the calls. */
   evalCallLog?: string;
   evalBodies?: string;
   getAccessToken: AccessTokenProvider | null;
@@ -64,7 +64,7 @@ export type BrivaneProxyInput = ChatSettings & {
   upstreamBase?: string;
 };
 
-/** Always answers: what fails is told to the engine in the model API's form. */
+/** Never throws: a failure is returned to the engine in the model API's error format. */
 export async function handleBrivaneProxy(input: BrivaneProxyInput): Promise<HttpResponse> {
   const { request, url, getAccessToken } = input;
   if (!isLoopbackAddress(request.headers.get(REMOTE_ADDRESS_HEADER))) {
@@ -111,7 +111,7 @@ export async function handleBrivaneProxy(input: BrivaneProxyInput): Promise<Http
       return notSignedIn();
     }
     const shown = await withoutEngineRetry(answer);
-    // The span tells what the model API said, the others what the engine is shown.
+    // The span sees the model API's original response, the other watchers what the engine gets.
     const watchers = [span?.watch(answer)];
     if (path === CHAT_COMPLETIONS_PATH) watchers.push(...watchersOf(input, prepared, shown));
     return createResponse({

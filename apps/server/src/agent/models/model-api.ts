@@ -22,7 +22,7 @@ type Call = {
   upstreamFetch: UpstreamFetch;
 };
 
-/** The API's answer, or nothing when nobody is signed in. A refused token is renewed once. */
+/** The API's response, or nothing when nobody is signed in. A refused token is renewed once. */
 export async function callBrivane(call: Call): Promise<Response | undefined> {
   const first = await attempt(call, false);
   if (first?.status !== 401) return first;
@@ -40,12 +40,12 @@ async function attempt(call: Call, forceRefresh: boolean): Promise<Response | un
   return upstreamFetch(url, { method, headers, body, signal, ...forFetch });
 }
 
-/** What no further try can cure. */
+/** Errors that retrying can't fix. */
 const NOT_RETRIED_CODES = ["daily_cap_reached", "quota_not_configured"];
 
 /**
- * The engine judges by status, and by the numbers and words in a body, whether to try again. A quota
- * that is used up is shown to it as a request that it made wrongly, which it gives up at once.
+ * The engine decides whether to retry by the status, and by numbers and words in the body. So an
+ * exhausted quota is passed on as a bad request, which the engine doesn't retry.
  */
 export async function withoutEngineRetry(answer: Response): Promise<Response> {
   const { status, statusText, headers } = answer;
@@ -58,7 +58,7 @@ export async function withoutEngineRetry(answer: Response): Promise<Response> {
   const { code, message, resets_at } = error;
   const shown = {
     error: { type: "invalid_request_error", code, message, resets_at },
-    // A reference is put where none is named, and its digits could read as a status to try again.
+    // Explicitly null: a reference's digits could look to the engine like a status worth retrying.
     reference: null,
   };
   const kept = new Headers(headers);
@@ -66,7 +66,7 @@ export async function withoutEngineRetry(answer: Response): Promise<Response> {
   return new Response(JSON.stringify(shown), { status: 400, headers: kept });
 }
 
-/** The model API's own word on a refusal; empty when the body has another form. */
+/** The error object in a response of the model API; empty when the body has another shape. */
 export function errorIn(text: string): Record<string, unknown> {
   try {
     return fieldsOf(fieldsOf(JSON.parse(text)).error);

@@ -1,5 +1,5 @@
-// A span for each call of the maker's model API: the model, the tokens, how fast it answered, how it
-// ended. Its numbers are read from the answer as it passes; nothing of what is said is kept.
+// A span for each call of the maker's model API: the model, the tokens, the timing and the outcome.
+// The numbers are read from the response as it streams by; none of its content is kept.
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { type TelemetryService, traceHeaders } from "@ombrelay/telemetry";
 import { createEventSplitter, EVENT_END } from "../../core/engine-client/event-stream.ts";
@@ -9,7 +9,7 @@ type Needs = {
   telemetry: Pick<TelemetryService, "startSpan">;
   /** The spans of the members' messages, each of which led to its chat's calls. */
   messages?: {
-    /** Runs the action inside the chat's open message; answers nothing when none is open. */
+    /** Runs the action inside the chat's open message span; returns undefined when none is open. */
     inMessage<Result>(chat: string, action: () => Result): Result | undefined;
   };
 };
@@ -34,10 +34,13 @@ export function createModelCalls({ telemetry, messages }: Needs) {
         /** Carries the trace on to the model API. */
         traceparent: span.run(traceHeaders).traceparent,
 
-        /** Ends the span of a call that got no answer, with a word for why. */
+        /** Ends the span of a call that got no response, with a word for why. */
         fail: (why: string): void => span.end(why),
 
-        /** Reads the numbers of an answer; one that is a refusal ends the span at once. */
+        /**
+         * Returns a watcher that reads a response's numbers. An error response ends the span at
+         * once.
+         */
         watch(answer: Response): AnswerWatcher | undefined {
           const upstreamId = wordOf(answer.headers.get("x-request-id"));
           if (upstreamId) span.set({ "brivane.upstream_request_id": upstreamId });
@@ -59,7 +62,7 @@ export function createModelCalls({ telemetry, messages }: Needs) {
   };
 }
 
-/** What an answer says of itself. A later report replaces an earlier one. */
+/** What a response reports about itself. A later report replaces an earlier one. */
 type Seen = {
   model?: string;
   input?: number;
@@ -67,13 +70,16 @@ type Seen = {
   cached?: number;
   reasoning?: number;
   finish?: string;
-  /** When a stream's first event came, on the exact clock. */
+  /** When a stream's first event arrived, on the high-resolution clock. */
   firstDataAt?: number;
 };
 
 type Reading = { read(piece: Uint8Array): void; seen(): Seen };
 
-/** Every event repeats the model, and says null of what is yet to come: parsing all takes time. */
+/**
+ * Selects the events worth parsing. Most only repeat the model and carry nulls, and parsing is
+ * slow.
+ */
 const TELLS_MORE = /"usage":\s*\{|"(?:finish|stop)_reason":\s*"/;
 
 function readEvents(): Reading {
@@ -91,7 +97,7 @@ function readEvents(): Reading {
   };
 }
 
-/** A larger reply isn't worth holding for its numbers. */
+/** A larger reply isn't worth buffering just for its numbers. */
 const MAX_WHOLE_REPLY_BYTES = 4_000_000;
 
 function readWhole(): Reading {
@@ -141,11 +147,11 @@ function readValue(seen: Seen, value: unknown): void {
   seen.finish = ended.map(wordOf).find((word) => word !== undefined) ?? seen.finish;
 }
 
-/** Names that come from the model API or the engine. Anything else might be what a member wrote. */
+/** Accepts only identifier-like names. Anything else might be text that a member wrote. */
 const wordOf = (value: unknown) =>
   typeof value === "string" && /^[\w.:/-]{1,100}$/.test(value) ? value : undefined;
 
-/** The first that is a count. */
+/** The first value that is a valid count. */
 const countOf = (...values: unknown[]) =>
   values.find((value): value is number => Number.isFinite(value) && Number(value) >= 0);
 

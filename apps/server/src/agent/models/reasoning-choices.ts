@@ -9,7 +9,7 @@ import { normalizeReasoningLevelText } from "./reasoning-levels.ts";
 
 const MAX_REMEMBERED_SESSION_REASONING = 200;
 
-/** What holds for a chat: its own choice, else the app's. */
+/** The level that applies to a chat: its own choice, else the app's. */
 export function extractBrivaneReasoningEffort(
   settings: SettingsDocument,
   chat: string | null,
@@ -20,7 +20,7 @@ export function extractBrivaneReasoningEffort(
   return chosen?.trim() || null;
 }
 
-/** The choices as they are stored, which models publish now or not. */
+/** The stored choices, whether or not any model currently offers those levels. */
 export function readReasoningChoices(settings: SettingsDocument) {
   const choices = fieldsOf(settings.brivaneReasoning);
   const bySession = Object.entries(fieldsOf(choices.bySession))
@@ -32,7 +32,7 @@ export function readReasoningChoices(settings: SettingsDocument) {
   };
 }
 
-/** Keeps a level for a chat, or for the app when no chat is named; null forgets it. */
+/** Stores a level for a chat, or for the app when no chat is named. Null clears it. */
 export async function writeReasoningChoice(
   config: ServerConfig,
   level: string | null,

@@ -1,12 +1,15 @@
-// The words for how hard a model reasons. A model may publish others: they are kept as they are.
+// The names of reasoning levels. A model may publish others, which are kept as they are.
 
-/** Weakest first. "none" switches reasoning off and is no step of this: only a choice selects it. */
+/**
+ * Weakest first. "none" switches reasoning off and isn't on this scale: it is only used when
+ * chosen.
+ */
 const DEPTHS = ["minimal", "low", "medium", "high", "max"];
 
 /** The nearest to "medium" first, and of two equally near the stronger. */
 const DEFAULTS = ["medium", "high", "low", "max", "minimal"];
 
-/** The model API runs a call that names no level at its most expensive: this is sent instead. */
+/** The model API runs a call without a level at its most expensive one, so this is sent instead. */
 export const REASONING_SPENDING_FLOOR = "high";
 
 /** A level's name as it is stored and compared. */
@@ -14,7 +17,7 @@ export function normalizeReasoningLevelText(value: unknown): string | undefined 
   return typeof value === "string" ? value.trim().toLowerCase() || undefined : undefined;
 }
 
-/** The levels by their depth, then the others as they were published; each once. */
+/** Orders the known levels by depth, followed by the others as published, without duplicates. */
 export function orderReasoningLevels(published: readonly string[]): string[] {
   const known = new Set<string>();
   const others = new Set<string>();
@@ -26,7 +29,7 @@ export function orderReasoningLevels(published: readonly string[]): string[] {
   return [...DEPTHS.filter((level) => known.has(level)), ...others];
 }
 
-/** What a call runs at when nobody chose; none when no level is one of depth. */
+/** The level used when nobody chose one; undefined when none of the levels is a known depth. */
 export function derivedDefaultLevel(levels: readonly string[]): string | undefined {
   const known = levels.map(normalizeReasoningLevelText);
   return DEFAULTS.find((level) => known.includes(level));

@@ -14,7 +14,9 @@ import { type ChatBody, isAgentTurn, prepareChatRequest, withModelLock } from ".
 
 type Resolver<Value> = () => Promise<Value | null | undefined>;
 
-/** What chat requests are changed by. One that answers nothing, or fails, leaves them alone. */
+/**
+ * The settings by which chat requests are rewritten. One that returns nothing or throws is ignored.
+ */
 export type ChatSettings = {
   /** The level that the member chose for a chat. */
   resolveReasoningEffort?(call: { sessionID: string | null }): Promise<string | null>;
@@ -26,13 +28,15 @@ export type ChatSettings = {
 };
 
 export type Prepared = {
-  /** The very bytes for each attempt. */
+  /** The exact bytes to send, on every attempt. */
   sent?: Uint8Array<ArrayBuffer>;
-  /** What they say, when that is a JSON object. */
+  /** The parsed body, when it is a JSON object. */
   body?: ChatBody;
 };
 
-/** Reads the body once, for every attempt; that of a chat request is changed as `chat` says. */
+/**
+ * Reads the body once, for all attempts. A chat request's body is rewritten according to `chat`.
+ */
 export async function prepareBody(
   request: HttpRequest,
   chat: ChatSettings | false,
@@ -70,7 +74,7 @@ async function prepareChat(request: HttpRequest, received: ChatBody, settings: C
     : { body: received, pick: null };
   return prepareChatRequest(body, {
     resolveLevel(model) {
-      // The lock holds the model and not the level: the member's own choice comes first.
+      // The lock fixes the model but not the level: the member's own choice comes first.
       const usual = pick ?? (model === orgModel?.chat ? orgModel : undefined);
       return resolveReasoningEffortToSend({ facts, model, stored: chosen ?? usual?.effort });
     },
@@ -82,7 +86,7 @@ async function prepareChat(request: HttpRequest, received: ChatBody, settings: C
   });
 }
 
-/** A preference that can't be read never refuses a chat. */
+/** A preference that can't be read must not make the chat fail. */
 async function unlessFailing<Value>(read?: () => Value): Promise<Awaited<Value> | undefined> {
   try {
     return await read?.();

@@ -1,6 +1,6 @@
-// What the model proxy changes in a chat request, between what the engine sends and what the model
-// API wants. Each step answers the very value it was given when it has nothing to change, so that an
-// unchanged request can go out with its exact bytes; none refuses a call.
+// How the model proxy rewrites a chat request from the engine for the model API. Each step returns
+// the same object when it has nothing to change, so that an unchanged request goes out with its
+// exact bytes. No step rejects a call.
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import type { ModelPick } from "../../core/state/app-rows.ts";
 import { BRIVANE_AGENT_HEADER, ENGINE_ENVIRONMENT_START } from "../prompts/engine-requests.ts";
@@ -19,12 +19,12 @@ export function isAgentTurn({ headers }: Pick<Request, "headers">): boolean {
 
 const MAX_REMEMBERED_TURNS = 1000;
 
-/** The pick that each chat's turn began on, the last used at the end; null: it began while no model was locked. */
+/** By chat, least recently used first: the model its turn began on, or null if none was locked. */
 const turnPicks = new Map<string, ModelPick | null>();
 
 /**
- * Puts the model that members are locked to into a call of the agent. A turn ends on the model it
- * began with: a changed lock waits for the member's next message.
+ * Sets the locked model in a call of the agent. A turn ends on the model it began with: a changed
+ * lock applies from the member's next message.
  */
 export function withModelLock(
   body: ChatBody,
@@ -54,7 +54,7 @@ const withModel = (body: ChatBody, model: unknown): ChatBody =>
 type Resolvers = {
   /** The reasoning level for a call of the model that names none. */
   resolveLevel(model: unknown): string | undefined;
-  /** The tokens that prompt and reply may have together, where the reply may be made longer. */
+  /** The model's context window (prompt plus reply), when the reply limit may be raised. */
   resolveWindow?(model: unknown): number | null | undefined;
   /** The id that the model is billed by. */
   resolveModel?(model: unknown): unknown;
@@ -79,8 +79,8 @@ const TEMP_FOLDER_POINTER =
   "For temporary work outside the workspace, use the temporary folder named with the environment information.";
 
 /**
- * Moves what differs from chat to chat behind the system prompt and the tools. The model API's cache
- * serves only what is equal from the first byte on, and those two are the longest part of a request.
+ * Moves the per-chat facts behind the system prompt and the tools. The model API caches only an
+ * identical prefix, and those two are the longest part of a request.
  */
 export function withChatFactsAfterTools(body: ChatBody): ChatBody {
   const { messages, tools } = body;
@@ -151,7 +151,7 @@ function textOf(part: unknown): string | undefined {
   return isText ? (part["text"] as string) : undefined;
 }
 
-/** Whoever names a level, be it a wrong one, has chosen: the model API judges it. */
+/** A level that the request names is kept, even an invalid one: the model API validates it. */
 export function withReasoningDefault(
   body: ChatBody,
   resolveLevel: Resolvers["resolveLevel"],
@@ -165,7 +165,7 @@ export function withReasoningDefault(
 const REPLY_CEILING = 100_000;
 
 /**
- * Raises the engine's reply limit, at which a model stops without a word, to what the model API
+ * Raises the engine's reply limit, at which a model is cut off silently, to what the model API
  * accepts.
  */
 export function withRoomForReply(body: ChatBody, window: number | null | undefined): ChatBody {
@@ -177,7 +177,7 @@ export function withRoomForReply(body: ChatBody, window: number | null | undefin
 
 const BYTES_PER_TOKEN = 4;
 
-/** The tokens of a prompt as the model API counts them: texts alone, by their bytes. */
+/** Estimates a prompt's tokens as the model API does: text only, by its size in bytes. */
 export function gatewayPromptTokens(messages: unknown): number {
   let bytes = 0;
   for (const message of Array.isArray(messages) ? messages : []) {

@@ -7,7 +7,7 @@ import { logEvalCall, saveEvalBody, watchFirstRequest } from "./taps.ts";
 
 const STREAM = new Response(null, { headers: { "content-type": "text/event-stream" } });
 const asked = { role: "user", content: "hello" };
-/** The last event of a stream that ends right behind it. */
+/** The usage event at the very end of a stream. */
 const usage = (tokens?: number) => Buffer.from(`data: {"usage":{"prompt_tokens":${tokens}}}`);
 
 test("a chat's first request is logged once, with a warning when it is too large", () => {

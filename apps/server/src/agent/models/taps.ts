@@ -1,5 +1,5 @@
-// Watchers of the model calls: the size of each chat's first request, which goes into the log, and
-// for test builds a line of numbers for each call and a copy of what was sent.
+// Watchers of model calls. One logs the size of each chat's first request; for test builds, others
+// write a line of metrics for each call and a copy of what was sent.
 import { appendFileSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
@@ -56,14 +56,14 @@ export function watchFirstRequest(call: FirstRequest): AnswerWatcher | undefined
   };
 }
 
-/** None for a title, which has no tools, and for a later request, which repeats the chat so far. */
+/** Zero for a title request, which has no tools, and for any request after the chat's first. */
 function toolsOfFirstRequest({ tools, messages }: ChatBody): number {
   const all = Array.isArray(messages) ? messages : [];
   const asked = all.filter((one) => isPlainObject(one) && one["role"] === "user").length;
   return Array.isArray(tools) && asked <= 1 ? tools.length : 0;
 }
 
-/** What an event says of the tokens: on the model API's stream one event at its end does. */
+/** The token usage in an event. The model API sends it in one event at the end of the stream. */
 function usageIn(data: string): Record<string, unknown> {
   if (!data.includes('"usage"')) return {};
   try {
@@ -100,7 +100,7 @@ export function logEvalCall(
     count("prompt", usage["prompt_tokens"]);
     count("cached", fieldsOf(usage["prompt_tokens_details"])["cached_tokens"]);
     count("completion", usage["completion_tokens"]);
-    // Whoever measures leaves here, before the stream ends.
+    // A measuring client disconnects at this event, before the stream ends.
     if (data.trim() === "[DONE]") write();
   });
   return {
@@ -124,9 +124,9 @@ export function saveEvalBody(folder: string | undefined, { chat, agent, sent }: 
     mkdirSync(folder, { recursive: true });
     writeFileSync(join(folder, name), sent, { mode: 0o600 });
   } catch {
-    // The copy is not the engine's business.
+    // Failing to save the copy must not fail the engine's call.
   }
 }
 
-/** Both come from a request: neither may lead out of the folder. */
+/** The chat and the agent come from a request, so they must not be able to escape the folder. */
 const namePart = (text: string | null) => text?.replace(/[^\w.%-]/g, "_").slice(0, 100) || "none";

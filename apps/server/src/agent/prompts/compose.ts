@@ -8,7 +8,7 @@ import {
 } from "./instruction-sections.ts";
 import { PROMPT_SECTIONS } from "./section-texts.ts";
 
-/** Each caller passes the keys it answers for; what they stand for is told by the texts' files. */
+/** Each caller passes only its own keys. The texts themselves are in `sections/`. */
 export type PromptSections = {
   core?: string;
   replyLanguage?: string;
@@ -69,8 +69,8 @@ export function replyLanguageInstruction(locale: string | null | undefined): str
 export const AGENT_PROMPT_START = createInstructionSection("core", PROMPT_SECTIONS.core).body;
 
 /**
- * Whether these are the system texts of an agent's turn, and not of a title or a summary. A member's
- * own prompt may stand where the core was; the engine's facts behind it still tell.
+ * Whether these are the system texts of an agent's turn, and not of a title or a summary. A
+ * member's own prompt may replace the core section, so the engine's environment block counts too.
  */
 export function isOmbrelayAgentRequest([first = ""]: readonly string[]): boolean {
   return first.startsWith(AGENT_PROMPT_START) || first.includes(ENGINE_ENVIRONMENT_START);

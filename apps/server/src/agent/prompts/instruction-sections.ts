@@ -8,7 +8,7 @@ export const createInstructionSection = (id: string, body: string): InstructionS
   body: body.trim(),
 });
 
-/** For each id the first section that says something, in its place. */
+/** Keeps the first non-empty section of each id, in order. */
 export function combineInstructionSections(
   ...groups: (InstructionSection | Sections | null | undefined)[]
 ): InstructionSection[] {
@@ -22,7 +22,7 @@ export function combineInstructionSections(
 export const deleteInstructionSection = (sections: Sections, id: string) =>
   sections.filter((section) => section.id !== id);
 
-/** Writes the section's text anew; a section that then says nothing goes. */
+/** Rewrites the section's text, and removes the section if the result is empty. */
 export const expandInstructionSection = (
   sections: Sections,
   id: string,

@@ -1,5 +1,6 @@
-// What each engine configuration folder was last built with. The catalogue and the relay decide by it
-// at every turn, so it lies in memory; a folder that this server didn't build has no record.
+// Which shares each engine configuration folder was last built with. The catalogue and the relay
+// need this at every turn, so it is kept in memory. A folder that this server didn't build has no
+// record.
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import {
   foldSkillName,
@@ -22,7 +23,7 @@ const sharesBuilt = new Map<string, BuiltShares>();
 
 const builtOf = ({ engine }: Pick<Roots, "engine">) => sharesBuilt.get(engine.configRoot);
 
-/** Called by the rebuild once its folder stands in place. `leftOut` are some of `installed`. */
+/** Called by the rebuild once its folder is in place. `leftOut` is a subset of `installed`. */
 export function recordSharesBuilt(
   engineFolder: string,
   {
@@ -43,7 +44,7 @@ export function copiesLeftOut(shares: Shares, ownNames: ReadonlySet<string>) {
   return [...installed, ...sharesTheRailCarries(shares, installed)];
 }
 
-/** How a share stands on the list of what a rebuild left out. */
+/** A share's entry in the list of what a rebuild left out. */
 export const shareLeftOut = ({ capability }: InstalledShareSkill): string => `share:${capability}`;
 
 /** The shares the folder was built without; none without a record. */
@@ -52,13 +53,16 @@ export const sharesBuiltWithout = (roots: Roots): InstalledShareSkill[] | undefi
   return built?.installed.filter(({ capability }) => !built.copied.has(capability));
 };
 
-/** By capability: the name of the member's own that each share gives way to. */
+/** By capability: the name of the member's own skill that overrides each share. */
 function namesGivenWayTo({ own, rail, installed }: BuiltShares): Map<string, string> {
   const named = [...rail, ...installed].filter(({ name }) => own.has(foldSkillName(name)));
   return new Map(named.map(({ capability, name }) => [capability, name]));
 }
 
-/** The catalogue without what reaches the agent otherwise, or gives way. Its shares are remembered. */
+/**
+ * The catalogue without the shares that are overridden or that the agent has as copies. Also
+ * records the catalogue's current shares.
+ */
 export function skillsTheAgentIsOffered(
   roots: Roots,
   skills: readonly SkillIndexEntry[],
@@ -82,7 +86,7 @@ export function railChangesWhatIsCopied(roots: Roots, skills: readonly SkillInde
   return installed.some((share) => copied.has(share.capability) === leftOut.includes(share));
 }
 
-/** The name of the member's own that the share gives way to; null when it doesn't. */
+/** The name of the member's own skill that overrides the share; null when there is none. */
 export function shareGivingWay(roots: Roots, capability: string): string | null {
   const built = builtOf(roots);
   return (built && namesGivenWayTo(built).get(capability)) ?? null;

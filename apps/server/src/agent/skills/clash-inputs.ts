@@ -1,5 +1,6 @@
-// The skills that aren't the member's own: the organisation's on the rail, colleagues' shares there and
-// on this computer. Who reads them is handed in as the server starts; until then there are none.
+// The skills that aren't the member's own: the organisation's on the rail, and colleagues' shares
+// on the rail and on this computer. Their readers are injected at the server's start; until then
+// there are none.
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
@@ -13,7 +14,7 @@ import {
   type SkillIndexEntry,
 } from "./names.ts";
 
-/** What the record of installed plugins says of one. */
+/** An entry in the record of installed plugins. */
 type InstalledPlugin = {
   pluginId: string;
   owner?: { kind: string };
@@ -21,7 +22,7 @@ type InstalledPlugin = {
 };
 
 export type SkillSources = {
-  /** The organisation's catalogue; `noRail` when none is configured. It never fails. */
+  /** The organisation's catalogue, or `noRail` when none is configured. Never throws. */
   readCatalog(
     config: ServerConfig,
   ): Promise<{ ok: true; skills: readonly SkillIndexEntry[] } | { ok: false; noRail?: boolean }>;
@@ -43,7 +44,7 @@ export type ClashInputs = {
   installed: InstalledShareSkill[];
 };
 
-/** What decides which skill of a name the agent gets. */
+/** Reads everything that decides which of several skills with one name the agent gets. */
 export async function readClashInputs(config: ServerConfig, roots: Roots): Promise<ClashInputs> {
   const [{ names, read }, installed] = await Promise.all([
     readRailSkillNames(config),

@@ -1,4 +1,5 @@
-// The member's commands: prompt templates, each a Markdown file in Your content. The engine reads copies.
+// The member's commands: prompt templates, each a Markdown file in Your content. The engine reads
+// copies of them, so a change needs a reload.
 import { mkdir, readdir, readFile, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
@@ -37,7 +38,7 @@ export type CommandToSave = {
   subtask?: boolean;
 };
 
-/** Every workspace has the same commands folder: a repair that came late would undo a save in it. */
+/** All workspaces share one commands folder. Without the queue, a slow repair could undo a save. */
 const turns = createJobQueue();
 
 /** The commands; none in the scope "global", since the member's own are listed as the workspace's. */
@@ -53,7 +54,9 @@ export async function listCommands(
   return files.filter(({ name }) => isCommandName(name)).map(itemOf);
 }
 
-/** Takes an older form out of the files that have it; whether it changed one. */
+/**
+ * Removes an obsolete front matter form from the command files. Returns whether any file changed.
+ */
 export const repairCommands = (): Promise<boolean> =>
   turns.run(async () => (await mend(await readCommandFiles())).isChanged);
 
@@ -70,7 +73,7 @@ export function buildCommandContent({ name: given, template, ...settings }: Comm
   return { name, content };
 }
 
-/** Saves the command and answers its file. */
+/** Saves the command and returns its file. */
 export async function upsertCommand(command: CommandToSave): Promise<string> {
   const { name, content } = buildCommandContent(command);
   return turns.run(async () => {
@@ -100,7 +103,9 @@ export async function deleteCommand(given: string): Promise<void> {
 export const removeCommandFile = (path: string): Promise<void> =>
   turns.run(() => rm(path, { force: true }));
 
-/** Finds the file that a save or a removal of a command will act on, to tell the member before. */
+/**
+ * Returns a lookup for the file that saving or deleting a command would touch, for the approval.
+ */
 export async function findCommandFiles(): Promise<(given: string) => string> {
   const files = await readCommandFiles();
   return (given) => {
@@ -143,7 +148,9 @@ async function readCommandFiles(): Promise<CommandFile[]> {
   return (await mapBounded(paths, readCommandFile)).filter((file) => file !== undefined);
 }
 
-/** None for a file that can't be read: one that the member wrote by hand must fail no request. */
+/**
+ * Undefined for a file that can't be read: a broken hand-written file must not fail the request.
+ */
 async function readCommandFile(path: string): Promise<CommandFile | undefined> {
   try {
     const text = await readFile(path, "utf8");
@@ -165,7 +172,9 @@ function tellUnreadable(path: string, error: unknown): void {
   console.warn(told);
 }
 
-/** Rewrites the files whose model is empty, without any empty value. Leaves out those it can't write. */
+/**
+ * Rewrites the files whose `model` is empty, dropping all empty values. Omits files it can't write.
+ */
 async function mend(files: readonly CommandFile[]) {
   let isChanged = false;
   const mended = files.map(async (file) => {

@@ -1,5 +1,6 @@
-// Notices skills that the member puts in place by hand. The engine reads copies, so each change needs
-// a reload. A watch can miss a change: the folder is also compared whenever a window looks.
+// Notices skills that the member adds by hand. The engine reads copies of them, so each change
+// needs a reload. A file watcher can miss changes, so the folder is also compared whenever a window
+// lists skills.
 import { type FSWatcher, lstat, mkdirSync, statSync, watch } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join, sep } from "node:path";
@@ -10,9 +11,9 @@ import type { ReloadEventStore } from "../../core/changes/reload-events.ts";
 import { perServer } from "../../core/config/per-server.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 
-/** So long the folder stays quiet before a burst, such as a skill being copied in, counts as over. */
+/** How long the folder must be quiet before a burst of changes, such as a copy, counts as over. */
 const SETTLE_MS = 1000;
-/** So long a rebuild that failed isn't asked for again while the folder stays as it was. */
+/** How long a failed rebuild isn't requested again, as long as the folder doesn't change. */
 const FAILED_RETRY_MS = 60_000;
 
 type ReloadEvents = Pick<ReloadEventStore, "recordDebounced">;
@@ -20,7 +21,7 @@ type Config = Pick<ServerConfig, "configPath" | "workspaces">;
 
 /** By engine configuration folder: the skills folder's state as the last finished rebuild found it. */
 const builtStates = new Map<string, string>();
-/** The same of the last rebuild that began. */
+/** By engine configuration folder: the skills folder's state when the last rebuild began. */
 const attempts = new Map<string, { state: string; startedAt: number }>();
 
 export function recordSkillsFolderAttempt(engineFolder: string, state: string): void {
@@ -32,10 +33,12 @@ export function recordSkillsFolderBuilt(engineFolder: string, state: string): vo
   builtStates.set(engineFolder, state);
 }
 
-/** For thousands of files it takes half the time of the file system's own promises. */
+/** For thousands of files, this takes half the time of `fs/promises`. */
 const look = promisify(lstat);
 
-/** Describes a folder by its entries' sizes and times, links by their own; no file is read. */
+/**
+ * Fingerprints a folder by its entries' sizes and times, without reading files or following links.
+ */
 export async function skillsFolderState(folder: string): Promise<string> {
   const lines: string[] = [];
   const files: string[] = [];
@@ -63,7 +66,7 @@ const placesOf = ({ configPath }: Config) => {
   return { engineFolder: engine.configRoot, skills: content.skills };
 };
 
-/** Asks for a reload when the skills folder isn't as the engine's copies were made from. */
+/** Asks for a reload when the skills folder has changed since the engine's copies were made. */
 export async function noticeSkillsFolderChange(
   config: Config,
   reloadEvents: ReloadEvents,
@@ -73,7 +76,7 @@ export async function noticeSkillsFolderChange(
   watchSkillsFolder(config, reloadEvents);
   const state = await skillsFolderState(skills);
   if (state === builtStates.get(engineFolder)) return;
-  // That rebuild is still at work, or it failed and would fail again.
+  // A rebuild for this state is still running, or it failed and would fail again.
   const attempt = attempts.get(engineFolder);
   const isAsked = attempt?.state === state && Date.now() - attempt.startedAt < FAILED_RETRY_MS;
   if (!isAsked) askEveryProjectForSkillsReload(config, reloadEvents);
@@ -93,7 +96,7 @@ export function askEveryProjectForSkillsReload(
 type Watch = { folder: string; identity: string | undefined; end(): void };
 const watches = perServer<Watch>((running) => running.end());
 
-/** Which folder stands at the path: one that was removed and made again is another, also by its time. */
+/** Identifies the folder by inode and creation time, so that a recreated one counts as another. */
 function identityOf(folder: string): string | undefined {
   try {
     const { ino, birthtimeNs } = statSync(folder, { bigint: true });
@@ -106,8 +109,8 @@ function identityOf(folder: string): string | undefined {
 const isStillThere = ({ folder, identity }: Watch) => identityOf(folder) === identity;
 
 /**
- * Watches the skills folder of a server that builds an engine's folder from it. Does nothing when that
- * is watched already; a watch that can't start is tried again at the next look.
+ * Watches the skills folder of a server that builds an engine's folder from it. Does nothing when
+ * it is already watched. A watch that can't start is retried at the next comparison.
  */
 export function watchSkillsFolder(
   config: Config,
@@ -145,7 +148,8 @@ export function watchSkillsFolder(
     watcher.on("error", started.end);
     watches.set(config, started);
   } catch {
-    // No recursive watch here, or no folder: looks alone notice changes until one starts.
+    // No recursive watching here, or no folder. Until a watch starts, only comparisons notice
+    // changes.
   }
 }
 

@@ -1,5 +1,5 @@
-// What the start of a SKILL.md says. Only the start is read: the skills folder holds what the member
-// copied in from anywhere, and a huge front matter must not hold the server up.
+// Reads the front matter of a SKILL.md. Only the start of the file is read: the member may copy
+// anything into the skills folder, and a huge file must not block the server.
 import { readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
@@ -35,7 +35,7 @@ export async function readSkillHead(path: string): Promise<SkillHead> {
 export const readSkillName = async (path: string): Promise<string | null> =>
   (await readSkillHead(path)).name;
 
-/** Whether the engine skips the skill for want of a name. */
+/** Whether the engine skips the skill because it has no name. */
 export const hasNoSkillName = ({ name, isRead }: SkillHead): boolean => isRead && name === null;
 
 /** Whether an earlier version put the skill there and the member has left it as it was. */
@@ -92,7 +92,7 @@ export async function parseSkillEntry(
   }
 }
 
-/** The first line that says something under the heading "When to use". */
+/** The first non-empty line under the heading "When to use". */
 export function extractTriggerFromBody(body: string): string {
   let isUnderHeading = false;
   for (const line of body.split(/\r?\n/).map((line) => line.trim())) {

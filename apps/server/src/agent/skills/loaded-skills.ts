@@ -13,7 +13,9 @@ import { textOf } from "./heads.ts";
 export type LoadedSkill = {
   name: string;
   description: string;
-  /** Where the skill is read, saved and removed; for one of the engine's own its text in "<>". */
+  /**
+   * Where the skill is read, saved and removed. For a built-in skill of the engine, a text in "<>".
+   */
   path: string;
   /** Ships with the engine or the app. */
   bundled?: true;
@@ -28,7 +30,7 @@ export type SkillEngine = {
   directory?: string;
 };
 
-/** The loaded skills that the app's agent may use; null when the engine gives no answer. */
+/** The loaded skills that the app's agent may use; null when the engine doesn't respond. */
 export async function readLoadedSkills(
   { baseUrl, authorization, directory }: SkillEngine,
   roots: Roots,

@@ -1,5 +1,5 @@
-// Which skill of a name is the agent's: an organisation's skill wins over the member's own, and the
-// member's own over one that a colleague shared. Everyone who must know asks here.
+// Resolves name clashes between skills: an organisation's skill wins over the member's own, and the
+// member's own over one that a colleague shared. These rules exist only here.
 
 /** A skill as the organisation's catalogue lists it. */
 export type SkillIndexEntry = {
@@ -21,7 +21,9 @@ export type SkillIndexEntry = {
 
 /** A colleague's share that is installed on this computer. */
 export type InstalledShareSkill = {
-  /** The same as the share's on the rail, where its name may be spelled otherwise. */
+  /**
+   * Equal to the share's capability on the rail, even where its name is spelled differently there.
+   */
   capability: string;
   name: string;
   description: string;
@@ -38,7 +40,7 @@ export type Shares = {
   installed: readonly InstalledShareSkill[];
 };
 
-/** A name as clashes compare it: without letter case, width or ligatures. */
+/** Normalises a name for comparison: ignores letter case, character width and ligatures. */
 export const foldSkillName = (name: string): string =>
   name.normalize("NFKC").toUpperCase().toLowerCase().normalize("NFKC");
 
@@ -46,7 +48,7 @@ export const foldSkillName = (name: string): string =>
 export const clashingPlugin = (name: string, org: OrganisationNames): string | null =>
   org.get(foldSkillName(name)) ?? null;
 
-/** Parts a catalogue into the organisation's names and the colleagues' shares. */
+/** Splits a catalogue into the organisation's names and the colleagues' shares. */
 export function railSkillNames(skills: readonly SkillIndexEntry[]): RailNames {
   const org = new Map<string, string>();
   const shares: SkillIndexEntry[] = [];
@@ -58,14 +60,17 @@ export function railSkillNames(skills: readonly SkillIndexEntry[]): RailNames {
   return { org, shares };
 }
 
-/** A skill that was added on its own has a plugin of its own name, which would tell nothing. */
+/**
+ * A skill that was added by itself is in a plugin of the same name, which makes a useless label.
+ */
 function pluginLabel({ pluginName, marketplaceName }: SkillIndexEntry, name: string): string {
   return pluginName && foldSkillName(pluginName) !== name ? pluginName : (marketplaceName ?? "");
 }
 
 /**
- * The shares that give way to a skill of the member's own. Both halves of a share go together, by its
- * capability. `ownNames` are folded, and only of skills that the engine is given.
+ * The shares that a skill of the member's own overrides. A share's rail entry and its installed
+ * copy are matched by capability and go together. `ownNames` are the folded names of the skills
+ * that the engine is given.
  */
 export function sharesGivingWay({ rail, installed }: Shares, ownNames: ReadonlySet<string>) {
   const named = [...rail, ...installed].filter(({ name }) => ownNames.has(foldSkillName(name)));

@@ -22,7 +22,7 @@ const shipped = join(base, "shipped");
 const copies = join(roots.engine.configRoot, "skills");
 const shares = join(roots.agent.plugins, "skills");
 
-/** What the engine answers, by path; any other question gets a 500. */
+/** The engine's responses by path; any other request gets a 500. */
 let engine: Record<string, unknown>;
 const asked: (string | undefined)[] = [];
 const server = createServer(({ url = "", headers }, response) => {

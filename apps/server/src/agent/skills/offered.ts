@@ -23,13 +23,13 @@ export type EngineSkillItem = LoadedSkill & {
 type Needs = SkillEngine & {
   config: Pick<ServerConfig, "bundledSkillsDir">;
   roots: Roots;
-  /** Being read while the engine answers. */
+  /** Read in parallel with the request to the engine. */
   clash: Promise<ClashInputs>;
 };
 
 /**
- * The list, with what the engine's folder should be built without as `recordSkillsLeftOut` has it.
- * Null when the engine gives no answer.
+ * Returns the list, and what the engine's folder should leave out (in the form of
+ * `recordSkillsLeftOut`). Null when the engine doesn't respond.
  */
 export async function listEngineSkills({
   config,
@@ -54,7 +54,7 @@ export async function listEngineSkills({
     else clashes.push({ ...skill, plugin });
   }
 
-  // A share has one row, by its place on the rail when the rail lists it.
+  // A share gets one row, with its rail entry if the rail lists it.
   const givingWay = sharesGivingWay(shares, ownNames);
   const onRail = new Set(givingWay.rail.map(({ capability }) => capability));
   const sharesWithPath = [
@@ -96,8 +96,8 @@ const unused = (
 ): EngineSkillItem => ({ name, description, path, group, notUsed });
 
 /**
- * The member's own skills. `named` are those whose names can clash, and empty unless asked for; of
- * links, the path is the one through Your content.
+ * The member's own skills. `named` are those whose names can clash, and is empty unless `canClash`.
+ * A linked skill has its path through Your content.
  */
 async function readContentSkills(roots: Roots, canClash: boolean) {
   const { folders, refused } = await contentSkillFolders(roots);
@@ -115,7 +115,8 @@ async function readContentSkills(roots: Roots, canClash: boolean) {
   const heads = new Map(read.map((head) => [head.path, head]));
   const headsOf = (paths: string[]) => paths.map((path) => heads.get(path)!);
 
-  // In place of a skill that was left as the app once put it there, the engine gets the shipped one.
+  // An unedited skill that the app once installed is replaced by the shipped version for the
+  // engine.
   const named = await mapBounded(canClash ? skills : [], async ({ folder, paths }) => {
     if (await isUneditedBundledSkill(folder)) return [];
     return headsOf(paths).flatMap(({ name, ...head }) => (name === null ? [] : { name, ...head }));
@@ -123,7 +124,9 @@ async function readContentSkills(roots: Roots, canClash: boolean) {
   return { named: named.flat(), nameless: headsOf(outer).filter(hasNoSkillName), refused };
 }
 
-/** Without those in another skill's folder: a template or an example belongs to that skill. */
+/**
+ * Drops SKILL.md files inside another skill's folder: they are that skill's templates or examples.
+ */
 function outermost(skillMds: readonly string[]): string[] {
   const folders = new Set(skillMds.map((path) => dirname(path)));
   return skillMds.filter((path) => {
@@ -134,8 +137,9 @@ function outermost(skillMds: readonly string[]): string[] {
 }
 
 /**
- * Whether a skill can't be renamed to this. A share's name is free: the share gives way to the skill,
- * and so is the folder's name by which a nameless skill is listed.
+ * Whether the name is taken, so that a skill can't be renamed to it. A share's name is free, since
+ * the member's skill overrides the share. So is the folder name under which a nameless skill is
+ * listed.
  */
 export function skillNameTaken(
   items: readonly EngineSkillItem[],

@@ -7,7 +7,7 @@ import { mapBounded } from "@ombrelay/skills/map-bounded";
 import { isSkillFolderNoise } from "@ombrelay/skills/names";
 import { NO_FOLLOW } from "../../core/real-paths/real-paths.ts";
 
-/** With the SKILL.md it is the most that a plugin holds in the cloud. */
+/** Together with the SKILL.md, this is the cloud's limit of files in a plugin. */
 const MAX_FILES_BESIDE_SKILL = 999;
 const MAX_BYTES_BESIDE_SKILL = 8 * 1024 * 1024;
 
@@ -17,13 +17,13 @@ const DEPENDENCY_FOLDERS = ["node_modules", "venv"];
 /** Set when the folder is too large to share; the lists are empty then. */
 type OverLimit = { overLimit?: "files" | "bytes" };
 
-/** Paths in the folder with "/" between the parts; a folder that is left out ends in one. */
+/** Relative paths with "/" separators. The path of a left-out folder ends in "/". */
 export type SkillFolderPaths = { paths: string[]; leftOut: string[] } & OverLimit;
 
 export type SharedFile = { path: string; sha256: string; contentBase64: string };
 export type SkillFolderFiles = { files: SharedFile[]; leftOut: string[] } & OverLimit;
 
-/** What sharing the skill of this SKILL.md sends beside it, by name alone. */
+/** Lists the files that are sent along when the skill of this SKILL.md is shared. */
 export async function listSkillFolderPaths(skillMd: string): Promise<SkillFolderPaths> {
   const root = dirname(skillMd);
   const paths: string[] = [];
@@ -34,7 +34,7 @@ export async function listSkillFolderPaths(skillMd: string): Promise<SkillFolder
       const path = inside + entry.name;
       const isFolder = entry.isDirectory();
       if (isSkillFolderNoise(path) || path === "SKILL.md") continue;
-      // Hidden files are where secrets and local settings lie.
+      // Hidden files often hold secrets and local settings.
       if (entry.name.startsWith(".") || (isFolder && DEPENDENCY_FOLDERS.includes(entry.name))) {
         leftOut.push(isFolder ? `${path}/` : path);
       } else if (isFolder) {
@@ -48,7 +48,7 @@ export async function listSkillFolderPaths(skillMd: string): Promise<SkillFolder
   await walk("");
   const found = await mapBounded(paths, (path) => lstat(join(root, path)));
   let bytes = 0;
-  // Of the two limits, the one that is passed first is told.
+  // Report whichever of the two limits is exceeded first.
   for (const [at, { size }] of found.entries()) {
     bytes += size;
     if (at === MAX_FILES_BESIDE_SKILL) return { paths: [], leftOut: [], overLimit: "files" };
@@ -57,11 +57,11 @@ export async function listSkillFolderPaths(skillMd: string): Promise<SkillFolder
   return { paths, leftOut: leftOut.sort() };
 }
 
-/** The same with the files' contents. */
+/** Like `listSkillFolderPaths`, with the files' contents. */
 export async function readSkillFolderFiles(skillMd: string): Promise<SkillFolderFiles> {
   const { paths, ...rest } = await listSkillFolderPaths(skillMd);
   const files = await mapBounded(paths, async (path): Promise<SharedFile> => {
-    // A link put in a file's place meanwhile would share what it names.
+    // Don't follow a link that replaced a file since the listing: its target would be shared.
     const flag = constants.O_RDONLY | NO_FOLLOW;
     const bytes = await readFile(join(dirname(skillMd), path), { flag });
     const sha256 = createHash("sha256").update(bytes).digest("hex");

@@ -1,4 +1,4 @@
-// Reads and writes a skill's SKILL.md. What is judged is the file that was opened, never its name.
+// Reads and writes a skill's SKILL.md. Checks are made on the opened file, never on its path.
 import { constants } from "node:fs";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { NotOwnFileError, openRegularFile } from "@ombrelay/skills/regular-file";
@@ -8,7 +8,7 @@ import { replaceFile } from "../../core/real-paths/replace-file.ts";
 const IS_LINK = "skill_file_is_link";
 const NOT_REGULAR = "skill_file_not_regular";
 
-/** Whether the file was refused for being a link or no file. A listing leaves such a skill out. */
+/** Whether the file was rejected as a link or a non-regular file. Listings skip such a skill. */
 export const isSkillFileRefusal = (error: unknown): boolean =>
   error instanceof ApiError && (error.code === IS_LINK || error.code === NOT_REGULAR);
 
@@ -31,7 +31,7 @@ export async function readSkillFile(path: string, maxBytes?: number): Promise<st
   }
 }
 
-/** Writes the file whole and says whether there was one. */
+/** Replaces the file whole. Returns whether it existed. */
 export async function writeSkillFile(path: string, content: string): Promise<"added" | "updated"> {
   const mode = await modeOfWritable(path);
   await replaceFile(path, content, { mode });
@@ -41,7 +41,7 @@ export async function writeSkillFile(path: string, content: string): Promise<"ad
 /** The permissions of a file that may be replaced; none where there is no file. */
 async function modeOfWritable(path: string): Promise<number | undefined> {
   try {
-    // Opened for writing, so that a file its owner has protected stays as it is.
+    // Opened for writing, so that a file its owner made read-only fails here and is not replaced.
     const file = await openSkillFile(path, constants.O_RDWR);
     const { mode } = await file.stat().finally(() => file.close());
     return mode & 0o777;

@@ -22,7 +22,7 @@ beforeEach(async () => {
 });
 afterEach(() => rm(base, { recursive: true }));
 
-/** Writes a SKILL.md, by its folder's path from the test's folder, and answers its path. */
+/** Writes a SKILL.md, by its folder's path from the test's folder, and returns its path. */
 async function write(folder: string, ...frontMatter: string[]): Promise<string> {
   const path = join(base, folder, "SKILL.md");
   await mkdir(dirname(path), { recursive: true });

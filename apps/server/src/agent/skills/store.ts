@@ -67,7 +67,7 @@ function readable(content: string) {
   }
 }
 
-/** Writes the skill of that name where it stands, else in a new folder named after it. */
+/** Overwrites the skill of that name, or creates a folder named after it. */
 export async function upsertSkill(folder: string, skill: SkillToSave) {
   const { name, content } = buildSkillContent(skill);
   const listed = (await listSkillsInDir(folder)).find((known) => known.name === name);
@@ -93,8 +93,8 @@ export async function deleteSkill(folder: string, given: string): Promise<{ path
 }
 
 /**
- * Removes the folder of a SKILL.md, whatever the skill is called. A folder that is a link goes as a
- * link; one that is reached through a link holds files that aren't the app's to remove.
+ * Removes the folder of a SKILL.md, whatever the skill is called. If the folder is a link, only the
+ * link is removed. A folder reached through a link is not the app's to remove.
  */
 export async function deleteSkillAt(folder: string, skillMd: string): Promise<{ path: string }> {
   const path = dirname(skillMd);

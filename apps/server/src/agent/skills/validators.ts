@@ -1,4 +1,4 @@
-// Refuses what a client may not name or enter, before anything is written.
+// Validates the names and entries that clients send, before anything is written.
 import { MAX_DESCRIPTION, MAX_NAME } from "@ombrelay/skills/draft-rules";
 import { isSkillName } from "@ombrelay/skills/names";
 import { ApiError } from "../../core/http/errors.ts";
@@ -25,7 +25,7 @@ export function validatePluginSpec(spec: Given): void {
   demand(!!spec?.trim(), 400, "invalid_plugin_spec", "Plugin spec is required");
 }
 
-/** A command typed with its slash is the command. */
+/** A leading slash, as typed in a chat, is not part of the name. */
 export const sanitizeCommandName = (name: string): string => name.trim().replace(/^\/+/, "");
 
 export const isCommandName = (name: Given): boolean => /^[\w-]+$/.test(name ?? "");
@@ -40,7 +40,7 @@ export function validateMcpName(name: Given): void {
   demand(/^\w[\w-]*$/.test(name ?? ""), 400, "invalid_mcp_name", message);
 }
 
-/** Judges how an MCP server is reached. Every other field passes as it is given. */
+/** Validates how an MCP server is reached. Other fields are not checked. */
 export function validateMcpConfig({ type, command, url }: Record<string, unknown>): void {
   const demandConfig = (passes: boolean, message: string) =>
     demand(passes, 400, "invalid_mcp_config", message);

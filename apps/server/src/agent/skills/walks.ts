@@ -7,7 +7,7 @@ import { mapBounded } from "@ombrelay/skills/map-bounded";
 import { isSkillMdName } from "@ombrelay/skills/names";
 import { namesFrontmatterLanguage } from "@ombrelay/skills/refusals";
 
-/** Every SKILL.md below the folder, depth first. Links are passed over, and what can't be read. */
+/** Every SKILL.md below the folder, depth first. Skips links and unreadable folders. */
 export async function findSkillFiles(folder: string): Promise<string[]> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
   const found: string[] = [];
@@ -63,5 +63,5 @@ export async function mayRunAsCode(path: string): Promise<boolean> {
   }
 }
 
-/** Nobody writes so many blanks after the dashes. */
+/** How much of a file is read to find the end of its first line. */
 const LONGEST_OPENING = 4096;

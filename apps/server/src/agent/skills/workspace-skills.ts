@@ -10,7 +10,7 @@ import { noticeSkillsFolderChange } from "./folder-watch.ts";
 import { skillsLeftOutChanged } from "./names.ts";
 import { listEngineSkills } from "./offered.ts";
 
-/** Asks for a reload too, when the engine's copies were made from other skills than there are now. */
+/** Also asks for a reload when the skills have changed since the engine's copies were made. */
 export async function listWorkspaceSkills(
   config: ServerConfig,
   workspace: WorkspaceInfo,

@@ -15,13 +15,13 @@ import { addChatFolder, removeChatFolder } from "./record.ts";
 
 type Change = { config: ServerConfig; client: EngineClient; chat: string; path: string };
 
-/** The window turns the reason into words; the message is for whoever reads the log. */
+/** The window shows its own text for the reason; the message is for the log. */
 const refusal = (reason: string, options?: ErrorOptions) => {
   const message = `This folder cannot be added to the chat (${reason})`;
   return new ApiError(400, "added_folder_refused", message, { reason }, options);
 };
 
-/** What may be added to the chat under that path, and the layout it was judged by. */
+/** Checks whether the path may be added to the chat. Also returns the folder layout it used. */
 async function judge({ config, client, chat, path }: Change) {
   const roots = serverRoots({ configPath: config.configPath });
   const { directory } = await askForSession(client, chat);
@@ -33,7 +33,7 @@ async function judge({ config, client, chat, path }: Change) {
   return { ...verdict, roots };
 }
 
-/** Whether one click is enough for the folder. Changes nothing. */
+/** Whether the folder may be added with one click, without the picker. Changes nothing. */
 export async function checkFolder(change: Change): Promise<boolean> {
   const { real, roots } = await judge(change);
   const { home, platform } = roots;
@@ -42,7 +42,7 @@ export async function checkFolder(change: Change): Promise<boolean> {
   return homes.some((home) => inOrdinaryPlace(real, { home, platform }));
 }
 
-/** Answers the chat's folders. */
+/** Returns the chat's folders. */
 export async function addFolder(change: Change): Promise<string[]> {
   const { real, picked } = await judge(change);
   const { config, client, chat } = change;
@@ -51,7 +51,7 @@ export async function addFolder(change: Change): Promise<string[]> {
   return entry.folders;
 }
 
-/** Answers the folders that the chat still has. */
+/** Returns the folders that the chat still has. */
 export async function removeFolder({ config, client, chat, path }: Change): Promise<string[]> {
   const file = addedFoldersFile(config);
   const before = await readChatFoldersAt(file, chat);

@@ -52,7 +52,7 @@ async function startMember(t: TestContext) {
 
 const limited = { timeout: 10_000 };
 
-/** Waits for what takes a moment elsewhere, at most as long as the test may take. */
+/** Polls until the condition holds or the test times out. */
 async function until({ signal }: TestContext, isDone: () => Promise<boolean> | boolean) {
   while (!(await isDone())) await nextTurn(undefined, { signal });
 }

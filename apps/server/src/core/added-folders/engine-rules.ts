@@ -1,5 +1,6 @@
-// Tells the engine which folders a chat was given, so that it doesn't ask the member about them. What
-// the agent may reach is decided elsewhere, from the record itself: it is changed before the engine.
+// Tells the engine which folders a chat was given, so that it doesn't ask the member about them.
+// What the agent may reach is decided by the guards, from the record, which is updated before the
+// engine's rules.
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
@@ -27,7 +28,7 @@ import { dropChat } from "./record.ts";
 export const addedFoldersFile = ({ configPath }: Pick<ServerConfig, "configPath">): string =>
   join(serverRoots({ configPath }).server.runtimeDir, ADDED_FOLDERS_FILE);
 
-/** The engine goes by the last rule that matches, so a folder's rule stands behind those around it. */
+/** The engine uses the last matching rule, so a folder's rule comes after those of its parents. */
 export function chatFolderRules({ folders, aliases, removed }: ChatFoldersEntry): PermissionRule[] {
   const actions = new Map<string, "allow" | "ask">();
   for (const folder of [...folders, ...aliases]) actions.set(externalDirectoryKey(folder), "allow");
@@ -38,7 +39,7 @@ export function chatFolderRules({ folders, aliases, removed }: ChatFoldersEntry)
     .map(([pattern, action]) => ({ permission: "external_directory", pattern, action }));
 }
 
-/** Gives the chat its whole list, which the engine puts behind the rules the chat has. */
+/** Sends the chat's whole list of rules, which the engine appends to those the chat has. */
 export async function writeChatRules(
   client: EngineClient,
   chat: string,
@@ -63,7 +64,10 @@ export function rulesAreCurrent(held: unknown, wanted: readonly PermissionRule[]
   );
 }
 
-/** Writes the rules of every chat whose engine lacks them. A chat that takes none keeps its entry. */
+/**
+ * Writes the rules of every chat that lacks them. A chat whose rules can't be written keeps its
+ * entry.
+ */
 export async function repairChatRules(client: EngineClient, file: string): Promise<void> {
   for (const [chat, entry] of await readAddedFoldersAt(file)) {
     if (entry.folders.length + entry.removed.length === 0) continue;
@@ -76,7 +80,7 @@ export async function repairChatRules(client: EngineClient, file: string): Promi
   }
 }
 
-/** An engine that ends every stream as soon as it is open isn't reloading, and is asked less often. */
+/** A stream that ends this soon after opening isn't a reload, so reconnecting is slowed down. */
 const SHORT_MS = 100;
 const MOST_SHORT_STREAMS = 5;
 
@@ -89,8 +93,8 @@ type KeeperOptions = {
 };
 
 /**
- * Keeps the rules and the record in step with the engine, from one start of it to the next: repairs
- * the chats' rules once it listens, and forgets each chat that it deletes.
+ * Keeps the rules and the record in step with the engine across its restarts: repairs the chats'
+ * rules whenever it starts listening, and forgets each chat that it deletes.
  */
 export function keepAddedFolderRules({
   config,
@@ -102,7 +106,9 @@ export function keepAddedFolderRules({
   const { signal } = stopping;
   const file = addedFoldersFile(config);
 
-  /** Answers whether the engine itself ended the stream, as it does when it reloads its settings. */
+  /**
+   * Returns whether the engine itself ended the stream, as it does when it reloads its settings.
+   */
   async function followEngine(): Promise<boolean> {
     const workspace = config.workspaces.find(
       ({ workspaceType, path }) =>
@@ -133,7 +139,7 @@ export function keepAddedFolderRules({
       const began = performance.now();
       const isReloaded = await followEngine().catch(() => false);
       shortStreams = performance.now() - began < SHORT_MS ? shortStreams + 1 : 0;
-      // One that reloaded goes on at once, and nobody tells again of a chat deleted meanwhile.
+      // Reconnect at once after a reload: the deletion of a chat in between would be missed.
       if (isReloaded && shortStreams < MOST_SHORT_STREAMS) continue;
       // An engine that is down, or restarts at another address, is looked for again.
       await wait(retryMs, undefined, { signal, ref: false }).catch(() => {});

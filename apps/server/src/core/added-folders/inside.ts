@@ -3,10 +3,12 @@ import { lstat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { isOrLiesIn, pathRulesOf } from "@ombrelay/foundation/files/paths";
 
-/** By the two names alone: for real paths, and for folders the app itself names. */
+/** Compares the two paths as text. Use it for real paths and for the app's own folders. */
 export { isOrLiesIn as isInside };
 
-/** The same for thousands of real paths: tells whether one of the folders holds a path. */
+/**
+ * Returns a test of whether one of the folders contains a real path. Fast for thousands of paths.
+ */
 export function createHolder(
   folders: readonly string[],
   platform: NodeJS.Platform = process.platform,
@@ -25,7 +27,7 @@ export function createHolder(
   };
 }
 
-/** The one form in which paths enter the record of added folders, and are compared with it. */
+/** Paths are stored in the record of added folders, and compared with it, in this Unicode form. */
 export const nfc = (path: string): string => path.normalize("NFC");
 
 /** For folders a member added: in any Unicode form, and in any letter case where the disk ignores it. */
@@ -36,7 +38,7 @@ export async function isInsideFolder(
 ): Promise<boolean> {
   const [outer, inner] = [nfc(folder), nfc(path)];
   if (isOrLiesIn(outer, inner, platform)) return true;
-  // The disk is asked only when its answer decides.
+  // Ask the disk about letter case only when the result depends on it.
   return (
     isOrLiesIn(outer.toLowerCase(), inner.toLowerCase(), platform) && ignoresCase(folder, platform)
   );

@@ -1,4 +1,4 @@
-// Whether a folder may be added to a chat, how the record writes it, and whether one click is enough.
+// Whether a folder may be added to a chat, how it is recorded, and whether one click may add it.
 import { realpath } from "node:fs/promises";
 import { pathRulesOf } from "@ombrelay/foundation/files/paths";
 import { isExistingDirectory } from "@ombrelay/foundation/files/private-files";
@@ -13,7 +13,7 @@ export type FolderVerdict =
       reason: "not_a_folder" | "unwritable_name" | "holds_disks" | "plenvo_folder";
     };
 
-/** What is asked of the disk. */
+/** The file system calls that are needed. */
 export type FolderDisk = {
   realPath(path: string): Promise<string>;
   isFolder(path: string): Promise<boolean>;
@@ -21,7 +21,7 @@ export type FolderDisk = {
 
 const thisDisk: FolderDisk = { realPath: (path) => realpath(path), isFolder: isExistingDirectory };
 
-/** Outside Windows, these hold whole disks. */
+/** Outside Windows, whole disks are mounted in these folders. */
 const DISK_HOLDERS = ["/", "/Volumes", "/mnt", "/media"];
 
 export async function judgeFolder(
@@ -36,7 +36,7 @@ export async function judgeFolder(
     return { ok: false, reason: "not_a_folder" };
   }
   const real = asRecorded(found);
-  // In the engine's rules these stand for other characters.
+  // These characters are wildcards in the engine's rules.
   if (/[*?]/.test(picked + real)) return { ok: false, reason: "unwritable_name" };
   if (roots.platform !== "win32" && DISK_HOLDERS.includes(real)) {
     return { ok: false, reason: "holds_disks" };
@@ -66,10 +66,10 @@ async function meetsOwnFolders(folder: string, roots: Roots) {
 const HOME_PLACES =
   /^(?:documents|desktop|downloads|pictures|music|movies|videos|icloud ?drive|(?:onedrive|dropbox|google ?drive).*)$/s;
 
-/** In the home too: what each cloud service keeps its folder in. */
+/** Folders in the home that contain one folder for each cloud storage service. */
 const HOME_CLOUD_PARENTS = ["library/cloudstorage/", "library/mobile documents/"];
 
-/** Where drives are mounted, and how many names a folder on one has at least behind that. */
+/** Mount points, and how many path segments a folder on a mounted drive has at least below them. */
 const MOUNTS = [
   { path: "Volumes/", least: 2 },
   { path: "mnt/", least: 2 },
@@ -103,7 +103,7 @@ export function inOrdinaryPlace(
   }
 
   if (platform === "win32") {
-    // A share's first two names are the computer's and its own.
+    // The first two segments of a network path are the computer and the share.
     const isShare = rootOf(real).startsWith("\\\\");
     const own = names.slice(isShare ? 2 : 1);
     return (isShare || !isOnHomeDrive) && own.length > 0 && isInSight(own);

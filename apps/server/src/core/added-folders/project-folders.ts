@@ -43,7 +43,7 @@ export function projectFoldersDocument(workspaces: readonly Project[]): string {
 
 type LargerRepository = {
   root: string;
-  /** Too large to be proposed as a project's folder. */
+  /** The home or a drive's root, which is too large to propose as a project's folder. */
   homeOrDriveRoot: boolean;
 };
 

@@ -31,7 +31,7 @@ export type AddedFolders = Map<string, ChatFoldersEntry>;
 
 export const emptyChatFolders = (): ChatFoldersEntry => ({ folders: [], removed: [], aliases: [] });
 
-/** The record is there but can't be read. What it may hold is unknown, so it is never written over. */
+/** The record exists but can't be read. Its content is unknown, so it is never overwritten. */
 export class AddedFoldersUnreadable extends Error {
   override name = "AddedFoldersUnreadable";
 
@@ -40,7 +40,10 @@ export class AddedFoldersUnreadable extends Error {
   }
 }
 
-/** The same of the projects' folders: without them nobody knows whose a path is. */
+/**
+ * The record of the projects' folders can't be read, so it is unknown which project a path belongs
+ * to.
+ */
 export class ProjectFoldersUnreadable extends Error {
   override name = "ProjectFoldersUnreadable";
 
@@ -59,8 +62,8 @@ export const projectFoldersFilePath = (runtimeConfigPath?: string): string | und
   besideRuntimeConfig(runtimeConfigPath, PROJECT_FOLDERS_FILE);
 
 /**
- * The file's text, or none when there is no file. It is small and on this computer's disk, and read
- * on every tool call, so it is read at once rather than waited for.
+ * The file's text, or undefined when it doesn't exist. It is small, local and needed on every tool
+ * call, so it is read synchronously.
  */
 async function readWhileHeld(file: string): Promise<string | undefined> {
   for (let tried = 0; ; tried += 1) {
@@ -76,7 +79,7 @@ async function readWhileHeld(file: string): Promise<string | undefined> {
   }
 }
 
-/** The record's chats by their ids. The file's text may be any: a person may have edited it. */
+/** The record's chats by id. The text is not trusted: a person may have edited it. */
 function parseAddedFolders(text: string): AddedFolders {
   const record: unknown = JSON.parse(text);
   const chats = isPlainObject(record) ? record.chats : undefined;
@@ -100,7 +103,10 @@ const pathsIn = (value: unknown): string[] =>
     ? value.filter((item): item is string => typeof item === "string" && item.trim() !== "")
     : [];
 
-/** For the guards and before a change: fails when the record can't be read. No text: no file. */
+/**
+ * For the guards and for writers. Throws when the record can't be read; `text` is undefined without
+ * a file.
+ */
 export async function readAddedFoldersStrict(
   file: string,
 ): Promise<{ text: string | undefined; chats: AddedFolders }> {

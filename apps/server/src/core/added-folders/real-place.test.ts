@@ -30,7 +30,7 @@ for (const { path, real } of [
   { path: "folder/new/file.txt", real: "other/new/file.txt" },
   { path: "dangling", real: "other/new.txt" },
   { path: "chain39", real: "end" },
-  { path: "chain41", real: "chat/chain1" }, // further than the system follows
+  { path: "chain41", real: "chat/chain1" }, // more links than the system follows
   { path: "loop", real: "chat/loop" },
 ]) {
   test(`${path} is judged at ${real}`, async () => {

@@ -5,16 +5,19 @@ import { isAbsolute, resolve, sep } from "node:path";
 import { pathRulesOf } from "@ombrelay/foundation/files/paths";
 import { createHolder } from "./inside.ts";
 
-/** Followed by hand; as many as the system itself follows. */
+/** The most links that are followed, which is the system's own limit. */
 const MAX_LINKS = 40;
 
-/** No program opens a longer path, be it read from a folder that is nearly as long. */
+/** No program can open a longer path, even relative to a folder with a long path. */
 const longestPath = (platform: NodeJS.Platform) => (platform === "win32" ? 32_767 : 8_192);
 
 /** Where a path really is, or where it points when it is a broken link; neither when nothing is there. */
 type Found = { real?: string; link?: string };
 
-/** The path's real path, read from the folder when it is relative. An absolute one is read as it stands. */
+/**
+ * The real path. A relative path is resolved from the folder; an absolute one is not normalised
+ * first.
+ */
 export async function realPathOf(
   folder: string,
   path: string,
@@ -27,8 +30,8 @@ export async function realPathOf(
 }
 
 /**
- * The same without a wait, in a small part of the time. It is for the app's own places and the folder
- * a chat works in: any other may lie on a share that doesn't answer, which must hold up nobody else.
+ * The synchronous form, which is much faster. Use it only for the app's own folders and the chat's
+ * folder: any other path may be on an unresponsive network share, which must not block the process.
  */
 export function realPathNow(
   folder: string,
@@ -42,19 +45,19 @@ export function realPathNow(
   return step.value;
 }
 
-/** Calls back rather than promises, which take several times as long. */
+/** Uses the callback API, which is several times faster than `fs/promises`. */
 const lookUp = (path: string) =>
   new Promise<Found>((tell) => {
     realpath.native(path, (error, real) => {
       if (!error) tell({ real });
-      // Whatever the reason, the search goes on from here.
+      // Whatever the error, the search continues with the link's target or the parent folder.
       else readlink(path, (error, link) => tell(error ? {} : { link }));
     });
   });
 
 function lookNow(path: string): Found {
   try {
-    // Asked first, since a missing file costs far more as an error.
+    // Checked first, since an exception for a missing file is far slower.
     if (!lstatSync(path, { throwIfNoEntry: false })) return {};
     return { real: realpathSync.native(path) };
   } catch {
@@ -67,9 +70,10 @@ function lookNow(path: string): Found {
 }
 
 /**
- * Finds every place that a path named in a chat may mean. The system follows a link before the ".."
- * behind it, while a program that tidies the path first drops both: with "..", either reading counts.
- * One finder is for one call, which may name thousands of files: what it learns of a folder, it keeps.
+ * Returns a function that finds every real path a path may refer to. The system follows a link
+ * before applying a ".." after it, while a program that normalises first drops both, so a path with
+ * ".." has two readings. Make one finder for each tool call: it caches what it learns, as a call
+ * may name thousands of files.
  */
 export function createPlaceFinder(folder: string): (path: string) => Promise<string[]> {
   const isOwn = createHolder([folder]);
@@ -87,14 +91,16 @@ export function createPlaceFinder(folder: string): (path: string) => Promise<str
         ? realPathNow(folder, reading, process.platform, now)
         : realPathOf(folder, reading, later);
     const place = await find(tidied);
-    note(tidied, { real: place }); // also where it would be
+    note(tidied, { real: place }); // also cache where a missing path would be
     if (!/(^|[\\/])\.\.([\\/]|$)/.test(path)) return [place];
     const asWritten = await find(isAbsolute(path) ? path : `${folder}${sep}${path}`);
     return [...new Set([place, asWritten])];
   };
 }
 
-/** The search itself: it hands each path to whoever asks the disk. */
+/**
+ * The algorithm, shared by the synchronous and asynchronous forms: it yields each path to look up.
+ */
 export function* searchRealPath(
   folder: string,
   path: string,
@@ -139,8 +145,8 @@ export const withoutExtendedPrefix = (path: string): string =>
 const withoutStream = (path: string) => path.replace(/^([A-Za-z]:)?([^:]*).*$/s, "$1$2");
 
 /**
- * Whether the path names another computer. The disk is never asked about one: on Windows a mere look
- * signs the member in there.
+ * Whether the path names another computer. Such a path is never looked up: on Windows, even that
+ * signs the member in to the other computer.
  */
 export function isNetworkPath(path: string, platform: NodeJS.Platform = process.platform): boolean {
   return platform === "win32" && /^[\\/](?:[\\/]|\?\?[\\/])/.test(withoutExtendedPrefix(path));

@@ -64,10 +64,14 @@ export async function dropChat(file: string, chat: string): Promise<void> {
 
 const withOne = (list: string[], item: string) => (list.includes(item) ? list : [...list, item]);
 
-/** One a file, whoever changes it: routes, scheduled runs and the engine's news. */
+/**
+ * One queue for each file, shared by all writers: routes, scheduled runs and the engine's events.
+ */
 const queues = new Map<string, JobQueue>();
 
-/** Fails before any change when the record can't be read: the other chats' entries may be in it. */
+/**
+ * Throws before any change when the record can't be read: the other chats' entries may be in it.
+ */
 function changeRecord(file: string, change: (chats: AddedFolders) => void): Promise<AddedFolders> {
   const queue = queues.get(file) ?? createJobQueue();
   queues.set(file, queue);

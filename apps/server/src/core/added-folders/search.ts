@@ -3,15 +3,15 @@ import { opendir } from "node:fs/promises";
 import { join } from "node:path";
 import { isInsideFolder, nfc } from "./inside.ts";
 
-/** How many entries of all folders together are looked at. */
+/** The most entries that are visited, in all folders together. */
 const MOST_ENTRIES = 20_000;
 
-/** The member types a name in a few seconds: one walk answers every letter of it. */
+/** How long a walk is cached, so that one walk serves every keystroke of a name. */
 const WALK_KEPT_MS = 15_000;
 
 type Found = {
   folder: string;
-  /** In the folder, with "/" between names and behind a folder's. */
+  /** Relative to the folder, with "/" separators. A folder's path ends in "/". */
   path: string;
   /** The path as it is compared. */
   text: string;
@@ -44,7 +44,7 @@ export async function searchAddedFolders(
 
 const comparable = (text: string) => nfc(text).toLowerCase();
 
-/** How well a path matches: 0 is best, and none is no match. */
+/** How well a path matches: 0 is best, undefined is no match. */
 function rankOf(path: string, wanted: string): number | undefined {
   const end = path.endsWith("/") ? path.length - 1 : path.length;
   const name = path.slice(path.lastIndexOf("/", end - 1) + 1, end);
@@ -79,14 +79,14 @@ async function walkFolders(
   const found: Found[] = [];
   let left = mostEntries;
   for (const [at, folder] of folders.entries()) {
-    // What a small folder doesn't use is left to those behind it.
+    // The budget that a small folder doesn't use goes to the folders after it.
     const share = Math.floor(left / (folders.length - at));
     left -= await walkFolder(folder, removed, share, found);
   }
   return found;
 }
 
-/** Answers how many entries it looked at. Links are not followed. */
+/** Returns how many entries it looked at. Links are not followed. */
 async function walkFolder(
   folder: string,
   removed: readonly string[],
@@ -115,14 +115,14 @@ async function walkFolder(
   return seen;
 }
 
-/** A folder that can't be read holds nothing to find. */
+/** An unreadable folder counts as empty. */
 async function* entriesOf(folder: string) {
   try {
     yield* await opendir(folder, { bufferSize: 500 });
   } catch {}
 }
 
-/** Whether it is that very folder, however it is spelled: one around it may have been removed before. */
+/** Whether this exact folder was removed, in any spelling. A removed parent doesn't count. */
 async function isRemoved(folder: string, removed: readonly string[]) {
   for (const other of removed) {
     if ((await isInsideFolder(other, folder)) && (await isInsideFolder(folder, other))) return true;

@@ -1,6 +1,6 @@
 import { createHolder } from "./inside.ts";
 
-/** Behind a database's name: the files it keeps beside itself, which hold the same. */
+/** The suffixes of the files that a database keeps beside itself, which hold the same data. */
 const SIDE_FILE = /-(?:wal|shm|journal)$/;
 
 /** A running program's environment: the engine's holds the server's token. */

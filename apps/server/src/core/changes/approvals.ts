@@ -1,4 +1,4 @@
-// The say that a member or an operator has before a write changes anything.
+// Approvals: a member or an operator may have to allow a write before it changes anything.
 import { randomUUID } from "node:crypto";
 import type { ServerConfig } from "../config/server-config.ts";
 import type { Actor } from "../http/actor.ts";
@@ -9,7 +9,7 @@ export type ApprovalRequest = {
   workspaceId: string;
   /** Dotted lower-case words, such as "plugins.add". */
   action: string;
-  /** One line for whoever answers. */
+  /** One line for the person who decides. */
   summary: string;
   /** The absolute paths the write touches. */
   paths: string[];
@@ -39,7 +39,7 @@ export function createApprovalService({ mode, timeoutMs }: ServerConfig["approva
           waiting.delete(id);
           answer({ allowed, id, reason });
         };
-        // A write that nobody answers must not keep a stopped server's process alive.
+        // A pending approval must not keep a stopped server's process alive.
         const timer = setTimeout(
           () => decide(false, "timeout"),
           Math.min(timeoutMs, LONGEST_TIMER_MS),
@@ -50,7 +50,7 @@ export function createApprovalService({ mode, timeoutMs }: ServerConfig["approva
 
     list: (): PendingApproval[] => [...waiting.values()].map(({ pending }) => pending),
 
-    /** Answers nothing for a request that isn't pending. */
+    /** Returns undefined for a request that isn't pending. */
     respond(id: string, reply: "allow" | "deny"): { allowed: boolean } | undefined {
       const found = waiting.get(id);
       if (!found) return undefined;

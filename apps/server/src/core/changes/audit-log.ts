@@ -1,4 +1,5 @@
-// Who changed what in a workspace: one line a change, read back from the end of a file that only grows.
+// Who changed what in a workspace: an append-only file with one line for each change, read from its
+// end.
 import { existsSync } from "node:fs";
 import { mkdir, open } from "node:fs/promises";
 import { dirname, join } from "node:path";
@@ -63,7 +64,7 @@ function existingLogOf(workspace: Audited): string | undefined {
   return older && existsSync(older) ? older : undefined;
 }
 
-/** None for a line that is still being written. */
+/** Undefined for a line that is incomplete. */
 function parsed(line: string): AuditEntry | undefined {
   try {
     return JSON.parse(line);
@@ -83,7 +84,7 @@ export async function readTailLines(
     let start = (await file.stat()).size;
     let newlines = 0;
     const chunks: Buffer[] = [];
-    // One newline more than lines: the first line collected may have lost its beginning.
+    // Read one more newline than lines wanted, since the first line may be partial.
     while (start > 0 && newlines <= count) {
       const length = Math.min(chunkBytes, start);
       start -= length;

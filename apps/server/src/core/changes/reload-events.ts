@@ -30,7 +30,8 @@ const KEPT_EVENTS = 500;
 
 export function createReloadEventStore() {
   const eventsById = new Map<string, ReloadEvent[]>();
-  // Beyond every cursor of an earlier run, so that a window that outlives a restart misses nothing.
+  // Starts above every cursor of an earlier run, so a window that outlives a restart misses
+  // nothing.
   let cursor = Date.now();
 
   return {

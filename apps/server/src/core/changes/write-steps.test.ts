@@ -113,7 +113,7 @@ test("a write to a workspace is asked for, made, logged, announced and answered"
 
 const viewer = { type: "remote", tokenHash: "h", scope: "viewer" } as const;
 const refusals: (Sent & { code: string; questions?: number })[] = [
-  // Each also breaks every later rule, so the order shows.
+  // Each case also breaks every later rule, which proves the order of the checks.
   { readOnly: true, actor: viewer, params: { id: "ws_none" }, body: "{", code: "read_only" },
   { actor: viewer, params: { id: "ws_none" }, body: "{", code: "forbidden" },
   { params: { id: "ws_none" }, body: "{", code: "workspace_not_found" },

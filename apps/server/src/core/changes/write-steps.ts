@@ -1,6 +1,6 @@
-// The handlers of all writes are made here, so that none can forget a step or take it out of turn: the
-// server accepts writes, the caller may write, the workspace, the body, the approval, the change, the
-// audit entry, the reload events, the answer.
+// Builds the handlers of all writes, so that none can skip or reorder a step: the server is
+// writable, the caller may write, the workspace, the body, the approval, the change, the audit
+// entry, the reload events, the response.
 import { randomUUID } from "node:crypto";
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import type { ServerConfig } from "../config/server-config.ts";
@@ -17,7 +17,7 @@ import { requireApproval } from "./approvals.ts";
 import { recordAudit } from "./audit-log.ts";
 import { emitReloadEvent, type ReloadReason, type ReloadTrigger } from "./reload-events.ts";
 
-/** The value of a JSON answer, or a whole response. */
+/** A value to send as JSON, or a complete response. */
 type Answer = object | Promise<object>;
 
 export type WriteContext = RouteContext & {
@@ -26,20 +26,20 @@ export type WriteContext = RouteContext & {
 };
 
 /**
- * What a write to a workspace will do. Whatever can refuse the request comes before it, so that a
- * malformed one is never put to the member.
+ * Describes a write to a workspace. Validate the request before returning this, so that the member
+ * is never asked to approve a malformed one.
  */
 export type WorkspaceWrite = {
   /** What the approval and the audit entry call it, such as "plugins.add". */
   action: string;
-  /** What the member is asked; null where nobody is. */
+  /** What the member is asked to approve; null when no approval is needed. */
   approval: { summary: string; paths: string[] } | null;
-  /** Answers a response alone when it finds that nothing may or need be changed. */
+  /** May return a response instead, when it finds that nothing can or needs to be changed. */
   change(): Promise<WorkspaceChange | HttpResponse>;
 };
 
 export type WorkspaceChange = {
-  /** What the workspace's log says of it, in the past tense; null where it says nothing. */
+  /** The audit entry, in the past tense; null for none. */
   audit: { target: string; summary: string } | null;
   /** What the running engine must reload to see; often nothing. */
   reload: { reason: ReloadReason; trigger: ReloadTrigger }[];
@@ -47,8 +47,8 @@ export type WorkspaceChange = {
 };
 
 /**
- * The handler of a write to the workspace that ":id" names. `plan` answers a response alone when the
- * request needs no change.
+ * The handler of a write to the workspace that ":id" names. `plan` may return a response instead,
+ * when the request needs no change.
  */
 export function workspaceWrite(
   resolveWorkspace: ResolveWorkspace,
@@ -75,7 +75,7 @@ export function workspaceWrite(
   };
 }
 
-/** What a write to an app-wide setting will do. No workspace's log tells of it. */
+/** Describes a write to an app-wide setting. It gets no audit entry. */
 export type AppWrite = {
   action: string;
   /** What the member is asked. */
@@ -97,8 +97,8 @@ export function appWrite(
 }
 
 /**
- * The handler of any other write: one that asks nobody, or that asks and logs by the file. It calls
- * `requireApproval` and `auditChange` itself where it needs them.
+ * The handler of any other write: one without approval, or with an approval and an audit entry for
+ * each file. It calls `requireApproval` and `auditChange` itself as needed.
  */
 export function plainWrite(change: (context: WriteContext) => Answer): RouteHandler {
   return async (context) => responseOf(await change(beginWrite(context)));

@@ -1,4 +1,4 @@
-// What the server uses where command line, environment and `server.json` say nothing.
+// The defaults for settings that command line, environment and `server.json` leave unset.
 
 export const DEFAULT_HOST = "127.0.0.1";
 export const DEFAULT_PORT = 8787;

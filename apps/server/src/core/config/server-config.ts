@@ -2,12 +2,12 @@ import type { WorkspaceInfo } from "./workspace-info.ts";
 
 export type SettingSource = "cli" | "env" | "file" | "generated";
 
-/** What the engine's supervision says of the engine. */
+/** The engine's state as its supervisor sees it. */
 export type ManagedEngineState = "running" | "restarting" | "gave-up";
 
 /**
- * One running server's settings. Services of a run are found by this very object, and the
- * workspace routes and the engine's start change it in place: never copy it.
+ * One running server's settings. This object is the key of the server's state (per-server.ts), and
+ * the workspace routes and the engine's start mutate it: never copy it.
  */
 export type ServerConfig = {
   host: string;

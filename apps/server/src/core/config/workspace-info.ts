@@ -8,7 +8,7 @@ export type WorkspaceInfo = {
   skillButtons?: string[];
   repositoryNoteDismissed?: true;
   preset: string;
-  /** "remote" or, as anything else, a project on this computer. */
+  /** "remote"; any other value means a project on this computer. */
   workspaceType: string;
   remoteType?: string;
   baseUrl?: string;
@@ -23,7 +23,7 @@ export type WorkspaceInfo = {
   sandboxContainerName?: string;
   opencodeUsername?: string;
   opencodePassword?: string;
-  /** Set while the project's folder doesn't answer; never stored. */
+  /** Set while the project's folder is unreachable; never stored. */
   missing?: true;
 };
 

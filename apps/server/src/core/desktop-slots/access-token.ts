@@ -1,6 +1,6 @@
 /**
- * Answers the member's access token for the maker's model API, or nothing when nobody is signed
- * in. `forceRefresh` asks for a new one, after the API has refused the last.
+ * Returns the member's access token for the maker's model API, or nothing when nobody is signed in.
+ * `forceRefresh` asks for a new one, after the API has refused the last.
  */
 export type AccessTokenProvider = (options?: {
   forceRefresh?: boolean;

@@ -1,6 +1,6 @@
-// The desktop's way to the cloud as the signed-in member; a server from the command line has none.
+// The desktop's access to the cloud as the signed-in member. A standalone server has none.
 
-/** The cloud's answer, whatever its status; `json` is null when the body isn't JSON. */
+/** The cloud's response, whatever its status; `json` is null when the body isn't JSON. */
 export type CloudAnswer = { status: number; json: unknown };
 
 type PageBody = {
@@ -20,14 +20,14 @@ type FolderBody = {
 type RecordsBody = { collections: Record<string, { key: string; data: unknown }[]> };
 
 /**
- * Its calls fail only when there is no answer to give: with the code "not_signed_in",
- * "missing_org" or "vantor_unavailable". What is optional here, an older desktop doesn't have.
+ * Its calls throw only when there is no response to return, with the code "not_signed_in",
+ * "missing_org" or "vantor_unavailable". An older desktop lacks the optional members.
  */
 export type ArtifactsPort = {
   /** Known to the desktop and its windows alone, and new at each start. */
   memberKey?: string;
   capabilities(): Promise<CloudAnswer>;
-  /** Answers the body itself, and fails for any status but 2xx. */
+  /** Returns the body itself, and throws for any status but 2xx. */
   desktopConfig?(): Promise<unknown>;
   publish(body: PageBody | FolderBody, options?: { move?: boolean }): Promise<CloudAnswer>;
   importRecords?(id: string, body: RecordsBody): Promise<CloudAnswer>;
@@ -57,8 +57,8 @@ export function setArtifactsPort(port: ArtifactsPort | null): void {
 export const getArtifactsPort = (): ArtifactsPort | null => installed;
 
 /**
- * For whoever keeps what was granted under a port, such as a member's approval: called in the same
- * step as the port changes, so that no request meets a new port with old grants.
+ * For code that keeps grants made under a port, such as a member's approval. The listener runs
+ * synchronously when the port changes, so that no request sees a new port with old grants.
  */
 export function onArtifactsPortChange(forget: () => void): () => void {
   watchers.add(forget);

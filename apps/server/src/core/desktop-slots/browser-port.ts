@@ -1,7 +1,7 @@
 export type BrowserPort = {
   readonly verbNames: readonly string[];
   readonly actionNames: readonly string[];
-  /** Does one verb for one chat; fails with a sentence that the agent can pass on. */
+  /** Runs one browser action for one chat. Throws with a sentence that the agent can pass on. */
   call(
     verb: string,
     args: Record<string, unknown>,
@@ -9,7 +9,7 @@ export type BrowserPort = {
     chat: { id: string; directory: string },
     signal: AbortSignal,
   ): Promise<Record<string, unknown>>;
-  /** The chat's tabs are the member's again until its agent's next verb. */
+  /** Gives the chat's tabs back to the member until the agent's next action. */
   turnEnded(chatId: string): void;
 };
 

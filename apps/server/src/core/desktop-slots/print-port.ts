@@ -7,7 +7,7 @@ export type PrintOutcome = {
 };
 
 export type PrintPort = {
-  /** Fails with a sentence for the agent. */
+  /** Throws with a sentence for the agent. */
   print(
     /** The real path of the HTML file. */
     html: string,

@@ -1,5 +1,5 @@
-// A small local MCP server that never ends by itself. It starts a helper that would outlive it and that
-// holds a connection to PORT: whoever listens there sees when the last of them is gone.
+// A small local MCP server that never exits by itself. It starts a helper process that would
+// outlive it and that stays connected to PORT, so a test listening there sees when both are gone.
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { createInterface } from "node:readline";

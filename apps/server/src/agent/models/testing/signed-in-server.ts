@@ -5,7 +5,7 @@ import { setBrivaneAccessTokenProvider } from "../../../core/desktop-slots/acces
 
 export const cloud = await startCloud();
 after(() => cloud.stop());
-// Whoever uses the address reads it when its module loads.
+// Must be set before the modules that use the address are loaded.
 process.env["BRIVANE_UPSTREAM_BASE"] = cloud.modelApi;
 const { runServer } = await import("../../../testing/running-server.ts");
 

@@ -11,7 +11,7 @@ export const rootsBelow = (folder: string) =>
     userData: join(folder, "app"),
   });
 
-/** Writes a file with the folders that it needs, and answers its path. */
+/** Writes a file with the folders that it needs, and returns its path. */
 export async function write(path: string, text = ""): Promise<string> {
   await mkdir(dirname(path), { recursive: true });
   await writeFile(path, text);
