@@ -13,6 +13,7 @@ const failed = [
   ["tsc", ["--noEmit"]],
   ["tsc", ["--noEmit", "-p", "apps/server/src/features/diagnostic-page/browser"]],
   ["tsc", ["--noEmit", "-p", "stand-ins/page/src"]],
+  ["tsc", ["--noEmit", "-p", "stand-ins/desktop/src/in-page"]],
 ].filter(([program, args]) => {
   const bin = join(root, "node_modules", ".bin", program as string);
   const run = spawnSync(bin, args as string[], {

@@ -31,6 +31,7 @@ const PACKAGES: Record<string, { name: string; mayImport: string[] }> = {
   "apps/desktop": { name: "ombrelay-desktop", mayImport: [...SHARED, "ombrelay-server"] },
   "stand-ins/engine": { name: "opencode-stand-in", mayImport: [] },
   "stand-ins/cloud": { name: "cloud-stand-in", mayImport: [] },
+  "stand-ins/desktop": { name: "desktop-stand-in", mayImport: [] },
   "stand-ins/page": { name: "page-stand-in", mayImport: ["@ombrelay/types"] },
   "stand-ins/computer-use": { name: "computer-use-stand-in", mayImport: [] },
 };

@@ -1,0 +1,73 @@
+// How a page is laid out and drawn: size, zoom, theme, background and pictures of it.
+import type { NativeTheme } from "electron";
+import { ignoreGone, type Send } from "../chromium/connection.ts";
+import { imageOfPng } from "../system/native-image.ts";
+import type { Displays } from "../system/screen.ts";
+import type { ContentsFeature } from "./page.ts";
+
+const ZOOM_STEP = 1.2;
+
+export function createAppearance(theme: NativeTheme, displays: Displays): ContentsFeature {
+  return (page) => {
+    let applied = "";
+    page.zoom = page.preferences.zoomFactor ?? 1;
+
+    /** Zoom is a smaller layout at a higher density. */
+    function layOut(send: Send): Promise<unknown>[] {
+      const metrics = {
+        width: Math.max(1, Math.round(page.size.width / page.zoom)),
+        height: Math.max(1, Math.round(page.size.height / page.zoom)),
+        deviceScaleFactor: displays.density() * page.zoom,
+        mobile: false,
+      };
+      const wanted = JSON.stringify([metrics, page.transparent]);
+      // The last session to set the metrics wins, so don't repeat ours over a debugger's.
+      if (wanted === applied) return [];
+      applied = wanted;
+      const color = page.transparent ? { r: 0, g: 0, b: 0, a: 0 } : undefined;
+      return [
+        send("Emulation.setDeviceMetricsOverride", metrics),
+        send("Emulation.setDefaultBackgroundColorOverride", { color }),
+      ];
+    }
+
+    const applyTheme = (send: Send) =>
+      send("Emulation.setEmulatedMedia", {
+        features: [
+          { name: "prefers-color-scheme", value: theme.shouldUseDarkColors ? "dark" : "light" },
+        ],
+      });
+
+    page.onSetUp(({ send }, isMain) => [
+      send("Emulation.setUserAgentOverride", { userAgent: page.partition.session.getUserAgent() }),
+      // Chromium has no window that could be in front, and only a focused page shows a caret.
+      send("Emulation.setFocusEmulationEnabled", { enabled: true }),
+      applyTheme(send),
+      ...(isMain ? layOut(send) : []),
+    ]);
+    page.signals.on("resized", () => {
+      if (page.target) Promise.all(layOut(page.send)).catch(ignoreGone);
+    });
+    const onTheme = () => applyTheme(page.send).catch(ignoreGone);
+    theme.on("updated", onTheme);
+    page.signals.once("closed", () => theme.off("updated", onTheme));
+
+    function setZoomFactor(factor: number) {
+      if (!(factor > 0)) throw new Error("'zoomFactor' must be a double greater than 0.0");
+      page.zoom = factor;
+      page.signals.emit("resized");
+    }
+
+    return {
+      getZoomFactor: () => page.zoom,
+      setZoomFactor,
+      getZoomLevel: () => Math.round((Math.log(page.zoom) / Math.log(ZOOM_STEP)) * 1e9) / 1e9,
+      setZoomLevel: (level) => setZoomFactor(ZOOM_STEP ** level),
+      async capturePage(rect) {
+        const { data } = await page.send("Page.captureScreenshot", { optimizeForSpeed: true });
+        const image = imageOfPng(Buffer.from(data, "base64"));
+        return rect ? image.crop(rect) : image;
+      },
+    };
+  };
+}

@@ -1,0 +1,71 @@
+// The page's tree of frames, as the objects that events and messages carry.
+import type { WebFrameMain } from "electron";
+import { apiObject } from "../api/objects.ts";
+import { originOf } from "../session/permissions.ts";
+import type { Page } from "./page.ts";
+
+type Entry = { parentId: string | undefined; url: string; frame: WebFrameMain };
+export type FrameTree = ReturnType<typeof followFrames>;
+
+export function followFrames(page: Page) {
+  const children = new Map<string, Entry>();
+  const below = (parent: WebFrameMain) =>
+    [...children.values()].map(({ frame }) => frame).filter((frame) => frame.parent === parent);
+
+  function createFrame(urlOf: () => string, parentOf: () => WebFrameMain | null): WebFrameMain {
+    const frame: WebFrameMain = apiObject<WebFrameMain>("WebFrameMain", {
+      get url() {
+        return urlOf();
+      },
+      get origin() {
+        return originOf(urlOf()) ?? "null";
+      },
+      get parent() {
+        return parentOf();
+      },
+      get top() {
+        return main;
+      },
+      get frames() {
+        return below(frame);
+      },
+      get framesInSubtree() {
+        return [frame, ...below(frame).flatMap((child) => child.framesInSubtree)];
+      },
+      isDestroyed: () => page.isDestroyed || !main.framesInSubtree.includes(frame),
+    });
+    return frame;
+  }
+
+  const main = createFrame(
+    () => page.url,
+    () => null,
+  );
+  const byId = (id: string | undefined) =>
+    id === page.target?.id ? main : (children.get(id ?? "")?.frame ?? null);
+
+  page.frames.on("Page.frameAttached", ({ frameId, parentFrameId }) => {
+    if (children.has(frameId)) return;
+    const frame = createFrame(
+      () => entry.url,
+      () => byId(entry.parentId),
+    );
+    const entry: Entry = { parentId: parentFrameId, url: "about:blank", frame };
+    children.set(frameId, entry);
+  });
+  page.frames.on("Page.frameDetached", ({ frameId, reason }) => {
+    // "swap" means that the frame lives on in another process.
+    if (reason === "remove") children.delete(frameId);
+  });
+  page.signals.on("committed", () => children.clear());
+
+  return {
+    main,
+    byId,
+    setUrl(id: string, url: string) {
+      const child = children.get(id);
+      if (child) child.url = url;
+      else if (id === page.target?.id) page.url = url;
+    },
+  };
+}

@@ -1,0 +1,86 @@
+// What a test can read from, answer and do to a running app. Each function here is a method of the
+// control client, with JSON for arguments and results.
+import type { WebFrameMain } from "electron";
+import { raise } from "../api/events.ts";
+import type { Emitting } from "../api/objects.ts";
+import { apiObject } from "../api/objects.ts";
+import { isForeign } from "../contents/pages.ts";
+import type { FaultName } from "../faults.ts";
+import type { Runtime } from "../runtime.ts";
+import type { PermissionQuestion } from "../session/permissions.ts";
+import type { Answer } from "./messages.ts";
+
+export type Controls = ReturnType<typeof createControls>;
+export type WindowAction = "focus" | "close" | "minimize" | "maximize" | "full-screen" | "windowed";
+
+export function createControls(runtime: Runtime) {
+  const { app, shown, windows, pages, electron } = runtime;
+
+  function pageOf(pageId: number) {
+    const page = pages.byId(pageId);
+    if (!page) throw new Error(`There is no page ${pageId}.`);
+    return page;
+  }
+
+  return {
+    /** Everything that was shown, opened, trashed or recorded, oldest first. */
+    shown: () => [...shown.list()],
+    /** In a headless run, keeps message boxes and pickers open until `answer` is called. */
+    holdDialogs: (hold = true) => shown.holdDialogs(hold),
+    /** An empty answer cancels. */
+    answer(id: number, answer: Answer = {}) {
+      const entry = shown.list().find((candidate) => candidate.id === id);
+      const { button } = answer;
+      if (entry?.kind === "message-box" && button !== undefined) {
+        const exists = entry.buttons.some((label, index) => button === label || button === index);
+        if (!exists) throw new Error(`The message box has no button ${JSON.stringify(button)}.`);
+      }
+      shown.answer(id, answer);
+    },
+
+    windows: windows.states,
+    /** Does to a window what a member can do with its frame. */
+    actOnWindow(id: number, action: WindowAction) {
+      const window = windows.byId(id)?.window;
+      if (!window) throw new Error(`There is no window ${id}.`);
+      if (action === "full-screen" || action === "windowed") {
+        window.setFullScreen(action === "full-screen");
+      } else window[action === "focus" ? "show" : action]();
+    },
+    menu: runtime.menus.entries,
+    clickMenu: (...labels: string[]) => runtime.menus.click(labels),
+    clipboardText: () => electron.clipboard.readText(),
+
+    /** Runs code in any page, also one whose Chromium has no debugging port. */
+    evaluate: (pageId: number, code: string): Promise<unknown> =>
+      pageOf(pageId).contents.executeJavaScript(code, true),
+    crashPage: (pageId: number) => pageOf(pageId).contents.forcefullyCrashRenderer(),
+    askPermission: (pageId: number, question: PermissionQuestion) =>
+      runtime.permissions.isAllowed(pageOf(pageId), question),
+    /** Calls a channel as an embedded frame of the page would, if it had a bridge script. */
+    invokeFromFrame(pageId: number, channel: string, ...args: unknown[]) {
+      const page = pageOf(pageId);
+      const { mainFrame } = page.contents;
+      const members = { url: page.url, parent: mainFrame, top: mainFrame };
+      const frame = apiObject<WebFrameMain>("WebFrameMain", members);
+      return runtime.ipc.invoke({ page, frame }, channel, args);
+    },
+
+    resume: () => void raise(electron.powerMonitor as Emitting<object>, "resume"),
+    activate: () => void raise(app, "activate", {}, windows.focused() !== undefined),
+    openUrl: (url: string) => void raise(app, "open-url", {}, url),
+    secondStart: (...args: string[]) =>
+      void raise(app, "second-instance", {}, [process.execPath, ...args], process.cwd()),
+    /** The member logs off: every window hears it, and no quit event follows. */
+    endSession() {
+      for (const { window, page } of windows.all()) {
+        if (!isForeign(page)) raise(window, "session-end", { reasons: ["logoff"] });
+      }
+    },
+    quit: () => void setImmediate(() => app.quit()),
+
+    setFaults: (...names: FaultName[]) => runtime.faults.set(names),
+    setSystemDark: runtime.theme.setSystemDark,
+    setSystemProxy: runtime.network.setSystemProxy,
+  };
+}

@@ -1,0 +1,169 @@
+// Puts the runtime together. A new subject is one more entry in a list of features below.
+import { EventEmitter } from "node:events";
+import type { App, PowerMonitor } from "electron";
+import { addMembers, apiEmitter, apiObject } from "./api/objects.ts";
+import { createCommandLine } from "./app/command-line.ts";
+import { identityMembers, type Manifest } from "./app/identity.ts";
+import { instanceLockMembers } from "./app/instance-lock.ts";
+import { createLifecycle } from "./app/lifecycle.ts";
+import { systemMembers } from "./app/system-members.ts";
+import { createBridge } from "./bridge/bridge.ts";
+import { createIpc } from "./bridge/ipc-main.ts";
+import { createBrowsers } from "./chromium/browsers.ts";
+import type { ChromiumProgram } from "./chromium/find.ts";
+import { createAppearance } from "./contents/appearance.ts";
+import { createEditing } from "./contents/editing.ts";
+import { createHealth } from "./contents/health.ts";
+import { navigationMembers } from "./contents/navigation.ts";
+import type { ContentsFeature } from "./contents/page.ts";
+import { createPageDialogs } from "./contents/page-dialogs.ts";
+import { createPages, isForeign, type Pages } from "./contents/pages.ts";
+import { scripting } from "./contents/scripting.ts";
+import { createWatching } from "./contents/watching.ts";
+import { createWindowOpen } from "./contents/window-open.ts";
+import type { Context } from "./context.ts";
+import { createFaults } from "./faults.ts";
+import { createMenus } from "./menu/menu.ts";
+import { createNetwork } from "./session/network.ts";
+import { createPermissions } from "./session/permissions.ts";
+import { createSessions } from "./session/sessions.ts";
+import { createStorage } from "./session/storage.ts";
+import type { LauncherMessage, Settings } from "./settings.ts";
+import { createShownRecord } from "./shown.ts";
+import { createClipboard } from "./system/clipboard.ts";
+import { createDialog } from "./system/dialog.ts";
+import { createNativeImage } from "./system/native-image.ts";
+import { createNotificationClass } from "./system/notification.ts";
+import { createSystemPreferences } from "./system/preferences.ts";
+import { createSafeStorage } from "./system/safe-storage.ts";
+import { createDisplays } from "./system/screen.ts";
+import { createShell } from "./system/shell.ts";
+import { createTheme } from "./system/theme.ts";
+import { createViews } from "./windows/views.ts";
+import { createWindows, type Windows } from "./windows/windows.ts";
+
+type Needs = {
+  settings: Settings;
+  manifest: Manifest;
+  program: ChromiumProgram;
+  tellLauncher(message: LauncherMessage): void;
+  relaunch(args: string[]): void;
+  onLost(sentence: string): void;
+};
+
+export type Runtime = ReturnType<typeof createRuntime>;
+
+export function createRuntime(needs: Needs) {
+  const { settings } = needs;
+  const news = new EventEmitter<{ changed: []; copied: [text: string] }>().setMaxListeners(0);
+  const changed = oncePerTurn(() => {
+    // The view that had the keyboard may have been hidden or removed.
+    windows.refocus();
+    news.emit("changed");
+  });
+  const app = apiEmitter<App>("app");
+  const faults = createFaults(process.env.STAND_IN_FAULTS);
+  const shown = createShownRecord({ headless: settings.headless ?? false, changed });
+  const context: Context = { settings, app, faults, shown, changed };
+
+  const { commandLine, chromiumSwitches } = createCommandLine(context, process.argv.slice(1));
+  const browsers = createBrowsers({ ...needs, switches: chromiumSwitches });
+  const lifecycle = createLifecycle({
+    app,
+    closeWindows: () => windows.closeAll(),
+    stopBrowsers: browsers.stopAll,
+    relaunch: needs.relaunch,
+  });
+  for (const members of [
+    { commandLine },
+    lifecycle.members,
+    identityMembers(needs.manifest, settings),
+    instanceLockMembers(context),
+    systemMembers(context),
+  ]) {
+    addMembers<App>(app, members);
+  }
+
+  const displays = createDisplays(context);
+  const theme = createTheme(context);
+  const dialog = createDialog(context);
+  const clipboard = createClipboard((text) => news.emit("copied", text));
+  const network = createNetwork(context);
+  const permissions = createPermissions();
+  const storage = createStorage(context);
+  const ipc = createIpc();
+
+  const sessions = createSessions({
+    ...context,
+    startBrowser: browsers.start,
+    features: [network.sessionFeature, permissions.sessionFeature, storage.sessionFeature],
+  });
+
+  const keyboard: ContentsFeature = (page) => {
+    page.signals.on("focus-wanted", () => windows.focusPage(page));
+    page.signals.on("report", (report) => {
+      if (report.kind === "unhandled-key" && !isForeign(page)) menus.pressShortcut(report.press);
+    });
+    return {};
+  };
+  const pages: Pages = createPages({
+    ...context,
+    sessions,
+    features: [
+      (page) => navigationMembers(page, context),
+      createAppearance(theme.nativeTheme, displays),
+      scripting,
+      createWatching(context),
+      createBridge(ipc),
+      createEditing(clipboard.clipboard),
+      createHealth(context, (page) => windows.isVisible(page)),
+      createPageDialogs(dialog, (page) => windows.entryOf(page)?.window),
+      createWindowOpen({ pages: () => pages, createWindow: (...args) => windows.create(...args) }),
+      permissions.contentsFeature,
+      storage.contentsFeature,
+      keyboard,
+    ],
+  });
+  const views = createViews(context, pages);
+  const { lastWindowClosed } = lifecycle;
+  const windows: Windows = createWindows({ ...context, pages, views, displays, lastWindowClosed });
+  const menus = createMenus(context, windows);
+
+  const electron = apiObject<typeof Electron.CrossProcessExports>("electron", {
+    app,
+    BrowserWindow: windows.BrowserWindow,
+    clipboard: clipboard.clipboard,
+    dialog,
+    ipcMain: ipc.ipcMain,
+    Menu: menus.Menu,
+    MenuItem: menus.MenuItem,
+    nativeImage: createNativeImage(),
+    nativeTheme: theme.nativeTheme,
+    net: network.createNet(sessions),
+    Notification: createNotificationClass(context),
+    powerMonitor: apiEmitter<PowerMonitor>("powerMonitor"),
+    safeStorage: createSafeStorage(context),
+    screen: displays.screen,
+    session: sessions.session,
+    shell: createShell(context, windows),
+    systemPreferences: createSystemPreferences(context),
+    View: views.View,
+    webContents: pages.webContents,
+    WebContentsView: views.WebContentsView,
+  });
+
+  const parts = { lifecycle, sessions, pages, windows, menus, ipc, permissions, network };
+  return { ...context, ...parts, displays, theme, clipboard, news, electron };
+}
+
+function oncePerTurn(work: () => void): () => void {
+  let isDue = false;
+  return () => {
+    if (isDue) return;
+    isDue = true;
+    setImmediate(() => {
+      isDue = false;
+      work();
+    });
+  };
+}
