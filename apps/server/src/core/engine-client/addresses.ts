@@ -1,4 +1,4 @@
-// The one maker of engine addresses, and of the headers that name a folder and credentials.
+// Builds every engine URL, and the headers that carry a folder and credentials.
 import type { ServerConfig } from "../config/server-config.ts";
 import type { WorkspaceInfo } from "../config/workspace-info.ts";
 
@@ -30,7 +30,7 @@ const origins = new Map<string, string>();
 /** Of an engine's base address only the origin counts: a path in it is dropped. */
 export function engineOrigin(baseUrl: string): string {
   let origin = origins.get(baseUrl);
-  // Every request asks, and a run has few engines.
+  // Cached, since every request needs it and a run has only a few engines.
   if (!origin) origins.set(baseUrl, (origin = new URL(baseUrl.trim()).origin));
   return origin;
 }
@@ -50,6 +50,9 @@ export function setOpencodeDirectoryQuery(address: URL, directory: string): void
 /** A folder as the directory header carries it: the engine decodes it once. */
 export const percentEncoded = (text: string): string => encodeURIComponent(text.toWellFormed());
 
-/** An id or a name as one piece of a path. "." and ".." would lead elsewhere, also encoded once. */
+/**
+ * Encodes an id or a name as one path segment. "." and ".." would change the path even when encoded
+ * once.
+ */
 export const pathPiece = (id: string): string =>
   id === "." || id === ".." ? id.replaceAll(".", "%252E") : percentEncoded(id);

@@ -1,5 +1,5 @@
-// What a refusal tells beside its sentence when an engine let a call down: how the engine does, as far
-// as anybody here knows, and what to do.
+// The details of an error caused by the engine: the engine's state, as far as it is known, and what
+// to do about it.
 import type { ManagedEngineState } from "../config/server-config.ts";
 
 const AFTER_SILENCE = {
@@ -10,13 +10,13 @@ const AFTER_SILENCE = {
   unwatched: "Start the engine again, or this server if the engine came with it. Then try again.",
 };
 
-/** For a call without an answer. Only the desktop watches its engine. */
+/** For a call that got no response. The engine's state is only known inside the desktop app. */
 export const aboutSilence = (engine?: ManagedEngineState) => ({
   engine,
   advice: AFTER_SILENCE[engine ?? "unwatched"],
 });
 
-/** For an answer that no sound engine gives. */
+/** For a malformed response. */
 export const ABOUT_GARBAGE = {
   advice: "Try again. When the engine keeps answering like this, reload it.",
 };

@@ -1,5 +1,5 @@
-// A workspace's chats as the server's clients read them: asked of its engine, held to the read model,
-// and refused in words that speak of the chat.
+// Reads a workspace's chats for the server's clients: fetches them from its engine, validates them,
+// and turns the engine's errors into errors about the chat.
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { ApiError } from "../http/errors.ts";
 import {
@@ -16,14 +16,17 @@ import {
 } from "./client.ts";
 import { parseOpencodeErrorBody } from "./engine-folder.ts";
 
-/** What the engine answers to a call of the route that `path` names. */
+/** The data of the engine's response to a call of the route that `path` names. */
 const answerOf = async (call: Promise<EngineResult>, path: string) =>
   unwrapOpencodeResult(await call, path);
 
-/** The last list that passed its check: a window asks for the same one again and again. */
+/** The last list that passed validation. A window polls for the same list again and again. */
 let checkedList: Uint8Array | undefined;
 
-/** The engine's list as JSON. Writing thousands of chats anew would take longer than all else. */
+/**
+ * The engine's list as its JSON bytes. Serialising thousands of chats again would dominate the
+ * request.
+ */
 export const listWorkspaceSessions = (client: EngineClient, query: ChatListQuery) =>
   remapSessionReadError(async () => {
     const path = "/session";
@@ -37,7 +40,7 @@ export const listWorkspaceSessions = (client: EngineClient, query: ChatListQuery
     return list;
   });
 
-/** The chat, or the engine's refusal as it came. */
+/** The chat, or the engine's error unchanged. */
 export const askForSession = async (client: EngineClient, sessionID: string) =>
   buildSession(await answerOf(client.session.get({ sessionID }), `/session/${sessionID}`));
 
@@ -64,7 +67,10 @@ export const readWorkspaceSessionSnapshot = (client: EngineClient, asked: Messag
     return buildSessionSnapshot({ session, messages, todos, statuses });
   });
 
-/** Tells a reader that a chat isn't there, or was asked for wrongly, in place of the engine's refusal. */
+/**
+ * Turns the engine's error into one that says that the chat doesn't exist or the request was
+ * invalid.
+ */
 async function remapSessionReadError<Answer>(read: () => Promise<Answer>): Promise<Answer> {
   try {
     return await read();

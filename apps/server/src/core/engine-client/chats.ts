@@ -1,6 +1,6 @@
-// What the engine says of its chats, held to the fields the app relies on before it leaves the
-// server. Fields not named here pass as they come, so that a newer engine may add some. In zod's small
-// form: the usual one takes a tenth of the server's start.
+// Validates the engine's chats before they leave the server. Only the fields that the app relies on
+// are checked; others pass through, so that a newer engine may add some. Uses zod/mini, since
+// loading the full zod takes a tenth of the server's start-up time.
 import * as z from "zod/mini";
 import en from "zod/v4/locales/en.js";
 import { ApiError } from "../http/errors.ts";
@@ -42,7 +42,7 @@ const message = z.object({
 
 const todo = z.object({ content: z.string(), status: z.string(), priority: z.string() });
 
-/** Closed: only the fields named here are kept. */
+/** Unlike the other schemas, this one drops the fields that it doesn't name. */
 export const sessionStatusSchema = z.discriminatedUnion("type", [
   z.object({ type: z.literal("idle") }),
   z.object({ type: z.literal("busy") }),
@@ -67,7 +67,7 @@ export type SessionSnapshot = {
   status: SessionStatus;
 };
 
-/** One bad element fails the whole answer: nothing is repaired or left out. */
+/** One bad element fails the whole response: nothing is repaired or left out. */
 function parsed<Shape extends z.ZodMiniType>(shape: Shape, label: string, value: unknown) {
   const result = shape.safeParse(value, { error: en().localeError });
   if (result.success) return result.data;
@@ -78,7 +78,7 @@ function parsed<Shape extends z.ZodMiniType>(shape: Shape, label: string, value:
   });
 }
 
-/** Answers the value itself: `parsed` copies only the fields it names. */
+/** Returns the original value, whereas `parsed` returns a copy with only the schema's fields. */
 const checked =
   <Shape extends z.ZodMiniType>(shape: Shape, label: string) =>
   (value: unknown): z.infer<Shape> => {
@@ -86,7 +86,7 @@ const checked =
     return value as z.infer<Shape>;
   };
 
-// A workspace may have thousands of chats.
+// Compiled, since a workspace may have thousands of chats.
 export const buildSessionList = checked(z.compile(z.array(session)), "session list");
 export const buildSession = checked(session, "session");
 export const buildSessionMessages = checked(z.array(message), "session messages");
@@ -101,6 +101,6 @@ export function buildSessionSnapshot(
   const messages = buildSessionMessages(answers.messages);
   const todos = buildSessionTodos(answers.todos);
   const statuses = new Map(Object.entries(buildSessionStatuses(answers.statuses)));
-  // The engine lists only the chats that are at work.
+  // The engine lists a status only for busy chats.
   return { session: chat, messages, todos, status: statuses.get(chat.id) ?? { type: "idle" } };
 }

@@ -1,4 +1,5 @@
-// The server's own calls to a workspace's engine, and the two questions asked of all engines.
+// The client for the server's own calls to a workspace's engine, and two queries across all
+// engines.
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import type { ManagedEngineState, ServerConfig } from "../config/server-config.ts";
 import type { WorkspaceInfo } from "../config/workspace-info.ts";
@@ -16,9 +17,8 @@ import { parseOpencodeErrorBody, resolveOpencodeDirectory } from "./engine-folde
 import { eventsOf } from "./event-stream.ts";
 
 /**
- * What a call gives. `data` is what the engine answered, unchecked; `error` its error body, or
- * the failure itself when there was no answer and so no `response`. `engine` then tells how the
- * app's own engine does.
+ * A call's result. `data` is the engine's response, unvalidated. `error` is its error body or, when
+ * there is no `response`, the network error; `engine` is then the managed engine's state.
  */
 export type EngineResult = {
   data?: unknown;
@@ -38,7 +38,7 @@ type CallOptions = {
   query?: Record<string, string | number | boolean | undefined>;
   body?: unknown;
   signal?: AbortSignal;
-  /** Gives an answer's bytes, for what is large and only handed on. */
+  /** Returns the response as bytes, for large bodies that are only passed on. */
   asBytes?: boolean;
 };
 export type ChatListQuery = { roots?: boolean; start?: number; search?: string; limit?: number };
@@ -51,7 +51,9 @@ type Prompt = {
 
 export type EngineClient = ReturnType<typeof createWorkspaceOpencodeClient>;
 
-/** Made anew for each use. `fetch` stands in for the loopback client, to bound what is read. */
+/**
+ * Create one for each use. `fetch` replaces the loopback client, for example to limit what is read.
+ */
 export function createWorkspaceOpencodeClient(
   config: ServerConfig,
   workspace: WorkspaceInfo,
@@ -75,7 +77,7 @@ export function createWorkspaceOpencodeClient(
     return send(address, { method, headers, signal, body: JSON.stringify(body) });
   };
 
-  /** Never throws: whatever fails is the result's `error`. */
+  /** Never throws: any failure is returned as the result's `error`. */
   async function call(
     method: string,
     path: string,
@@ -163,7 +165,10 @@ export const createOpencodeDirectoryFetch =
     return fetch(address, { ...options, headers });
   };
 
-/** The data of an engine's answer, or the refusal a client sees. `path` names the engine route. */
+/**
+ * Returns the data of an engine's response, or throws the error for the client. `path` names the
+ * route.
+ */
 export function unwrapOpencodeResult(result: EngineResult, path: string): unknown {
   const { data, error, response, engine } = result;
   if (data !== undefined && data !== null) return data;
@@ -182,10 +187,10 @@ export function unwrapOpencodeResult(result: EngineResult, path: string): unknow
   throw new ApiError(502, "opencode_request_failed", "OpenCode request failed", details);
 }
 
-/** For a call whose answer only says that it is done. */
+/** For a call whose response only reports success. */
 export function assertDone(result: EngineResult, path: string): void {
   if (typeof unwrapOpencodeResult(result, path) !== "string") return;
-  // Something else answers at the engine's address, such as a web page.
+  // Something other than an engine is listening at its address, such as a web server.
   const message = "OpenCode returned invalid confirmation";
   throw new ApiError(502, "opencode_invalid_response", message, { path, ...ABOUT_GARBAGE });
 }
@@ -231,7 +236,10 @@ async function rulesOfAuthor(client: EngineClient, sessionID: string, messageID?
   return Array.isArray(author?.permission) ? (author.permission as PermissionRule[]) : undefined;
 }
 
-/** The ids of all busy chats; none when an engine gave no answer, since nobody can know then. */
+/**
+ * The ids of all busy chats; undefined when an engine didn't respond, since the list may be
+ * incomplete.
+ */
 export async function runningSessions(config: ServerConfig): Promise<Set<string> | undefined> {
   const answers = await Promise.all(localClients(config).map((client) => client.session.status()));
   const running = new Set<string>();

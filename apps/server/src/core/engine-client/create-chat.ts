@@ -3,7 +3,7 @@ import { aboutSilence } from "./advice.ts";
 import { buildSession } from "./chats.ts";
 import { type EngineClient, unwrapOpencodeResult } from "./client.ts";
 
-/** Creates a chat and, with a prompt, sets it to work. When that fails the chat stays. */
+/** Creates a chat and sends the prompt, if there is one. The chat is kept when sending fails. */
 export async function createWorkspaceSession(
   client: EngineClient,
   { title, prompt }: { title: string; prompt?: string },
@@ -12,7 +12,7 @@ export async function createWorkspaceSession(
   const item = buildSession(unwrapOpencodeResult(created, "/session"));
   if (prompt === undefined) return { item, started: false };
   const parts = [{ type: "text" as const, text: prompt }];
-  // The engine takes a prompt without a word.
+  // The engine accepts a prompt with an empty response.
   const asked = await client.session.promptAsync({ sessionID: item.id, parts });
   const { error, response, engine } = asked;
   if (error === undefined) return { item, started: true };

@@ -1,7 +1,10 @@
 // Which folder a workspace's engine works in, and how it is written.
 import type { WorkspaceInfo } from "../config/workspace-info.ts";
 
-/** The folder every engine call of a workspace names; none for a remote one that names none. */
+/**
+ * The folder that every engine call of a workspace names; undefined for a remote workspace without
+ * one.
+ */
 export function resolveOpencodeDirectory(
   workspace: WorkspaceInfo,
   platform: NodeJS.Platform = process.platform,
@@ -12,8 +15,8 @@ export function resolveOpencodeDirectory(
 }
 
 /**
- * The engine keeps a Windows folder's chats under its plain drive path: asked for the
- * extended-length spelling, it answers an empty list.
+ * The engine stores a Windows folder's chats under its plain drive path, and returns an empty list
+ * for the extended-length form.
  */
 export function normalizeOpencodeDirectory(
   folder: string,

@@ -1,4 +1,4 @@
-// Reads a stream of server-sent events as its bytes pass, for whoever needs the events' data.
+// Parses a stream of server-sent events incrementally and yields the events' data.
 
 const LINE_FEED = 10;
 const CARRIAGE_RETURN = 13;
@@ -7,7 +7,7 @@ const DATA = Buffer.from("data:");
 /** No engine event is that long, and what is held of an unfinished one must stay bounded. */
 const LONGEST_EVENT_BYTES = 1_000_000;
 
-/** What an event still lacks when its stream ends right behind it. */
+/** Feed this at the end of a stream to flush a last event that lacks its blank line. */
 export const EVENT_END = Buffer.from("\n\n");
 
 /**
@@ -48,13 +48,13 @@ export function createEventSplitter(
     }
     if (start === bytes.length) return;
     held += bytes.length - start;
-    // Of an event that is too long, only the line breaks still count.
+    // An oversized event is dropped, but its line breaks are still needed to find its end.
     if (held <= longest) cutLine.push(Buffer.from(bytes.subarray(start)));
     else cutLine = [bytes.subarray(-1)];
   };
 }
 
-/** The data of each event of an answer's body, until the body ends. */
+/** The data of each event in a response's body, until the body ends. */
 export async function* eventsOf(body: AsyncIterable<Uint8Array>): AsyncGenerator<string> {
   let waiting: string[] = [];
   const take = createEventSplitter((data) => waiting.push(data));

@@ -1,8 +1,8 @@
-/** The pattern under which the engine's "external_directory" rules hold everything in a folder. */
+/** The pattern with which the engine's "external_directory" rules match everything in a folder. */
 export const externalDirectoryKey = (folder: string): string =>
   `${withoutTrailingSlashes(folder.trim().replaceAll("\\", "/"))}/*`;
 
-/** A loop, since the same as a pattern takes quadratic time on a path made to be slow. */
+/** A loop, since the equivalent regular expression takes quadratic time on a crafted path. */
 export function withoutTrailingSlashes(path: string): string {
   let end = path.length;
   while (path[end - 1] === "/") end -= 1;

@@ -19,7 +19,9 @@ type Move = { sessionID: string; source: WorkspaceInfo; destination: WorkspaceIn
 const conflict = (code: string, message: string, details?: unknown) =>
   new ApiError(409, code, message, details);
 
-/** Answers the chat as the destination has it. What the chat changed in its old folder stays there. */
+/**
+ * Returns the chat as the destination has it. What the chat changed in its old folder stays there.
+ */
 export async function moveWorkspaceSession(
   config: ServerConfig,
   { sessionID, source, destination }: Move,
@@ -85,7 +87,7 @@ async function askToMove(client: EngineClient, sessionID: string, directory: str
   throw conflict("session_move_failed", "The engine could not move this chat.", { reason });
 }
 
-/** What the engine says in an error, which keeps it in `data` or has it at hand. */
+/** The message of an engine's error, which is either in `data` or at the top level. */
 function engineErrorMessage(error: unknown): string | null {
   if (!isPlainObject(error)) return null;
   const { data, message } = error;

@@ -1,12 +1,12 @@
-// Answers that cost little to make and to write. They are used as the platform's `Response`, which
-// takes longer than all the rest of a request: only reading their `body`, `text()` and so on makes one.
+// Lightweight responses. Constructing the platform's `Response` takes longer than all the rest of a
+// request, so one is only created when `body`, `text()` and the like are read.
 import { Readable } from "node:stream";
 import type { HttpResponse } from "./messages.ts";
 
 type Several = string | string[] | undefined;
 type HeaderLines = Iterable<[string, string]> | Record<string, Several>;
 
-/** Stands in for the platform's `Headers`. */
+/** A lighter implementation of the platform's `Headers`. */
 export class HeaderList implements Headers {
   readonly #lines = new Map<string, string | string[]>();
 
@@ -26,7 +26,7 @@ export class HeaderList implements Headers {
   append(name: string, value: string) {
     const key = name.toLowerCase();
     const before = this.#lines.get(key);
-    // Cookies alone can't be joined into one line.
+    // Set-Cookie is the one header whose values can't be joined into one line.
     if (key === "set-cookie") this.#lines.set(key, [before ?? [], value].flat());
     else this.#lines.set(key, before === undefined ? value : `${before}, ${value}`);
   }
@@ -81,7 +81,7 @@ export class HeaderList implements Headers {
 }
 
 type Whole = string | Buffer<ArrayBuffer>;
-/** All of it, or a Node stream that is written as it comes; none for an answer without a body. */
+/** The whole body, or a Node stream that is written as it arrives; null for no body. */
 type Content = Whole | Readable | null;
 
 type Parts = { status?: number; headers?: HeaderLines; content?: Content };
@@ -139,11 +139,11 @@ const webBodyOf = (content: Content) =>
 
 export const createResponse = (parts: Parts): HttpResponse => new LightResponse(parts);
 
-/** Whether it is an answer, of this kind or the platform's. */
+/** Whether the value is a response, light or the platform's. */
 export const isResponse = (value: object): value is HttpResponse =>
   value instanceof LightResponse || value instanceof Response;
 
-/** What is to be written; of a platform's answer, read no further ahead than it is written. */
+/** The body to write. A platform response is streamed without reading ahead. */
 export function contentOf(answer: HttpResponse): Content {
   if (answer instanceof LightResponse) return answer.content;
   const stream = answer.body && Readable.fromWeb(answer.body, { highWaterMark: 0 });
@@ -151,7 +151,7 @@ export function contentOf(answer: HttpResponse): Content {
   return stream;
 }
 
-/** "close" tells of them; without a listener of its own, "error" would end the process. */
+/** Errors are handled on "close". Without a listener, "error" would crash the process. */
 function ignoreErrors(content: Content) {
   if (content instanceof Readable) content.on("error", () => {});
 }

@@ -1,4 +1,4 @@
-// Who a request is, by what its route asks for.
+// Authenticates a request according to its route's mode.
 
 import type { ServerConfig } from "../config/server-config.ts";
 import { isMemberRequest } from "../desktop-slots/member-request.ts";
@@ -12,7 +12,7 @@ type Tokens = Pick<TokenService, "scopeForToken">;
 
 const unauthorized = (message: string) => new ApiError(401, "unauthorized", message);
 
-/** The check of a route's mode: who the request is, or a refusal. */
+/** Returns who made the request, or throws when the mode doesn't admit them. */
 export async function authenticate(
   auth: AuthMode,
   request: HttpRequest,
@@ -82,7 +82,7 @@ async function bearerOf({ headers }: HttpRequest, tokens: Tokens): Promise<Actor
   return { type: "remote", ...named, tokenHash: hashToken(token), scope };
 }
 
-/** For handlers: refuses an actor whose scope is too small. */
+/** For handlers: throws when the actor's scope is too low. */
 export function requireClientScope({ actor }: Pick<RouteContext, "actor">, required: TokenScope) {
   if (!actor?.scope) throw unauthorized("Missing token scope");
   if (scopeRank(actor.scope) >= scopeRank(required)) return;

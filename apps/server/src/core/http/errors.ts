@@ -1,8 +1,8 @@
-// How the server refuses: one error type, one JSON shape for every refusal.
+// The server's errors: one error type, and one JSON shape for every error response.
 import { createResponse } from "./answers.ts";
 import type { HttpResponse } from "./messages.ts";
 
-/** A refusal that a client sees: a code for programs, a sentence for people. */
+/** An error that a client sees: a code for programs, a sentence for people. */
 export class ApiError extends Error {
   readonly status: number;
   readonly code: string;
@@ -23,7 +23,7 @@ export class ApiError extends Error {
   }
 }
 
-/** The refusal of a body that lacks something or holds what it may not. */
+/** The error for a body with a missing or invalid field. */
 export const invalidPayload = (message: string) => new ApiError(400, "invalid_payload", message);
 
 export type ErrorEnvelope = { code: string; message: string; details?: unknown };
@@ -37,11 +37,11 @@ export function jsonResponse(value: unknown, status = 200): HttpResponse {
   return createResponse({ status, headers, content: JSON.stringify(value) });
 }
 
-/** What the request span learns of a request while it is answered. */
+/** What the handler reports to the request's span. */
 export type RequestCall = {
   /** The route template that matched, such as "/workspace/:id/opencode/*". */
   route?: string;
-  /** A fixed word for why an answer of status 500 or more failed. */
+  /** A fixed word for why a response of status 500 or more failed. */
   errorType?: string;
   /** Keeps the request's reference out of an error's body; the header still carries it. */
   keepsBody?: boolean;

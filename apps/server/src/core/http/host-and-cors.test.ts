@@ -55,7 +55,7 @@ test("only the pages of an allowed origin may read an answer", () => {
 
 test("an answer passed on from elsewhere can be opened too", async () => {
   const fetched = await fetch("data:text/plain,a");
-  assert.throws(() => fetched.headers.set("a", "b")); // as it came, it can't be changed
+  assert.throws(() => fetched.headers.set("a", "b")); // a fetched response's headers are read-only
   const answer = withCors(fetched, asked({}), { corsOrigins: ["*"] });
   assert.equal(answer.headers.get("access-control-allow-origin"), "*");
   assert.equal(await answer.text(), "a");

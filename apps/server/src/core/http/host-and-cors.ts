@@ -1,4 +1,4 @@
-// The two checks at the edges of every request: whom it was sent to, and which pages may read.
+// The two checks around every request: its Host header, and which origins may read the response.
 import { isIP } from "node:net";
 import { hostname } from "node:os";
 import type { ServerConfig } from "../config/server-config.ts";
@@ -6,8 +6,8 @@ import { jsonResponse } from "./errors.ts";
 import type { HttpRequest, HttpResponse } from "./messages.ts";
 
 /**
- * The refusal of a request for a host that isn't this computer: a web page elsewhere could
- * otherwise point a name of its own at the loopback interface and read the server's answers.
+ * Returns the error response for a request whose Host isn't this computer. This stops DNS
+ * rebinding, where a web page points its own name at loopback to read the server's responses.
  */
 export function validateHostHeader({ headers }: HttpRequest): HttpResponse | undefined {
   const header = headers.get("host");
@@ -37,12 +37,12 @@ const CORS_HEADERS = Object.entries({
   "Access-Control-Allow-Headers":
     "Authorization, Content-Type, X-Ombrelay-Host-Token, X-Ombrelay-Client-Id, X-Brivane-Member, Traceparent, X-OpenCode-Directory, X-Opencode-Directory, x-opencode-directory",
   "Access-Control-Allow-Methods": "GET,POST,PUT,PATCH,DELETE,OPTIONS",
-  // The window is another origin, and reads an error's reference there.
+  // The window is another origin, and must be able to read an error's reference from this header.
   "Access-Control-Expose-Headers": "X-Request-Id",
   Vary: "Origin",
 });
 
-/** The answer, readable for the pages of an allowed origin. */
+/** Adds the CORS headers when the request comes from an allowed origin. */
 export function withCors(
   answer: HttpResponse,
   { headers }: HttpRequest,
@@ -53,7 +53,7 @@ export function withCors(
   try {
     return openedTo(origin, answer);
   } catch {
-    // The headers of an answer that came straight from `fetch` can't be changed.
+    // The headers of a response that came straight from `fetch` can't be changed.
     return openedTo(origin, new Response(answer.body, answer));
   }
 }

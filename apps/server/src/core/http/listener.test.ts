@@ -13,7 +13,7 @@ async function start(t: TestContext, fetch: RequestHandler) {
   return { ...listener, address: `http://127.0.0.1:${listener.port}` };
 }
 
-/** Sends text as it is; answers all that comes until the server closes the connection. */
+/** Sends raw text, and returns everything received until the server closes the connection. */
 async function exchange(port: number, text: string): Promise<string> {
   const socket = connect(port, "127.0.0.1");
   socket.write(text);
@@ -30,7 +30,10 @@ async function open(address: string): Promise<IncomingMessage> {
 
 const silently = (t: TestContext) => t.mock.method(console, "error", () => {});
 
-/** A body that never ends, as Node's stream and as the platform's, and what became of it. */
+/**
+ * An endless body, as a Node stream and as a web stream, with how much was read and when it was
+ * released.
+ */
 const endlessBodies = {
   "a Node stream": (chunk?: Buffer) => {
     let read = 0;

@@ -28,14 +28,15 @@ type ListenerOptions = {
 
 export type ListenerHandle = { port: number; stop(): Promise<void> };
 
-/** Binds and answers once listening. In place of a port that is taken, the system picks one. */
+/** Resolves once listening. When the port is taken, the system picks another. */
 export async function serve(options: ListenerOptions): Promise<ListenerHandle> {
   const { hostname, port, fetch, idleTimeout } = options;
   let address = "";
   const server = createServer(async (incoming, response) => {
     response.on("error", logResponseError);
     try {
-      // A pipelined request waits for its turn: until then nothing tells when its client leaves.
+      // A pipelined request waits for its socket: before that, a client's disconnect can't be
+      // detected.
       if (!response.socket) await once(response, "socket");
       writeAnswer(await fetch(new IncomingRequest(incoming, response, address)), response);
     } catch (error) {
@@ -43,7 +44,7 @@ export async function serve(options: ListenerOptions): Promise<ListenerHandle> {
     }
   });
   if (idleTimeout) server.keepAliveTimeout = idleTimeout * 1000;
-  // A large file from far away may take longer than the platform's five minutes.
+  // A large upload over a slow link may take longer than Node's default of five minutes.
   server.requestTimeout = 0;
 
   const bind = async (asked: number) => {
@@ -51,7 +52,7 @@ export async function serve(options: ListenerOptions): Promise<ListenerHandle> {
     await once(server, "listening");
   };
   await bind(port).catch((error: unknown) => {
-    // A server that has just stopped may still hold its port, which no check beforehand foresees.
+    // A server that has just stopped may still hold its port, which no earlier check can rule out.
     if (errorCodeOf(error) !== "EADDRINUSE") throw error;
     return bind(0);
   });
@@ -63,7 +64,7 @@ export async function serve(options: ListenerOptions): Promise<ListenerHandle> {
   let stopped: Promise<void> | undefined;
   return {
     port: bound,
-    /** Cuts off what still runs. */
+    /** Closes all connections, also those with a request in progress. */
     stop() {
       stopped ??= new Promise((done, failed) => {
         server.close((error) => {
@@ -80,7 +81,7 @@ export async function serve(options: ListenerOptions): Promise<ListenerHandle> {
 /** The peer's address. Only this file sets it; loopback-only checks judge the caller by it. */
 export const REMOTE_ADDRESS_HEADER = "x-ombrelay-remote-address";
 
-/** Made for every request, and seldom touched whole. */
+/** Created for every request, so each part is built only when it is first read. */
 class IncomingRequest implements HttpRequest {
   readonly #incoming: IncomingMessage;
   readonly #response: ServerResponse;
@@ -102,7 +103,8 @@ class IncomingRequest implements HttpRequest {
 
   get url() {
     const target = this.#incoming.url ?? "/";
-    // What is no path ("*", a whole address) is put below "/", where it names nothing.
+    // A target that isn't a path ("*", an absolute URL) is put below "/", where it matches no
+    // route.
     return `${this.#server}${target.startsWith("/") ? "" : "/"}${target}`;
   }
 
@@ -119,7 +121,7 @@ class IncomingRequest implements HttpRequest {
     return headers;
   }
 
-  /** Fires when the client goes away before the answer is written to its end. */
+  /** Fires when the client disconnects before the response is complete. */
   get signal() {
     if (this.#abort) return this.#abort.signal;
     const abort = new AbortController();
@@ -160,7 +162,9 @@ class IncomingRequest implements HttpRequest {
   }
 }
 
-/** Its reader may stop early: what still comes is then dropped, and the answer can go out. */
+/**
+ * If the reader stops early, the rest of the body is discarded so that the response can be sent.
+ */
 async function* chunksOf(incoming: IncomingMessage): AsyncGenerator<Uint8Array> {
   try {
     yield* incoming.iterator({ destroyOnReturn: false });
@@ -171,7 +175,7 @@ async function* chunksOf(incoming: IncomingMessage): AsyncGenerator<Uint8Array> 
 
 const LONGEST_AS_TEXT = 16 * 1024;
 
-/** Writes an answer to its end, no faster than the client takes it. */
+/** Writes a response to its end, respecting backpressure. */
 function writeAnswer(answer: HttpResponse, response: ServerResponse): void {
   const content = contentOf(answer);
   if (content instanceof Readable) {
@@ -182,17 +186,20 @@ function writeAnswer(answer: HttpResponse, response: ServerResponse): void {
   if (!writeHead(answer, response)) return;
   leaveTogether(() => {
     if (!isWritable(response)) return;
-    // Text leaves in one piece with the headers, where bytes take two.
+    // Node sends a string in one write with the headers, but a buffer in two.
     const isShort = content instanceof Buffer && content.length <= LONGEST_AS_TEXT;
     if (isShort) response.end(content.toString("latin1"), "latin1");
     else response.end(content);
   });
 }
 
-/** Answers that wait for the end of the turn. */
+/** Responses that are waiting for the end of this turn of the event loop. */
 const ready: (() => void)[] = [];
 
-/** One right after another they wake their reader once, which costs more than all else here. */
+/**
+ * Batches the writes: each separate one wakes the reader, which costs more than the server's own
+ * work.
+ */
 function leaveTogether(send: () => void): void {
   if (ready.push(send) > 1) return;
   setImmediate(() => {
@@ -211,7 +218,8 @@ function writeStream(answer: HttpResponse, source: Readable, response: ServerRes
     response.end();
     return;
   }
-  // Corked, a short answer leaves in one piece. The headers of a quiet stream leave without it.
+  // Corked, so that a short response goes out in one write. An idle stream's headers are flushed
+  // below.
   response.cork();
   source.on("data", (chunk) => void (response.write(chunk) || source.pause()));
   source.once("end", () => response.end());
@@ -223,7 +231,7 @@ function writeStream(answer: HttpResponse, source: Readable, response: ServerRes
   });
 }
 
-/** False when the client has left. */
+/** Returns false when the client has disconnected. */
 function writeHead({ status, headers }: HttpResponse, response: ServerResponse): boolean {
   if (!isWritable(response)) return false;
   const lines: string[] = [];
@@ -244,7 +252,8 @@ function answerFailure(error: unknown, response: ServerResponse): void {
   const isAbort = isConnectionAbort(error);
   if (!isAbort) console.error("[listener] Unhandled error:", error);
   if (!isWritable(response)) return;
-  // What has begun can't be taken back: only a broken connection says that it isn't whole.
+  // Once the headers are sent, only closing the connection can tell the client that the response
+  // failed.
   if (isAbort || response.headersSent) {
     response.destroy();
     return;

@@ -4,7 +4,7 @@ import { createTelemetry } from "@ombrelay/telemetry";
 import { serve } from "./listener.ts";
 import type { HttpRequest } from "./messages.ts";
 
-/** A service that answers the trace it was told. */
+/** A service that echoes the trace header it received. */
 async function service(t: TestContext) {
   const fetch = ({ headers }: HttpRequest) => new Response(headers.get("traceparent"));
   const { port, stop } = await serve({ hostname: "127.0.0.1", port: 0, fetch });

@@ -14,7 +14,9 @@ export const loopbackFetch: Fetch = async (address, options) =>
 
 let outsideClient: Promise<Fetch> | undefined;
 
-/** For everything that leaves the computer. The maker's own services learn the active trace. */
+/**
+ * For every request that leaves the computer. Only the maker's own services get the trace headers.
+ */
 export async function externalFetch(address: Address, options?: RequestInit): Promise<Response> {
   const traced = withTrace(address, options);
   outsideClient ??= chooseOutsideClient();
@@ -23,7 +25,7 @@ export async function externalFetch(address: Address, options?: RequestInit): Pr
 
 let vouched: () => readonly string[] = () => [];
 
-/** Sets who else learns the trace: a source of addresses, asked at each call. */
+/** Sets which other origins get the trace headers. `source` is called for each request. */
 export function vouchBrivaneOrigins(source: () => readonly string[]): void {
   vouched = source;
 }

@@ -1,4 +1,4 @@
-// The route table: rows in order, the first that fits answers.
+// The route table: ordered rows, of which the first match handles the request.
 
 import type { ApprovalService } from "../changes/approvals.ts";
 import type { ReloadEventStore } from "../changes/reload-events.ts";
@@ -60,7 +60,7 @@ export function addRoute(
   routes.push({ method, path, pattern: new RegExp(`^${pattern}$`), keys, auth, handler });
 }
 
-/** The first row that fits. A path whose segments don't decode fits none. */
+/** The first matching row. A path with a segment that can't be decoded matches none. */
 export function matchRoute(
   routes: readonly Route[],
   method: string,

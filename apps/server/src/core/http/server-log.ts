@@ -61,17 +61,17 @@ export type AnsweredRequest = {
   status: number;
   durationMs: number;
   auth: AuthMode;
-  /** Where the request was forwarded to, and what is there. */
+  /** The address and the name of the service that the request was forwarded to. */
   proxyBaseUrl?: string;
   proxyService?: string;
-  /** What a refusal said. */
+  /** The message of an error response. */
   error?: string;
   /** The route template. */
   route?: string;
   errorType?: string;
 };
 
-/** The line of an answered request; a failed one also becomes a record. */
+/** Logs a finished request. One that failed is also exported to telemetry. */
 export function logRequest(logger: ServerLogger, answered: AnsweredRequest, isWritten: boolean) {
   const { path, status, durationMs, auth, proxyBaseUrl, proxyService, error } = answered;
   const method = answered.method.toUpperCase();
@@ -88,7 +88,7 @@ export function logRequest(logger: ServerLogger, answered: AnsweredRequest, isWr
       ...(error && { error }),
     });
   }
-  // Every other request is reported by its span, and a refusal is an expected answer.
+  // Other requests are covered by their span, and a 4xx is an expected outcome.
   if (status < 500) return;
   const { route, errorType } = answered;
   logger.export("error", {
@@ -104,7 +104,7 @@ const levelOf = (status: number): Level => {
 
 let isReady = false;
 
-/** Whoever reads the output may go away, or the disk under it be full: the server goes on. */
+/** Keeps the server running when the reader of its output goes away or the log's disk is full. */
 function outliveOutput(): void {
   if (isReady) return;
   isReady = true;
@@ -115,7 +115,10 @@ function outliveOutput(): void {
 
 let waiting = "";
 
-/** Takes a line at once; the lines of one turn go out in one write, after the requests' own work. */
+/**
+ * Buffers the line. All lines of one turn of the event loop go out in one write, after the
+ * requests' work.
+ */
 export function writeLine(line: string): void {
   if (!waiting) setImmediate(writeWaiting);
   waiting += `${line}\n`;

@@ -1,4 +1,4 @@
-// The tokens that the server's host has issued. The file holds their digests alone.
+// The tokens that the server's host has issued. The file holds only their digests.
 import { randomUUID } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
@@ -35,7 +35,7 @@ export function createTokenService(config: Pick<ServerConfig, "token" | "configP
   const path = serverRoots({ configPath: config.configPath }).server.tokensFile;
   const changes = createJobQueue();
   let loaded: Promise<Store> | undefined;
-  /** Ids of tokens that work no more, also when the disk refuses to be told. */
+  /** Ids of revoked tokens, which stay revoked in this run even if the file can't be written. */
   const revoked = new Set<string>();
 
   /** Read once; after a failure the next caller tries again. */
@@ -47,14 +47,16 @@ export function createTokenService(config: Pick<ServerConfig, "token" | "configP
     return loaded;
   }
 
-  /** A change counts once it is on the disk, so that a failed one can be tried again. */
+  /** A change takes effect only once it is on disk, so that a failed one can be retried. */
   async function save(records: TokenRecord[]) {
     const content = { schemaVersion: 1, updatedAt: Date.now(), tokens: records };
     await replaceFileWhole(path, `${JSON.stringify(content, null, 2)}\n`);
     loaded = Promise.resolve({ records });
   }
 
-  /** The records to change. A damaged file makes way, so that nothing of it comes back. */
+  /**
+   * The records to change. A damaged file is moved aside, so that none of its tokens comes back.
+   */
   async function recordsToChange(): Promise<TokenRecord[]> {
     const { records, isDamaged } = await load();
     if (isDamaged) {
@@ -70,7 +72,7 @@ export function createTokenService(config: Pick<ServerConfig, "token" | "configP
       return records.map(({ hash: _, ...listed }) => listed);
     },
 
-    /** Issues a token. Its text is in this answer and nowhere else. */
+    /** Issues a token. Its text is returned here once and never stored. */
     create(scope: TokenScope, { label }: { label?: string } = {}) {
       return changes.run(async (): Promise<IssuedToken & { token: string }> => {
         const records = await recordsToChange();
@@ -109,7 +111,8 @@ async function readStore(path: string): Promise<Store> {
   try {
     bytes = await readFile(path);
   } catch (error) {
-    // Any other failure must not pass for an empty store, which the next write would make true.
+    // Any other failure must not be read as an empty store, which the next write would make
+    // permanent.
     if (errorCodeOf(error) === "ENOENT") return { records: [] };
     throw error;
   }

@@ -1,5 +1,6 @@
-// From a name under a folder to the path the server acts on. The agent works in the same folders and
-// may plant a link, or swap a folder for one, so every path is judged by where it really leads.
+// Resolves a name below a folder to the path that the server acts on. The agent works in the same
+// folders and may plant a link, or swap a folder for one, so every path is checked by its real
+// path.
 import { constants } from "node:fs";
 import { type FileHandle, lstat, open, realpath } from "node:fs/promises";
 import { basename, dirname, join, resolve, sep } from "node:path";
@@ -9,18 +10,20 @@ import { ApiError } from "../http/errors.ts";
 
 /** Makes an open fail at a link; Windows has no such flag. */
 export const NO_FOLLOW: number = constants.O_NOFOLLOW ?? 0;
-/** So that a pipe never holds an open. */
+/** So that opening a named pipe can't hang. */
 const NON_BLOCKING: number = constants.O_NONBLOCK ?? 0;
 
-/** The longest name a Windows folder holds; other systems count bytes, which are never fewer. */
+/**
+ * The longest file name on Windows. Other systems allow as many bytes, so never more characters.
+ */
 const NAME_MAX = 255;
 
 const invalidPath = (message: string) => new ApiError(400, "invalid_path", message);
 const leavesRoot = () => invalidPath("Path leaves the workspace through a link");
 
-/** The system refuses to look at a path. */
+/** The system refuses to look up a path. */
 export class CannotLookAt extends ApiError {
-  /** Whether the refusal would come again, whoever asks and whenever. */
+  /** Whether the failure is permanent, so that retrying can't help. */
   readonly repeats: boolean;
 
   constructor(code: string | undefined, cause?: unknown) {
@@ -47,7 +50,7 @@ export async function strictRealPath(path: string): Promise<string> {
       throw invalidPath("Path goes through a link that leads nowhere");
     }
     if (dirname(current) === current) return resolve(path);
-    // Windows calls a name that is too long "not there".
+    // Windows reports a name that is too long as "not found".
     if (basename(current).length > NAME_MAX) throw new CannotLookAt("ENAMETOOLONG");
     missing.unshift(basename(current));
   }
@@ -73,14 +76,14 @@ async function assertInside(root: string, realPath: string): Promise<string> {
   return realPath;
 }
 
-/** For whatever writes the file: its real path, which lies in the root. */
+/** For writing a file: its real path, which must be inside the root. */
 export async function resolveRealChildPath(root: string, child: string): Promise<string> {
   return assertInside(root, await strictRealPath(childByName(root, child)));
 }
 
 /**
- * For whatever only reads the file. A path that this server may never look at comes back as named:
- * its open is refused as well, and so the file reads as missing.
+ * For reading a file. A path that this server is never allowed to look up is returned as given:
+ * opening it fails too, so the file reads as missing.
  */
 export async function resolveRealReadPath(root: string, child: string): Promise<string> {
   try {
@@ -91,7 +94,7 @@ export async function resolveRealReadPath(root: string, child: string): Promise<
   }
 }
 
-/** For whatever removes, moves or makes the entry itself: a link stays the link. */
+/** For removing, moving or creating the entry itself: a final link is not followed. */
 export async function resolveRealEntryPath(root: string, child: string): Promise<string> {
   const named = childByName(root, child);
   const entry = join(await strictRealPath(dirname(named)), basename(named));
@@ -103,8 +106,8 @@ export async function resolveRealEntryPath(root: string, child: string): Promise
 }
 
 /**
- * Asked right before a write to a path that was resolved earlier: the member may have taken minutes to
- * approve it, in which the agent could put a link in place of a folder on the way.
+ * Call this right before writing to a path that was resolved earlier. The approval may have taken
+ * minutes, in which the agent could replace one of its folders with a link.
  */
 export async function assertParentUnmoved(path: string): Promise<void> {
   const folder = dirname(path);
@@ -113,7 +116,10 @@ export async function assertParentUnmoved(path: string): Promise<void> {
 
 const UNREADABLE = ["ENOENT", "ENOTDIR", "EISDIR", "EACCES", "EPERM", "ENAMETOOLONG"];
 
-/** Opens what `resolveRealReadPath` answered; none when there is nothing to read. The caller closes it. */
+/**
+ * Opens a path from `resolveRealReadPath`; undefined when there is nothing to read. The caller
+ * closes it.
+ */
 export async function openInside(root: string, path: string): Promise<FileHandle | undefined> {
   let file: FileHandle;
   try {
@@ -125,7 +131,7 @@ export async function openInside(root: string, path: string): Promise<FileHandle
     throw error;
   }
   try {
-    // The name may lead elsewhere by now: what counts is the file that was opened.
+    // The path may point elsewhere by now, so check the file that was actually opened.
     const opened = await file.stat({ bigint: true });
     const named = await realpath(path)
       .then((real) => assertInside(root, real))

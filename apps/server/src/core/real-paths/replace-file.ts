@@ -6,7 +6,7 @@ import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { ApiError } from "../http/errors.ts";
 
 type Options = {
-  /** The new file's permissions; the system's usual ones unless said. */
+  /** The new file's permissions; the system's default unless given. */
   mode?: number;
   platform?: NodeJS.Platform;
   move?: (from: string, to: string) => Promise<void>;
@@ -21,7 +21,7 @@ export async function replaceFile(
   data: string | Uint8Array | AsyncIterable<Uint8Array>,
   { mode, platform = process.platform, move = moveRetrying }: Options = {},
 ): Promise<void> {
-  // Cut, since a name that is as long as a folder allows leaves no room for the ending.
+  // Truncated, since a name of the maximum length would have no space for the suffix.
   const name = `${basename(path).slice(0, 60)}.tmp-${randomUUID()}`;
   const temporary = join(dirname(path), name);
   try {

@@ -1,5 +1,5 @@
-// The server's other app-wide state: rows beside the engine's record, so that no key of theirs
-// reaches the engine. What its configuration is made from notifies the record's listeners.
+// The server's other app-wide state. It lives in rows beside the engine's record, so that none of
+// it reaches the engine. Rows that affect the engine's configuration notify the record's listeners.
 
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { textFieldsOf } from "@ombrelay/foundation/values/texts";
@@ -25,7 +25,7 @@ export const APP_ORG_CONTROLS_ID = "__ombrelay_org_controls__";
 
 const { read, readText, update } = runtimeRows;
 
-/** For writes that count only when they say something new, which the engine must then learn. */
+/** For writes that are skipped when nothing changes, and otherwise notify the listeners. */
 const UNLESS_KNOWN = { unlessSame: "meaning", notify: true } as const;
 
 // The language chosen in Settings. None means never chosen, which isn't the same as English.
@@ -85,11 +85,11 @@ export async function writeStoredTelemetry(config: ServerConfig, stored: StoredT
   await update(config, telemetryRow, () => stored);
 }
 
-// What this computer remembers for counting what the app is used for. The counting judges it.
+// This computer's state for usage counting, which validates it.
 
 const usageRow: JsonRow<unknown> = { key: APP_USAGE_ID, fromDocument: (document) => document };
 
-/** Fails on a damaged row, so that the counting leaves it alone. */
+/** Throws for a damaged row, so that usage counting doesn't overwrite it. */
 export async function readStoredUsage(config: ServerConfig): Promise<unknown> {
   const text = await readText(config, APP_USAGE_ID);
   return text === undefined ? null : JSON.parse(text);
@@ -171,7 +171,7 @@ export const readStoredArtifactsOffer = (config: ServerConfig) => read(config, o
 export const readStoredArtifactsAvailable = async (config: ServerConfig) =>
   (await readStoredArtifactsOffer(config)) === "offered";
 
-/** `next` says what is known now, given what was stored. */
+/** `next` computes the new value from the stored one. */
 export async function updateStoredArtifactsOffer(
   config: ServerConfig,
   next: (before: ArtifactsOffer) => ArtifactsOffer,
@@ -185,7 +185,8 @@ export async function writeStoredArtifactsOffer(config: ServerConfig, offer: Art
   return { offer, changed };
 }
 
-// What the organisation controls, as the cloud last said it: it holds while the cloud is away.
+// The organisation's controls as the cloud last reported them. They still apply while it is
+// unreachable.
 
 export type ModelPick = { chat: string; effort: string };
 
@@ -226,7 +227,8 @@ export async function writeStoredOrgControls(
   controls: OrgControlValues,
   { lock, org }: { lock?: ModelPick; org?: ModelPick } = {},
 ) {
-  // Read like the row: a field more in the cloud's pick would count as a change at every answer.
+  // Normalised like the stored row, or an extra field from the cloud would count as a change every
+  // time.
   const next = orgControlsOf({ controls, model: lock, orgModel: org });
   const { changed } = await update(config, orgControlsRow, () => next, UNLESS_KNOWN);
   return { changed };

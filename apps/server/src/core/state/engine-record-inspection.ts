@@ -1,5 +1,5 @@
-// A look at the engine's record for diagnostics: it makes no folder, file or table and loads no
-// oversized row.
+// Reads the engine's record for diagnostics, without creating a folder, file or table and without
+// loading an oversized row.
 import { existsSync } from "node:fs";
 import { DatabaseSync } from "node:sqlite";
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
@@ -22,7 +22,7 @@ const DEFAULT_MAX_BYTES = 1024 * 1024;
 const MAX_VALUES = 20_000;
 const MAX_DEPTH = 32;
 
-/** Nothing in it waits, so the signal counts at its start alone. */
+/** The read is synchronous, so the signal is only checked at the start. */
 export async function inspectRuntimeOpencodeConfigState(
   config: ServerConfig,
   { maxBytes = 0, signal }: InspectionOptions = {},
@@ -81,7 +81,7 @@ function parsedRecord(text: string): Record<string, unknown> | undefined {
   return isPlainObject(mcp) && Object.values(mcp).every(isPlainObject) ? value : undefined;
 }
 
-/** Whether the value is neither too large nor too deep for readers that call themselves. */
+/** Whether the value is small and shallow enough for recursive readers. */
 function isBounded(top: unknown): boolean {
   const waiting = [{ value: top, depth: 0 }];
   let values = 1;

@@ -1,5 +1,5 @@
-// The record that the engine's configuration file is made from. It is laid whole into that file:
-// whatever the engine must not see has a row of its own (app-rows.ts).
+// The record that the engine's configuration file is rendered from. All of it goes into that file,
+// so anything that the engine must not see has a row of its own (app-rows.ts).
 import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import type { ServerConfig } from "../config/server-config.ts";
 import { createJsonRows, type JsonRow } from "./json-rows.ts";
@@ -7,7 +7,7 @@ import { BRIVANE_PROVIDER_ID } from "./model-provider.ts";
 import { assertCloudRailWritable, OMBRELAY_CLOUD_MCP_NAME } from "./rail-origin.ts";
 
 export const RUNTIME_TABLE = "runtime_opencode_configs";
-/** The row that already held the cloud's providers became the one record and kept its key. */
+/** The key is historical: this row first held only the cloud's providers. */
 export const APP_RUNTIME_CONFIG_ID = "__ombrelay_engine_global__";
 
 export const PUBLISH_PERMISSIONS = ["allow", "ask", "deny"] as const;
@@ -16,7 +16,7 @@ export type PublishPermission = (typeof PUBLISH_PERMISSIONS)[number];
 export const isPublishPermission = (value: unknown): value is PublishPermission =>
   PUBLISH_PERMISSIONS.some((permission) => permission === value);
 
-/** Entries of the maps are as somebody wrote them: whoever reads one judges it. */
+/** The maps' entries are stored unvalidated: each reader must check them. */
 export type RuntimeOpencodeConfig = {
   default_agent?: string;
   plugin?: string[];
@@ -65,7 +65,10 @@ const recordRow: JsonRow<RuntimeOpencodeConfig> = {
 export const readRuntimeOpencodeConfig = (config: ServerConfig) =>
   runtimeRows.read(config, recordRow);
 
-/** The record's one writer: `updater` makes the next record from the one it is given, at once. */
+/**
+ * The only writer of the record. `updater` synchronously computes the next record from the current
+ * one.
+ */
 export async function writeRuntimeOpencodeConfig(
   config: ServerConfig,
   updater: (current: RuntimeOpencodeConfig) => RuntimeOpencodeConfig,
@@ -103,7 +106,7 @@ export async function readRuntimeMcpConfig(config: ServerConfig, name: string): 
   return Object.hasOwn(entries, name) ? entries[name] : null;
 }
 
-/** Leaves the app's own provider alone in a record that an earlier version wrote. */
+/** Removes all providers but the app's own from a record that an earlier version wrote. */
 export async function sweepForeignRuntimeProviders(config: ServerConfig) {
   const record = await readRuntimeOpencodeConfig(config);
   const removed = Object.keys(runtimeProviderMap(record)).filter(

@@ -64,7 +64,7 @@ test("a server killed while it writes has kept every answered change", async (t)
   }
   assert.ok(answered >= 200);
   const { count } = await readOmbrelayWorkspaceConfig(config, "ws_shared");
-  // The last one may have been written and not yet answered.
+  // The last number may have been written but not yet reported.
   assert.ok(count === answered || count === answered + 1, `${count} after ${answered}`);
 });
 

@@ -9,14 +9,18 @@ import {
 
 export type JsonRow<Value> = {
   key: string;
-  /** What a document says: `undefined` stands for no row, `null` also for text that isn't JSON. */
+  /**
+   * Parses a stored document. It gets `undefined` for a missing row and `null` for invalid JSON.
+   */
   fromDocument(document: unknown): Value;
-  /** The document that is stored for a value: the value itself unless said. */
+  /** Converts a value into the document to store. By default the value itself is stored. */
   toDocument?(value: Value): unknown;
 };
 
 type WriteOptions = {
-  /** Leaves the row alone when its text would stay the same, or when it means the same already. */
+  /**
+   * Skips the write when the text would be the same ("text") or the parsed value would ("meaning").
+   */
   unlessSame?: "text" | "meaning";
   /** Tells the table's listeners of a change. */
   notify?: boolean;
@@ -42,8 +46,8 @@ export function createJsonRows(table: string) {
     },
 
     /**
-     * Reads the row and writes what `next` makes of it, in one step. `next` works from the value it
-     * is given, never from one read earlier, and answers at once.
+     * Reads the row and writes the result of `next`, in one transaction. `next` must be synchronous
+     * and work from the value it is given, never from one read earlier.
      */
     async update<Value>(
       config: ServerConfig,
@@ -70,7 +74,7 @@ export function createJsonRows(table: string) {
       return result;
     },
 
-    /** Calls the listener after each notifying change; answers the way to stop it. */
+    /** Calls the listener after each notifying change. Returns a function that removes it. */
     onWrite(listener: WriteListener): () => void {
       listeners.add(listener);
       return () => {

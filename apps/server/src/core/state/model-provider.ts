@@ -11,8 +11,8 @@ export const BRIVANE_PROVIDER_NPM = "@ai-sdk/openai-compatible";
 export const BRIVANE_PROXY_PREFIX = "/brivane/v1";
 
 /**
- * In the engine's notation for values of its environment, so that its configuration file holds no
- * secret and stays the same when the port or the token changes.
+ * Written as references to the engine's environment, so that its configuration file holds no secret
+ * and stays the same when the port or the token changes.
  */
 export const BRIVANE_PROVIDER_OPTIONS = Object.freeze({
   baseURL: `{env:OMBRELAY_SERVER_URL}${BRIVANE_PROXY_PREFIX}`,
@@ -24,7 +24,7 @@ export const IDENTITY_OPTION_KEYS = ["baseURL", "baseUrl", "apiKey"] as const;
 
 type ProviderMap = Readonly<Record<string, unknown>>;
 
-/** The entry as the engine gets it: of the record's, only its name and its models. */
+/** The entry as the engine gets it. Only the name and the models are taken from the record. */
 export function pinBrivaneProvider(entry: unknown) {
   const { name, models } = isPlainObject(entry) ? entry : {};
   return {
@@ -35,7 +35,7 @@ export function pinBrivaneProvider(entry: unknown) {
   };
 }
 
-// A package and an address named at a model would take precedence over the provider's.
+// A package or an address set on a model would override the provider's.
 const withoutOwnProviders = (models: Record<string, unknown>) =>
   Object.fromEntries(
     Object.entries(models).map(([id, model]) => {
@@ -64,7 +64,7 @@ export function changesBrivaneIdentity(patch: unknown): boolean {
 
 type ServerAddress = { url: string; token: string };
 
-/** What the engine makes of the pinned entry when it was started with this address and token. */
+/** What the engine resolves the pinned entry to, when started with this address and token. */
 export const expectedBrivaneProvider = ({ url, token }: ServerAddress) => ({
   npm: BRIVANE_PROVIDER_NPM,
   options: { baseURL: `${url}${BRIVANE_PROXY_PREFIX}`, apiKey: token },

@@ -15,7 +15,7 @@ for (const { answer, says } of [
     answer: { telemetryLevel: "off", allowShellCommands: false, allowBrowser: true },
     says: { allowShellCommands: false },
   },
-  // Not the cloud's answer: the stored controls stay.
+  // Not a response of the cloud, so the stored controls stay.
   { answer: null, says: undefined },
   { answer: [], says: undefined },
   { answer: { allowBrowser: true }, says: undefined },

@@ -2,7 +2,7 @@
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 
 export type EngineControl = {
-  /** The control's name in the cloud's answer and in the stored values. */
+  /** The control's name in the cloud's response and in the stored values. */
   id: string;
   title: string;
   /** What the member is told when a call is refused. */
@@ -50,12 +50,12 @@ export const ENGINE_CONTROLS: readonly EngineControl[] = [
 export type OrgControlValues = Readonly<Record<string, boolean>>;
 
 /**
- * What the cloud's desktop configuration says of the controls: only what differs from a default.
- * `undefined` for an answer not to act on, which is never taken as "everything on".
+ * The controls in the cloud's desktop configuration that differ from their defaults. `undefined`
+ * for an unusable response, which must never be read as "everything on".
  */
 export function orgControlsFromAnswer(answer: unknown): OrgControlValues | undefined {
-  // The cloud leaves out controls without a value but always names the level: without it, this is
-  // a proxy's page or the body of an error.
+  // The cloud omits unset controls but always sends the level. Without it, this is a proxy's page
+  // or an error body.
   if (!isPlainObject(answer) || typeof answer.telemetryLevel !== "string") return undefined;
   const values: Record<string, boolean> = {};
   for (const { id, defaultValue } of ENGINE_CONTROLS) {
@@ -69,7 +69,7 @@ export function orgControlsFromAnswer(answer: unknown): OrgControlValues | undef
 const switchedOff = (values: OrgControlValues) =>
   ENGINE_CONTROLS.filter(({ id, defaultValue }) => !(values[id] ?? defaultValue));
 
-/** Permission rules for the engine, which weighs the last rule that matches: they go last. */
+/** Permission rules for the engine. They must come last, since the last matching rule wins. */
 export const orgControlDenies = (values: OrgControlValues): Record<string, "deny"> =>
   Object.fromEntries(
     switchedOff(values).flatMap(({ denies }) => denies.map((tool) => [tool, "deny"] as const)),
@@ -85,6 +85,6 @@ export function orgControlsPromptLine(values: OrgControlValues): string | undefi
   return `Your organization's administrator has switched off: ${titles.join(", ")}. The administrator decides this, so say so if the user asks for it.`;
 }
 
-/** For the hook that refuses calls also in an engine built before the switch. */
+/** For the hook that refuses calls even in an engine that hasn't reloaded since the switch. */
 export const orgControlRefusals = (values: OrgControlValues) =>
   switchedOff(values).map(({ denies, userNotice }) => ({ tools: denies, sentence: userNotice }));

@@ -11,7 +11,7 @@ type VouchingServer = Pick<ServerConfig, "tesselApiOrigins">;
 
 const LOOPBACK_HOST = /^(localhost|\[::1\]|127(\.\d{1,3}){3})$/;
 
-/** Whether the address may receive the member's token. Asked anew each time: the list may change. */
+/** Whether the address may receive the member's token. Not cached, since the list may change. */
 export function cloudRailAllowed(config: VouchingServer, address: string): boolean {
   const url = URL.parse(address);
   if (!url || !["https:", "http:"].includes(url.protocol) || url.username || url.password) {
@@ -32,7 +32,7 @@ export function cloudRailVouched(config: VouchingServer, entry: unknown): boolea
   return type === "remote" && typeof url === "string" && cloudRailAllowed(config, url);
 }
 
-/** Refuses a change that would send the token elsewhere; an entry left as it was is not judged. */
+/** Rejects a change that would send the token elsewhere. An unchanged entry is not checked. */
 export function assertCloudRailWritable(config: VouchingServer, before: unknown, after: unknown) {
   if (after === undefined || after === null) return;
   if (JSON.stringify(after) === JSON.stringify(before) || cloudRailVouched(config, after)) return;
@@ -43,7 +43,10 @@ export function assertCloudRailWritable(config: VouchingServer, before: unknown,
   );
 }
 
-/** The record as the engine may have it; the stored one keeps its entry, which may be vouched for again. */
+/**
+ * The record without a rail entry whose address isn't allowed. The stored record keeps the entry,
+ * since the address may be allowed again.
+ */
 export function withoutUnvouchedRail<Stored extends { mcp?: Record<string, unknown> }>(
   config: VouchingServer,
   record: Stored,

@@ -18,7 +18,7 @@ const BUSY_TIMEOUT_MS = 5000;
 
 const paths = new WeakMap<object, string>();
 
-/** Kept for each server: working out the whole folder layout takes longer than reading a row. */
+/** Cached for each server, since computing the folder layout takes longer than reading a row. */
 export function runtimeDbPath(config: Pick<ServerConfig, "configPath">): string {
   const known = paths.get(config);
   if (known) return known;
@@ -71,8 +71,8 @@ export async function openRuntimeSqliteDatabase(
 }
 
 /**
- * Makes an empty file that only this user can read, or closes an older one to others. A file that is
- * there must not be opened for this: closing it again would drop the locks that SQLite holds on it
+ * Creates an empty file that only this user can read, or restricts an existing one. An existing
+ * file must not be opened for this: closing it again would drop the locks that SQLite holds on it
  * for this process's other connections.
  */
 function makePrivate(path: string) {
@@ -83,7 +83,7 @@ function makePrivate(path: string) {
     try {
       chmodSync(path, 0o600);
     } catch {
-      // Some file systems know no modes.
+      // Some file systems don't support permissions.
     }
   }
 }
@@ -97,7 +97,8 @@ async function useWriteAheadLog(sqlite: DatabaseSync) {
       sqlite.exec("PRAGMA journal_mode = WAL");
       return;
     } catch (error) {
-      // When two servers switch a new file over at once, SQLite fails one without the usual wait.
+      // When two servers change a new file's journal mode at once, SQLite fails one without the
+      // busy wait.
       const isBusy = (error as { errcode?: number }).errcode === SQLITE_BUSY;
       if (!isBusy || Date.now() > giveUpAt) throw error;
     }
@@ -115,9 +116,10 @@ function checkFormat({ path, sqlite }: RuntimeSqliteDatabase) {
   }
 }
 
-/** Runs the work as one step: no other connection or program writes between its reads and writes. */
+/** Runs the work in a transaction: no other connection writes between its reads and writes. */
 export function inOneStep<Result>(sqlite: DatabaseSync, work: () => Result): Result {
-  // Taking the write lock only at the first write would fail whenever another had written since.
+  // IMMEDIATE, since taking the write lock at the first write fails if another connection wrote
+  // meanwhile.
   sqlite.exec("BEGIN IMMEDIATE");
   try {
     const result = work();
@@ -133,7 +135,7 @@ type StoreCache<Store> = Map<string, Promise<Store>>;
 
 const caches = new Set<StoreCache<unknown>>();
 
-/** The store's one open of the file; the next call tries again when it failed. */
+/** Opens the file once for a store. After a failure, the next call tries again. */
 export function openOnce<Store>(
   cache: StoreCache<Store>,
   path: string,
@@ -150,7 +152,7 @@ export function openOnce<Store>(
   return opening;
 }
 
-/** Lets go of every database in the folder, so that it can be removed; the next use opens afresh. */
+/** Closes every database in the folder, so that it can be removed. The next use reopens it. */
 export function closeRuntimeDatabasesUnder(folder: string): void {
   for (const cache of caches) {
     for (const path of cache.keys()) if (isOrLiesIn(folder, path)) cache.delete(path);

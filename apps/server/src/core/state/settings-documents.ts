@@ -21,7 +21,7 @@ export const OMBRELAY_APP_CONFIG_KEYS: readonly string[] = [
 
 export type SettingsDocument = Record<string, unknown>;
 
-/** Makes the next document from the one it is given, at once. */
+/** Synchronously computes the next document from the current one. */
 type Updater = (current: SettingsDocument) => SettingsDocument;
 
 const keysThat = (areAppWide: boolean) => (value: SettingsDocument) =>
@@ -40,7 +40,7 @@ const rows = createJsonRows("ombrelay_workspace_configs");
 
 const appRow: JsonRow<SettingsDocument> = { key: APP_RECORD_ID, fromDocument: fieldsOf };
 
-/** Earlier versions kept app-wide keys on a folder's row too: they are stale and never answered. */
+/** Earlier versions kept app-wide keys in a folder's row too. They are stale and never returned. */
 const folderRow = (workspaceId: string): JsonRow<SettingsDocument | undefined> => ({
   key: workspaceId,
   fromDocument: (document) => (document === undefined ? undefined : folderHalf(fieldsOf(document))),
@@ -49,7 +49,7 @@ const folderRow = (workspaceId: string): JsonRow<SettingsDocument | undefined> =
 export const readOmbrelayAppConfig = async (config: ServerConfig): Promise<SettingsDocument> =>
   appHalf(await rows.read(config, appRow));
 
-/** `updater` gets every key the row holds; of its answer the app-wide ones are written. */
+/** `updater` gets every key in the row; only the app-wide keys of its result are written. */
 export async function writeOmbrelayAppConfig(
   config: ServerConfig,
   updater: Updater,

@@ -1,4 +1,5 @@
-// The folders and files that follow from a project's folder. None of them lies in that folder.
+// The folders and files that the app derives from a project's folder. None of them is inside that
+// folder.
 import { mkdir, readdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { createJobQueue, type JobQueue } from "@ombrelay/foundation/async/job-queue";
@@ -53,7 +54,7 @@ export function syncScratchDirs(root: string, workspaces: readonly WorkspaceInfo
   });
 }
 
-/** The engine configuration file a folder is addressed by; its first choice when there is none. */
+/** The path of a folder's engine configuration file: the one that exists, else the default name. */
 export function opencodeConfigPath(folder: string): string {
   const own = join(folder, "opencode.jsonc");
   const others = ["opencode.json", ".opencode/opencode.jsonc", ".opencode/opencode.json"];
@@ -70,7 +71,7 @@ export async function readRawOpencodeConfig(path: string) {
   }
 }
 
-/** Refuses a folder that can't become a project. Nothing is written into it. */
+/** Throws for a folder that can't become a project. Nothing is written into it. */
 export async function ensureWorkspaceFiles(folder: string): Promise<void> {
   if (!folder.trim()) {
     throw new ApiError(400, "invalid_workspace_path", "workspace path is required");

@@ -11,7 +11,10 @@ import {
 import { extraFoldersOf } from "../added-folders/project-folders.ts";
 import type { WorkspaceInfo } from "../config/workspace-info.ts";
 
-/** A workspace as the configuration names it. A person may have written it: any value may stand there. */
+/**
+ * A workspace as the configuration names it. It may be hand-written, so any field may hold any
+ * value.
+ */
 export type WorkspaceEntry = { readonly [Field in keyof WorkspaceInfo]?: unknown };
 
 /** The registry's records, in order. Relative paths are read against `folder`. */
@@ -22,7 +25,7 @@ export const buildWorkspaceInfos = (
   Promise.all(
     entries.map(async (entry) => {
       const path = textOf(entry.path)?.trim() ?? "";
-      // A remote workspace's folder is another machine's: this one's disk says nothing of it.
+      // A remote workspace's folder is on another machine, so it is not resolved on this disk.
       const isRemote = entry.workspaceType === "remote";
       return workspaceInfoOf(entry, isRemote ? path : await normalizeWorkspacePath(path, folder));
     }),

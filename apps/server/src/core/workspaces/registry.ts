@@ -1,5 +1,5 @@
-// The workspaces a running server serves, the active one first: which folders answer, and who hears
-// of a change.
+// The workspaces of a running server, the active one first: which folders are reachable, and the
+// listeners for changes of the list.
 import { type FolderProbe, isReachableFolder } from "@ombrelay/foundation/files/reachable-folder";
 import type { ServerConfig } from "../config/server-config.ts";
 import { isProject, type WorkspaceInfo } from "../config/workspace-info.ts";
@@ -10,7 +10,7 @@ type ChangeListener = (config: ServerConfig) => void;
 
 const listeners = new Set<ChangeListener>();
 
-/** Calls the listener after each change of a server's list; answers the way to stop it. */
+/** Calls the listener after each change of a server's list. Returns a function that removes it. */
 export function onWorkspaceListChange(listener: ChangeListener): () => void {
   listeners.add(listener);
   return () => {
@@ -26,7 +26,7 @@ export function emitWorkspaceListChange(config: ServerConfig): void {
 export const findManagedEngineWorkspace = (workspaces: readonly WorkspaceInfo[]) =>
   workspaces.find((workspace) => isProject(workspace) && !workspace.missing);
 
-/** Marks the projects whose folder doesn't answer, and takes the mark from those that do again. */
+/** Marks the projects whose folder is unreachable, and unmarks those that are back. */
 export async function markMissingWorkspaces(
   workspaces: readonly WorkspaceInfo[],
   probe?: FolderProbe,
@@ -40,7 +40,9 @@ export async function markMissingWorkspaces(
   );
 }
 
-/** Lets the projects' buttons follow a renamed skill; answers whether `server.json` was rewritten. */
+/**
+ * Updates the projects' buttons for a renamed skill. Returns whether `server.json` was rewritten.
+ */
 export async function renameSkillButtons(
   config: ServerConfig,
   name: string,

@@ -1,4 +1,4 @@
-// From the id a request names to the workspace it may act on.
+// Resolves the workspace id in a request to a workspace that the request may act on.
 import { resolve, sep } from "node:path";
 import { firstExisting } from "@ombrelay/foundation/files/first-existing";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
@@ -13,11 +13,11 @@ import { opencodeConfigPath } from "./chat-folders.ts";
 export type ResolveWorkspace = (config: ServerConfig, id: string) => Promise<WorkspaceInfo>;
 
 type Needs = {
-  /** Mends the member's command files and, when that changed one, has the project's engine reload. */
+  /** Repairs the member's command files and, if one changed, reloads the project's engine. */
   repair?: (config: ServerConfig, workspace: WorkspaceInfo) => Promise<void>;
 };
 
-/** The resolver of one server run. The first project it resolves has the repair done. */
+/** The resolver of one server run. It runs the repair when it first resolves a project. */
 export function createWorkspaceResolver({ repair }: Needs = {}): ResolveWorkspace {
   let repaired: Promise<void> | undefined;
   return async (config, id) => {
@@ -78,8 +78,8 @@ export function resolveOpencodeConfigFilePath(scope: OpencodeConfigScope, folder
 }
 
 /**
- * The member's global file holds the keys of their own tools, and the engine and its shells have the
- * same token as the window: only the member key tells the window apart.
+ * The member's global file holds the keys of their own tools. The engine and its shells have the
+ * same token as the window, so only the member key identifies the window.
  */
 export function assertGlobalOpencodeConfigAllowed(
   scope: OpencodeConfigScope,

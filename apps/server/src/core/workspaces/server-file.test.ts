@@ -80,7 +80,8 @@ for (const { kind, text, error } of [
 test("a server killed at any moment leaves a file that holds every answered write", async () => {
   const path = join(folder, "killed.json");
   const here = (file: string) => JSON.stringify(new URL(file, import.meta.url));
-  // Says how many workspaces it finds, then adds one after another and says each that is written.
+  // Prints how many workspaces it finds, then adds one after another and prints each once it is
+  // written.
   const server = `
     import { writeSync } from "node:fs";
     import { resolveServerConfig } from ${here("../../start/configuration.ts")};

@@ -31,7 +31,9 @@ export async function readServerConfigFile(path: string): Promise<Record<string,
   return value;
 }
 
-/** In place of the platform's message, which quotes the text around: a token may stand there. */
+/**
+ * Used instead of the parser's message, which quotes the surrounding text and could show a token.
+ */
 function lineOfMistake(text: string): number {
   const mistakes: ParseError[] = [];
   parse(text, mistakes, { disallowComments: true });

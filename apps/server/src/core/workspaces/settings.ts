@@ -1,4 +1,4 @@
-// A workspace's settings document: what is kept for its folder, and over it what the app keeps once.
+// A workspace's settings document: the folder's settings, overlaid with the app-wide ones.
 
 import { defaultWorkspaceOmbrelayConfig } from "@ombrelay/foundation/workspaces/folder-record";
 import type { ServerConfig } from "../config/server-config.ts";

@@ -38,7 +38,7 @@ test("the file is private, on one line, and left alone while it says the same", 
   assert.equal(text, await buildOmbrelayRuntimeConfig(config));
   assert.ok(!text.includes("\n"));
 
-  await chmod(path, 0o644); // an older version left it open
+  await chmod(path, 0o644); // an older version left it readable to others
   const before = await stat(path);
   assert.deepEqual(await write(config), { path, changed: false });
   assert.equal((await stat(path)).mtimeMs, before.mtimeMs);

@@ -1,5 +1,5 @@
-// The one file that the engine takes its configuration from. It is given as a path, since the engine
-// reads it again each time it builds itself anew; what its environment held would stay as it was.
+// Writes the engine's configuration file. The engine gets a path and not the content in its
+// environment, since it reads the file again at every reload.
 import { readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { createJobQueue, type JobQueue } from "@ombrelay/foundation/async/job-queue";
@@ -25,7 +25,7 @@ export const ombrelayRuntimeConfigFilePath = ({
 
 const runningTheHarness = perServer<boolean>();
 
-/** Says which program the server is going to start as its engine, before the first write. */
+/** Records which program the server will start as its engine. Call it before the first write. */
 export function noteEngineBinary(config: ServerConfig, program: string | undefined): void {
   runningTheHarness.set(config, isHarnessBinary(program));
 }
@@ -43,13 +43,13 @@ type Written = { path: string; changed: boolean };
 
 type Writes = {
   jobs: JobQueue;
-  /** The newest write, while it hasn't begun. */
+  /** The newest write, as long as it hasn't started. */
   waiting?: { config: ServerConfig; written: Promise<Written> };
 };
 
 const writesByPath = new Map<string, Writes>();
 
-/** Writes the file when it would say something else; what was stored before the call is in it. */
+/** Writes the file if its content would change. It includes everything stored before the call. */
 export function writeOmbrelayRuntimeConfigFile(config: ServerConfig): Promise<Written> {
   const path = ombrelayRuntimeConfigFilePath(config);
   const writes = writesByPath.get(path) ?? { jobs: createJobQueue() };
@@ -78,7 +78,10 @@ async function writeBoth(config: ServerConfig, path: string): Promise<boolean> {
   return writeIfChanged(path, text);
 }
 
-/** Whole and for this user alone: the file holds tokens and the member's environment. */
+/**
+ * Replaced whole and readable only by this user: the file holds tokens and the member's
+ * environment.
+ */
 async function writeIfChanged(path: string, text: string): Promise<boolean> {
   const held = await readFile(path, "utf8").catch(() => undefined);
   if (held !== text) await replaceFileWhole(path, text);
@@ -87,8 +90,8 @@ async function writeIfChanged(path: string, text: string): Promise<boolean> {
 }
 
 /**
- * Writes the file again after every change of a setting or a workspace list that it is made from,
- * until the answered function is called.
+ * Rewrites the file after every change of the settings or the workspace list that it is rendered
+ * from. Returns a function that stops this.
  */
 export function keepOmbrelayRuntimeConfigFileFresh(): () => void {
   const rewrite = (config: ServerConfig) => {

@@ -1,6 +1,6 @@
-// The same configuration for the maker's own engine, the harness: it has no shell and no plugins, and
-// carries its own instructions. Taken from the document made for the other engine, so that nothing
-// is decided twice.
+// The configuration for the maker's own engine, the harness, which has no shell and no plugins and
+// brings its own instructions. It is derived from the other engine's document, so that nothing is
+// decided twice.
 
 import { join } from "node:path";
 import {
@@ -33,7 +33,7 @@ export type HarnessFacts = {
   configRoot: string;
   /** The skills that the app ships. */
   bundledSkills?: string | undefined;
-  /** How many tokens a chat may take, when a developer says it. */
+  /** A developer's override of how many tokens a chat may take. */
   contextBudget?: number | undefined;
   /** Whether it may run scripts in its own interpreter. */
   run: boolean;
@@ -49,7 +49,7 @@ export function harnessRuntimeConfig(document: EngineConfig, facts: HarnessFacts
     permission,
     mcp,
     ...(instructions && { instructions }),
-    // What only the harness reads: it never shows this to whoever asks for its configuration.
+    // Read only by the harness, which never includes it when asked for its configuration.
     harness: {
       version: 1,
       ...(contextBudget !== undefined && { contextBudget }),

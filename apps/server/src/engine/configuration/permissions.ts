@@ -1,5 +1,5 @@
-// What the agent may do without asking, as the engine's rules say it. The engine goes by the last
-// rule that matches, so each layer here decides over those before it.
+// The engine's permission rules: what the agent may do without asking. The last matching rule wins,
+// so each layer here overrides those before it.
 
 import { pathRulesOf } from "@ombrelay/foundation/files/paths";
 import { plenvoFolders, type Roots } from "@ombrelay/foundation/layout/folder-layout";
@@ -49,23 +49,26 @@ export function permissionRules(decided: Decided): Rules {
       ...decided.folders,
     },
   };
-  // A server can be called anything, and "execute_*" is also true of the app's own tools.
+  // First, since a server may have any name: "execute_*" also matches the app's own tools.
   const mcpTools = mcpToolRules(decided.mcpServers, decided.mcpToolSettings);
   return inLayers(mcpTools, own, orgControlDenies(decided.orgControls));
 }
 
-/** Written out where they allow what the engine allows anyway, so that no "*" rule changes it. */
+/** Explicit even where the engine allows by default, so that no "*" rule overrides them. */
 const artifactRules = (isOffered: boolean, publish: PublishPermission): Rules =>
   isOffered
     ? {
         publish,
-        // A page can always be taken back, but not unasked with what others wrote there.
+        // Withdrawing a page is allowed, but asks first when that would remove what others wrote
+        // there.
         withdraw: { "*": "allow", "records:*": "ask" },
         read_artifact: "allow",
       }
     : { publish: "deny", withdraw: "deny", read_artifact: "deny" };
 
-/** One block of all layers: a permission that several name stands where the last one has it. */
+/**
+ * Merges the layers. A permission that several name gets the position and the value of the last.
+ */
 function inLayers(...layers: Rules[]): Rules {
   const rules = new Map<string, unknown>();
   for (const [permission, rule] of layers.flatMap((layer) => Object.entries(layer))) {
@@ -79,7 +82,7 @@ function inLayers(...layers: Rules[]): Rules {
 export const claudeFolderDenials = ({ files }: Pick<Roots, "files">): FolderRules =>
   Object.fromEntries(files.claudeFolders.map((folder) => [externalDirectoryKey(folder), "deny"]));
 
-/** The app's own folders are closed, but for what in them is there for the agent. */
+/** The app's own folders are denied, except those meant for the agent. */
 export function plenvoFolderPermissions(roots: Roots): FolderRules {
   const { agent, engine, platform } = roots;
   const { join } = pathRulesOf(platform);
@@ -102,7 +105,9 @@ type AgentArea = {
   inboxRoot: string;
 };
 
-/** What the member picked is open to every chat, and with it what the app keeps for each project. */
+/**
+ * Allows the folders that the member picked, and the app's folders for each project, in every chat.
+ */
 export function workspaceFolderPermissions(
   workspaces: readonly WorkspaceInfo[],
   { scratchRoot, orgSkillsRoot, inboxRoot }: AgentArea,
@@ -121,7 +126,7 @@ const rulesFor = (folders: readonly string[], action: "allow" | "deny"): FolderR
   Object.fromEntries(folders.map((folder) => [folderKey(folder), action]));
 
 /**
- * A wildcard in a folder's own name can't be escaped. "?" in its place is true of one character, and
- * so not of the folders beside it.
+ * A wildcard in a folder's name can't be escaped. Replacing it with "?" matches only one character,
+ * so the rule doesn't cover the neighbouring folders.
  */
 const folderKey = (folder: string) => externalDirectoryKey(folder.replace(/[*?]/g, "?"));

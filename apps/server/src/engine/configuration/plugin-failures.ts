@@ -1,5 +1,6 @@
-// Which of the member's plugins the engine couldn't download. It says so once, as an event that
-// belongs to no chat, and mostly before any window listens: the server listens from its start on.
+// Records which of the member's plugins the engine couldn't download. The engine reports that once,
+// in an event without a chat and usually before any window listens, so the server listens from the
+// start.
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { perServer } from "../../core/config/per-server.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
@@ -10,14 +11,14 @@ import { loopbackFetch } from "../../core/http/outbound.ts";
 /** The longest that an engine's start waits for the stream. */
 const OPEN_WAIT_MS = 2000;
 
-/** By server: the reasons of the engine that runs now, by package. */
+/** For the engine that is running now: the reason for each package that failed. */
 const failures = perServer<Map<string, string>>();
 
 type StartedEngine = { url: string; username: string; password: string };
 
 /**
- * Listens until the engine ends. Settles once the stream is open, and in any case soon; at once when
- * the signal ends the start.
+ * Listens until the engine exits. Resolves when the stream is open, after a short time limit, or at
+ * once when the signal aborts.
  */
 export async function watchPluginInstallFailures(
   config: ServerConfig,
@@ -41,13 +42,13 @@ export async function watchPluginInstallFailures(
       if (failure) reasons.set(failure.name, failure.reason);
     }
   }
-  // The stream breaks when the engine stops; the next one is listened to anew.
+  // The stream breaks when the engine stops. The next engine gets a new listener.
   listen().catch(() => opened.resolve());
   await opened.promise;
   clearTimeout(timer);
 }
 
-/** What an event says of a failed download; nothing for any other event. */
+/** The failed download that an event reports; undefined for any other event. */
 export function readPluginFailure(data: string): { name: string; reason: string } | undefined {
   if (!data.includes("Failed to install plugin")) return undefined;
   const payload = fieldsOf(fieldsOf(parsed(data)).payload);
@@ -70,6 +71,8 @@ function parsed(text: string): unknown {
 export const pluginInstallFailures = (config: ServerConfig): Record<string, string> =>
   Object.fromEntries(failures.get(config) ?? []);
 
-/** For a changed list: at its next build the engine says again what it still can't download. */
+/**
+ * For a changed plugin list. At its next reload the engine reports again what it can't download.
+ */
 export const clearPluginInstallFailures = (config: ServerConfig): void =>
   failures.get(config)?.clear();

@@ -3,8 +3,8 @@ import { existsSync } from "node:fs";
 import { basename, join, sep } from "node:path";
 
 /**
- * The engine runs their hooks in this order. The attached files come before the vision plugin, which
- * leaves a description in place of an image: no line could name it any more.
+ * The engine runs their hooks in this order. The attached-files plugin must see an image before the
+ * vision plugin replaces it with a description.
  */
 const ENGINE_PLUGINS = [
   "ombrelay-browser",
@@ -28,7 +28,7 @@ const ENGINE_PLUGINS = [
 
 type EnginePluginName = (typeof ENGINE_PLUGINS)[number];
 
-/** Not built yet: each leaves this list when its file comes. */
+/** Not built yet. Remove a name when its file is added. */
 const TO_COME: ReadonlySet<EnginePluginName> = new Set<EnginePluginName>([
   "ombrelay-browser",
   "ombrelay-extensions-preview",
@@ -43,14 +43,17 @@ const TO_COME: ReadonlySet<EnginePluginName> = new Set<EnginePluginName>([
   "ombrelay-oauth-page",
 ]);
 
-/** The folder of the server's modules; as sources, this one lies two folders below it. */
+/**
+ * The root folder of the server's modules. When run from sources, this file is two folders below
+ * it.
+ */
 export const SERVER_MODULES = import.meta.filename.endsWith(".ts")
   ? join(import.meta.dirname, "..", "..")
   : import.meta.dirname;
 
 const ARCHIVE = "app.asar";
 
-/** Where a packaged app keeps what the engine reads, which can't look into the app's archive. */
+/** Where a packaged app keeps the engine's files, since the engine can't read the app's archive. */
 function resourcesFolderOf(here: string): string | undefined {
   const folders = here.split(/[\\/]/);
   const archiveAt = folders.indexOf(ARCHIVE);
@@ -79,7 +82,7 @@ export const enginePluginFiles = (here?: string): string[] =>
   ENGINE_PLUGINS.filter((name) => !TO_COME.has(name)).map((name) => ombrelayPluginPath(name, here));
 
 /**
- * Refuses a start without one of the files: the engine would leave it out and go on, and one of them
+ * Throws when a plugin file is missing. The engine would skip it and go on, and one of the plugins
  * keeps the agent in its folders.
  */
 export function assertEnginePluginFiles(here?: string): void {

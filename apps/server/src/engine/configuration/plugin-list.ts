@@ -17,17 +17,17 @@ type PluginItem = {
   spec: string;
   source: "config" | "dir.project" | "dir.global";
   scope: "project" | "global";
-  /** A file's, relative to the workspace's folder unless it is a global one. */
+  /** For a file: its path, relative to the workspace's folder unless the plugin is global. */
   path?: string;
 };
 
 const LOAD_ORDER = ["config.global", "config.project", "dir.global", "dir.project"];
 
-/** Which plugin a spec means: a package by its name alone, anything else by the whole of it. */
+/** A plugin's identity: a package's name without its version, otherwise the whole spec. */
 export function normalizePluginSpec(spec: string): string {
   const trimmed = spec.trim();
   if (/^(file:|git:|https?:|\/)/.test(trimmed)) return trimmed;
-  const versionAt = trimmed.indexOf("@", 1); // the first character may be a scope's own
+  const versionAt = trimmed.indexOf("@", 1); // a leading "@" starts a scope
   return versionAt < 0 ? trimmed : trimmed.slice(0, versionAt);
 }
 
@@ -73,14 +73,14 @@ async function pluginFilesIn(folder: string): Promise<string[]> {
   }
 }
 
-/** Answers whether it was added: a plugin is listed once, whatever its version. */
+/** Returns whether it was added: a plugin is listed once, whatever its version. */
 export async function addPlugin(config: ServerConfig, spec: string): Promise<boolean> {
   validatePluginSpec(spec);
   const isNew = (listed: string) => normalizePluginSpec(listed) !== normalizePluginSpec(spec);
   return changePlugins(config, (plugins) => (plugins.every(isNew) ? [...plugins, spec] : plugins));
 }
 
-/** Answers whether there was one. */
+/** Returns whether the plugin was listed. */
 export async function removePlugin(config: ServerConfig, name: string): Promise<boolean> {
   const isOther = (listed: string) => normalizePluginSpec(listed) !== normalizePluginSpec(name);
   return changePlugins(config, (plugins) => plugins.filter(isOther));

@@ -50,7 +50,7 @@ test("an engine that gives no usable answer is nothing to report", { timeout: 50
   const { baseUrl: opencodeBaseUrl, stop } = await startRecordingEngine(t);
   const check = (providers: Record<string, unknown>) =>
     checkProvisionedProviderIntegrity({ expected: providers, opencodeBaseUrl, warn: assert.fail });
-  assert.equal(await check(expected), null); // the route answers 404
+  assert.equal(await check(expected), null); // the route returns 404
   stop();
   assert.equal(await check(expected), null);
   assert.equal(await check({}), null);

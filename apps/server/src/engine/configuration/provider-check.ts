@@ -1,5 +1,6 @@
-// Whether the engine reaches the organisation's models the way the app set it up. Another setting
-// may have taken a provider's name and send every prompt elsewhere. This only tells: it stops nothing.
+// Checks that the engine reaches the organisation's models as the app configured it. Another
+// setting could reuse a provider's name and send every prompt elsewhere. The check only reports; it
+// stops nothing.
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { basicCredentials, engineAddress } from "../../core/engine-client/addresses.ts";
@@ -23,7 +24,7 @@ export type ProviderIntegrityReport = {
 type Providers = Readonly<Record<string, unknown>>;
 
 type Needs = Pick<ServerConfig, "opencodeUsername" | "opencodePassword"> & {
-  /** As `expectedProviders` answers them. */
+  /** As `expectedProviders` returns them. */
   expected: Providers;
   opencodeBaseUrl: string;
   warn?: (line: string) => void;
@@ -31,7 +32,7 @@ type Needs = Pick<ServerConfig, "opencodeUsername" | "opencodePassword"> & {
   limitMs?: number;
 };
 
-/** Never fails; null when there is nothing to check or the engine gives no answer. */
+/** Never throws. Null when there is nothing to check or the engine doesn't respond. */
 export async function checkProvisionedProviderIntegrity({
   expected,
   opencodeBaseUrl,

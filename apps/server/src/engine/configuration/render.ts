@@ -1,5 +1,5 @@
-// What the engine is told to be: its agents, plugins, providers and MCP servers, and what it may do.
-// Decided from what is handed in alone; snapshot.ts reads that, and file.ts writes what comes out.
+// Renders the engine's configuration: its agents, plugins, providers, MCP servers and permissions.
+// It is a pure function of its input; snapshot.ts reads the input and file.ts writes the result.
 import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { sortedJson } from "@ombrelay/foundation/values/sorted-json";
 import { composeOmbrelaySystemPrompt } from "../../agent/prompts/compose.ts";
@@ -22,7 +22,10 @@ import { type FolderRules, permissionRules } from "./permissions.ts";
 import { enginePluginFiles } from "./plugin-files.ts";
 import { shellSandboxWrapperPath } from "./shell-sandbox.ts";
 
-/** Beside the engine's record. What is absent is as on a new installation without projects. */
+/**
+ * The input besides the engine's record. The defaults are those of a new installation without
+ * projects.
+ */
 export type RenderOptions = {
   ownFolders?: FolderRules;
   folders?: FolderRules;
@@ -57,7 +60,7 @@ export function buildOmbrelayRuntimeConfigObjectFromSnapshot(
     default_agent: record.default_agent ?? "ombrelay",
     agent: agentsWith(promptFor(locale, orgControls)),
     plugin: [...enginePluginFiles(), ...runtimePluginList(record)],
-    // An empty list is one too: an organisation that published no model offers none.
+    // Written even when empty: an organisation that published no model offers none.
     enabled_providers: Object.keys(provider).sort(),
     ...(switchedOff.length > 0 && { disabled_providers: switchedOff }),
     ...(Object.keys(provider).length > 0 && { provider }),
@@ -78,13 +81,15 @@ export function buildOmbrelayRuntimeConfigObjectFromSnapshot(
   };
 }
 
-/** Named besides the list of allowed ones, which the engine doesn't ask for providers of plugins. */
+/**
+ * Disabled by name, since the engine doesn't apply `enabled_providers` to providers from plugins.
+ */
 const BUILT_IN_PROVIDERS = ["opencode", "ombrelay"];
 
 const isOffered = (mcp: Record<string, unknown>, name: string) =>
   Object.hasOwn(mcp, name) && fieldsOf(mcp[name]).enabled !== false;
 
-/** The core comes first: by it the engine's plugins know the agent's own requests. */
+/** The core section comes first: the engine's plugins recognise the agent's own requests by it. */
 function promptFor(locale: string | undefined, orgControls: OrgControlValues): string {
   const sections = {
     core: PROMPT_SECTIONS.core,
@@ -98,9 +103,9 @@ function promptFor(locale: string | undefined, orgControls: OrgControlValues): s
 
 function agentsWith(prompt: string) {
   const permission = {
-    // Whether a repeated call is a mistake is for the agent to see, not for the member.
+    // The member isn't asked about a repeated call; a plugin points it out to the agent.
     doom_loop: "allow",
-    // Skills of the engine and of earlier versions: the app says itself which skill to take.
+    // Skills of the engine and of earlier versions, which the app's own skills replace.
     skill: {
       "customize-opencode": "deny",
       "get-started": "deny",
@@ -117,7 +122,8 @@ function agentsWith(prompt: string) {
       temperature: 0.7,
       top_p: 0.95,
       prompt,
-      // Not for the other agent: its question would wait in a chat that the member doesn't see.
+      // Only the main agent may ask: a sub-agent's question would wait in a chat that the member
+      // doesn't see.
       permission: { question: "allow", ...permission },
       tools,
     },
@@ -127,8 +133,9 @@ function agentsWith(prompt: string) {
 }
 
 /**
- * The MCP servers as the engine gets them, from the file and when they are registered with it. The
- * stored entries stay: the member's own choice returns with the administrator's.
+ * The MCP servers as the engine gets them, both in the file and when they are registered. The
+ * stored entries don't change, so the member's choice applies again once the administrator lifts a
+ * control.
  */
 export const engineMcpEntries = (
   entries: Record<string, unknown>,
@@ -138,7 +145,7 @@ export const engineMcpEntries = (
   Object.fromEntries(
     Object.entries(entries).map(([name, entry]) => {
       if (!isPlainObject(entry)) return [name, entry];
-      // The engine starts it, and would hand it the engine's own secrets and folders.
+      // The engine starts a local server, which would otherwise inherit its secrets and folders.
       const isMembersProgram = entry.type === "local" && name !== OMBRELAY_CLOUD_MCP_NAME;
       const own = { ...environment, ...fieldsOf(entry.environment) };
       return [
@@ -152,6 +159,6 @@ export const engineMcpEntries = (
     }),
   );
 
-/** The same settings always give the same text. Only the order of permission rules means something. */
+/** Deterministic: keys are sorted, except in permission rules, where the order matters. */
 export const engineConfigText = (document: object): string =>
   sortedJson(document, { keepOrderUnder: ["permission"] });

@@ -1,5 +1,5 @@
-// An engine configuration as a client may see it. The engine has a client token, and so has the agent's
-// shell. Keys stay, so that whoever reads it sees which secrets there are.
+// Masks an engine configuration for clients, which include the engine and the agent's shell. Keys
+// are kept, so that a reader still sees which secrets exist.
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { invalidPayload } from "../../core/http/errors.ts";
 
@@ -10,14 +10,14 @@ const SECRET_RECORD_KEYS = ["headers", "environment", "env"];
 const OAUTH_SECRET_KEY_RE = /secret|token|password/i;
 /** Names of settings whose text is a secret. */
 export const SECRET_OPTION_KEY = /key|secret|token|password|credential|authorization/i;
-/** A command's prose may hold a credential that nothing tells apart from it. */
+/** Also a command's template, since a credential in free text can't be detected. */
 const DEEP_SECRET_KEY = new RegExp(`${SECRET_OPTION_KEY.source}|template`, "i");
-/** Names a credential and holds none. */
+/** A reference to a credential, which is not itself a secret. */
 const CREDENTIAL_REFERENCE = /^\{(?:env|file):[^{}]*\}$/;
 
 type Fields = Record<string, unknown>;
 
-/** A copy in which `change` has seen each value. */
+/** A copy with `change` applied to each value. */
 const mapFields = (fields: Fields, change: (value: unknown, key: string) => unknown): Fields =>
   Object.fromEntries(Object.entries(fields).map(([key, value]) => [key, change(value, key)]));
 
@@ -67,7 +67,7 @@ export const redactConfigSecretsDeep = (config: Fields): Fields =>
 const redactFields = (fields: Fields): Fields =>
   mapFields(fields, (value, key) => {
     if (SECRET_RECORD_KEYS.includes(key.toLowerCase())) return maskTexts(value);
-    // A rule may name a file of keys, and holds none.
+    // A permission rule may name a key file, but holds no secret.
     return key === "permission" ? value : redactValue(value, key);
   });
 
@@ -79,7 +79,7 @@ function redactValue(value: unknown, key: string): unknown {
   return isPlainObject(value) ? redactFields(value) : value;
 }
 
-/** A plugin may stand in a list of its own, before its options. */
+/** A plugin may be written as [name, options]. */
 function redactPlugin(entry: unknown): unknown {
   if (!Array.isArray(entry)) return redactValue(entry, "plugin");
   const [name, ...options] = entry;

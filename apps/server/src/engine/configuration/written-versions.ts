@@ -1,8 +1,11 @@
-// What the server wrote as the engine's configuration. Its file may change while an engine that has
-// read it is asked what it holds: every version the engine can have read is the app's own.
+// Remembers the versions of the engine's configuration that the server wrote. The file may change
+// while an engine that read it is being checked, so every version that the engine can have read
+// counts as ours.
 import { resolve } from "node:path";
 
-/** An engine that is asked without having been started or disposed of may hold one of these. */
+/**
+ * An engine that is checked without a start or a reload may still hold one of this many versions.
+ */
 const KEPT_VERSIONS = 8;
 
 type Written = {
@@ -28,7 +31,7 @@ function forgetOldest({ texts, keepers }: Written) {
   }
 }
 
-/** Takes each text before it lands in the file, since the engine may read it at that moment. */
+/** Call this before the text is written, since the engine may read the file at that moment. */
 export function noteWrittenEngineConfig(file: string, text: string): void {
   const written = writtenTo(file);
   written.texts.delete(text);
@@ -37,8 +40,8 @@ export function noteWrittenEngineConfig(file: string, text: string): void {
 }
 
 /**
- * Forgets no version until the answered function is called. Whoever starts an engine or disposes of
- * one calls this first, and ends it once the engine has said what it loaded: that may take minutes.
+ * Keeps all versions until the returned function is called. Call this before starting or reloading
+ * an engine, and release it once the engine has said what it loaded, which may take minutes.
  */
 export function keepWrittenEngineConfigs(...files: string[]): () => void {
   const kept = files.map(writtenTo);

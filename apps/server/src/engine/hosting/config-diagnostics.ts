@@ -16,7 +16,7 @@ import {
 export type ShellRestoreStatus = {
   checkedAt: number;
   ok: boolean;
-  /** The variables that the agent's shell doesn't have as the member's own programs do. */
+  /** The variables whose value in the agent's shell isn't the member's own. */
   missing: string[];
 };
 
@@ -50,13 +50,13 @@ export function registerProviderIntegrityReport(
   return providerIntegrity;
 }
 
-/** Checks again. An engine that doesn't answer leaves the last result. */
+/** Runs the check again. If the engine doesn't respond, the last result is kept. */
 export async function refreshProviderIntegrityStatus(
   config: ServerConfig,
 ): Promise<ProviderIntegrityStatus | null> {
   const { opencodeBaseUrl, opencodeUsername, opencodePassword, token } = config;
   if (opencodeBaseUrl) {
-    // The app's own provider is held to this server, whatever the record says of it.
+    // The app's own provider must point at this server, whatever the record says.
     const providers = runtimeProviderMap(await readRuntimeOpencodeConfig(config));
     const expected = expectedProviders(providers, { url: engineServerUrl(config), token });
     const engine = { opencodeBaseUrl, opencodeUsername, opencodePassword };

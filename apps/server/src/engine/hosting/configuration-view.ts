@@ -15,7 +15,7 @@ import {
 } from "./config-diagnostics.ts";
 
 type Fields = Record<string, unknown>;
-/** Answers a copy without the secrets. */
+/** Returns a copy without the secrets. */
 type Mask = (config: Fields) => Fields;
 
 export async function describeEngineConfiguration(config: ServerConfig, mask: Mask) {
@@ -55,7 +55,7 @@ function runtimeConfigKeys(config: Fields): string[] {
     .map(([key]) => key);
 }
 
-/** The engine's file as it is on the disk. Its content is null where nothing tells the secrets in it. */
+/** The engine's file as it is on disk. The content is null when it can't be masked reliably. */
 async function readManagedRuntimeConfigDebug(config: ServerConfig, mask: Mask) {
   const path = ombrelayRuntimeConfigFilePath(config);
   try {
@@ -76,7 +76,7 @@ function maskedContent(text: string, mask: Mask): string | null {
   }
 }
 
-/** Also masks what no setting's name gives away: a token in the middle of a text. */
+/** Also masks a token in the middle of a string, which no setting's name reveals. */
 function redactManagedRuntimeValue(value: unknown, path: readonly string[]): unknown {
   if (typeof value === "string") {
     const isHeader = path[0] === "mcp" && path[2] === "headers";

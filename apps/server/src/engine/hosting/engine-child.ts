@@ -1,18 +1,20 @@
-// One engine process: the end of what it wrote, the news of its exit, and its end.
+// One engine process: the tail of its output, its exit, and stopping it.
 import { spawn } from "node:child_process";
 import type { Launch } from "../../agent/connectors/launch.ts";
 import { withoutControlSequences } from "./control-sequences.ts";
 import { endTree, endWithThisProcess, LEADS_A_GROUP } from "./process-tree.ts";
 
-/** Characters. */
+/** In characters. */
 const OUTPUT_TAIL = 8192;
-/** What an engine wrote last may arrive after its exit, and never ends when somebody else holds it. */
+/**
+ * How long to wait for output after the exit. The streams never end if a child process holds them.
+ */
 const LAST_WORDS_MS = 250;
 
 export type EngineExit = {
   code: number | null;
   signal: NodeJS.Signals | null;
-  /** The end of what it wrote. */
+  /** The tail of its output. */
   output: string;
 };
 
@@ -32,7 +34,7 @@ export function startEngineChild(
   const callOffWatch = endWithThisProcess(child);
 
   let tail = "";
-  // Kept as written, since a sequence may arrive in two pieces.
+  // Escape sequences are stripped only on reading, since one may arrive in two chunks.
   const lastOutput = () => withoutControlSequences(tail);
   // A program that couldn't be started may have no streams.
   const streams = [child.stdout, child.stderr].filter((stream) => stream != null);
@@ -66,9 +68,9 @@ export function startEngineChild(
     child,
     streams,
     lastOutput,
-    /** False from the moment it is asked to end. */
+    /** False from the moment it is asked to stop. */
     isAlive: () => child.pid !== undefined && ending === undefined,
-    /** Calls the listener once, at once when the engine has ended. */
+    /** Calls the listener once; immediately if the engine has already exited. */
     onExit(listener: (exit: EngineExit) => void): void {
       if (exit) listener(exit);
       else listeners.push(listener);

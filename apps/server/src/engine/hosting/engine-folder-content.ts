@@ -1,5 +1,6 @@
-// What the engine's configuration folder holds: copies of the member's skills, commands and AGENTS.md,
-// of the app's skills, and of what installed plugins brought. The earlier source wins a place.
+// Fills the engine's configuration folder with copies of the member's skills, commands and
+// AGENTS.md, of the app's skills, and of installed plugins' files. When two sources have the same
+// path, the earlier wins.
 import { constants } from "node:fs";
 import { copyFile, lstat, readdir } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
@@ -48,7 +49,7 @@ type Sources = {
 type Filled = {
   /** The folded names of the member's own skills that were copied. */
   ownNames: Set<string>;
-  /** Folders of skills that give way to the organisation's, relative to the skills folder. */
+  /** Folders of skills that the organisation's override, relative to the skills folder. */
   skillsLeftOut: string[];
   sharesLeftOut: InstalledShareSkill[];
   agentsFileCopied: boolean;

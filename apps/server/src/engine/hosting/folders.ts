@@ -1,5 +1,5 @@
-// The folders the engine works in are built anew before it starts and before it reloads, from the
-// app's own content alone. It finds nothing there of the member's own engine, nor any link.
+// Rebuilds the engine's folders before every start and reload, from the app's own content only.
+// They contain no links, and nothing of an engine that the member installed.
 import { mkdir } from "node:fs/promises";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { emptyFolder, removeRetrying } from "@ombrelay/foundation/files/remove-entries";
@@ -26,12 +26,12 @@ type EngineConfigRoot = {
   agentsFileCopied: boolean;
 };
 
-/** Two rebuilds of one folder would empty what the other is making. */
+/** Two rebuilds at once would delete each other's work. */
 const rebuilds = createJobQueue();
 
 const managed = perServer<boolean>();
 
-/** Fails with what stopped the rebuild; the engine's configuration folder is then the one it was. */
+/** Throws when the rebuild fails. The engine's configuration folder is then unchanged. */
 export function prepareEngineConfigRoot(
   config: ServerConfig,
   { roots = serverRoots({ configPath: config.configPath }) }: { roots?: Roots } = {},
@@ -59,7 +59,7 @@ async function rebuild(config: ServerConfig, roots: Roots): Promise<EngineConfig
       await putInPlace(next, root);
       return filled;
     })
-    // What a full disk stopped must not keep it full.
+    // Remove a partial build, which would keep a full disk full.
     .finally(() => removeRetrying(next).catch(() => {}));
   if (config.enginePluginDir) {
     await placeShippedEnginePlugin(config.enginePluginDir, root).catch((error) => {

@@ -1,4 +1,4 @@
-// Judges the configuration that an engine holds against what the app wrote for it.
+// Compares the configuration that an engine has loaded with what the app wrote for it.
 import { isAbsolute } from "node:path";
 import { fileURLToPath } from "node:url";
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
@@ -6,7 +6,7 @@ import { sortedJson } from "@ombrelay/foundation/values/sorted-json";
 
 export type Settings = Record<string, unknown>;
 
-/** The engine fills them in by itself; plugins are judged apart. */
+/** The engine fills these in by itself. Plugins are checked separately. */
 const ENGINE_DEFAULT_KEYS: readonly string[] = ["$schema", "username", "mode", "plugin"];
 /** Each entry names something that a configuration file added. */
 const NAMED_MAPS: readonly string[] = ["provider", "mcp", "agent", "command"];

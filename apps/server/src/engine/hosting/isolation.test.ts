@@ -24,7 +24,7 @@ const write = async (file: string, text: string) => {
   await writeFile(file, text);
 };
 
-/** What a start hands in. */
+/** The input that a start passes to the check. */
 const questions = async (
   { roots, work, configFile }: EnginePlace,
   { url, username, password, isAlive }: Engine,
@@ -101,7 +101,7 @@ test("an engine that hangs is refused in the end", { timeout: 5000 }, async (t) 
 
 type Answers = { path?: unknown; config?: unknown; skill?: unknown };
 
-/** What the check says of an engine with these answers; the usual ones are clean. */
+/** Runs the check against an engine with these responses. The default responses pass. */
 async function judge(t: TestContext, place: EnginePlace, answers: Answers, ourConfig = {}) {
   const { roots, configFile } = place;
   const all: Answers = { path: { home: roots.engine.home }, config: {}, skill: [], ...answers };

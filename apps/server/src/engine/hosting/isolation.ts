@@ -1,5 +1,6 @@
-// Refuses an engine that has loaded anything from outside the app's own folders. What keeps it apart
-// from the member's own engine is in part undocumented, so it is asked at each start and reload.
+// Refuses an engine that has loaded anything from outside the app's own folders. The switches that
+// isolate it from the member's own engine are partly undocumented, so it is checked at each start
+// and reload.
 
 import { readFile } from "node:fs/promises";
 import { dirname } from "node:path";
@@ -21,13 +22,13 @@ export type EngineIsolationInput = EngineQuestions & {
   roots: Roots;
   /** The engine's configuration file as `readOurEngineConfig` has it now. */
   ourConfig: Settings;
-  /** Its path, by which the versions written before count as well. */
+  /** The file's path. With it, the versions written earlier are accepted too. */
   ourConfigFile?: string;
 };
 
 type Findings = { reasons: string[]; unanswered: boolean; exited: boolean };
 
-/** Why an engine was refused. The desktop knows the error by its name. */
+/** Why an engine was refused. The desktop recognises the error by its name. */
 export class EngineIsolationError extends Error {
   readonly reasons: readonly string[];
   /** The engine never said what it loaded; nothing foreign was found. */
@@ -128,7 +129,7 @@ async function foreignIn(
 
   const fromFiles = await ownDefinitionNames(roots.engine.configRoot);
   const foreign = versions.map((version) => foreignConfigKeys(config, version, fromFiles));
-  // Whichever version the engine has read, one of them explains the whole.
+  // The engine read one version, so a single version must explain all of its settings.
   if (!foreign.some((keys) => keys.length === 0)) {
     for (const key of foreign[0] ?? []) {
       reasons.push(`The setting ${key} did not come from Plenvo's own config.`);

@@ -5,10 +5,10 @@ import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { engineAddress } from "../../core/engine-client/addresses.ts";
 import { loopbackFetch } from "../../core/http/outbound.ts";
 
-/** How long one question waits: the client itself would wait for ever for an engine that hangs. */
+/** The time limit of one request. The client has none, and a hung engine would block it forever. */
 export const ENGINE_ANSWER_WAIT_MS = 5 * 60_000;
 const ASK_AGAIN_MS = 1000;
-/** A gateway's, or those of an engine that is still starting. */
+/** Statuses from a gateway, or from an engine that is still starting. */
 const NOT_READY_STATUSES: readonly number[] = [502, 503, 504];
 
 export type EngineQuestions = {
@@ -17,11 +17,11 @@ export type EngineQuestions = {
   authorization?: string;
   /** The folder the engine is asked about. */
   directory?: string;
-  /** Whether the engine still runs; without it nothing is asked twice. */
+  /** Whether the engine is still running. Without it, no request is retried. */
   isAlive?: () => boolean;
-  /** How long an engine that gives no answer is asked again. */
+  /** How long to keep retrying an engine that doesn't respond. */
   waitMs?: number;
-  /** How long a single question waits for its answer. */
+  /** The time limit of a single request. */
   answerWaitMs?: number;
   signal?: AbortSignal;
 };
@@ -32,10 +32,10 @@ export type LoadedByEngine = {
   skills: unknown[];
 };
 
-/** The engine may answer later on. */
+/** A failure that is worth retrying. */
 class NotAnswered extends Error {}
 
-/** Fails when the engine gives no answer in time, or one that tells nothing. */
+/** Throws when the engine doesn't respond in time, or its response is unusable. */
 export async function askWhatIsLoaded(questions: EngineQuestions): Promise<LoadedByEngine> {
   const { isAlive, waitMs = 0, answerWaitMs = ENGINE_ANSWER_WAIT_MS, signal } = questions;
   for (const end = Date.now() + waitMs; ; await wait(ASK_AGAIN_MS, undefined, { signal })) {
@@ -81,7 +81,7 @@ async function askEngine(
   }
 }
 
-/** The client's own words say only that it failed; the system's reason is the cause. */
+/** The HTTP client's own message only says that it failed; the real reason is in the cause. */
 function failureText(error: unknown): string {
   if (!(error instanceof Error)) return String(error);
   const { message, cause } = error;

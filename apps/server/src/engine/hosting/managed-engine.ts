@@ -43,12 +43,12 @@ type Options = {
   cwd: string;
   /** Makes the folder when it is missing. Never set for a folder of the member's. */
   makesFolder: boolean;
-  /** Leaves a project that names an engine of its own with that one. */
+  /** Doesn't take over a project that names an engine of its own. */
   keepsOwnEngines?: boolean;
-  /** Where the engine reads its catalogue of models, unless at its own address. */
+  /** Overrides the URL from which the engine reads its catalogue of models. */
   modelsUrl?: string;
   readyTimeoutMs?: number;
-  /** Told of each engine as soon as it listens, since its checks may take half an hour. */
+  /** Called for each engine as soon as it listens, since its checks may take half an hour. */
   onSpawn?(pid: number | null): void;
 };
 
@@ -59,7 +59,10 @@ type StartOptions = {
   signal?: AbortSignal;
 };
 
-/** Builds all that the engine reads. The server must hold its port by now, since the engine is told it. */
+/**
+ * Prepares everything that the engine reads. The server must be listening, since the engine gets
+ * its port.
+ */
 export async function prepareManagedEngine(
   config: ServerConfig,
   { bin, cwd, makesFolder, keepsOwnEngines, modelsUrl, readyTimeoutMs, onSpawn }: Options,
@@ -78,7 +81,9 @@ export async function prepareManagedEngine(
   let identity: string | undefined;
 
   return {
-    /** Answers once the engine is known to be the app's own; one that isn't is ended before this fails. */
+    /**
+     * Resolves once the engine has passed the isolation check. One that fails it is stopped first.
+     */
     async start({ firstAnswerWaitMs, signal }: StartOptions = {}): Promise<ManagedOpencodeServer> {
       const consoleOrigin = await getArtifactsPort()?.read?.consoleOrigin();
       const forgetVersions = keepWrittenEngineConfigs(runtimeConfigPath, engineConfigRoot);
@@ -140,7 +145,9 @@ export async function prepareManagedEngine(
       return engine;
     },
 
-    /** Ends what was begun for the engines of this server. They themselves are closed by the caller. */
+    /**
+     * Releases the listeners and state for this server's engines. The caller closes the engines.
+     */
     release(): void {
       stopRewrites();
       if (identity) clearTrustedOpencodeProcess(config, identity);
@@ -159,7 +166,7 @@ async function readInputs(config: ServerConfig) {
   };
 }
 
-/** Has the projects served by this engine. No remote workspace's machine may learn its credentials. */
+/** Points the projects at this engine. Remote workspaces must never get its credentials. */
 function serveWith(
   config: ServerConfig,
   { url, username, password }: ManagedOpencodeServer,
@@ -175,7 +182,7 @@ function serveWith(
   }
 }
 
-/** Brings up to date what an engine reads that is started or reloaded again. */
+/** Refreshes the folders and the file that an engine reads at a restart or a reload. */
 export async function refreshEngineInputs(config: ServerConfig): Promise<void> {
   await prepareEngineConfigRoot(config).catch((error: unknown) => {
     console.warn(
@@ -183,7 +190,7 @@ export async function refreshEngineInputs(config: ServerConfig): Promise<void> {
       error,
     );
   });
-  // A change may still be on its way into the file, or was made by another server on the database.
+  // A change may not be in the file yet, or may come from another server on the same database.
   await writeOmbrelayRuntimeConfigFile(config).catch((error: unknown) => {
     console.warn(
       "[engine-reload] the engine's configuration could not be written; it reads the one it had",

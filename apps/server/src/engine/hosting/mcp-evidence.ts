@@ -1,5 +1,6 @@
-// What the running engine said of the MCP servers it was given. Whether a request with the member's
-// credentials may go out depends on it: what no longer matches, or is too old, reads as not recorded.
+// What the running engine reported about the MCP servers it was given. It decides whether a request
+// with the member's credentials may go out, so a record that is stale or no longer matches counts
+// as absent.
 
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
@@ -24,7 +25,7 @@ const STATUS_BY_ENGINE_WORD: ReadonlyMap<unknown, EngineMcpRegistrationStatus> =
   ["needs_client_registration", "needs-client-registration"],
 ]);
 
-/** None for any other word. */
+/** Undefined for an unknown status. */
 export const normalizeEngineMcpRegistrationStatus = (word: unknown) =>
   STATUS_BY_ENGINE_WORD.get(word);
 
@@ -45,7 +46,7 @@ export function recordEngineMcpSyncResult(
   workspace: WorkspaceInfo,
   { connectionIdentity, processIdentity, entries, registrations, replace }: SyncResult,
 ): void {
-  // Asked first, since all evidence goes when the engine turns out to have ended.
+  // Checked first, since it clears all evidence when the engine turns out to have exited.
   const processNow = trustedOpencodeProcessIdentity(config, workspace);
   const evidence = engineMcpEvidence(config, held, workspace);
   if (evidence?.connectionIdentity !== connectionIdentity) return;
@@ -65,7 +66,7 @@ export function recordEngineMcpSyncResult(
   }
 }
 
-/** Answers whether there was anything to keep. */
+/** Returns whether there was anything to keep. */
 function keepRegistration(
   records: Map<string, McpRegistrationRecord>,
   { name, status, source }: EngineMcpRegistration,
@@ -78,7 +79,7 @@ function keepRegistration(
   return true;
 }
 
-/** Takes the status that the engine lists for a server now; answers whether it was recorded. */
+/** Takes the status that the engine lists for a server now; returns whether it was recorded. */
 export function refreshEngineMcpRegistrationFromLiveStatus(
   config: ServerConfig,
   workspace: WorkspaceInfo,

@@ -4,12 +4,12 @@ import { sortedJson } from "@ombrelay/foundation/values/sorted-json";
 const MAX_DEPTH = 32;
 const MAX_VALUES = 10_000;
 
-/** Tells an MCP server's settings from any others; none when they are too large to be compared. */
+/** A fingerprint of an MCP server's settings; undefined when they are too large to compare. */
 export function mcpRegistrationFingerprint(entry: unknown): string | undefined {
   return isBounded(entry) ? digestOf(sortedJson(entry)) : undefined;
 }
 
-/** An object that is met twice may hold itself. */
+/** An object that occurs twice is rejected, since it may be a cycle. */
 function isBounded(entry: unknown): boolean {
   const met = new Set<object>();
   let values = 0;

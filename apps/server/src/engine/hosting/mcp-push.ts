@@ -1,4 +1,4 @@
-// Hands one MCP server to the running engine, which adds it or replaces and connects it again.
+// Sends one MCP server to the running engine, which adds or replaces it and connects to it.
 
 import { setTimeout as wait } from "node:timers/promises";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
@@ -11,24 +11,24 @@ export const ENGINE_MCP_CALL_TIMEOUT_MS = 15_000;
 
 const ATTEMPTS = 2;
 
-/** Before a server's second try. */
+/** The delay before a server's second attempt. */
 const engineMcpSyncRetryDelayMs = () => delaySetBy("OMBRELAY_MCP_SYNC_RETRY_DELAY_MS", 750);
 
-/** Before a whole sync is tried again. */
+/** The delay before a whole sync is retried. */
 export const engineMcpDeferredSyncDelayMs = () =>
   delaySetBy("OMBRELAY_MCP_SYNC_DEFERRED_DELAY_MS", 12_000);
 
-/** The variable's number; an empty one asks for no delay. */
+/** The variable's value in milliseconds. An empty value means no delay. */
 function delaySetBy(variable: string, usualMs: number): number {
   const ms = Number(process.env[variable] ?? usualMs);
   return Number.isFinite(ms) && ms >= 0 ? ms : usualMs;
 }
 
-/** Whether trying again may help: an engine that refuses once refuses again, a busy one may not. */
+/** Whether a retry may help: a 4xx will repeat, but a busy or unreachable engine may recover. */
 export const hasRetryableMcpSyncFailure = (failures: readonly EngineMcpSyncFailure[]): boolean =>
   failures.some(({ status }) => status === undefined || status >= 500);
 
-/** Never fails: what went wrong is the registration's `failure`. */
+/** Never throws: an error is returned as the registration's `failure`. */
 export async function postMcpEntryWithRetry(
   address: URL,
   headers: Record<string, string>,
@@ -76,7 +76,10 @@ async function postMcpEntry(
   return status ? { name, status, source: "engine_status" } : { name };
 }
 
-/** What the answer says of the server. The engine has taken it, whether or not that can be read. */
+/**
+ * The server's status in the response. The engine has accepted the server even if this can't be
+ * read.
+ */
 async function reportedStatus({ body }: Response, name: string) {
   try {
     const pieces: Uint8Array[] = [];

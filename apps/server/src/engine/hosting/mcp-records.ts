@@ -5,7 +5,7 @@ export type EngineMcpRegistrationStatus =
 
 export type EngineMcpSyncFailure = {
   name: string;
-  /** The status code of the engine's refusal; absent when no answer came. */
+  /** The HTTP status of the engine's error; absent when there was no response. */
   status?: number;
   registrationStatus: "failed";
   message: string;
@@ -19,7 +19,7 @@ export type EngineMcpRegistration = {
   failure?: EngineMcpSyncFailure;
 };
 
-/** How a workspace's last sync ended, with what still fails of earlier ones. */
+/** How a workspace's last sync ended, including unresolved failures of earlier ones. */
 export type EngineMcpSyncState = {
   status: "ok" | "failed";
   at: number;

@@ -114,7 +114,7 @@ test("the engine is told of the servers as its configuration file has them", asy
 
 type Answer = object | ((response: ServerResponse) => unknown);
 
-/** An engine that answers each registration with the next of these. */
+/** An engine that responds to each registration with the next of these. */
 function engineAnswering(t: TestContext, answers: Answer[]) {
   const waiting = [...answers];
   return startRecordingEngine(t, {

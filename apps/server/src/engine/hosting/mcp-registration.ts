@@ -1,5 +1,5 @@
-// Tells the running engine which MCP servers there are. Its configuration file names them too, but the
-// engine reads that only when it builds itself anew.
+// Registers MCP servers with the running engine. Its configuration file names them too, but the
+// engine reads that only at a start or a reload.
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { localMcpEnvironment } from "../../agent/environment/engine-environment.ts";
@@ -40,14 +40,14 @@ export type EngineMcpSyncResult = {
 type SyncOptions = {
   /** Only these servers; all of them unless given. */
   onlyNames?: readonly string[];
-  /** False to have failures in the result alone. */
+  /** False to return failures in the result instead of throwing. */
   throwOnFailure?: boolean;
   serverState?: HeldState;
-  /** Set for the one later try, which has no other after it. */
+  /** Set for the one deferred retry, which schedules no further retry. */
   deferred?: boolean;
 };
 
-/** One server after another; one that fails keeps no other from being registered. */
+/** Registers the servers one after another. A failure doesn't stop the others. */
 export async function syncRuntimeMcpToOpencodeEngine(
   config: ServerConfig,
   workspace: WorkspaceInfo,
@@ -139,7 +139,7 @@ function scheduleDeferredEngineMcpSync(
   evidence.deferredSync = setTimeout(tryAgain, engineMcpDeferredSyncDelayMs());
 }
 
-/** For an engine that was just started. One pass serves every workspace, and it never fails. */
+/** For an engine that was just started. One pass serves every workspace. Never throws. */
 export async function syncRuntimeMcpToEngineAtStartup(
   config: ServerConfig,
   workspace: WorkspaceInfo,

@@ -1,5 +1,5 @@
-// Where the evidence of the engine's MCP servers is kept, and when it goes: with the server's run, with
-// the engine process that gave it, and with the connection that it came over.
+// Stores the evidence about the engine's MCP servers. It is dropped when the server stops, when the
+// engine process that gave it exits, and when the connection that it came over changes.
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { perServer } from "../../core/config/per-server.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
@@ -17,14 +17,17 @@ type WorkspaceEvidence = {
   sync?: EngineMcpSyncState;
   /** By the server's name. */
   registrations: Map<string, McpRegistrationRecord>;
-  /** The wait before the workspace's failed servers are tried once more. */
+  /** The timer of the retry for the workspace's failed servers. */
   deferredSync?: NodeJS.Timeout;
 };
 
 /** The evidence of one run of the server, by workspace id. */
 export type EngineMcpServerState = Map<string, WorkspaceEvidence>;
 
-/** The state a caller holds: null when there was none, nothing for that of the run at hand. */
+/**
+ * The state that a caller captured earlier: null if there was none, undefined for the current
+ * run's.
+ */
 export type HeldState = EngineMcpServerState | null | undefined;
 
 const activeStates = perServer<EngineMcpServerState>();
@@ -36,7 +39,7 @@ export function beginEngineMcpServerState(config: ServerConfig): EngineMcpServer
   return state;
 }
 
-/** For the end of the run that the state belongs to. */
+/** Call this when the run that the state belongs to ends. */
 export function invalidateEngineMcpServerState(
   config: ServerConfig,
   state: EngineMcpServerState,
@@ -46,7 +49,7 @@ export function invalidateEngineMcpServerState(
   activeStates.delete(config);
 }
 
-/** The run's state, unless the caller holds that of a run that is over. */
+/** The current run's state; undefined if the caller holds the state of a finished run. */
 export function activeEngineMcpServerState(
   config: ServerConfig,
   held?: HeldState,
@@ -67,7 +70,7 @@ function clearEvidence(config: ServerConfig): void {
 
 type TrustedProcess = { origin: string; identity: string; isAlive(): boolean };
 
-/** The engine that the server started itself: what any other one says is never recorded. */
+/** The engine that the server started itself. What any other engine reports is never recorded. */
 const trustedProcesses = perServer<TrustedProcess>();
 
 /** `identity` differs for every engine process. It may hold credentials, so its digest is kept. */
@@ -108,7 +111,9 @@ export function trustedOpencodeProcessIdentity(
   return connection && connection.address.origin === trusted?.origin ? trusted.identity : undefined;
 }
 
-/** Where a workspace's engine takes MCP servers; none without an address that leads to an engine. */
+/**
+ * The URL and credentials for registering MCP servers; undefined without a valid engine address.
+ */
 export function engineMcpConnection(config: ServerConfig, workspace: WorkspaceInfo) {
   const { baseUrl, authHeader } = resolveWorkspaceOpencodeConnection(config, workspace);
   try {
@@ -119,7 +124,7 @@ export function engineMcpConnection(config: ServerConfig, workspace: WorkspaceIn
   }
 }
 
-/** The workspace's evidence, begun anew when its connection has changed. */
+/** The workspace's evidence, reset when its connection has changed. */
 export function engineMcpEvidence(
   config: ServerConfig,
   held: HeldState,

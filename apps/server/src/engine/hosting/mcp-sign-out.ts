@@ -3,7 +3,7 @@ import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { assertDone, createWorkspaceOpencodeClient } from "../../core/engine-client/client.ts";
 import { disconnectMcpFromOpencodeEngine } from "./mcp-registration.ts";
 
-/** Has the engine forget its sign-in at an MCP server. One that has none is fine too. */
+/** Makes the engine forget its sign-in at an MCP server. Having none is not an error. */
 export async function signOutOfMcpServer(
   config: ServerConfig,
   workspace: WorkspaceInfo,

@@ -1,5 +1,5 @@
-// Ends a program with all that it started. An engine may be a script that starts the real one, and it
-// starts MCP servers of its own.
+// Kills a process with all its descendants. An engine may be a script that starts the real one, and
+// it starts MCP servers of its own.
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import type { Socket } from "node:net";
@@ -9,15 +9,20 @@ const GRACE_MS = 1000;
 const KILL_WAIT_MS = 500;
 const LOOK_EVERY_MS = 20;
 
-/** On Windows a tree is found by its head; elsewhere the head has to lead a group of its own. */
+/**
+ * Windows finds a process tree from its root. Elsewhere the root must lead its own process group.
+ */
 export const LEADS_A_GROUP = process.platform !== "win32";
 
-/** Asks, waits and insists; never fails. Called again at the head's exit, it ends what was left. */
+/**
+ * Terminates, waits, then kills; never throws. Called again after the root's exit, it kills what is
+ * left.
+ */
 export async function endTree(head: ChildProcess): Promise<void> {
   const { pid } = head;
   if (pid === undefined) return;
   if (LEADS_A_GROUP) return endGroup(pid);
-  // Its number may be another program's by now.
+  // Its process id may belong to another program by now.
   if (head.exitCode !== null || head.signalCode !== null) return;
   const exited = once(head, "exit", { signal: AbortSignal.timeout(GRACE_MS + KILL_WAIT_MS) });
   spawn("taskkill", ["/pid", `${pid}`, "/t", "/f"], { stdio: "ignore", windowsHide: true })
@@ -33,7 +38,7 @@ async function endGroup(group: number): Promise<void> {
   await isGoneWithin(group, KILL_WAIT_MS);
 }
 
-/** Whether there is anybody in the group to take the signal. */
+/** Returns whether any process in the group received the signal. */
 function signalGroup(group: number, signal: NodeJS.Signals | 0): boolean {
   try {
     return process.kill(-group, signal);
@@ -52,13 +57,13 @@ async function isGoneWithin(group: number, ms: number): Promise<boolean> {
 const WATCH = 'read -r _; kill -TERM "-$0"; sleep 1; kill -KILL "-$0"';
 
 /**
- * Has the tree end when this process is gone, also when it was killed: a shell waits at a pipe that
- * closes then. Windows does this by itself. Answers how to call the watch off.
+ * Kills the tree when this process ends, even if it is killed: a watchdog shell waits on a pipe
+ * that closes then. Windows does this by itself. Returns a function that cancels the watchdog.
  */
 export function endWithThisProcess({ pid }: ChildProcess): () => void {
   if (pid === undefined || !LEADS_A_GROUP) return () => {};
   const watch = spawn("/bin/sh", ["-c", WATCH, `${pid}`], {
-    // Not in this process's group, which may be ended as a whole.
+    // Outside this process's group, which may be killed as a whole.
     detached: true,
     env: { PATH: "/usr/bin:/bin" },
     stdio: ["pipe", "ignore", "ignore"],

@@ -1,4 +1,4 @@
-// Starts the engine with credentials of its own, and hands back the way to reach, watch and end it.
+// Starts the engine with fresh credentials, and returns a handle to reach, watch and stop it.
 import { existsSync } from "node:fs";
 import type { Readable } from "node:stream";
 import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
@@ -23,7 +23,7 @@ export type ManagedOpencodeOptions = {
   hostname?: string;
   /** Without one the engine takes a free port. */
   port?: number;
-  /** Ports that somebody else will need. */
+  /** Ports that are reserved for something else. */
   excludedPorts?: readonly number[];
   /** How long the engine may take until it listens. */
   timeoutMs?: number;
@@ -31,7 +31,7 @@ export type ManagedOpencodeOptions = {
   /** The member's saved credentials. */
   memberEnv?: Record<string, string>;
   env?: Record<string, string | undefined>;
-  /** Ends an engine that isn't ready yet; the start then fails with the signal's reason. */
+  /** Stops an engine that isn't ready yet; the start then throws the signal's reason. */
   signal?: AbortSignal;
 };
 
@@ -40,18 +40,23 @@ export type ManagedOpencodeServer = {
   username: string;
   password: string;
   pid: number | null;
-  /** What was run, fit to be shown. */
+  /** The command that was run, with secrets masked. */
   execution: { command: string; args: string[]; cwd: string | undefined; env: ShownVariable[] };
   isAlive(): boolean;
   onExit(listener: (exit: EngineExit) => void): void;
   lastOutput(): string;
-  /** Done when the engine is gone with all that it started, also after an exit; never fails. */
+  /**
+   * Resolves when the engine and its descendants are gone, also after it has exited. Never throws.
+   */
   close(): Promise<void>;
 };
 
 type FailureKind = "timeout" | "spawn_failed" | "exited";
 
-/** The engine didn't start, and no process of it is left. The desktop knows the error by its name. */
+/**
+ * The engine didn't start, and none of its processes is left. The desktop recognises the error by
+ * name.
+ */
 export class ManagedOpencodeStartError extends Error {
   readonly kind: FailureKind;
   /** What the engine wrote. */
@@ -70,7 +75,7 @@ export async function createManagedOpencodeServer(
 ): Promise<ManagedOpencodeServer> {
   const { port, excludedPorts = [] } = options;
   if (port !== undefined) return startOnce(options, port);
-  // The engine chooses: a port that was found free here could be taken before it listens.
+  // Let the engine choose its port: one found free here could be taken before the engine listens.
   for (let tried = 0; tried < EXCLUDED_PORT_TRIES; tried += 1) {
     const server = await startOnce(options, 0);
     if (!excludedPorts.includes(Number(new URL(server.url).port))) return server;
@@ -121,13 +126,16 @@ async function startOnce(
       close: end,
     };
   } catch (error) {
-    // Its database would stay open under the next engine.
+    // Otherwise it would keep its database open while the next engine starts.
     await engine.end();
     throw error;
   }
 }
 
-/** The system says "not found" of the program also when it is the folder that is missing. */
+/**
+ * The system reports "not found" for the program also when it is the working folder that is
+ * missing.
+ */
 function notStarted(error: unknown, cwd: string | undefined): ManagedOpencodeStartError {
   const isFolderMissing = errorCodeOf(error) === "ENOENT" && cwd !== undefined && !existsSync(cwd);
   const reason = isFolderMissing ? `the folder ${cwd} is missing` : messageOf(error);
@@ -154,7 +162,7 @@ async function untilReady(
       written += text;
       unfinished += text;
       if (!text.includes("\n")) return;
-      // Half a line may hold half an address.
+      // Parse only complete lines: a partial one may hold a partial address.
       const lines = unfinished.split("\n");
       unfinished = lines.pop() ?? "";
       const ready = lines

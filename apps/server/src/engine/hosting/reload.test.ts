@@ -22,7 +22,9 @@ const project: WorkspaceInfo = {
 };
 const DISPOSE = "POST /instance/dispose";
 
-/** A server whose own engine answers as the test says; otherwise it has loaded nothing foreign. */
+/**
+ * A server whose own engine responds as the test says. By default it has loaded nothing foreign.
+ */
 async function managedServer(
   t: TestContext,
   answers: Record<string, unknown> = {},
@@ -162,7 +164,7 @@ for (const { states, code, asked } of [
 }
 
 test("an engine that hangs doesn't hold up all later reloads", { timeout: 5000 }, async (t) => {
-  const answers = [() => {}]; // none to the first reload
+  const answers = [() => {}]; // no response to the first reload
   const accept = (response: ServerResponse) => response.end("true");
   const { config } = await managedServer(t, {
     [DISPOSE]: (response: ServerResponse) => (answers.shift() ?? accept)(response),

@@ -1,4 +1,4 @@
-// Has the running engine drop what it read, so that it reads the settings as they are now, and asks it
+// Reloads the running engine: makes it drop its state and read the current settings, then checks
 // again what it has loaded.
 import { setTimeout as wait } from "node:timers/promises";
 import { createJobQueue, type JobQueue } from "@ombrelay/foundation/async/job-queue";
@@ -40,13 +40,13 @@ type ReloadOptions = {
 
 type Reloads = {
   jobs: JobQueue;
-  /** The newest one, while it hasn't begun. */
+  /** The newest reload, as long as it hasn't started. */
   waiting?: Promise<void>;
 };
 
 const reloadsByServer = perServer<Map<string, Reloads>>();
 
-/** One runs and one waits: the waiting one will read what everybody who asked meanwhile has saved. */
+/** At most one reload runs and one waits. All callers in the meantime share the waiting one. */
 export function reloadOpencodeEngine(
   config: ServerConfig,
   workspace: WorkspaceInfo,
@@ -63,7 +63,9 @@ export function reloadOpencodeEngine(
   return reloads.waiting;
 }
 
-/** For a server that mended the member's commands itself: nobody waits for it or hears of a failure. */
+/**
+ * Reloads in the background after the server repaired the member's commands. Failures are ignored.
+ */
 export function reloadOpencodeEngineAfterInternalBootstrap(
   config: ServerConfig,
   workspace: WorkspaceInfo,
@@ -80,7 +82,8 @@ async function reloadOpencodeEngineOnce(
   // While the reload waited, another engine may have taken over at another address.
   const workspace = findWorkspace(config.workspaces, asked.id) ?? asked;
   const { baseUrl, authHeader } = resolveWorkspaceOpencodeConnection(config, workspace);
-  // Another engine is neither built from the app's folders nor held to them.
+  // An engine that this server doesn't manage gets neither the folder rebuild nor the isolation
+  // check.
   const isManaged = runsManagedEngine(config) && baseUrl === config.opencodeBaseUrl;
   if (isManaged) refuseUnlessRunning(config.managedEngineState?.());
   const held = isManaged ? config.managedEngine?.() : undefined;
@@ -114,7 +117,7 @@ async function reloadOpencodeEngineOnce(
   }
 }
 
-/** `held` is the engine that was asked to reload; only under supervision there is one. */
+/** `held` is the engine that was asked to reload. It exists only under supervision. */
 async function recheck(
   config: ServerConfig,
   engine: EngineQuestions,
@@ -143,7 +146,7 @@ async function recheck(
   }
 }
 
-/** The engine's address to drop what it holds for the folder, or for all of them. */
+/** The engine's URL that disposes of its state for the folder, or for all folders. */
 export function buildOpencodeReloadUrl(
   baseUrl: string,
   directory: string | undefined,
@@ -163,7 +166,10 @@ export function buildOpencodeReloadUrl(
   }
 }
 
-/** Fails with the refusal of the engine, or with the transport's error when it gave no whole answer. */
+/**
+ * Throws an ApiError for the engine's error response, or the network error when there is no
+ * response.
+ */
 async function dispose(address: URL, authorization: string | undefined): Promise<void> {
   const headers = authorization ? { authorization } : undefined;
   const signal = AbortSignal.timeout(ENGINE_ANSWER_WAIT_MS);

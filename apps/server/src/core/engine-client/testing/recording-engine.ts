@@ -1,4 +1,4 @@
-// Stands in for an engine: notes what it is asked and answers as the test says.
+// A fake engine that records its requests and responds as the test says.
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
@@ -6,7 +6,7 @@ import type { TestContext } from "node:test";
 
 type Asked = { request: string; headers: IncomingMessage["headers"]; body: string };
 
-/** Answers by "METHOD /path": a value for a JSON answer, or a function that writes it. */
+/** Responses by "METHOD /path": a value to send as JSON, or a function that writes the response. */
 type Answers = Record<string, unknown>;
 
 export async function startRecordingEngine(t: TestContext, answers: Answers = {}) {

@@ -1,5 +1,6 @@
-// Another server on the same database: counts up in one settings document and says each number
-// once its write is answered. Takes the folder of the server's state and how often to count.
+// A second process on the same database. It increments a counter in a settings document and prints
+// each number once it is written. Arguments: the folder of the server's state, and how often to
+// count.
 import { writeSync } from "node:fs";
 import { closeRuntimeDatabasesUnder } from "../runtime-database.ts";
 import { writeOmbrelayWorkspaceConfig } from "../settings-documents.ts";
