@@ -3,6 +3,7 @@
 import { execFileSync } from "node:child_process";
 import { join } from "node:path";
 import { measureChatList } from "./chat-list.ts";
+import { measureFirstWindow } from "./first-window.ts";
 import { measureGuards } from "./guards.ts";
 import { cellsOf, type Line } from "./lines.ts";
 import { measureLogScrub } from "./log.ts";
@@ -17,6 +18,7 @@ const ROWS: Record<string, () => Promise<Line[]>> = {
   streams: measureBesideStreams,
   start: measureStart,
   memory: measureMemory,
+  window: measureFirstWindow,
   chats: measureChatList,
   guards: measureGuards,
   log: measureLogScrub,
