@@ -5,13 +5,13 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { startCloud } from "cloud-stand-in";
-import { createWindow } from "../start/window.ts";
 import { createAgent } from "./agent.ts";
 import { isApart } from "./apart.ts";
 import { createCaller, createFollower } from "./caller.ts";
 import type { Chance } from "./chance.ts";
 import { startClients } from "./clients.ts";
 import { openDisk } from "./disk.ts";
+import { joinOrganisation } from "./organisation.ts";
 import { below, listProcesses, watchProcesses } from "./processes.ts";
 import { createSecrets } from "./secrets.ts";
 import { createDrilledServer } from "./server.ts";
@@ -59,9 +59,7 @@ export async function openScene({ parts, chance, onUnaskedEnd, onFailedWrite }: 
   });
   const { activeId: workspace } = await ask<{ activeId: string }>("GET /workspaces");
   const here = `/workspace/${workspace}`;
-  const window = createWindow({ url: url(), ...keys });
-  await window.chooseOrganisation(cloud.organizationId);
-  await window.offerModels(workspace);
+  await joinOrganisation(ask, cloud.organizationId, workspace);
   await ask("PUT /env", { key: "MAIL_KEY", value: secrets.create("saved-variable") });
   // Its server starts a program that outlives it, unless the engine's end takes both.
   const environment = { PORT: new URL(cloud.page).port };

@@ -9,7 +9,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import type { Cloud } from "cloud-stand-in";
 import { endWithThisProcess } from "../../apps/server/src/engine/hosting/process-tree.ts";
-import { startLocalServer } from "../start/local-server.ts";
+import { startLocalServer } from "./local-server.ts";
 import { below, listProcesses } from "./processes.ts";
 import type { Secrets } from "./secrets.ts";
 

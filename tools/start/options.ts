@@ -1,5 +1,5 @@
 // What the command line and the environment ask of a start.
-import { statSync } from "node:fs";
+import { realpathSync, statSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { parseArgs } from "node:util";
 import {
@@ -8,47 +8,38 @@ import {
 } from "@ombrelay/foundation/process/environment-values";
 import { readOtherModel, UsageError } from "cloud-stand-in";
 
-/** Something that the person at the terminal can mend; its message says how. */
+export const ROOT = join(import.meta.dirname, "..", "..");
+
+/** Something that the person at the terminal can fix; its message says how. */
 export class Problem extends Error {}
 
-export const HELP = `npm start [-- OPTIONS]
+export const HELP = `npm start [-- OPTIONS [-- ARGUMENTS OF THE APP]]
 
-Starts the local server with an agent on this computer, and prints the address of its page.
-  --workspace DIR      a folder of your own in place of the example
-  --approval MODE      "manual" asks you on the page before a setting changes; "auto", the default, doesn't
-  --port NUMBER        the page's port (8787); 0 takes any free one
-  --data DIR           where chats, settings and the example are kept (.data)
+Starts the app with its stand-ins, and prints the address at which a browser shows its windows.
+  --workspace DIR   makes that folder a project, and selects it
+  --data DIR        where everything is kept (.data); the app's home folder is DIR/home
+  --port NUMBER     the viewer's port (8787, or a free one when that is taken)
+  --headless        no viewer: a message box gets its cancel button, a picker is cancelled
+  --json            opens the windows' debugging port, and prints one line of JSON for programs
 
 A small model with a few rules answers. For a real one, name any OpenAI-compatible address:
   STAND_IN_MODEL_URL, STAND_IN_MODEL, STAND_IN_MODEL_KEY (where it needs one)`;
 
-export type StartOptions = NonNullable<ReturnType<typeof readOptions>>;
+export type StartOptions = ReturnType<typeof readOptions>;
 
-/** Nothing when only the help is asked for. */
-export function readOptions(args: string[], env: Environment, root: string) {
-  const { values } = parse(args);
-  if (values.help) return undefined;
-
+export function readOptions(args: string[], env: Environment) {
+  const end = args.includes("--") ? args.indexOf("--") : args.length;
+  const { values } = parse(args.slice(0, end));
   // npm changes into the repository's folder first.
   const place = (path: string) => resolve(environmentValue(env, "INIT_CWD") ?? ".", path);
-  const workspace = values.workspace === undefined ? undefined : place(values.workspace);
-  if (workspace && !statSync(workspace, { throwIfNoEntry: false })?.isDirectory()) {
-    throw new Problem(`There is no folder ${workspace}. Name one that exists after --workspace.`);
-  }
-  const approval = (["auto", "manual"] as const).find((mode) => mode === values.approval);
-  if (!approval) {
-    throw new Problem(`--approval takes "auto" or "manual", not "${values.approval}".`);
-  }
-  const { port } = values;
-  if (!/^\d{1,5}$/.test(port) || Number(port) > 65_535) {
-    throw new Problem(`--port takes a number from 0 to 65535, not "${port}".`);
-  }
   return {
-    workspace,
-    approval,
-    port: Number(port),
-    data: values.data === undefined ? join(root, ".data") : place(values.data),
+    ...values,
+    workspace: values.workspace === undefined ? undefined : readFolder(place(values.workspace)),
+    data: values.data === undefined ? join(ROOT, ".data") : place(values.data),
+    port: values.port === undefined ? undefined : readPort(values.port),
+    appArgs: args.slice(end + 1),
     model: readModel(env),
+    env,
   };
 }
 
@@ -58,15 +49,26 @@ function parse(args: string[]) {
       args,
       options: {
         workspace: { type: "string" },
-        approval: { type: "string", default: "auto" },
-        port: { type: "string", default: "8787" },
         data: { type: "string" },
+        port: { type: "string" },
+        headless: { type: "boolean", default: false },
+        json: { type: "boolean", default: false },
         help: { type: "boolean", short: "h", default: false },
       },
     });
   } catch (error) {
     throw new Problem(`${(error as Error).message}\nSee npm start -- --help.`);
   }
+}
+
+function readFolder(path: string) {
+  if (statSync(path, { throwIfNoEntry: false })?.isDirectory()) return realpathSync(path);
+  throw new Problem(`There is no folder ${path}. Name one that exists after --workspace.`);
+}
+
+function readPort(text: string) {
+  if (/^\d{1,5}$/.test(text) && Number(text) <= 65_535) return Number(text);
+  throw new Problem(`--port takes a number from 0 to 65535, not "${text}".`);
 }
 
 /** The real model that answers in place of the rules. */

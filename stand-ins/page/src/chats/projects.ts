@@ -3,7 +3,7 @@
 
 import { CHAT_FOLDER_NAME } from "@ombrelay/types/chat-folder";
 import type { DesktopBridge } from "@ombrelay/types/desktop/bridge";
-import { createStore } from "../app/store.ts";
+import { createSavedStore, createStore } from "../app/store.ts";
 import type { Server } from "../clients/server.ts";
 
 export type Project = {
@@ -22,7 +22,8 @@ export type Projects = ReturnType<typeof createProjects>;
 
 export function createProjects({ bridge: { invokeDesktop }, server }: Needs) {
   const list = createStore<Project[]>([]);
-  let selectedId = "";
+  const selection = createSavedStore("selected-project", "");
+  const selectedBeforeLoad = selection.get();
 
   const find = (id: string | undefined) => list.get().find((project) => project.id === id);
   const chatFolderPath = async () =>
@@ -34,7 +35,7 @@ export function createProjects({ bridge: { invokeDesktop }, server }: Needs) {
       server.ask<{ items: Served[] }>("GET /workspaces"),
       chatFolderPath(),
     ]);
-    selectedId = kept.selectedId;
+    selection.set(kept.selectedId);
     const next = kept.workspaces
       .filter(({ workspaceType }) => workspaceType === "local")
       .map(({ id, name, displayName, path }) => ({
@@ -67,7 +68,7 @@ export function createProjects({ bridge: { invokeDesktop }, server }: Needs) {
     /** The selected project, else the first that can be reached. */
     usual() {
       const reachable = list.get().filter(({ missing }) => !missing);
-      return reachable.find(({ id }) => id === selectedId) ?? reachable[0];
+      return reachable.find(({ id }) => id === selection.get()) ?? reachable[0];
     },
     /** Returns the id for chats without a project; their folder is made at its first use. */
     async ensureChatFolder() {
@@ -78,9 +79,11 @@ export function createProjects({ bridge: { invokeDesktop }, server }: Needs) {
       await invokeDesktop("workspaceCreate", { folderPath });
       return add(folderPath);
     },
+    /** Whether the app's start, not a page, selected another project than the one used last. */
+    wasSelectedByStart: () => ![selection.get(), ""].includes(selectedBeforeLoad),
     async select(id: string) {
-      if (id === selectedId) return;
-      selectedId = id;
+      if (id === selection.get()) return;
+      selection.set(id);
       await invokeDesktop("workspaceSetSelected", id);
     },
     async rename(id: string, displayName: string) {

@@ -13,6 +13,7 @@ export function Conversation({ projectId, chatId }: { projectId: string; chatId:
   const { transcript, failure } = useTranscript(projectId, chatId);
   const status = useStore(chats.statuses)[chatId] ?? { type: "idle" };
   const waiting = useStore(chats.waiting).filter((one) => one.chatId === chatId);
+  const state = waiting.length > 0 ? "waiting" : status.type === "idle" ? "idle" : "working";
   const messages = transcript?.messages ?? [];
   const scroller = useFollowEnd(messages.findLast(({ info }) => info.role === "user")?.info.id);
 
@@ -25,7 +26,8 @@ export function Conversation({ projectId, chatId }: { projectId: string; chatId:
         className="column conversation"
         role="log"
         aria-label="Conversation"
-        aria-busy={status.type !== "idle" && waiting.length === 0}
+        aria-busy={state === "working"}
+        data-state={state}
       >
         {messages.map((message) => (
           <MessageView key={message.info.id} message={message} projectId={projectId} />
@@ -39,7 +41,7 @@ export function Conversation({ projectId, chatId }: { projectId: string; chatId:
             <RequestCard request={request} messages={messages} projectId={projectId} />
           </Boundary>
         ))}
-        {status.type !== "idle" && waiting.length === 0 && (
+        {state === "working" && (
           <p className="line soft small">
             <Spinner />
             {status.type === "retry" ? `${status.message} Trying again…` : "Working…"}

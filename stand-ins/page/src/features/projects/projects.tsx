@@ -13,14 +13,26 @@ export const projects: Feature = {
     { id: "open-folder", title: "Open a folder as a project", icon: FolderOpen, run: openFolder },
     { id: "projects", title: "Show the projects", run: (app) => app.sidebarOpen.set(true) },
   ],
-  start({ place, projects, notices }) {
-    // The next start boots in the project that was used last.
-    place.subscribe(() => {
-      const project = projects.find(place.get().projectId);
-      if (project) projects.select(project.id).catch(notices.fail);
-    });
-  },
+  start: followSelection,
 };
+
+function followSelection({ place, route, startup, projects, notices, openChat }: App) {
+  // The next start boots in the project that was used last.
+  place.subscribe(() => {
+    const project = projects.find(place.get().projectId);
+    if (project) projects.select(project.id).catch(notices.fail);
+  });
+
+  // A window comes back at its old route, which gives way to a project that the start selected.
+  const restored = route.get();
+  const stop = startup.state.subscribe(() => {
+    if (startup.state.get() !== "ready") return;
+    stop();
+    if (route.get() !== restored || !projects.wasSelectedByStart()) return;
+    const projectId = projects.usual()?.id;
+    if (projectId !== restored.projectId) openChat({ projectId }, { replace: true });
+  });
+}
 
 async function createProject(app: App) {
   const name = await askForText(app, { title: "New project", label: "Name", action: "Create" });

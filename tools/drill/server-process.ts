@@ -7,7 +7,6 @@ import { startEmbeddedServer } from "ombrelay-server";
 /** Sent as the process's first message: secrets have no place in its environment. */
 export type ServerSettings = {
   workspace: string;
-  otherWorkspaces?: string[];
   port: number;
   token: string;
   hostToken: string;
@@ -23,8 +22,6 @@ export type ServerSettings = {
 /** The one message that comes back. */
 export type StartNews = { url: string; workspaceId: string } | { failure: string };
 
-/** In the usual half minute nobody finds the question on the page. */
-const APPROVAL_TIMEOUT_MS = 120_000;
 /** Longer than the server takes to end its engine. */
 const STOP_LIMIT_MS = 4000;
 
@@ -44,16 +41,15 @@ process.once("disconnect", async () => {
 });
 
 function start(settings: ServerSettings) {
-  const { workspace, otherWorkspaces = [], engine, memberKey, accessToken, ...options } = settings;
+  const { workspace, engine, memberKey, accessToken, ...options } = settings;
   // The stand-in cloud keeps no published pages.
   const unavailable = async () => {
     throw Object.assign(new Error("Nothing can be published."), { code: "vantor_unavailable" });
   };
   return startEmbeddedServer({
     ...options,
-    approvalTimeoutMs: APPROVAL_TIMEOUT_MS,
     scratchRoot: serverRoots().agent.scratch,
-    workspaces: [workspace, ...otherWorkspaces],
+    workspaces: [workspace],
     manageOpencode: true,
     opencodeBin: engine,
     brivaneAccessToken: async () => accessToken,

@@ -4,7 +4,6 @@ import { once } from "node:events";
 import { closeSync, openSync } from "node:fs";
 import { delimiter, dirname, join } from "node:path";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
-import { Problem } from "./options.ts";
 import type { ServerSettings, StartNews } from "./server-process.ts";
 
 type Needs = {
@@ -43,7 +42,7 @@ export function startLocalServer({ data, modelApi, settings }: Needs) {
       const [news] = (await Promise.race([once(child, "message"), ended])) as [StartNews | number];
       if (news instanceof Object && "url" in news) return news;
       const why = news instanceof Object ? news.failure : "it ended at once";
-      throw new Problem(`The local server didn't start: ${why}\n${logFile} tells more.`);
+      throw new Error(`The local server didn't start: ${why}\n${logFile} tells more.`);
     },
     /** Done when the process is gone, and its engine before it. */
     async stop() {

@@ -1,0 +1,25 @@
+import { connectControl, type Report, waitFor } from "desktop-stand-in";
+import { chromium } from "playwright-core";
+
+/** Connects to one run of the app. The connections end with that run. */
+export async function connect({ debugging, control, home, userData, pid }: Report) {
+  // With its defaults Playwright would take over the downloads and force the light theme.
+  const browser = await chromium.connectOverCDP(debugging!, { noDefaults: true, isLocal: true });
+  const context = browser.contexts()[0]!;
+  // Without a listener it dismisses a page's dialogs before the app hears of them.
+  context.on("dialog", () => {});
+
+  const windows = () => context.pages().filter((page) => page.url().includes("/index.html"));
+  return {
+    /** The page of the first app window. */
+    page: await waitFor("the app's page", () => windows()[0]),
+    /** The pages of all app windows. */
+    windows,
+    context,
+    /** Reads and answers what lies outside the pages: menus, message boxes, notifications. */
+    control: connectControl(control),
+    home,
+    userData,
+    pid,
+  };
+}

@@ -1,0 +1,67 @@
+// What most tests do in the app's window.
+import { BRIDGE_GLOBAL, type DesktopBridge } from "@ombrelay/types/desktop/bridge";
+import type { Page } from "playwright-core";
+import { createCaller } from "../drill/caller.ts";
+
+export function createMember(pageOf: () => Page) {
+  /** Calls a member of the bridge object, such as "shell.openExternal". */
+  const callBridge = <Result = unknown>(member: string, ...args: unknown[]): Promise<Result> =>
+    pageOf().evaluate(
+      ({ path, args }) =>
+        path.reduce(Reflect.get, globalThis as object as () => Result)(...(args as [])),
+      { path: [BRIDGE_GLOBAL, ...member.split(".")], args },
+    );
+
+  const invoke = ((...args: unknown[]) =>
+    callBridge("invokeDesktop", ...args)) as DesktopBridge["invokeDesktop"];
+
+  const conversation = () => pageOf().getByRole("log", { name: "Conversation" });
+
+  /** Types a message into the chat on screen and sends it. */
+  async function say(text: string) {
+    const own = conversation().getByRole("article", { name: "You" });
+    const field = pageOf().getByRole("textbox", { name: "Message" });
+    await field.fill(text);
+    const earlier = await own.count();
+    await field.press("Enter");
+    await own.nth(earlier).waitFor();
+  }
+
+  /** Waits until the agent has finished the last message, and returns the text of its last reply. */
+  async function answer() {
+    const last = conversation()
+      .and(pageOf().locator("[data-state=idle]"))
+      .locator("> article:last-of-type");
+    return last.and(pageOf().getByRole("article", { name: "Agent" })).innerText();
+  }
+
+  return {
+    callBridge,
+    /** Runs a desktop command. */
+    invoke,
+    conversation,
+    say,
+    answer,
+    /** Sends a message and returns the agent's reply. */
+    ask: (text: string) => say(text).then(answer),
+    button: (name: string) => pageOf().getByRole("button", { name, exact: true }),
+
+    /** Opens a new chat in the project on screen. */
+    async newChat() {
+      await pageOf().getByRole("button", { name: "New chat", exact: true }).first().click();
+      await pageOf().waitForURL(/\/session\?new=1$/);
+    },
+
+    /** Asks a route of the local server, such as "GET /status", with the window's credentials. */
+    async server<Answer = unknown>(route: string, body?: unknown): Promise<Answer> {
+      await invoke("runtimeBootstrap");
+      const { baseUrl, clientToken, hostToken } = await invoke("ombrelayServerInfo");
+      const headers = {
+        authorization: `Bearer ${clientToken}`,
+        "x-ombrelay-host-token": hostToken ?? "",
+        "x-brivane-member": await callBridge<string>("publishedArtifacts.memberKey"),
+      };
+      return createCaller(() => baseUrl ?? "", headers)(route, body);
+    },
+  };
+}

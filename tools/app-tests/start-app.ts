@@ -1,0 +1,85 @@
+// Starts the whole app for the tests of one file, as `npm start -- --headless --json` does.
+import { mkdir, mkdtemp, realpath, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { after } from "node:test";
+import { type LaunchedApp, waitFor } from "desktop-stand-in";
+import { readOptions } from "../start/options.ts";
+import { startStandIns } from "../start/stand-ins.ts";
+import { connect } from "./connect.ts";
+import { createMember } from "./member.ts";
+
+type Options = {
+  /** Further options of `npm start`. */
+  args?: string[];
+  env?: NodeJS.ProcessEnv;
+  /** Lays files into the app's home folder before the start. */
+  prepare?(home: string): Promise<unknown>;
+};
+
+/** Settings of whoever runs the tests, which must not decide their outcome. */
+const NOT_INHERITED = /^(OMBRELAY_|BRIVANE_|OPENCODE_|STAND_IN_(MODEL|FAULTS)|NODE_TEST_)/;
+
+export type TestApp = Awaited<ReturnType<typeof startApp>>;
+
+/** Call it at the top of a test file. Everything stops and is removed after the file's last test. */
+export async function startApp({ args = [], env = {}, prepare }: Options = {}) {
+  const started = new AsyncDisposableStack();
+  after(() => started.disposeAsync());
+
+  const data = await realpath(await mkdtemp(join(tmpdir(), "app-")));
+  started.defer(() => rm(data, { recursive: true, force: true, maxRetries: 10 }));
+  await mkdir(join(data, "home"));
+  await prepare?.(join(data, "home"));
+
+  const inherited = Object.entries(process.env).filter(([name]) => !NOT_INHERITED.test(name));
+  const options = readOptions(["--headless", "--json", "--data", data, ...args], {
+    ...Object.fromEntries(inherited),
+    ...env,
+  });
+  const standIns = await startStandIns(options);
+  started.defer(standIns.stop);
+
+  let launched: LaunchedApp = standIns.launch();
+  started.defer(async () => void (await launched.stop()));
+
+  async function connectToApp() {
+    try {
+      const [report] = await Promise.all([launched.loaded(), standIns.pageBuilt]);
+      return await connect(report);
+    } catch (cause) {
+      throw new Error(`The app didn't start. It printed:\n${await standIns.lastOutput()}`, {
+        cause,
+      });
+    }
+  }
+
+  const app = Object.assign(await connectToApp(), {
+    cloud: standIns.cloud,
+    /** The selected project's folder: the example "garden", unless --workspace names another. */
+    project: options.workspace ?? join(standIns.home, "Examples", "garden"),
+    /** Holds what the app printed. */
+    outputFile: standIns.outputFile,
+
+    /** Quits the app, and resolves to its exit code. */
+    quit: () => launched.stop(),
+    /** Quits the app and starts it again on the same data and the same cloud. */
+    async restart(again: Pick<Options, "env"> & { appArgs?: string[] } = {}) {
+      await launched.stop();
+      launched = standIns.launch(again.appArgs ?? [], again.env);
+      Object.assign(app, await connectToApp());
+    },
+    /** Waits for an app that starts itself again. */
+    async relaunched() {
+      const { pid } = app;
+      await waitFor("the app to start again", async () => (await launched.loaded()).pid !== pid);
+      Object.assign(app, await connectToApp());
+    },
+    /** Starts the app a second time while it runs, and resolves to that start's exit code. */
+    secondStart: (...appArgs: string[]) => standIns.launch(appArgs).exited,
+  });
+  return Object.assign(
+    app,
+    createMember(() => app.page),
+  );
+}

@@ -1,0 +1,48 @@
+// The environment that the app is started in.
+import { delimiter, dirname, join } from "node:path";
+import { trustSwitch } from "@ombrelay/foundation/build/trust-switches";
+import {
+  DEV_APP_IDENTIFIER,
+  defaultUserData,
+  resolveRoots,
+} from "@ombrelay/foundation/layout/folder-layout";
+import type { Environment } from "@ombrelay/foundation/process/environment-values";
+import type { Cloud } from "cloud-stand-in";
+import { ROOT } from "./options.ts";
+
+/** The platform's folder variables lead out of the home folder. The key is the cloud's secret. */
+const SET_ASIDE = /^(XDG_.*|APPDATA|LOCALAPPDATA|STAND_IN_MODEL_KEY)$/i;
+
+type Needs = { callers: Environment; home: string; cloud: Cloud; pageUrl: string };
+
+export function appEnvironment({ callers, home, cloud, pageUrl }: Needs): Environment {
+  const standIns = {
+    OMBRELAY_START_URL: pageUrl,
+    OMBRELAY_OPENCODE_BIN: join(ROOT, "node_modules", ".bin", "opencode-stand-in"),
+    BRIVANE_UPSTREAM_BASE: cloud.modelApi,
+    BRIVANE_OIDC_ISSUER: cloud.signIn,
+    BRIVANE_OIDC_CLIENT_ID: cloud.clientId,
+    BRIVANE_TESSEL_API_URL: new URL(cloud.platform).origin,
+    // No "git commit" of the agent's may reach the repository that the data folder may lie in.
+    GIT_CEILING_DIRECTORIES: home,
+  };
+  const passedOn = Object.entries(callers).filter(([name]) => !SET_ASIDE.test(name));
+  // Windows spells it "Path".
+  const path = passedOn.find(([name]) => name.toUpperCase() === "PATH");
+  return {
+    ...standIns,
+    ...Object.fromEntries(passedOn),
+    HOME: home,
+    USERPROFILE: home,
+    // The engine's command runs on the same Node.
+    [path?.[0] ?? "PATH"]: [dirname(process.execPath), path?.[1]].filter(Boolean).join(delimiter),
+  };
+}
+
+/** Where the app will keep its files in that environment. */
+export function rootsOfApp(env: Environment, home: string) {
+  const place = { platform: process.platform, env, home };
+  const devIdentity = trustSwitch.devMode(env) ? DEV_APP_IDENTIFIER : undefined;
+  const identity = trustSwitch.appIdentifier(env) ?? devIdentity;
+  return resolveRoots({ ...place, userData: defaultUserData({ ...place, identity }) });
+}

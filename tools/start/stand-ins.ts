@@ -1,0 +1,64 @@
+// Starts what stands around the app, and the app on it. `npm start` and the tests both go through here.
+import { appendFileSync } from "node:fs";
+import { mkdir, readFile, realpath, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { sortFaults, startCloud } from "cloud-stand-in";
+import { launchApp } from "desktop-stand-in";
+import { checkModel } from "./check-model.ts";
+import { appEnvironment, rootsOfApp } from "./environment.ts";
+import { ROOT, type StartOptions } from "./options.ts";
+import { startPageServer } from "./page-server.ts";
+import { listProjects } from "./projects.ts";
+
+const APP = join(ROOT, "apps", "desktop", "shell", "main.ts");
+const USUAL_VIEWER_PORT = 8787;
+/** Between the pieces of an answer, so that it is seen to stream. */
+const MODEL_PAUSE_MS = 15;
+const LAST_LINES = 20;
+
+export type StandIns = Awaited<ReturnType<typeof startStandIns>>;
+
+/** The cloud and the page outlive the app, which can be launched on them again and again. */
+export async function startStandIns(options: StartOptions) {
+  await mkdir(join(options.data, "home"), { recursive: true });
+  const data = await realpath(options.data);
+  const home = join(data, "home");
+  const outputFile = join(data, "app.log");
+  await writeFile(outputFile, "");
+
+  await using started = new AsyncDisposableStack();
+  const page = started.adopt(await startPageServer(data), (server) => server.stop());
+  const faults = sortFaults(options.env["STAND_IN_FAULTS"] ?? "").known.join();
+  const cloud = await startCloud({ faults, otherModel: options.model, pauseMs: MODEL_PAUSE_MS });
+  started.defer(cloud.stop);
+  if (options.model) await checkModel(cloud);
+
+  const env = appEnvironment({ callers: options.env, home, cloud, pageUrl: page.url });
+  await listProjects(rootsOfApp(env, home), options.workspace);
+  const running = started.move();
+
+  return {
+    cloud,
+    home,
+    /** Rejects when the page can't be bundled. */
+    pageBuilt: page.built,
+    /** Holds what the app prints. */
+    outputFile,
+    async lastOutput() {
+      const text = await readFile(outputFile, "utf8").catch(() => "");
+      return text.trimEnd().split("\n").slice(-LAST_LINES).join("\n");
+    },
+    launch: (args = options.appArgs, moreEnv: NodeJS.ProcessEnv = {}) =>
+      launchApp({
+        app: APP,
+        args,
+        env: { ...env, ...moreEnv },
+        home,
+        headless: options.headless,
+        port: options.port ?? (options.headless ? 0 : USUAL_VIEWER_PORT),
+        debugging: options.json,
+        onOutput: (text) => appendFileSync(outputFile, text),
+      }),
+    stop: () => running.disposeAsync(),
+  };
+}
