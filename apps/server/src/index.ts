@@ -1,4 +1,4 @@
-// The package's face, for programs that run the server inside their own process.
+// The package's public API, for programs that run the server inside their own process.
 
 export { readForInjection } from "./agent/environment/saved-variables.ts";
 export { resolveServerConfig } from "./start/configuration.ts";

@@ -74,5 +74,5 @@ export type EngineHooks = {
   "shell.env"?(call: unknown, output: { env: Record<string, string> }): Promise<void>;
 };
 
-/** The engine takes every export of a plugin's file for one of these. */
+/** The engine treats every export of a plugin's file as a plugin. */
 export type EnginePlugin = (input: PluginInput) => Promise<EngineHooks>;

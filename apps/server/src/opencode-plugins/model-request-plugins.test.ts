@@ -67,7 +67,7 @@ for (const [told, headers] of [
     { "x-ombrelay-session": "ses_1", "x-ombrelay-agent": "s%C3%B6k%2Fp%C3%A5" },
   ],
   [{ sessionID: undefined }, { "x-ombrelay-agent": "ombrelay" }],
-  [{ providerID: "other" }, {}], // the member's chats are nothing to another provider
+  [{ providerID: "other" }, {}], // another provider must not learn the member's chat ids
 ] as const) {
   test(`a call with ${JSON.stringify(told)} is tagged ${JSON.stringify(headers)}`, async () => {
     const output = await trigger("model.headers", { ...call, ...told }, { headers: {} });

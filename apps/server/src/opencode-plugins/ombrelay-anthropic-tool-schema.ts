@@ -17,7 +17,7 @@ export const anthropicToolSchema: EnginePlugin = async () => ({
 
 type Arguments = { properties: Record<string, unknown>; required: string[] };
 
-/** Every argument that some form of the schema takes. The tool itself still judges each call. */
+/** Every argument that some form of the schema takes. The tool itself still validates each call. */
 function argumentsOf(schema: unknown, root: unknown, around: readonly unknown[] = []): Arguments {
   // A schema may refer to itself.
   if (!isPlainObject(schema) || around.includes(schema)) return { properties: {}, required: [] };

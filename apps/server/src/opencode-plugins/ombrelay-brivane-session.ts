@@ -1,5 +1,6 @@
-// Tags each model call with its chat and its agent, which the model proxy reads and takes off again:
-// the chat has a reasoning level of its own, and the agent's turns are treated unlike a title's call.
+// Tags each model call with its chat and its agent. The model proxy reads and removes these
+// headers: a chat has its own reasoning level, and the agent's turns are treated differently from a
+// title's call.
 import { BRIVANE_AGENT_HEADER, BRIVANE_SESSION_HEADER } from "../agent/prompts/engine-requests.ts";
 import { BRIVANE_PROVIDER_ID } from "../core/state/model-provider.ts";
 import type { EnginePlugin } from "./engine-hooks.ts";

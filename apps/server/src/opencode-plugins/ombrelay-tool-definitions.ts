@@ -1,4 +1,4 @@
-// The last word on the tools' definitions, which every request of every chat carries.
+// Makes the final changes to the tools' definitions, which every request of every chat carries.
 import type { EnginePlugin } from "./engine-hooks.ts";
 
 /** What the model reads in place of the engine's own, longer text. */

@@ -51,7 +51,7 @@ export const createAppSettingsRoutes = ({ config }: Needs): RouteHandlers => ({
         const isKnown = locale === null && (await readStoredLocale(config)) === undefined;
         if (isKnown) return { locale, changed: false };
         const stored = await writeStoredLocale(config, locale);
-        // The agent's prompt names the language, and the window has the engine read it next.
+        // The agent's prompt names the language, and the window asks for a reload next.
         if (stored.changed) await writeOmbrelayRuntimeConfigFile(config);
         return { locale: stored.locale ?? null, changed: stored.changed };
       },

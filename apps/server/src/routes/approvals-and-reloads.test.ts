@@ -7,7 +7,7 @@ import type { RouteContext } from "../core/http/routing.ts";
 import { createApprovalAndReloadRoutes } from "./approvals-and-reloads.ts";
 import type { RouteName } from "./rows.ts";
 
-/** The routes, with the services that they ask. */
+/** The routes, with the services that they use. */
 function operations() {
   const approvals = createApprovalService({ mode: "manual", timeoutMs: 60_000 });
   const reloadEvents = createReloadEventStore();

@@ -1,5 +1,4 @@
-// What the window polls: the changes that its engine must reload to see, and the writes that wait to
-// be allowed.
+// What the window polls for: changes that need an engine reload, and writes waiting for approval.
 
 import { noticeSkillsFolderChange } from "../agent/skills/folder-watch.ts";
 import { auditChange } from "../core/changes/write-steps.ts";
@@ -18,7 +17,8 @@ export const createApprovalAndReloadRoutes = ({
   "GET /workspace/:id/events": async (context) => {
     const { id } = await workspaceOf(context);
     const { config, reloadEvents, url } = context;
-    // A window that opens takes the cursor of its first answer: what changed before must be in it.
+    // A new window starts from the cursor of its first response, which must include earlier
+    // changes.
     if (url.searchParams.get("check") === "skills") {
       await noticeSkillsFolderChange(config, reloadEvents);
     }
@@ -31,7 +31,7 @@ export const createApprovalAndReloadRoutes = ({
     });
   },
 
-  // It changes no setting, so a read-only server does it too and nobody is asked.
+  // It changes no setting, so it needs neither a writable server nor an approval.
   "POST /workspace/:id/engine/reload": async (context) => {
     const workspace = await workspaceOf(context);
     requireClientScope(context, "collaborator");

@@ -1,5 +1,5 @@
-// What this server offers its clients, and the switches of the environment that decide it. They are
-// read anew each time, so that the document and the routes always agree.
+// The capabilities that this server reports, and the environment variables that switch them. They
+// are read each time, so that the reported capabilities and the routes always agree.
 import { environmentValue, readBooleanWord } from "@ombrelay/foundation/process/environment-values";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { TOKEN_SCOPES } from "../core/http/tokens.ts";
@@ -7,7 +7,7 @@ import { OPENCODE_VERSION, SERVER_VERSION } from "../version.ts";
 
 const setting = (name: string) => environmentValue(process.env, name);
 
-/** A switch that is on unless its variable says anything else. */
+/** A switch that is on by default. */
 const isLeftOn = (name: string) => {
   const word = setting(name);
   return word === undefined || readBooleanWord(word) === true;
@@ -47,7 +47,7 @@ const NO_BROWSER = { enabled: false, placement: "external", mode: "none" };
 export const resolveBrowserProvider = () =>
   BROWSER_PROVIDERS.get(setting("OMBRELAY_BROWSER_PROVIDER")?.toLowerCase() ?? "") ?? NO_BROWSER;
 
-/** The file that the window's console is followed in; none turns the development log off. */
+/** The file that the window's console is copied to; undefined turns the development log off. */
 export const resolveDevLogPath = (): string | undefined => setting("OMBRELAY_DEV_LOG_FILE");
 
 export type CapabilitiesDocument = ReturnType<typeof buildCapabilities>;

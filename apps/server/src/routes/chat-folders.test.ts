@@ -25,7 +25,7 @@ async function start(t: TestContext) {
     },
   });
 
-  /** A new chat of the workspace, and the way to ask its routes. */
+  /** A new chat of the workspace, and a function that calls its routes. */
   async function chatIn(at: number) {
     const sessions = `/workspace/${config.workspaces[at]?.id}/sessions`;
     const created = await ask(`POST ${sessions}`, { body: { title: "Plan" } });

@@ -11,7 +11,7 @@ import {
 import { startRecordingEngine } from "../core/engine-client/testing/recording-engine.ts";
 import { runProjectServer } from "./testing/project-server.ts";
 
-/** A server whose projects an engine serves: the first is the one that routes are asked of. */
+/** A server whose projects share an engine. Routes are called for the first project. */
 async function start(t: TestContext, model: Model = () => ({ text: "It is done." })) {
   const engine = await startTestEngine(t, model);
   const project = async (name: string) => {

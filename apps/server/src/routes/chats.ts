@@ -1,4 +1,4 @@
-// A workspace's chats, for whoever doesn't speak its engine's own API.
+// A workspace's chats, for clients that don't use the engine's own API.
 import { Readable } from "node:stream";
 import { plainWrite, readStringField } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
@@ -42,7 +42,7 @@ export function createChatRoutes({ config, workspaceOf }: Needs): RouteHandlers 
     "GET /workspace/:id/sessions": async (context) => {
       const client = await clientOf(context);
       const items = await listWorkspaceSessions(client, listQueryIn(context.url));
-      // Put together, thousands of chats would take their memory twice.
+      // Streamed in pieces, since concatenating thousands of chats would double their memory.
       const pieces = [Buffer.from('{"items":'), items, Buffer.from("}")];
       const content = Readable.from(pieces, { objectMode: false });
       return createResponse({ headers: { "Content-Type": "application/json" }, content });

@@ -1,4 +1,4 @@
-// The Connect switch, and how the capability rail does.
+// The Connect switch, and the state of the capability rail.
 
 import { getConnectSnapshot } from "../agent/connectors/connect-snapshot.ts";
 import { writeConnectState } from "../agent/connectors/connect-state.ts";

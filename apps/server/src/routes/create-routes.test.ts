@@ -33,7 +33,7 @@ test("every route refuses whoever its mode leaves out, and every write a viewer"
   const owner = await issue("owner");
   const viewer = await issue("viewer");
 
-  // Who is left out at each mode's last step, and how.
+  // For each mode: the callers that it rejects, and with which status.
   const leftOut = {
     none: [],
     client: [

@@ -1,4 +1,4 @@
-// Hands each route module what it needs and makes the one table of them all.
+// Creates every route module with its dependencies, and builds the route table from them.
 
 import { createEnvService } from "../agent/environment/saved-variables.ts";
 import type { UpstreamFetch } from "../agent/models/model-api.ts";
@@ -85,7 +85,7 @@ export function createRoutes(services: RouteServices): Route[] {
   ]);
 }
 
-/** Which routes a server with these settings has, and what each asks for, without starting it. */
+/** The routes of a server with these settings, and the auth mode of each, without starting it. */
 export const listRoutes = (config: ServerConfig): Pick<Route, "method" | "path" | "auth">[] =>
   createRoutes({
     config,

@@ -16,13 +16,13 @@ const refusal = (status: number, reason: string) => jsonResponse({ ok: false, re
 export const createDevelopmentLogRoutes = (): RouteHandlers => ({
   "GET /dev/log": () => {
     const path = isDevelopment() ? resolveDevLogPath() : undefined;
-    // A window that only looks whether there is a log must not find a failed request in its console.
+    // A window that only probes for the log must not get a failed request in its console.
     return path ? jsonResponse({ ok: true, path }) : refusal(200, "dev_log_disabled");
   },
 
   "POST /dev/log": async ({ request }) => {
     if (!isDevelopment()) return refusal(403, "dev_log_disabled");
-    // Any page may send the plain types without asking first.
+    // Require JSON, since any web page may send the simple content types without a CORS preflight.
     const type = request.headers.get("content-type") ?? "";
     if (!/^\s*application\/json/i.test(type)) return refusal(400, "invalid_content_type");
     const path = resolveDevLogPath();

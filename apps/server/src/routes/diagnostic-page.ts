@@ -1,4 +1,4 @@
-// Serves the diagnostic page to any browser; what the page then asks needs a token.
+// Serves the diagnostic page to any browser. The page's own requests need a token.
 import { ApiError } from "../core/http/errors.ts";
 import { resolveToyUiEnabled } from "./capabilities.ts";
 import type { RouteHandlers } from "./table.ts";

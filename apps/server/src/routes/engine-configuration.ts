@@ -1,5 +1,5 @@
-// What the engine is given, for the settings page, and the member's own engine configuration, of which
-// the engine is given nothing.
+// The engine's configuration for the settings page, and the member's own engine configuration file,
+// which the engine never reads.
 import { mkdir, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { textOf } from "../agent/skills/heads.ts";
@@ -73,7 +73,7 @@ export const createEngineConfigurationRoutes = ({
           const text = content.endsWith("\n") ? content : `${content}\n`;
           if ((await readRawOpencodeConfig(path)).content !== text) {
             await mkdir(dirname(path), { recursive: true });
-            // In place: the member may have made it a link, or closed it to others.
+            // Written in place: the member may have made it a link or restricted its permissions.
             await writeFile(path, text, { flush: true });
           }
           return {

@@ -18,7 +18,7 @@ export const createExtensionRoutes = ({ config, env }: Needs): RouteHandlers => 
     return jsonResponse({ ok: true, schemaVersion: 1, actions });
   },
 
-  // Whether an action needs a server that accepts writes is the action's to say.
+  // Each action decides for itself whether it needs a writable server.
   "POST /experimental/extensions/call": async ({ actor, request }) => {
     if (actor?.scope === "viewer") {
       throw new ApiError(403, "forbidden", "Viewer tokens cannot call extension actions");

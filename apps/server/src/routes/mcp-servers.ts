@@ -53,7 +53,7 @@ export function createMcpServerRoutes({
 }: Needs): RouteHandlers {
   const listMcpForClient = async () => ({ items: redactMcpItems(await listMcp(config)) });
 
-  /** What is stored reaches an engine that can't be told now with its next reload. */
+  /** A failure is ignored: the engine gets the stored entry at its next reload. */
   const register = (workspace: WorkspaceInfo, name: string) =>
     syncRuntimeMcpToOpencodeEngine(config, workspace, {
       onlyNames: [name],
@@ -120,7 +120,7 @@ export function createMcpServerRoutes({
       return jsonResponse({ failure });
     },
 
-    // Reads alone, so a read-only server answers it, and any client's token will do.
+    // It only reads, so it works on a read-only server and with any client's token.
     "POST /workspace/:id/extensions/export": async (context) => {
       await workspaceOf(context);
       const body = ensurePlainObject(await readJsonBody(context.request));

@@ -1,5 +1,5 @@
-// The organisation's models, and how hard the agent reasons. Settings are the app's: the workspace in
-// the path must exist and decides nothing.
+// The organisation's models and the reasoning level. These settings are app-wide: the workspace in
+// the path must exist, but has no effect.
 
 import {
   chatModels,

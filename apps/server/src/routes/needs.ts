@@ -2,7 +2,7 @@
 import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
 import type { RouteContext } from "../core/http/routing.ts";
 
-/** Has the workspace's engine read its settings again; fails as the client is to be told. */
+/** Reloads the workspace's engine. Throws the error that the client should get. */
 export type ReloadEngine = (workspace: WorkspaceInfo) => Promise<void>;
 
 /** The workspace that a request's ":id" names. */

@@ -1,5 +1,5 @@
-// The engine's plugins. They are the same for every workspace: the one in the path keeps the log and
-// hears of the reload.
+// The engine's plugins. They are the same for every workspace: the one in the path gets the audit
+// entry and the reload event.
 
 import { textOf } from "../agent/skills/heads.ts";
 import { type WorkspaceWrite, workspaceWrite } from "../core/changes/write-steps.ts";
@@ -40,7 +40,7 @@ export function createPluginRoutes({
   workspaceOf,
   resolveWorkspace,
 }: Needs): RouteHandlers {
-  /** `change` answers whether the list is another one now. */
+  /** `change` returns whether the list changed. */
   const write = (
     { path }: WorkspaceInfo,
     spec: string,

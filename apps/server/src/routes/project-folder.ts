@@ -1,4 +1,4 @@
-// Which folders of this computer a project may have, and what is said against the others.
+// Which folders of this computer a project may have, and the errors for the others.
 import { access, constants, mkdir, realpath, stat } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { holdsPlenvoFolders, serverRoots } from "@ombrelay/foundation/layout/folder-layout";
@@ -27,7 +27,7 @@ export function refusePlenvoFolders({ configPath }: ServerConfig, folder: string
   throw new ApiError(400, "folder_holds_plenvos_folders", message);
 }
 
-/** A project's other folders as asked for. Those that it has already may be gone from the disk. */
+/** Validates a project's other folders. Those that it already has may be missing on disk. */
 export async function otherFoldersOf(
   workspace: WorkspaceInfo,
   asked: readonly string[],
@@ -51,7 +51,7 @@ export async function otherFoldersOf(
 export async function prepareProjectFolder(folder: string): Promise<void> {
   try {
     await mkdir(folder, { recursive: true }).catch((error) => {
-      // A file may stand there, which the next line tells.
+      // A file may be in the way, which the next check reports.
       if (errorCodeOf(error) !== "EEXIST") throw error;
     });
     await assertIsFolder(folder);
@@ -76,7 +76,7 @@ async function assertIsFolder(folder: string) {
 }
 
 const NOT_ALLOWED = [403, "folder_not_allowed", "The folder may not be used"] as const;
-// As a rule a synced folder that is still being downloaded.
+// Usually a synced folder that is still being downloaded.
 const BUSY = [409, "folder_busy", "The folder is busy or did not answer in time"] as const;
 const NOT_FOUND = [404, "folder_not_found", "The folder no longer exists"] as const;
 
@@ -93,7 +93,10 @@ const REFUSALS = new Map<string, readonly [status: number, code: string, message
   ["ERR_INVALID_ARG_VALUE", NOT_FOUND],
 ]);
 
-/** The system's word on a folder as a refusal; any other error as it is. */
+/**
+ * Turns a file system error about a folder into a client error. Other errors are returned
+ * unchanged.
+ */
 export function folderAccessError(error: unknown): unknown {
   const errno = errorCodeOf(error) ?? "";
   const refusal = REFUSALS.get(errno);

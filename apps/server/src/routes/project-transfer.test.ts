@@ -20,7 +20,7 @@ async function start(t: TestContext, settings = {}) {
     skills: join(server.folder, "content", "skills"),
     commands: join(server.folder, "content", "commands"),
     actionsIn,
-    /** Imports what was previewed, and answers what it did. */
+    /** Imports what was previewed, and returns what it did. */
     async importAll(document: object) {
       const { body: seen } = await server.write("POST import/preview", document);
       const answer = await server.write("POST import", {

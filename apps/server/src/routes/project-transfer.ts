@@ -1,4 +1,4 @@
-// Takes a project's configuration along, and brings one in after the member has seen what it changes.
+// Exports a project's configuration, and imports one after the member has seen what it changes.
 import { workspaceWrite } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { ensurePlainObject, readJsonBody } from "../core/http/bodies.ts";
@@ -38,7 +38,7 @@ export const createProjectTransferRoutes = ({
     return jsonResponse(await exportWorkspace(config, workspace));
   },
 
-  // Reads alone, so a read-only server answers it, and a viewer may ask.
+  // It only reads, so it works on a read-only server and for a viewer.
   "POST /workspace/:id/import/preview": async (context) => {
     const workspace = await workspaceOf(context);
     const body = ensurePlainObject(await readJsonBody(context.request));
@@ -86,7 +86,7 @@ const doneAnswer = (preview: WorkspaceImportPreview) => ({
   preview: publicWorkspaceImportPreview(preview),
 });
 
-/** A refusal that brings the list to look at. */
+/** An error response that carries the preview for the member to review. */
 const previewAnswer = (code: string, message: string, preview: WorkspaceImportPreview) =>
   jsonResponse({ ok: false, code, message, preview: publicWorkspaceImportPreview(preview) }, 409);
 

@@ -19,7 +19,7 @@ import type { RouteHandlers } from "./table.ts";
 
 type Needs = {
   config: ServerConfig;
-  /** Has the engine read its configuration again, for every folder it has open. */
+  /** Reloads the engine's configuration for every folder it has open. */
   reloadEngine(workspace: WorkspaceInfo): Promise<void>;
 };
 
@@ -28,7 +28,7 @@ export function createProviderRoutes({ config, reloadEngine }: Needs): RouteHand
   let isReloadOwed = false;
 
   return {
-    // For whoever has the host token, so nothing is masked.
+    // Requires the host token, so nothing is masked.
     "GET /runtime-config/providers": async () =>
       jsonResponse({ provider: runtimeProviderMap(await readRuntimeOpencodeConfig(config)) }),
 

@@ -1,5 +1,5 @@
 // The member's saved environment variables. They belong to the member and this computer, not to a
-// workspace: nobody is asked, and the window decides when the engine starts anew to get them.
+// workspace, so no approval is needed. The window decides when to restart the engine to apply them.
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import {
   type EnvService,
@@ -17,7 +17,7 @@ import type { RouteHandlers } from "./table.ts";
 type Needs = { env: EnvService };
 
 export function createSavedVariableRoutes({ env }: Needs): RouteHandlers {
-  /** Runtimes that have yet to start anew with what was changed. */
+  /** Runtimes that still need a restart to get the changes. */
   const pending = new Set<string>();
   const statusOf = (runtimeKey: string) =>
     jsonResponse({ runtimeKey, pendingChanges: pending.has(runtimeKey) });
@@ -84,7 +84,7 @@ function validKey(key: string): string {
 
 const keyIn = ({ params }: Pick<RouteContext, "params">) => validKey(params["key"] ?? "");
 
-/** The value keeps its blanks: it may be a secret that has some. */
+/** The value isn't trimmed: a secret may contain spaces. */
 function entryOf(given: unknown): { key: string; value: string } {
   if (!isPlainObject(given)) {
     throw new ApiError(400, "invalid_entry", "Each entry must be an object");
@@ -96,7 +96,7 @@ function entryOf(given: unknown): { key: string; value: string } {
   };
 }
 
-/** What the store refuses, as an answer that says what to do. */
+/** Turns the store's errors into responses that say what to do. */
 async function orRefusal<Value>(work: Promise<Value>): Promise<Value> {
   try {
     return await work;

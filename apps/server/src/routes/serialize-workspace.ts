@@ -1,4 +1,5 @@
-// A workspace as answers show it: without its secrets, and with what follows from its folder.
+// A workspace as responses show it: without its secrets, and with the facts derived from its
+// folder.
 import { largerRepositoryOf } from "../core/added-folders/project-folders.ts";
 import { isProject, type WorkspaceInfo } from "../core/config/workspace-info.ts";
 import { resolveOpencodeDirectory } from "../core/engine-client/engine-folder.ts";
@@ -6,7 +7,7 @@ import { scratchDirsFor } from "../core/workspaces/chat-folders.ts";
 
 export type SerializedWorkspace = ReturnType<typeof serializeWorkspace>;
 
-/** The engine's credentials are for the desktop shell alone, which shows the host token. */
+/** The engine's credentials are only for the desktop shell, which presents the host token. */
 export function serializeWorkspace(
   workspace: WorkspaceInfo,
   scratchRoot?: string,
@@ -28,7 +29,7 @@ export function serializeWorkspace(
 
 /** The repository that a project's folder lies in, without being its root. */
 export function repositoryAround(workspace: WorkspaceInfo) {
-  // A folder that doesn't answer would hold up every other request.
+  // An unreachable folder would block every other request.
   const isReadable = isProject(workspace) && !workspace.missing;
   return isReadable ? largerRepositoryOf(workspace.path) : undefined;
 }

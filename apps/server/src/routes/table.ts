@@ -2,7 +2,7 @@
 import { addRoute, type Route, type RouteHandler } from "../core/http/routing.ts";
 import { ROUTE_ROWS, type RouteName } from "./rows.ts";
 
-/** What a route module answers: its rows' handlers by name, such as "GET /health". */
+/** What a route module returns: its rows' handlers by name, such as "GET /health". */
 export type RouteHandlers = Partial<Record<RouteName, RouteHandler>>;
 
 export function createRouteTable(modules: readonly RouteHandlers[]): Route[] {

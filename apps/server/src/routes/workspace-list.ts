@@ -1,5 +1,5 @@
-// The list of workspaces as the routes change it: at once, between two waits, and then written down.
-// Its first entry is the active workspace.
+// How the routes change the list of workspaces: synchronously in memory, and then saved. Its first
+// entry is the active workspace.
 
 import type { ServerConfig } from "../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
@@ -24,7 +24,9 @@ export const createWorkspaceList = ({ config, onWorkspacesChanged }: Needs) => (
     config.workspaces = [entry, ...config.workspaces.filter(({ id }) => id !== entry.id)];
   },
 
-  /** Writes the list down, tells those who follow it, and gives the answer of most changes. */
+  /**
+   * Saves the list, notifies its listeners, and returns the response body that most changes share.
+   */
   async save() {
     const persisted = await persistServerWorkspaceState(config);
     onWorkspacesChanged();

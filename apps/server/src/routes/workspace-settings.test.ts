@@ -42,7 +42,7 @@ test("a patch changes the keys it names, and asks for a reload when the engine m
     { type: "config", action: "updated" },
   ]);
 
-  // What the agent may do without asking isn't this route's to say.
+  // This route must not change what the agent may do without asking.
   await patch({ provider: {}, permission: { publish: "deny" } });
   await patch({ provider: { brivane: models } });
   assert.deepEqual(await opencode(), stored);

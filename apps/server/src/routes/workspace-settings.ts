@@ -81,7 +81,10 @@ export const createWorkspaceSettingsRoutes = ({
   ),
 });
 
-/** Replaces each key whole, but for the two of which a patch names a part. Answers whether it was new. */
+/**
+ * Replaces each key whole, except `provider` and `permission`, which are merged. Returns whether
+ * anything changed.
+ */
 async function patchRuntimeConfig(
   config: ServerConfig,
   { provider, permission, ...whole }: Record<string, unknown>,

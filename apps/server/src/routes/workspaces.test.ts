@@ -17,7 +17,7 @@ const far: WorkspaceInfo = {
   workspaceType: "remote",
 };
 
-/** A server with one project, and the way to change a workspace of it. */
+/** A server with one project, and a function that changes a workspace. */
 async function withProject(...[t, settings]: Parameters<typeof runServer>) {
   const server = await runServer(t, settings);
   const { config, ask } = server;

@@ -32,7 +32,7 @@ type Needs = {
   reloadEngine: ReloadEngine;
 };
 
-/** What a request changes of one entry. A field without a value is taken away. */
+/** What a request changes in one entry. An undefined field is removed. */
 type EntryChange = {
   fields: Partial<WorkspaceInfo>;
   audit?: { action: string; target: string; summary: string };
@@ -48,7 +48,7 @@ export function createWorkspaceRoutes(needs: Needs): RouteHandlers {
       const { fields, audit } = await plan(workspace, context);
       Object.assign(list.entryOf(workspace), fields);
       const answer = await list.save();
-      // The folders are the engine's permission, and the window has it read them next.
+      // The folders are part of the engine's permissions, and the window asks for a reload next.
       if ("extraFolders" in fields) await writeOmbrelayRuntimeConfigFile(config);
       if (audit) await auditChange(context, workspace, audit);
       return answer;
@@ -92,7 +92,7 @@ export function createWorkspaceRoutes(needs: Needs): RouteHandlers {
       return {
         fields: {
           extraFolders: extraFolders.length > 0 ? extraFolders : undefined,
-          // Whoever added the repository has answered the question about it, for good.
+          // Adding the repository settles the note about it for good.
           ...(extraFolders.some(isRepository) && { repositoryNoteDismissed: true }),
         },
         audit: { action: "workspace.folders", target: workspace.path, summary },

@@ -58,7 +58,7 @@ const OPTIONS: readonly (readonly [usage: string, help: string, read: ReadOption
   ["--version", "Show version", () => ({ version: true })],
 ];
 
-/** Never fails: whatever it doesn't know it skips. */
+/** Never throws: unknown arguments are skipped. */
 export function parseCliArgs(argv: readonly string[]): CliOptions {
   const options: CliOptions = { workspaces: [] };
   const left = [...argv];
@@ -73,13 +73,13 @@ export function parseCliArgs(argv: readonly string[]): CliOptions {
 }
 
 export function printHelp(): void {
-  // The longest but for the options of the engine, which stick out.
+  // The longest option apart from the engine's, which overflow the column.
   const width = "--approval-timeout <ms>".length;
   const lines = OPTIONS.map(([usage, help]) => `  ${usage.padEnd(width)} ${help}`);
   process.stdout.write(`${["ombrelay-server", "", "Options:", ...lines].join("\n")}\n`);
 }
 
-/** A number, or a text that is one as a whole. */
+/** A number, or a string that is entirely a number. */
 export function numberOf(value: unknown): number | undefined {
   const number = typeof value === "string" && value.trim() ? Number(value) : value;
   return typeof number === "number" && Number.isFinite(number) ? number : undefined;

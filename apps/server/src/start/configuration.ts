@@ -95,7 +95,7 @@ type EngineConnection = Pick<
   "opencodeBaseUrl" | "opencodeDirectory" | "opencodeUsername" | "opencodePassword"
 >;
 
-/** The workspaces and the folders they may lie in; `paths` stand in place of the file's workspaces. */
+/** The workspaces and the folders they may lie in. `paths` replace the file's workspaces. */
 async function servedFolders(
   file: Record<string, unknown>,
   folder: string,
@@ -111,7 +111,7 @@ async function servedFolders(
   );
   const roots = textsIn(file["authorizedRoots"]).map((root) => resolve(folder, root));
   if (roots.length > 0 && named.length === 0) return { workspaces, authorizedRoots: roots };
-  // Whoever starts the server with a folder wants it served, whatever an earlier run wrote down.
+  // A folder given at the start is always served, whatever an earlier run saved.
   const own = workspaces.filter(isProject).map(({ path }) => path);
   return { workspaces, authorizedRoots: [...new Set([...roots, ...own])] };
 }
@@ -153,7 +153,7 @@ function withEngine(
   };
 }
 
-/** The first text that is given, as it stands, and where it comes from. */
+/** The first string that is given, untrimmed, and its source. */
 function firstText(cli: unknown, env: unknown, file: unknown) {
   const sources: [SettingSource, unknown][] = [
     ["cli", cli],
@@ -168,10 +168,10 @@ function firstText(cli: unknown, env: unknown, file: unknown) {
 
 const firstFilled = (...lists: string[][]) => lists.find((list) => list.length > 0) ?? [];
 
-/** A switch of the file; a person may have written a word for it. */
+/** A boolean of the file, which a person may have written as a word. */
 const switchOf = (value: unknown) => readBooleanWord(String(value));
 
-/** Knows fewer words than the other switches, and none with blanks around it. */
+/** Accepts fewer words than the other switches, and doesn't trim them. */
 const readOnlyWord = (text = "") =>
   text.trim() ? ["true", "1", "yes"].includes(text.toLowerCase()) : undefined;
 

@@ -1,5 +1,5 @@
-// The server's address is taken before anything else starts: the engine must be told the port that
-// the server really holds, or its model calls, with the server's token, could go to someone else.
+// Binds the server's port before anything else starts. The engine must be told the port that the
+// server really holds, or its model calls, with the server's token, could go to another program.
 
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { jsonResponse } from "../core/http/errors.ts";
@@ -9,7 +9,9 @@ const IDLE_SECONDS = 120;
 
 export type Door = Awaited<ReturnType<typeof openDoor>>;
 
-/** Binds, and puts the port it got into the configuration. Until it is given a handler it answers 503. */
+/**
+ * Binds, and stores the port in the configuration. Responds with 503 until it is given a handler.
+ */
 export async function openDoor(config: ServerConfig) {
   let handler: RequestHandler = () => {
     const message = "The server is still starting. Try again in a moment.";

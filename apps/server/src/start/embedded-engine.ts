@@ -1,4 +1,4 @@
-// The engine of the desktop's server: started, kept running, and told to the rest of the server by the
+// Starts and supervises the engine of the desktop's server, and exposes it through the
 // configuration.
 
 import { environmentValue } from "@ombrelay/foundation/process/environment-values";
@@ -22,10 +22,10 @@ export type EmbeddedEngineOptions = {
   /** How long the first engine may take to say what it has loaded. */
   engineFirstAnswerWaitMs?: number;
   engineSupervision?: EngineSupervisionTimes;
-  /** Told of each engine as soon as it listens. */
+  /** Called for each engine as soon as it listens. */
   onManagedOpencodeSpawn?(pid: number | null): void;
   onEngineStartAttempt?(attempt: 1 | 2): void;
-  /** No engine is started from then on, until a new start. */
+  /** Called when the supervisor gives up. No engine runs again until the server is restarted. */
   onEngineGaveUp?(reason: GaveUpReason): void;
 };
 
@@ -67,7 +67,7 @@ export async function startEmbeddedEngine(config: ServerConfig, options: Embedde
 
   /** In the background, for the project that the engine started in. */
   function registerMcpServers(): void {
-    // The routes replace entries of the list.
+    // Looked up again, since the routes replace the list's entries.
     const workspace = boot && findWorkspace(config.workspaces, boot.id);
     if (workspace) void syncRuntimeMcpToEngineAtStartup(config, workspace);
   }
@@ -75,7 +75,8 @@ export async function startEmbeddedEngine(config: ServerConfig, options: Embedde
   const supervision = superviseEngine({
     engine: first,
     async start(signal) {
-      // Whoever asked for a reload meanwhile was told that this start reads the current settings.
+      // Callers who asked for a reload meanwhile were told that this start reads the current
+      // settings.
       await refreshEngineInputs(config);
       return starter.start({ signal });
     },

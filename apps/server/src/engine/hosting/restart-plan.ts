@@ -1,10 +1,10 @@
-// When an engine that keeps ending is started again, and when no more.
+// When a crashing engine is restarted, and when to give up.
 
-/** The waits before one restart after another; the last one repeats. */
+/** The delays before successive restarts; the last one repeats. */
 export const RESTART_BACKOFF_MS: readonly number[] = [1000, 2000, 4000, 8000, 16_000, 30_000];
-/** An engine that ran longer than this ended for a new reason. */
+/** An engine that ran longer than this counts as stable, and its exit starts a new series. */
 export const STABLE_AFTER_MS = 60_000;
-/** Time for what passes by itself, such as protection software that holds the engine's file. */
+/** Long enough for a temporary cause to pass, such as a virus scanner locking the engine's file. */
 export const GIVE_UP_AFTER_MS = 120_000;
 export const MAX_RESTARTS = 5;
 export const RESTART_WINDOW_MS = 600_000;
@@ -18,7 +18,7 @@ export type EngineSupervisionTimes = {
 type NextRestart =
   { waitMs: number; attempt: number } | { waitMs?: undefined; restarts: number; withinMs: number };
 
-/** Asked at each end of the engine; without a `waitMs` it isn't started again. */
+/** Consulted at each exit of the engine. A result without `waitMs` means no restart. */
 export function createRestartPlan({
   backoffMs = RESTART_BACKOFF_MS,
   stableAfterMs = STABLE_AFTER_MS,

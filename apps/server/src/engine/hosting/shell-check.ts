@@ -1,6 +1,7 @@
-// Whether the agent's shell has the member's own folders back. The engine runs with folders of the
-// app's, and a plugin takes them out again for each command; here one is run to see. This only tells:
-// it never stops or slows an engine's start.
+// Checks that the agent's shell gets the member's own environment back. The engine runs with
+// variables that point at the app's folders, and a plugin restores the member's values for each
+// command; this runs one command to verify that. It only reports, and never stops or slows an
+// engine's start.
 import { setTimeout as wait } from "node:timers/promises";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { shellRestore } from "../../agent/environment/engine-environment.ts";
@@ -13,7 +14,7 @@ import type { ManagedOpencodeServer } from "./process.ts";
 
 type Variables = Readonly<Record<string, string>>;
 
-/** Checks an engine that was just started. Never fails, and no start waits for it. */
+/** Checks an engine that was just started, in the background. Never throws. */
 export async function startShellRestoreCheck(
   config: ServerConfig,
   engine: Pick<ManagedOpencodeServer, "url" | "username" | "password" | "isAlive">,
@@ -30,7 +31,7 @@ export async function startShellRestoreCheck(
   if (status) registerShellRestoreStatus(config, status);
 }
 
-/** Enough to tell, and the rest differs between a terminal and the agent's shell on Windows. */
+/** A sufficient sample. On Windows the others differ between a terminal and the agent's shell. */
 export const restoreToCheck = (restored: Variables): Variables =>
   Object.fromEntries(Object.entries(restored).filter(([name]) => /^(XDG|OPENCODE)_/.test(name)));
 
@@ -44,20 +45,20 @@ type Terminal = {
 };
 
 type Check = Terminal & {
-  /** The values that the member's programs get; "" for a variable that they don't. */
+  /** The values that the member's programs should get; "" for a variable that should be unset. */
   expected: Variables;
   isAlive?(): boolean;
   retryPauseMs?: number;
 };
 
-/** Null when nothing is expected, or the engine ended before it could tell. */
+/** Null when nothing is expected, or the engine exited before the check finished. */
 export async function checkShellRestore({
   expected,
   isAlive = () => true,
   retryPauseMs = 5_000,
   ...terminal
 }: Check): Promise<ShellRestoreStatus | null> {
-  // A terminal that can't be read has shown nothing to be there.
+  // If the terminal can't be read, every variable counts as missing.
   let missing = Object.keys(expected);
   if (missing.length === 0) return null;
   for (const isLast of [false, true]) {
@@ -93,13 +94,16 @@ export function shellRestoreMissing(output: string, expected: Variables): string
 
 const END = "QJ_ENV_END";
 
-/** Lists the environment, then waits for a key: the engine lets nobody into an ended terminal. */
+/**
+ * Lists the environment, then waits for a key, since one can't connect to a terminal that has
+ * exited.
+ */
 const listEnvironment = (platform: NodeJS.Platform) =>
   platform === "win32"
     ? { command: "cmd.exe", args: ["/d", "/c", `set & echo ${END}& pause >nul`] }
     : { command: "/bin/sh", args: ["-c", `env; echo ${END}; read _`] };
 
-/** What a terminal of the engine's shows of its environment. */
+/** Returns the environment listing from one of the engine's terminals. */
 export async function readTerminal({
   baseUrl,
   authorization = "",
@@ -148,6 +152,6 @@ async function textUntilEnd(socket: WebSocket, limitMs: number): Promise<string>
   }
 }
 
-/** Whether the end stands on a line of its own; Windows prints a blank after it. */
+/** Whether the end marker is on a line of its own. Windows prints a space after it. */
 export const sawEnd = (text: string): boolean =>
   new RegExp(`^${END}[ \\t]*\\r?$`, "m").test(withoutControlSequences(text));

@@ -22,7 +22,8 @@ export async function placeShippedEnginePlugin(shipped: string, folder: string):
     await removeRetrying(copy);
     await copyFolder(join(shipped, PACKAGES), copy);
     await mkdir(folder, { recursive: true });
-    // Gone first and back last: after a stop in between, the next start places everything again.
+    // Removed first and written last, so that after a crash in between the next start copies
+    // everything again.
     await removeRetrying(join(folder, LOCK));
     await removeRetrying(join(folder, PACKAGES));
     await moveRetrying(copy, join(folder, PACKAGES));

@@ -33,7 +33,7 @@ test("only restarts that follow each other count", () => {
   }
 });
 
-/** Engines that end when the test says so; each start takes the next of `starts`. */
+/** Fake engines that exit when the test says so; each start takes the next of `starts`. */
 function superviseFakes(t: TestContext, starts: (Error | "ready" | "never ready")[]) {
   const said = t.mock.method(console, "error", () => {});
   t.mock.method(console, "info", () => {});
@@ -96,7 +96,7 @@ test("an engine that ended is followed by another, also when a start fails in be
   assert.deepEqual(events, ["starts", "starts", "starts", "restarted"]);
   assert.equal(supervision.state(), "running");
   assert.equal(supervision.engine().url, "engine 2");
-  // Beside the log, never in it.
+  // Written to stderr, never to the log.
   assert.ok(written.mock.calls.some(({ arguments: [text] }) => text === "what the member typed\n"));
   assert.doesNotMatch(JSON.stringify(said.mock.calls), /typed/);
 });

@@ -1,5 +1,5 @@
-// Keeps the server's engine running: one that ends unasked is started again, later each time, until it
-// has failed too often.
+// Keeps the server's engine running: one that exits unexpectedly is restarted with growing delays,
+// until it has failed too often.
 
 import { setTimeout as wait } from "node:timers/promises";
 import { messageOf } from "@ombrelay/foundation/values/errors";
@@ -9,7 +9,7 @@ import { EngineIsolationError } from "./isolation.ts";
 import type { ManagedOpencodeServer } from "./process.ts";
 import { createRestartPlan, type EngineSupervisionTimes } from "./restart-plan.ts";
 
-/** An engine that kept ending, or one that loaded something foreign. */
+/** The engine kept crashing, or it loaded something foreign. */
 export type GaveUpReason = "crashed" | "not_isolated";
 
 type Needs = {
@@ -39,7 +39,7 @@ export function superviseEngine({ start, onRestarted, onGaveUp, times, ...needs 
     onGaveUp(reason);
   }
 
-  /** How long to wait before the next start; none when there is no next one. */
+  /** How long to wait before the restart; undefined when there won't be one. */
   function waitAfter(exit: EngineExit, livedMs: number): number | undefined {
     if (isRestartAsked) {
       isRestartAsked = false;
@@ -57,18 +57,18 @@ export function superviseEngine({ start, onRestarted, onGaveUp, times, ...needs 
       `[ombrelay-server] OpenCode engine exited unexpectedly (code ${exit.code}, signal ${exit.signal}); restarting in ${next.waitMs}ms (attempt ${next.attempt})`,
     );
     const lastLines = exit.output.trimEnd().split("\n").slice(-LAST_LINES).join("\n");
-    // Past the console, which leads to the main log: the engine may quote what the member typed.
+    // Bypass the console, which feeds the main log: the engine may quote what the member typed.
     if (lastLines) process.stderr.write(`${lastLines}\n`);
     return next.waitMs;
   }
 
-  /** Answers once an engine runs again, or none will. */
+  /** Resolves once an engine is running again, or the supervisor has given up. */
   async function startAgain(exit: EngineExit, livedMs: number): Promise<void> {
     const waitMs = waitAfter(exit, livedMs);
     if (waitMs === undefined) return giveUp("crashed");
     state = "restarting";
     try {
-      // What the last engine started may still hold its database.
+      // The last engine's child processes may still hold its database.
       await Promise.all([engine.close(), wait(waitMs, undefined, { signal })]);
       engine = await start(signal);
     } catch (error) {
@@ -100,7 +100,7 @@ export function superviseEngine({ start, onRestarted, onGaveUp, times, ...needs 
   }
   const supervising = supervise();
 
-  /** Starts nothing from now on. Done when a start that was under way has ended. */
+  /** Stops restarting. Resolves when any start in progress has finished. */
   async function end(): Promise<void> {
     ending.abort();
     await supervising;
@@ -112,7 +112,7 @@ export function superviseEngine({ start, onRestarted, onGaveUp, times, ...needs 
     state: () => state,
     end,
 
-    /** Starts the engine anew at once, unless another one has taken its place or it has ended. */
+    /** Restarts the engine at once, unless it has already exited or been replaced. */
     restart(asked: ManagedOpencodeServer): void {
       if (asked !== engine || !engine.isAlive()) return;
       isRestartAsked = true;
@@ -120,7 +120,7 @@ export function superviseEngine({ start, onRestarted, onGaveUp, times, ...needs 
       void engine.close();
     },
 
-    /** For an engine that was found with something foreign: it ends, and none comes after it. */
+    /** For an engine that loaded something foreign: stops it and starts no other. */
     async refuse(): Promise<void> {
       ending.abort();
       giveUp("not_isolated");

@@ -14,8 +14,8 @@ export const ENGINE_OWN_FILES: readonly string[] = [
 ];
 
 /**
- * Puts what `next` holds in place of what `folder` holds, but for the engine's own files. When a move
- * fails, those already made are undone.
+ * Replaces the contents of `folder` with those of `next`, except for the engine's own files. When a
+ * move fails, the earlier moves are undone.
  */
 export async function putInPlace(next: string, folder: string, move = moveRetrying): Promise<void> {
   const old = `${folder}.old`;

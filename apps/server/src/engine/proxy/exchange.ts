@@ -1,4 +1,4 @@
-// The way to the engines: kept connections, and answers that stream through as they come.
+// Sends requests to the engines over kept-alive connections, and streams their responses.
 import { pipeline, Readable } from "node:stream";
 import { constants, createBrotliDecompress, createUnzip } from "node:zlib";
 import type { Dispatcher } from "undici";
@@ -6,7 +6,7 @@ import { createResponse } from "../../core/http/answers.ts";
 import type { HttpResponse } from "../../core/http/messages.ts";
 import { patientClients } from "../../core/http/patient.ts";
 
-/** `headers` holds names and values by turns. */
+/** `headers` alternates names and values. */
 type EngineRequest = {
   origin: string;
   path: string;
@@ -15,11 +15,11 @@ type EngineRequest = {
   body: Uint8Array | undefined;
 };
 
-/** The answer, unpacked. Its body is read from the engine only as fast as it is taken here. */
+/** Returns the response, decompressed. Its body is read from the engine with backpressure. */
 export async function exchange(request: EngineRequest, signal: AbortSignal): Promise<HttpResponse> {
   const { engines } = await patientClients();
   return new Promise((answered, failed) => {
-    /** What comes before anybody can read it. */
+    /** Chunks that arrive before the response is returned. */
     const early: Buffer[] = [];
     let isWhole = false;
     let body: Readable | undefined;
@@ -31,7 +31,7 @@ export async function exchange(request: EngineRequest, signal: AbortSignal): Pro
       },
       onResponseStart(controller, status, headers) {
         if (status < 200) return;
-        // By then a short answer is here as a whole, which spares it the stream.
+        // By the next microtask a short response has fully arrived, and needs no stream.
         queueMicrotask(() => {
           if (!isWhole) body = bodyFrom(controller, early);
           answered(answerOf(status, headers, body ?? Buffer.concat(early)));
@@ -50,7 +50,7 @@ export async function exchange(request: EngineRequest, signal: AbortSignal): Pro
   });
 }
 
-/** The rest of an answer as it comes, after what has come already. */
+/** A stream of the chunks that have already arrived, followed by the rest. */
 function bodyFrom(controller: Dispatcher.DispatchController, early: readonly Buffer[]): Readable {
   const body = new Readable({
     read: () => controller.resume(),
@@ -63,7 +63,7 @@ function bodyFrom(controller: Dispatcher.DispatchController, early: readonly Buf
   return body;
 }
 
-/** Waits until the engine has the request. Its answer is dropped. */
+/** Resolves once the request is sent. The response is discarded. */
 export async function handOver(request: EngineRequest): Promise<void> {
   const { engines } = await patientClients();
   return new Promise((taken, failed) => {
@@ -88,15 +88,15 @@ export async function handOver(request: EngineRequest): Promise<void> {
 type ReceivedHeaders = Record<string, string | string[] | undefined>;
 type Body = Readable | Buffer<ArrayBuffer>;
 
-/** They speak of the engine's own connection. */
+/** Hop-by-hop headers, which describe only the connection to the engine. */
 const CONNECTION_HEADERS = ["connection", "keep-alive", "transfer-encoding"];
 const PACKING_HEADERS = ["content-encoding", "content-length"];
 
 function answerOf(status: number, headers: ReceivedHeaders, body: Body): HttpResponse {
-  // Some engines pack an answer although they are asked not to.
+  // Some engines compress a response although they are asked not to.
   const decoder = decoderOf(headers["content-encoding"]);
   const packed = body instanceof Readable ? body : [body];
-  // A failure on either side destroys both, and whoever reads the stream learns of it.
+  // A failure on either side destroys both, so the stream's reader sees it.
   const content = decoder ? pipeline(packed, decoder, () => {}) : body;
   const answer = createResponse({ status, headers, content });
   for (const name of CONNECTION_HEADERS) answer.headers.delete(name);
@@ -104,7 +104,7 @@ function answerOf(status: number, headers: ReceivedHeaders, body: Body): HttpRes
   return answer;
 }
 
-// What has come is handed on at once, and an answer without a body (to HEAD) is no broken one.
+// The flush mode makes the decoder accept an empty body, as in the response to HEAD.
 function decoderOf(encoding: string | string[] | undefined) {
   if (encoding === "br") {
     return createBrotliDecompress({ finishFlush: constants.BROTLI_OPERATION_FLUSH });

@@ -1,7 +1,6 @@
-// What a request may ask of the engine through this server, and the folders it may name.
-//
-// The engine trusts whoever has its credentials, so each rule reads a path as the engine routes
-// it; where the two readings could differ, the rules read more, never less.
+// What a request may ask of the engine through this server, and which folders it may name. The
+// engine trusts anyone with its credentials, so each rule parses a path the way the engine routes
+// it. Where the two could differ, the rules match more, never less.
 import { isAbsolute } from "node:path";
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { normalizeWorkspacePath } from "@ombrelay/foundation/workspaces/ids";
@@ -19,7 +18,7 @@ export function normalizeOpencodeProxyPath(path: string): string {
   return withoutTrailingSlashes(rest) || "/";
 }
 
-/** The segments of a path as the engine routes them: to it, an encoded slash separates too. */
+/** The segments of a path as the engine routes them: an encoded slash is a separator too. */
 export function proxySegments(path: string): string[] {
   const segments: string[] = [];
   for (const written of decoded(normalizeOpencodeProxyPath(path)).toLowerCase().split("/")) {
@@ -29,11 +28,11 @@ export function proxySegments(path: string): string[] {
   return segments;
 }
 
-/** The path the prompt routes are matched on; here an encoded ";" cuts as well. */
+/** The path that prompt routes are matched against. Here an encoded ";" also ends the path. */
 export const promptRoutePath = (path: string): string =>
   `/${proxySegments(path.split(/;|%3b/i, 1)[0] ?? "").join("/")}`;
 
-/** The engine drops everything from a ";" on, wherever it stands; an encoded one is none to it. */
+/** The engine drops everything from the first ";" on, but not from an encoded one. */
 const routedSegments = (path: string) => proxySegments(beforeSemicolon(path));
 
 const beforeSemicolon = (text: string) => {
@@ -41,7 +40,7 @@ const beforeSemicolon = (text: string) => {
   return at < 0 ? text : text.slice(0, at);
 };
 
-/** A piece that doesn't decode stays as it is, and hides no letter or slash written beside it. */
+/** An invalid escape is left as it is, while the valid ones around it are still decoded. */
 function decoded(path: string): string {
   if (!path.includes("%")) return path;
   try {
@@ -53,7 +52,7 @@ function decoded(path: string): string {
 
 const isWrite = (method: string) => !/^(get|head)$/i.test(method);
 
-/** Passes or refuses a proxied request by who sends it and what it asks. */
+/** Throws unless this caller may make this request to the engine. */
 export function assertOpencodeProxyAllowed(
   actor: Actor | undefined,
   method: string,
@@ -77,7 +76,8 @@ export function assertOpencodeProxyAllowed(
       "Only the desktop's own window can read or change the engine's settings and keys.";
     throw new ApiError(403, "forbidden", message);
   }
-  // Such a write takes a chat's folder from its body, which can't be held to this server's folders.
+  // Such a write takes a chat's folder from its body, where it can't be confined to this server's
+  // folders.
   if (write && !isPermissionRoute && proxySegments(proxyPath)[0] === "api") {
     const message = "The engine's v2 API takes only a permission reply from this server";
     throw new ApiError(403, "api_write_not_allowed", message);
@@ -109,8 +109,9 @@ export function setsSessionPermission(
 type Held = { folders: string[]; isElsewhere: boolean };
 
 /**
- * The folders a request to a workspace's engine may name: those of all workspaces on its computer, as
- * their engine knows them and as recorded. Another computer's folder opens none of that name here.
+ * The folders that a request to a workspace's engine may name: those of all workspaces on the same
+ * computer, both as recorded and as their engine knows them. A folder on another computer doesn't
+ * allow the same path here.
  */
 export function heldOpencodeDirectories(
   workspaces: readonly WorkspaceInfo[],
@@ -128,10 +129,13 @@ export function heldOpencodeDirectories(
   return { folders, isElsewhere };
 }
 
-/** The query to forward, and the held folder for the directory header when it was named otherwise. */
+/**
+ * The query to forward, and the allowed folder for the directory header if it was spelled
+ * differently.
+ */
 type Confined = { search: string; header: string | undefined };
 
-/** Holds a request to the folders of this server, and to none of the engine's own workspaces. */
+/** Confines a request to this server's folders, and rejects the engine's own workspaces. */
 export async function confineOpencodeRequest(
   held: Held,
   address: URL,
@@ -180,7 +184,10 @@ function decodedOnce(folder: string): string {
   }
 }
 
-/** The held folder that a name means. This disk is asked only about its own, spelled otherwise. */
+/**
+ * The allowed folder that a name refers to. Other spellings are resolved on disk only for local
+ * folders.
+ */
 async function heldFolder({ folders, isElsewhere }: Held, name: string): Promise<string> {
   if (isElsewhere) {
     if (folders.includes(name)) return name;
@@ -188,7 +195,7 @@ async function heldFolder({ folders, isElsewhere }: Held, name: string): Promise
     if (folders.includes(name)) return name;
     const real = await normalizeWorkspacePath(name);
     if (folders.includes(real)) return real;
-    // One after another: a folder on a network drive that hangs delays only who gets to it.
+    // One at a time, so that a hanging network drive delays only the requests that reach it.
     for (const own of folders) if ((await normalizeWorkspacePath(own)) === real) return own;
   }
   const message = "The engine works only in a folder this server holds";

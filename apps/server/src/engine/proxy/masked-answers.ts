@@ -1,19 +1,21 @@
-// The engine tells its settings to whoever asks, and among them are this server's own token and the keys
-// of connectors. A viewer may ask, and so may the agent's shell.
+// Masks the settings that the engine returns, which include this server's own token and connectors'
+// keys. A viewer may request them, and so may the agent's shell.
 
 import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import type { HttpResponse } from "../../core/http/messages.ts";
 import { redactConfigSecretsDeep } from "../configuration/secret-masking.ts";
 
-/** Whether the engine answers a path, given as its segments, with settings. */
+/** Whether the engine's response for a path, given as its segments, contains settings. */
 export const tellsSettings = ([first]: readonly string[]) =>
   first === "config" || first === "provider";
 
-/** The answer with its secrets masked. Fails when it isn't JSON, which nobody could look through. */
+/**
+ * The response with its secrets masked. Throws when it isn't JSON, since it then can't be masked.
+ */
 export async function withMaskedSecrets(answer: HttpResponse): Promise<HttpResponse> {
   const { status, headers } = answer;
   const text = await answer.text();
-  // An empty answer belongs to "HEAD".
+  // The response to HEAD is empty.
   const value = text ? masked(JSON.parse(text)) : undefined;
   headers.delete("content-length");
   return new Response(JSON.stringify(value), { status, headers });

@@ -208,7 +208,8 @@ test("An engine is read no faster than the client reads", async (t) => {
   const { address } = await startProxy(t, engine.baseUrl);
   const [answer] = (await once(send(`${address}/large`).end(), "response")) as [IncomingMessage];
   answer.on("error", () => {});
-  // Nobody reads it. Other requests pass meanwhile, until the engine gets nothing more off.
+  // Nobody reads the stream. Other requests go on, until backpressure stops the engine from
+  // sending.
   for (let before = -1; before < sent; ) {
     before = sent;
     for (let asked = 0; asked < 20; asked++) await (await fetch(`${address}/path`)).text();

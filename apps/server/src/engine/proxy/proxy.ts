@@ -1,4 +1,4 @@
-// Forwards a request to a workspace's engine and hands its answer through as it comes.
+// Forwards a request to a workspace's engine and streams the response back.
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
@@ -46,7 +46,7 @@ function mountAt(prefix: string, path: string): Mount | undefined {
     const restPath = path.slice(prefix.length + id.length) || "/";
     return workspaceId.trim() ? { workspaceId, restPath } : undefined;
   } catch {
-    return undefined; // what doesn't decode names nothing
+    return undefined; // an id that can't be decoded names no workspace
   }
 }
 
@@ -54,7 +54,7 @@ type ProxyInput = {
   config: ServerConfig;
   request: HttpRequest;
   url: URL;
-  /** None when the server has none. */
+  /** Undefined when the server has no workspace. */
   workspace: WorkspaceInfo | undefined;
   /** The mount's rest; when absent, the request's path. */
   proxyPath?: string;
@@ -104,7 +104,8 @@ export async function proxyOpencodeRequest({
   const path = (proxyPath.replace(/^\/opencode/, "") || "/") + confined.search;
   const outgoing = { origin, path, method, headers, body };
   try {
-    // The engine answers a command when its turn is done; meanwhile its event stream reports.
+    // The engine responds to a command only when its turn is done. Its event stream reports the
+    // progress.
     if (method === "POST" && isCommand(proxyPath)) {
       await handOver(outgoing);
       return jsonResponse({ ok: true, accepted: true });
@@ -133,7 +134,7 @@ async function bodyOf(request: HttpRequest): Promise<Uint8Array | undefined> {
 }
 
 const NOT_FORWARDED = new Set([
-  // who asks, and from where: the engine learns only this server's own credentials
+  // the caller's identity: the engine gets only this server's own credentials
   "authorization",
   "x-ombrelay-host-token",
   "x-ombrelay-client-id",
@@ -143,10 +144,10 @@ const NOT_FORWARDED = new Set([
   // a trace that the window began ends here
   "traceparent",
   "tracestate",
-  // set anew
+  // set again below
   DIRECTORY_HEADER,
   "accept-encoding",
-  // what speaks of the client's own connection
+  // hop-by-hop headers, which describe only the client's connection
   "connection",
   "keep-alive",
   "transfer-encoding",
@@ -157,20 +158,20 @@ const NOT_FORWARDED = new Set([
   "content-length",
 ]);
 
-/** Names and values by turns. */
+/** Returns names and values alternately. */
 function forwardedHeaders(headers: Headers): string[] {
-  // On the same computer, packing an answer only costs time.
+  // On the same computer, compression only costs time.
   const forwarded = ["accept-encoding", "identity"];
   for (const [name, value] of headers) if (!NOT_FORWARDED.has(name)) forwarded.push(name, value);
   return forwarded;
 }
 
-/** Makes an engine's answer fit to pass on. */
+/** Adjusts the headers of an engine's response for passing it on. */
 export function sanitizeProxyResponse(answer: HttpResponse): HttpResponse {
   const { headers } = answer;
   headers.delete("content-length"); // its body may have been decoded
-  // A window keeps the connection of a cancelled answer to drain it. A stream never drains, and
-  // the window has only a few connections for each host.
+  // A window keeps the connection of a cancelled response open to drain it. A stream never drains,
+  // and the window has only a few connections for each host.
   if (headers.get("content-type")?.includes("text/event-stream")) {
     headers.set("connection", "close");
   }

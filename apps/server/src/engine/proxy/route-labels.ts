@@ -1,11 +1,11 @@
-// How records name a proxied call and its failure: in words from fixed lists, so that no chat id,
-// path or message can get into them.
+// The labels that telemetry uses for a proxied call and its failure. They come from fixed lists, so
+// that no chat id, path or message can leak into them.
 
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import type { HttpResponse } from "../../core/http/messages.ts";
 
-/** The pinned engine's routes. The first that fits counts. */
+/** The pinned engine's routes. The first match wins. */
 const ENGINE_ROUTES = [
   "/event",
   "/global/event",
@@ -94,7 +94,7 @@ export function engineRouteOf(segments: readonly string[]): string {
   return route?.template ?? "/other";
 }
 
-/** The engine's own word for its error, when it is a plain name. */
+/** The name of the engine's error, when it is a plain identifier. */
 export function engineErrorType(status: number, body: string): string {
   const name = errorNameIn(body);
   return name && /^[A-Za-z][\w.-]{0,63}$/.test(name) ? name : `engine_${status}`;
@@ -111,7 +111,7 @@ function errorNameIn(body: string): string | undefined {
 
 const MAX_ERROR_BODY = 8192;
 
-/** Why the engine failed, and the answer to pass on: a short JSON body is read on the way. */
+/** Returns why the engine failed, and the response to pass on. Only a short JSON body is read. */
 export async function readEngineError(
   answer: HttpResponse,
 ): Promise<{ type: string; response: HttpResponse }> {

@@ -111,7 +111,7 @@ test("every way to a prompt route is watched, and anything else arrives byte for
   ]) {
     assert.equal((await post("/session/a/message", body))?.body, body);
   }
-  // The engine reads such a text all the same.
+  // The engine accepts such invalid text too.
   const cut = Buffer.concat([
     Buffer.from(prompt.slice(0, -1)),
     Buffer.from(',"x":"\xff"}', "latin1"),

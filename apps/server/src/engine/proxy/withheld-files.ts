@@ -10,10 +10,10 @@ import { createSecretCheck } from "../../core/added-folders/secret-files.ts";
 /** As `promptRoutePath` gives them. */
 const PROMPT_ROUTE = /^\/session\/[^/]+\/(?:message|prompt_async|command)(?:\?|$)/;
 
-/** A file's address in JSON: blanks may stand before it, line breaks and tabs anywhere. */
+/** A file URL in JSON. URL parsers ignore leading spaces, and line breaks and tabs anywhere. */
 const FILE_ADDRESS = /"(?:\\[bfnrt]| )*f(?:\\[nrt])*i(?:\\[nrt])*l(?:\\[nrt])*e(?:\\[nrt])*:/i;
 
-/** The prompt to forward: these very bytes, unless a file had to be left out. */
+/** The prompt to forward: the original bytes, unless a file had to be left out. */
 export async function withoutPlenvoFileParts(
   method: string,
   path: string,
@@ -31,19 +31,21 @@ export async function withoutPlenvoFileParts(
   return isWhole ? body : Buffer.from(JSON.stringify({ ...prompt, parts }));
 }
 
-/** Spares most prompts the parsing: a search of the bytes takes next to no time. */
+/** A cheap search of the bytes that saves parsing most prompts. */
 function mayNameFile(body: Uint8Array) {
   const bytes = Buffer.from(body.buffer, body.byteOffset, body.byteLength);
-  if (bytes.includes("\\u")) return true; // any letter may be written so
+  if (bytes.includes("\\u")) return true; // any letter may be written as an escape
   return bytes.includes('"file"') && FILE_ADDRESS.test(bytes.toString("latin1"));
 }
 
-/** Bytes that are no text are read as the engine reads them, or they would hide a file from here. */
+/**
+ * Decodes invalid UTF-8 as leniently as the engine does, or it could hide a file from this check.
+ */
 function parsed(body: Uint8Array): unknown {
   try {
     return JSON.parse(new TextDecoder().decode(body));
   } catch {
-    return undefined; // the engine says what is wrong
+    return undefined; // the engine will report the error
   }
 }
 
@@ -76,7 +78,7 @@ const leftOut = (why: string) => ({
   synthetic: true,
 });
 
-/** Whether the agent may not be given the file: the same line that its file tools are held to. */
+/** Whether the agent may not be given the file, by the same rule as for its file tools. */
 export async function plenvoFileRefused(roots: Roots, path: string): Promise<boolean> {
   const { secrets, protected: own, agentReadable } = plenvoFolders(roots);
   const target = await realPathOf(path, ".");

@@ -18,15 +18,15 @@ export const readPageTexts = (): PageTexts => ({
 const IMPORT = /^import [^;]*? from "\.\/([^"]+)";/gm;
 
 /**
- * One script of a module and all it imports, each once and before whoever needs it. They then share
- * one scope, so no two of them may give the same name to something at their top level.
+ * Concatenates a module and all it imports into one script, each once and in dependency order. They
+ * then share one scope, so their top-level names must be unique.
  */
 function joinModules(name: string, joined = new Set<string>()): string {
   if (joined.has(name)) return "";
   joined.add(name);
   const text = read(name);
   const needed = Array.from(text.matchAll(IMPORT), ([, other = ""]) => joinModules(other, joined));
-  // Not imported by name: a built server never comes here, and its runtime may not know it.
+  // Not a named import: a built server never gets here, and its runtime may lack the function.
   const { stripTypeScriptTypes } = nodeModules;
   const own = stripTypeScriptTypes(text.replaceAll(IMPORT, "")).replaceAll(/^export /gm, "");
   // Types leave blanks behind.

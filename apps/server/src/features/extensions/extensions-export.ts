@@ -1,4 +1,4 @@
-// Skills and MCP servers to take along, from which a plugin for a marketplace is packed.
+// Exports skills and MCP servers, from which a plugin for a marketplace is packed.
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { listMcp, type McpListItem } from "../../agent/connectors/layers.ts";
 import { readSkillFile } from "../../agent/skills/skill-file.ts";
@@ -19,11 +19,11 @@ type Component =
       name: string;
       source: McpListItem["source"];
       config: unknown;
-      /** What the installer must ask for. */
+      /** The secrets that whoever installs the plugin must supply. */
       redactedKeys: string[];
     };
 
-/** The components in the order asked for, and the names of which there are none. */
+/** The components in the requested order, and the names that weren't found. */
 export async function exportExtensions({ config, skills, mcps }: Asked) {
   const components: Component[] = [];
   const missing: { skills: string[]; mcps: string[] } = { skills: [], mcps: [] };
@@ -52,7 +52,10 @@ export async function exportExtensions({ config, skills, mcps }: Asked) {
   return { components, missing };
 }
 
-/** Masks the address's secrets too, which the member's own listing shows: an export leaves the computer. */
+/**
+ * Also masks secrets in the URL, which the member's own listing shows: an export leaves the
+ * computer.
+ */
 function redactForOthers(entry: unknown): ReturnType<typeof redactMcpConfig> {
   const { config, redactedKeys } = redactMcpConfig(entry);
   if (!isPlainObject(config) || typeof config["url"] !== "string") return { config, redactedKeys };

@@ -82,11 +82,11 @@ async function generateOpenAiImageArtifact({ config, env, args, context }: Actio
   const name = slugifyImageArtifactName(readStringField(args, "filename") || prompt);
   const path = `artifacts/${name}.png`;
 
-  // Asked beforehand too: an image that can't be kept must cost nothing.
+  // Also checked before the request, so that nobody pays for an image that can't be saved.
   await resolveRealChildPath(folder, path);
   const image = await fetchOpenAiImage(key, prompt);
   const file = await resolveRealChildPath(folder, path);
-  // Without its parents: a project that has gone meanwhile must not come back holding one image.
+  // Not recursive, so that a project folder deleted in the meantime isn't recreated.
   await mkdir(dirname(file)).catch((error) => {
     if (errorCodeOf(error) !== "EEXIST") throw error;
   });
@@ -97,7 +97,7 @@ async function generateOpenAiImageArtifact({ config, env, args, context }: Actio
   };
 }
 
-/** The project that the caller works in, else the first. One that is away is passed over. */
+/** The project that the caller works in, else the first. Missing projects are skipped. */
 async function workspaceForContext(config: ServerConfig, context: ActionCall["context"]) {
   const { workspaces } = config;
   await markMissingWorkspaces(workspaces);

@@ -8,14 +8,17 @@ import { ensurePlainObject } from "../../core/http/bodies.ts";
 import { ApiError } from "../../core/http/errors.ts";
 import { externalFetch } from "../../core/http/outbound.ts";
 
-/** No setting changes it: whoever stood there would get the key, and what the member says. */
+/** Not configurable: another host would receive the key and what the member says. */
 const OPENAI_ORIGIN = "https://api.openai.com";
-/** How long an answer may take to begin. */
+/** The time limit for the response's headers. */
 const OPENAI_TIMEOUT_MS = 60_000;
 
 export type SavedVariables = Pick<EnvService, "list">;
 
-/** The first variable that has a value. What the member saved goes before what the server inherited. */
+/**
+ * The first variable that has a value. Saved variables take precedence over the server's
+ * environment.
+ */
 export async function findOpenAiKey(
   env: SavedVariables,
   names: { saved: readonly string[]; inherited: readonly string[] },
@@ -36,12 +39,12 @@ type Question = {
   failure: {
     code: string;
     timedOut: string;
-    /** What to say of a refusal without an error message: the first that is a text. */
+    /** Fallback messages for an error response without one. The first string is used. */
     messages(answer: Answer, response: Response): unknown[];
   };
 };
 
-/** Answers the JSON object that came, or an empty one. A refusal keeps OpenAI's status. */
+/** Returns the response's JSON object, or an empty one. An error keeps OpenAI's status. */
 export async function askOpenAi({ key, path, body, failure }: Question): Promise<Answer> {
   // An error about such a header would quote the key in the log.
   if (!/^[\x21-\x7e]+$/.test(key)) {

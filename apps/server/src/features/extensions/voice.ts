@@ -1,4 +1,4 @@
-// Opens a voice session with OpenAI. The caller gets a secret that soon runs out and connects to OpenAI
+// Opens a voice session with OpenAI. The caller gets a short-lived secret and connects to OpenAI
 // itself, so that the member's key never leaves the server.
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { readStringField } from "../../core/changes/write-steps.ts";
@@ -12,7 +12,7 @@ const MAX_CONTEXT_LENGTH = 6000;
 
 const NO_PARAMETERS = { type: "object", properties: {}, additionalProperties: false };
 
-/** Whoever holds the connection carries these out. */
+/** The client that holds the connection executes these tools. */
 const OMBRELAY_VOICE_REALTIME_TOOLS = [
   {
     type: "function",
@@ -68,7 +68,7 @@ export async function createOpenAiRealtimeVoiceSession(env: SavedVariables, requ
   const answer = await askOpenAi({
     key,
     path: "/v1/realtime/client_secrets",
-    // The cut may have gone through the middle of a character.
+    // Truncating may have split a surrogate pair.
     body: { session: sessionOf(model, context.toWellFormed()) },
     failure: {
       code: "openai_realtime_failed",
@@ -116,7 +116,7 @@ const sessionOf = (model: string, context: string) => ({
   tools: OMBRELAY_VOICE_REALTIME_TOOLS,
 });
 
-/** OpenAI has answered the secret in three shapes; only one says when it runs out. */
+/** OpenAI has returned the secret in three shapes; only one includes its expiry. */
 function readOpenAiClientSecret({ client_secret: secret, value }: Record<string, unknown>) {
   if (isPlainObject(secret)) {
     const { value, expires_at: expiresAt } = secret;

@@ -1,4 +1,5 @@
-// A project's settings and the member's commands as one document, which an import takes back.
+// Exports a project's settings and the member's commands as one document that can be imported
+// again.
 
 import { listCommands } from "../../agent/skills/commands.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";

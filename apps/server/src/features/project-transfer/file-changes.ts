@@ -25,7 +25,7 @@ import type { Section } from "./payload.ts";
 import { MISSING, type PlannedChange, stateOfFile, textState } from "./planned-change.ts";
 import type { PlannedPortableFile } from "./portable-files.ts";
 
-/** The engine's copies of the skills are made anew by whoever watches their folder. */
+/** The skills folder's watcher takes care of rebuilding the engine's copies. */
 export async function planSkills({
   content: skills,
   replaces,
@@ -109,7 +109,7 @@ export async function planCommands({
   return changes;
 }
 
-/** Adds the files and takes none away. */
+/** Adds the files and removes none. */
 export const planFiles = ({ content: files }: Section<PlannedPortableFile[]>) =>
   Promise.all(
     files.map(async ({ path, content, absolutePath }): Promise<PlannedChange> => {

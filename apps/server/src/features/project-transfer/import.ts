@@ -109,7 +109,7 @@ export function summarizeWorkspaceImport(
   return `${word} workspace config (${told.join(", ") || "no changes"})`;
 }
 
-/** The preview that the member saw; none when the body names none. */
+/** The fingerprint of the preview that the member saw; undefined when the body has none. */
 export function parseWorkspaceImportPreviewFingerprint({
   previewFingerprint: given,
 }: Record<string, unknown>): string | undefined {
@@ -120,8 +120,8 @@ export function parseWorkspaceImportPreviewFingerprint({
 }
 
 /**
- * Makes the preview's changes one by one, and answers what the running engine must reload. The first
- * that fails ends it, and those before it stay.
+ * Applies the preview's changes one by one, and returns what the running engine must reload. It
+ * stops at the first failure, and the earlier changes stay.
  */
 export async function importWorkspace(preview: WorkspaceImportPreview) {
   const changed = changedIn(preview);

@@ -1,4 +1,4 @@
-// What a document to import asks for. A document of this app's export is one.
+// Parses a document to import, such as one that this app exported.
 import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { frontmatterFault, parseFrontmatter } from "@ombrelay/skills/front-matter";
 import type { CommandToSave } from "../../agent/skills/commands.ts";
@@ -16,7 +16,9 @@ import { sanitizeOmbrelayTemplateConfig } from "./template-chats.ts";
 
 type Fields = Record<string, unknown>;
 
-/** `replaces`: what the section doesn't name goes, where that may go at all. */
+/**
+ * `replaces`: existing items that the section doesn't name are removed, where removing is allowed.
+ */
 export type Section<Content> = { content: Content; replaces: boolean };
 
 /** The sections that the document has. */
@@ -51,7 +53,7 @@ function mcpServersIn(value: unknown): Record<string, Fields> {
   throw new ApiError(400, "workspace_import_config_unsupported", message);
 }
 
-/** Without what the app keeps once for the computer. */
+/** Drops the app-wide settings. */
 const folderRecordIn = (value: unknown): SettingsDocument =>
   splitOmbrelayConfig(sanitizeOmbrelayTemplateConfig(fieldsOf(value))).workspace;
 

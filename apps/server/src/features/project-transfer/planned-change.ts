@@ -4,11 +4,11 @@ import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { sortedJson } from "@ombrelay/foundation/values/sorted-json";
 import type { WorkspaceChange } from "../../core/changes/write-steps.ts";
 
-/** What stands, or will stand, at the place of a change. */
+/** What is, or will be, at the target of a change. */
 export type TargetState =
   { type: "missing" } | { type: "text"; content: string } | { type: "json"; value: unknown };
 
-/** One thing that an import changes, or would find as it is to be. */
+/** One thing that an import changes, or finds already up to date. */
 export type PlannedChange = {
   kind: "opencode" | "ombrelay" | "skill" | "command" | "file";
   label: string;

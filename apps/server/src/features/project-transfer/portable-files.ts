@@ -16,7 +16,7 @@ export type PlannedPortableFile = { path: string; content: string; absolutePath:
 const refusal = (message: string, code = "invalid_portable_file_path") =>
   new ApiError(400, code, message);
 
-/** Each file with the place from which the engine takes it. One that can't be taken fails them all. */
+/** Each file with the path where the engine reads it. One invalid file fails the whole import. */
 export function planPortableFiles(files: unknown): PlannedPortableFile[] {
   return (Array.isArray(files) ? files : []).map((file) => {
     if (!isPlainObject(file)) {
@@ -36,7 +36,7 @@ export function planPortableFiles(files: unknown): PlannedPortableFile[] {
   });
 }
 
-/** Fails for a path that names no file. */
+/** Throws for a path that names no file. */
 export function isAllowedPortableFilePath(given: unknown): boolean {
   const path = normalizedPath(given);
   if (!ALLOWED.some((folder) => path.startsWith(folder))) return false;

@@ -18,7 +18,7 @@ import { MISSING, type PlannedChange, type TargetState } from "./planned-change.
 
 type Servers = Record<string, Record<string, unknown>>;
 
-/** Adds the servers, each over one of its name. None is taken away. */
+/** Adds the servers, replacing those of the same name. None is removed. */
 export async function planMcpServers(
   config: ServerConfig,
   { content: servers, replaces }: Section<Servers>,

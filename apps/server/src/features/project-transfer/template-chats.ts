@@ -15,7 +15,9 @@ export type MaterializedBlueprintSession = { templateId: string; sessionId: stri
 const trimmed = (value: unknown) => textOf(value)?.trim() ?? "";
 const objectsIn = (value: unknown) => (Array.isArray(value) ? value : []).filter(isPlainObject);
 
-/** What can be read of the stored templates. Missing names count the stored ones, read or not. */
+/**
+ * The valid stored templates. Default names are numbered by position, counting invalid ones too.
+ */
 export function normalizeBlueprintSessionTemplates(
   record?: SettingsDocument,
 ): BlueprintSessionTemplate[] {

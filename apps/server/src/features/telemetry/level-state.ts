@@ -5,7 +5,7 @@ import type { StoredTelemetry } from "../../core/state/app-rows.ts";
 const NEW_INSTALL_LEVEL: TelemetryLevel = "errors";
 
 type LevelNeeds = {
-  /** Not waited for; the state goes on without it. */
+  /** Not awaited: the state doesn't depend on it. */
   save(record: StoredTelemetry): void | Promise<void>;
   onLowered(): void;
 };
@@ -14,7 +14,10 @@ export type LevelState = ReturnType<typeof createLevelState>;
 
 /** The organisation's level is a ceiling, which the member's choice never raises. */
 export function createLevelState({ save, onLowered }: LevelNeeds) {
-  /** The member's own level; null follows the organisation. Not known before it is remembered. */
+  /**
+   * The member's own level; null follows the organisation. Undefined until the stored state is
+   * read.
+   */
   let choice: TelemetryLevel | null | undefined;
   /** The level that applied last, once the organisation's was known. */
   let lastLevel: TelemetryLevel | null = null;
@@ -28,7 +31,7 @@ export function createLevelState({ save, onLowered }: LevelNeeds) {
     const before = current;
     current = worked();
     if (ceiling) lastLevel = current;
-    // What an earlier run left is never written over before it is read.
+    // Never overwrite the stored state before it has been read.
     if (saved && (choice !== saved.choice || lastLevel !== saved.lastLevel)) {
       saved = { choice: choice ?? null, lastLevel };
       Promise.try(save, saved).catch(() => {});
@@ -41,7 +44,9 @@ export function createLevelState({ save, onLowered }: LevelNeeds) {
     ceiling: () => ceiling,
     choice: () => choice ?? null,
     setBy: () => (current !== known() ? "member" : "organisation"),
-    /** Takes what an earlier run left. What this run has learned by then stands. */
+    /**
+     * Takes the stored state of an earlier run. What this run has already learned takes precedence.
+     */
     remember(stored: StoredTelemetry): void {
       saved = stored;
       if (choice === undefined) choice = stored.choice;

@@ -28,7 +28,7 @@ export function keepServerTelemetry(config: ServerConfig, telemetry: ServerTelem
   forwardServerLog(config, telemetry.telemetry);
 }
 
-/** Leaves the telemetry that a later start has put in its place. */
+/** Does nothing when a later start has replaced this telemetry. */
 export function forgetServerTelemetry(config: ServerConfig, telemetry: ServerTelemetry): void {
   if (running.get(config) !== telemetry) return;
   running.delete(config);

@@ -21,7 +21,7 @@ const NOTHING_STORED: StoredTelemetry = { choice: null, lastLevel: null };
 /** Where telemetry may go; the desktop decides. */
 export type TelemetryTarget = { tesselApiUrl: string; environment: "prod" | "staging" };
 
-/** What an embedding program gives the server; a server of its own has none of it. */
+/** What an embedding program gives the server. A standalone server has none of it. */
 export type TelemetryStartOptions = {
   target?: TelemetryTarget | null;
   installId?: string;
@@ -37,7 +37,7 @@ type TelemetryNeeds = {
   options?: TelemetryStartOptions;
   getAccessToken(): AccessTokenProvider | null;
   getOrganisation(): string | null | undefined | Promise<string | null | undefined>;
-  /** Where the level is remembered; without it every run begins anew. It is read after the start. */
+  /** Stores the level between runs. It is read after the start. */
   memory?: {
     read(): StoredTelemetry | Promise<StoredTelemetry>;
     write(record: StoredTelemetry): void | Promise<void>;
@@ -117,7 +117,7 @@ export function startServerTelemetry({
   return started;
 }
 
-/** Reads the organisation's level now and then, one read at a time. Answers the way to end it. */
+/** Polls the organisation's level, one read at a time. Returns a function that stops polling. */
 function checkCeiling(
   read: () => Promise<TelemetryLevel | null>,
   level: LevelState,
@@ -131,7 +131,7 @@ function checkCeiling(
       const ceiling = await read();
       if (ceiling) level.adoptCeiling(ceiling);
     } catch {
-      // Without an answer the level stays as it is.
+      // If the read fails, the level stays as it is.
     } finally {
       isReading = false;
     }

@@ -4,7 +4,7 @@ import { isInside } from "../../core/added-folders/inside.ts";
 import { realPathNow } from "../../core/added-folders/real-place.ts";
 import { INBOX_DIR, keptInboxDirFor } from "./scratch-and-inbox.ts";
 
-/** Real paths of what a project's folder is divided into. */
+/** The real paths of a project's folder, its inboxes and its scratch folder. */
 export type Areas = {
   workspace: string;
   inbox: string;

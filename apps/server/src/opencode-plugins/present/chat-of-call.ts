@@ -1,9 +1,11 @@
-// A sub-agent works in a chat of its own, below the one it works for. What the member decided about
-// folders stands with the topmost chat and holds for all below it.
+// A sub-agent works in a child chat of its own. The member's decisions about folders are recorded
+// for the topmost chat and apply to all its descendants.
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import type { EngineClient } from "../engine-hooks.ts";
 
-/** Answers the topmost chat of a call's own. Fails when the engine doesn't tell, and asks anew then. */
+/**
+ * Returns a cached lookup of a chat's topmost ancestor. A failed lookup throws and isn't cached.
+ */
 export function createChatOfCall(client: EngineClient): (chat: string) => Promise<string> {
   const known = new Map<string, Promise<string>>();
 

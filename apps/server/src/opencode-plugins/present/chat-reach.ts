@@ -28,7 +28,7 @@ export function servesChatsWithoutProject(directory: string, env: Environment): 
   return home !== undefined && isChatFolder(directory, home);
 }
 
-/** Only chats without a project have folders of their own. A scheduled run's chat can't use its own. */
+/** Only chats without a project have added folders. A scheduled run may not use its chat's. */
 export async function readChatReach(
   chat: string | undefined,
   env: Environment = process.env,

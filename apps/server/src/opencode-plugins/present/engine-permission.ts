@@ -1,11 +1,10 @@
-// Reads permission rules as the engine weighs them, for whoever must agree with it: of the rules that
-// match, the last one decides.
+// Evaluates permission rules as the engine does: the last matching rule wins.
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { wildcardMatches } from "./wildcards.ts";
 
 type PermissionRule = { permission: string; pattern: string; action: string };
 
-/** What an agent's rules say to a permission asked for a pattern. */
+/** The action that an agent's rules give for a permission and a pattern. */
 export const ruleAction = (
   rules: readonly PermissionRule[],
   permission: string,

@@ -1,5 +1,5 @@
-// What the plugins learn from the environment the engine was started with. HOME and the like are no
-// help: in there they are the engine's own.
+// The settings that the plugins read from the engine's environment. HOME and the like are no help,
+// since there they point at the engine's own folders.
 
 import type { PlenvoFolders } from "@ombrelay/foundation/layout/own-folders";
 import {
@@ -9,7 +9,7 @@ import {
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { SHELL_RESTORE_ENV } from "../../agent/environment/engine-variables.ts";
 
-/** The answer to every guarded call when the engine lacks a setting that the guards need. */
+/** The refusal of every guarded call when the engine lacks a setting that the guards need. */
 export const MISSING_FOLDER_SETTINGS =
   "Brivane Plenvo started the engine without its folder settings, so this was not done. Tell the member to restart Brivane Plenvo.";
 
@@ -18,8 +18,8 @@ export const PLUGIN_PATH_ENV_NAMES = ["OMBRELAY_SKILLS_ROOT", "OMBRELAY_MEMBER_H
 const reported = new Set<string>();
 
 /**
- * A path that the server sets. One that is missing is told once and never thrown: the engine would
- * drop the whole plugin, and its guards with it. The calls that need the path are refused instead.
+ * A path that the server sets. A missing one is logged once and never thrown, since the engine
+ * would drop the whole plugin with its guards. The calls that need the path are refused instead.
  */
 export function pluginPath(
   name: (typeof PLUGIN_PATH_ENV_NAMES)[number],
@@ -43,7 +43,9 @@ export function memberShellValues(env: Environment = process.env): Record<string
   return Object.fromEntries(texts) as Record<string, string>;
 }
 
-/** The environment that the agent's shell commands run with, as far as reading them needs it. */
+/**
+ * The environment of the agent's shell commands, as far as the guards need it to expand variables.
+ */
 export const shellEnvironment = (env: Environment = process.env): Environment => ({
   ...env,
   ...memberShellValues(env),

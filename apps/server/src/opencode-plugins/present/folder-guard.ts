@@ -1,5 +1,5 @@
-// Keeps the agent's file tools and shell commands in the chat's own places. It judges before the
-// engine does, so no answer of the member to the engine's asking lifts one of its refusals.
+// Keeps the agent's file tools and shell commands in the chat's own folders. It runs before the
+// engine's permission rules, so no approval by the member can lift its refusals.
 import { dirname, resolve } from "node:path";
 import { isExistingDirectory } from "@ombrelay/foundation/files/private-files";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
@@ -34,9 +34,9 @@ export type GuardOptions = {
   /** The git work tree around it; "/" or none where there is none. */
   worktree?: string | undefined;
   env?: Environment | undefined;
-  /** Finds the chat that a call's own works for, where that can be another one. */
+  /** Finds the topmost chat above a sub-agent's chat. */
   chatOfCall?: ((chat: string) => Promise<string>) | undefined;
-  /** Told of each of the chat's own files before it is read; it may change the call's arguments. */
+  /** Called before each read of one of the chat's own files. It may change the call's arguments. */
   onOwnRead?: ((path: string, args: unknown) => Promise<void>) | undefined;
 };
 
@@ -96,10 +96,10 @@ export function createFolderGuard(options: GuardOptions): Guard {
       if (root && isInside(root, target)) {
         throw new Error(refusalFor(await folderOf(target), root));
       }
-      // Nothing may touch another computer, not even with the member's yes.
+      // Nothing may touch another computer, not even with the member's approval.
       if (isNetworkPath(path) || isNetworkPath(target)) throw new Error(networkPathRefusal(target));
       await refuseAppFolders(target, { isShell, isUnreadable: reach.isUnreadable });
-      // The rest is the engine's to decide, which asks the member as its rules say.
+      // Anything else is left to the engine, which asks the member as its rules say.
       if (!isShell || !hasWildcards(target)) return;
       for (const place of [...places, ...reach.removed]) {
         if (mayReach(target, place)) await judge(place, place);
@@ -111,7 +111,7 @@ export function createFolderGuard(options: GuardOptions): Guard {
         await judge(target, path);
       } catch (error) {
         if (!(error instanceof ProjectFoldersUnreadable)) throw error;
-        // Nobody knows whose the path is.
+        // Without the record it is unknown which project the path belongs to.
         const folder = isNetworkPath(target) ? target : await folderOf(target);
         throw new Error(unreadableRecordRefusal(folder), { cause: error });
       }
@@ -127,7 +127,7 @@ function once<Value>(make: () => Value): () => Value {
   };
 }
 
-/** A folder the member took off stays closed, but for what they added again further inside. */
+/** A folder that the member removed stays closed, except for subfolders that were added again. */
 async function refuseRemoved({ removed, added }: ChatReach, target: string) {
   const [deepest] = (await foldersHolding(removed, target)).sort((a, b) => b.length - a.length);
   if (!deepest) return;
@@ -159,7 +159,7 @@ function createAppFolderRules(directory: string, folders: ReturnType<typeof read
   };
 }
 
-/** The repository's root; a whole disk is none. */
+/** The repository's root; undefined when that is the root of a whole disk. */
 async function repositoryOf(worktree: string | undefined) {
   if (!worktree || worktree === "/") return undefined;
   const root = await realPathOf(worktree, ".");

@@ -100,7 +100,7 @@ for (const command of [
   "ls ~ /usr/include /tmp/*.log ~/*.pdf",
   "cd /tmp && make",
   'node -e "console.log(10 / 2)"',
-  // What only says something names nothing.
+  // Text that is only printed, stored or searched for names no path.
   'git commit -m "Move the letters to ../B"',
   `echo 'import x from "../B/x"' > src/x.ts`,
   `grep -rn "from '../B" src`,
@@ -108,7 +108,7 @@ for (const command of [
   "cat > README.md <<'EOF'\nIt's built so:\n\ncd ..\nls B\nEOF",
   `git commit -m "$(cat <<'EOF'\nHow to build\n\ncd ..\nls B\nEOF\n)"`,
   "cat > a.ts <<'EOF'\n/**\n * Adds.\n */\nexport const add = 1; /** One. */\nEOF",
-  // What another folder shows, or another computer.
+  // Listings of a parent folder, and paths in other folders or on other computers.
   "du -sh ~/* | sort -h",
   "ls -d ~/*/ ~/b* ../{C,D}",
   "cd ~ && find . -type d -name B",

@@ -31,14 +31,14 @@ export function createGuards(
 }
 
 type ChatContext = Pick<GuardOptions, "directory" | "worktree"> & {
-  /** Of a sub-agent's call, the topmost chat above it. */
+  /** For a sub-agent's call, the topmost chat above it. */
   sessionID?: string;
 };
 
 /**
- * For the server's routes that act for the agent: the real path of a file that a file tool may reach
- * and that is one of the chat's own. Fails with the sentence for the model. `env` is the server's
- * environment with the places laid over it that the engine is given.
+ * For the server's routes that act for the agent: returns the real path of a file that a file tool
+ * may reach and that is the chat's own. Throws the sentence for the model. `env` is the server's
+ * environment overlaid with `enginePlacesEnv`.
  */
 export async function guardedPath(
   tool: "read" | "write",

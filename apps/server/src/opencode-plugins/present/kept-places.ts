@@ -1,5 +1,5 @@
-// In a folder that a member added to a chat, the agent may read, copy, create and change files. It may
-// take none away, and it may not write the places where a file would later run by itself.
+// In a folder that a member added to a chat, the agent may read, copy, create and change files. It
+// may not delete, move or rename one, nor write where a file would later run by itself.
 import { basename, dirname, join, relative } from "node:path";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import { isInsideFolder } from "../../core/added-folders/inside.ts";
@@ -24,7 +24,7 @@ type KeptCall = Pick<ToolCall, "tool" | "args" | "directory" | "home"> & {
   windows?: boolean;
 };
 
-/** What a call takes away, and what it writes. */
+/** The paths that a call deletes or moves away, and those it writes. */
 export function keptCall(call: KeptCall): { gone: string[]; written: string[] } {
   const { tool, args } = call;
   if (tool === "bash") {
@@ -69,7 +69,10 @@ function keptCommand({
   return found;
 }
 
-/** Refuses a call that would take a file away from an added folder, or write what is kept there. */
+/**
+ * Refuses a call that would delete or move a file in an added folder, or write a protected place
+ * there.
+ */
 export async function refuseKeptInAddedFolders(
   call: KeptCall & Pick<ToolCall, "placesOf">,
   addedFolders: readonly string[],
@@ -77,7 +80,7 @@ export async function refuseKeptInAddedFolders(
   if (addedFolders.length === 0) return;
   const { gone, written } = keptCall(call);
   const { placesOf } = call;
-  // A link is taken away itself, not what it leads to.
+  // Deleting a link removes the link itself, so check its own location as well as its target.
   const placesTaken = async (path: string) => {
     const itself = (await placesOf(dirname(path))).map((folder) => join(folder, basename(path)));
     return [...new Set([...(await placesOf(path)), ...itself])];
@@ -115,6 +118,9 @@ export function isKeptPlace(folder: string, path: string): boolean {
   );
 }
 
-/** What an office program keeps beside an open document, and leaves behind when it dies. */
+/**
+ * The lock file that an office program keeps beside an open document, and leaves behind when it
+ * crashes.
+ */
 export const isLockFile = (path: string): boolean =>
   /^(?:~\$.*|\.~lock\..*#)$/s.test(basename(path));

@@ -1,5 +1,5 @@
-// Which places a chat may use, and which belong to any project at all. Nothing is remembered, so the
-// very next call sees a folder that the member added or took off.
+// Which folders a chat may use, and which belong to any project. Nothing is cached, so the very
+// next call sees a folder that the member added or removed.
 import {
   type Environment,
   environmentValue,
@@ -54,7 +54,7 @@ export function ownPlacesChecker(
   return async (path) => createHolder(await ownPlaces(directory, ...rest))(path);
 }
 
-/** The places of every project on this computer. Fails when their record can't be read. */
+/** The places of every project on this computer. Throws when their record can't be read. */
 export async function workspacePlaces(env: Environment = process.env): Promise<string[]> {
   const projects = [...(await readEveryProjectFolders(env))];
   const kept = keptPlaces(env);

@@ -1,5 +1,5 @@
 // Keeps the agent out of the app's own folders: its settings, records and tokens, and the member's
-// skills and instructions. No answer of the member to the engine's asking lifts it.
+// skills and instructions. No approval by the member can lift its refusals.
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import { createHolder, isInside } from "../../core/added-folders/inside.ts";
 import { realPathNow } from "../../core/added-folders/real-place.ts";

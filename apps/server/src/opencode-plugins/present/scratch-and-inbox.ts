@@ -9,7 +9,9 @@ import {
 import { workspaceIdForPath } from "@ombrelay/foundation/workspaces/ids";
 import { realPathNow } from "../../core/added-folders/real-place.ts";
 
-/** In a project's own folder: where attached files lay in older versions. They are still read there. */
+/**
+ * Inside a project's folder: where older versions kept attached files. They are still read there.
+ */
 export const INBOX_DIR = join(".opencode", "ombrelay", "inbox");
 
 const ROOTS = ["OMBRELAY_SCRATCH_ROOT", "OMBRELAY_INBOX_ROOT"] as const;
@@ -39,8 +41,8 @@ export const attachmentsDirFor = (directory: string, env: Environment = process.
   join(keptInboxDirFor(directory, env) ?? join(directory, INBOX_DIR), "chat-attachments");
 
 /**
- * Both folders as places, for any project by its real path. A link in a folder's stead is not followed:
- * the agent writes there, and could open any place to itself with one.
+ * Returns the scratch folder and the inbox for a project's real path. Links in their place are not
+ * followed: the agent can write there, and could use a link to gain access to any folder.
  */
 export function keptPlaces(env: Environment): (project: string) => string[] {
   const roots = ROOTS.flatMap((name) => environmentValue(env, name) ?? []);

@@ -1,4 +1,4 @@
-// What a tool call of the agent says about paths. An argument that is no text counts as absent.
+// Extracts the paths from the agent's tool calls. An argument that isn't a string counts as absent.
 import { lstatSync } from "node:fs";
 import { resolve } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
@@ -31,7 +31,7 @@ export type ToolCall = Shell & {
   paths: readonly string[];
   /** Where a shell command's recursive content searches start. */
   searched: readonly string[];
-  /** Every place that a path may mean. */
+  /** Every real path that a path may refer to. */
   placesOf(path: string): Promise<string[]>;
 };
 
@@ -53,10 +53,10 @@ export const readToolCall = (
   placesOf: createPlaceFinder(directory),
 });
 
-/** A command can name thousands: after so many, the engine's other work gets its turn. */
+/** A command can name thousands of paths, so yield to the event loop after this many. */
 const PATHS_A_TURN = 100;
 
-/** Judges every place that the paths may mean, in their order. */
+/** Calls `judge` for every real path that the paths may refer to, in order. */
 export async function judgePlaces(
   { placesOf }: Pick<ToolCall, "placesOf">,
   paths: readonly string[],
@@ -127,6 +127,6 @@ function lookAt(path: string) {
   try {
     return lstatSync(path, { throwIfNoEntry: false });
   } catch {
-    return undefined; // no name of a file, such as one that is too long
+    return undefined; // not a valid file name, for example one that is too long
   }
 }

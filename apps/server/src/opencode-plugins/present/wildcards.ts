@@ -1,6 +1,6 @@
 /**
- * Whether the whole text matches the pattern, in which "*" stands for any run of characters and "?" for
- * one. No expression of the runtime's: a pattern of many "*" would keep that busy for ever.
+ * Whether the whole text matches the pattern, where "*" matches any run of characters and "?" one.
+ * Not a regular expression, which a pattern with many "*" would make backtrack forever.
  */
 export function wildcardMatches(text: string, pattern: string): boolean {
   const [given, wanted] = [text.replaceAll("\\", "/"), pattern.replaceAll("\\", "/")];
@@ -34,7 +34,7 @@ export const hasWildcards = (path: string): boolean => WILDCARD.test(path);
 export const mayReach = (path: string, place: string): boolean =>
   hasWildcards(path) && namesIn(path).length >= namesIn(place).length && mayMeet(path, place);
 
-/** The same, also for a folder around the place. */
+/** Like `mayReach`, but also true when the path could name a parent of the place. */
 export function mayMeet(path: string, place: string): boolean {
   if (!hasWildcards(path)) return false;
   const names = namesIn(place);
@@ -73,9 +73,9 @@ const namesIn = (path: string) => path.split(/[\\/]/).filter(Boolean);
 
 function nameMatches(name: string, written: string) {
   const pattern = written.replace(/\[[^\]]*\]/g, "?");
-  // Shells compare a name's letters exactly when they fill it in; the disk may ignore their case.
+  // Shells match wildcards case-sensitively, while the disk may ignore the case of a plain name.
   const isExact = WILDCARD.test(pattern) && process.platform !== "win32";
-  if (name.startsWith(".") && /^[*?]/.test(pattern)) return false; // wildcards pass these over
+  if (name.startsWith(".") && /^[*?]/.test(pattern)) return false; // wildcards skip hidden files
   return isExact
     ? wildcardMatches(name, pattern)
     : wildcardMatches(name.toLowerCase(), pattern.toLowerCase());
@@ -83,7 +83,7 @@ function nameMatches(name: string, written: string) {
 
 const MOST_SPELLINGS = 100;
 
-/** The path with each choice of "{a,b}" by itself. Too many, and ranges, count as any name. */
+/** Expands "{a,b}" into one path for each choice. Ranges and too many choices become "*". */
 function withoutBraces(path: string): string[] {
   const spellings = [path];
   for (let at = 0; at < spellings.length; ) {

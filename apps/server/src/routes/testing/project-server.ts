@@ -14,11 +14,11 @@ export async function runProjectServer(t: TestContext, settings: Settings = {}) 
   return {
     ...server,
     id,
-    /** Asks a route of the project, such as "GET mcp". */
+    /** Calls a route of the project, such as "GET mcp". */
     read: (route: string, headers = {}) => server.ask(inProject(route), { headers }),
     write: (route: string, body?: object) => server.ask(inProject(route), { as: "window", body }),
 
-    /** The newest line of the project's log, and the reloads asked for since the last look. */
+    /** The project's newest audit entry, and the reload events since the last call. */
     async left() {
       const { items } = (await server.ask(inProject("GET audit?limit=1"))).body;
       const [newest] = items as { summary: string }[];

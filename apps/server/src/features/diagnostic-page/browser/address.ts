@@ -1,4 +1,4 @@
-// What the page's address tells: the token once, and the workspace.
+// Reads the token and the workspace from the page's URL.
 
 /** Takes the token out of a fragment such as "#token=abc&view=1"; the rest stays as it was written. */
 export function takeToken(fragment: string): { token: string; rest: string } {
@@ -15,6 +15,6 @@ export function workspaceIn(path: string): string | undefined {
   return id && decodeURIComponent(id);
 }
 
-/** A path whose values each stay one segment. */
+/** Builds a path in which each interpolated value stays one segment. */
 export const path = (texts: TemplateStringsArray, ...values: string[]): string =>
   String.raw(texts, ...values.map(encodeURIComponent));

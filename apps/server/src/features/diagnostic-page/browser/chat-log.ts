@@ -7,8 +7,8 @@ export const addEntry = (entry: Entry): void =>
   showEntries([...shown.filter((other) => other !== NO_MESSAGES), entry]);
 
 /**
- * Makes the log say this. What it says already stays: a growing answer gets only its new words, so
- * that a selection lasts and a screen reader doesn't begin again.
+ * Updates the log to show these entries. Existing text is kept and a growing reply only gets its
+ * new words, so that a selection survives and a screen reader doesn't start over.
  */
 export function showEntries(entries: Entry[]): void {
   const log = byId("chat-log");

@@ -34,7 +34,7 @@ export function createChat(workspaceId: string) {
     // The member may have left this chat meanwhile.
     if (id === currentChat()) showEntries(entriesOf(messages));
   });
-  /** For refreshes that nobody asked for by hand. */
+  /** For automatic refreshes. */
   const followMessages = () => refreshMessages().catch(() => {});
 
   async function ensureSession(): Promise<string> {
@@ -46,7 +46,7 @@ export function createChat(workspaceId: string) {
     return chat.id;
   }
 
-  /** None when the engine names no default: it then takes its own. */
+  /** Undefined when the engine names no default; it then chooses one itself. */
   async function resolveDefaultModel() {
     try {
       const answer = await apiFetch<{ default?: object }>(`${engine}/config/providers`);
@@ -138,7 +138,7 @@ export function createChat(workspaceId: string) {
     addCheckpoint(type, summary);
     const hasEnded = /\.(completed|finished|stopped|idle)$/.test(type);
     if (hasEnded) showRun("idle");
-    // What a run failed with comes without a part.
+    // A run's error arrives without a part event.
     if (hasEnded || type === "message.part.updated") followMessages();
   }
 
@@ -160,7 +160,7 @@ export function createChat(workspaceId: string) {
   };
 }
 
-/** Hands over each event; a connection that breaks ends the stream like any other end. */
+/** Passes on each event. A broken connection is treated as the end of the stream. */
 async function readAll(body: ReadableStream<Uint8Array>, take: (event: EngineEvent) => void) {
   const reader = body.getReader();
   const decoder = new TextDecoder();

@@ -1,4 +1,4 @@
-// The page's own elements, and the looks they share. Text is only ever set as text, never as markup.
+// DOM helpers of the page. Text is only ever set as text, never as markup.
 
 export const byId = <Found extends HTMLElement = HTMLElement>(id: string) =>
   document.getElementById(id) as Found;
@@ -16,7 +16,7 @@ export const setStatus = (text: string, look: Look): void => show("status", text
 export const messageOf = (error: unknown, otherwise: string): string =>
   (error instanceof Error && error.message) || otherwise;
 
-/** Runs what a control does; the status line tells why it failed. */
+/** Runs a control's action, and shows a failure in the status line. */
 export async function attempt(work: () => unknown, otherwise: string): Promise<void> {
   try {
     await work();
@@ -28,7 +28,7 @@ export async function attempt(work: () => unknown, otherwise: string): Promise<v
 export const onClick = (id: string, work: () => unknown, otherwise = "Failed"): void =>
   byId(id).addEventListener("click", () => attempt(work, otherwise));
 
-/** A new element with what it holds. */
+/** Creates an element with its children. */
 export function make(tag: string, className: string, ...content: (string | Node)[]): HTMLElement {
   const element = document.createElement(tag);
   element.className = className;

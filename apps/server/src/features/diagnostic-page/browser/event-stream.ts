@@ -2,17 +2,20 @@
 
 export type EngineEvent = {
   type: string;
-  /** What the event says of itself, in a few words. */
+  /** A short summary of the event. */
   summary?: string | undefined;
 };
 
-/** Takes the stream piece by piece, however it is cut, and answers the events that are whole. */
+/**
+ * Returns a function that takes the stream's chunks, however they are split, and returns complete
+ * events.
+ */
 export function createEventReader(): (piece: string) => EngineEvent[] {
   let rest = "";
   let endedInReturn = false;
 
   return (piece) => {
-    // The first half of this line break came with the last piece and counted as a whole one.
+    // A CRLF was split across chunks, and its CR has already been counted as the line break.
     const fresh = endedInReturn && piece.startsWith("\n") ? piece.slice(1) : piece;
     if (piece) endedInReturn = piece.endsWith("\r");
     const blocks = (rest + fresh.replace(/\r\n?/g, "\n")).split("\n\n");

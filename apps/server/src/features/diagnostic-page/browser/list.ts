@@ -21,13 +21,13 @@ type ListOptions<Item> = {
   whenFailed: string;
 };
 
-/** Answers the way to read the list anew. */
+/** Returns a function that reloads the list. */
 export function createList<Item>(options: ListOptions<Item>): () => Promise<void> {
   const { id, from, rowOf, whenEmpty, whenFailed } = options;
 
   const reload = oneAtATime(async () => {
     const list = byId(id);
-    // The pressed button goes with its row; the keyboard's place must not.
+    // The pressed button is removed with its row, so keep the keyboard focus in the list.
     if (list.contains(document.activeElement)) list.focus();
     list.replaceChildren();
     try {

@@ -1,6 +1,6 @@
 /**
- * Runs the work once at a time. Whoever asks meanwhile shares the one run that follows, so an old
- * answer never takes a newer one's place.
+ * Never runs the work twice at once. Callers in the meantime share one following run, so an old
+ * response never overwrites a newer one.
  */
 export function oneAtATime(work: () => Promise<void>): () => Promise<void> {
   let current: Promise<void> | undefined;

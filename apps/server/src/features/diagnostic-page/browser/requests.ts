@@ -1,7 +1,7 @@
 // Every request of the page but the event stream goes through here.
 import { readToken } from "./stored.ts";
 
-/** The parsed answer; nothing for an empty one. */
+/** The parsed response; undefined for an empty one. */
 export async function apiFetch<Answer>(
   path: string,
   options: RequestInit = {},

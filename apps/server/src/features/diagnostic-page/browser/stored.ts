@@ -1,4 +1,5 @@
-// What the page keeps in the browser. A browser that refuses it keeps nothing, which is no failure.
+// What the page stores in the browser. If the browser refuses storage, nothing is kept and nothing
+// fails.
 import { takeToken } from "./address.ts";
 
 type Store = "sessionStorage" | "localStorage";
@@ -17,11 +18,11 @@ export function writeStored(store: Store, key: string, value: string): void {
   try {
     window[store].setItem(key, value);
   } catch {
-    // See above.
+    // Storage is optional.
   }
 }
 
-/** The token of the address, which then loses it, or else the one kept for this tab. */
+/** The token in the URL, which is then removed from it, or else the one stored for this tab. */
 export function readToken(): string {
   const { token, rest } = takeToken(location.hash);
   if (!token) return readStored("sessionStorage", TOKEN_KEY);

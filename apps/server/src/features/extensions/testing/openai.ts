@@ -7,7 +7,7 @@ import type { TestContext } from "node:test";
 
 type Asked = { path: string; authorization?: string; body: unknown };
 
-/** Put another `answer` in to have it say something else; undefined says nothing at all. */
+/** Set `answer` to change the response; undefined means no response at all. */
 export async function standInForOpenAi(t: TestContext) {
   const openAi = {
     asked: [] as Asked[],

@@ -1,5 +1,5 @@
-// Reads from a shell command which files it takes away and which it writes, with everything it hands to
-// another shell.
+// Finds the files that a shell command deletes or moves and those it writes, including in commands
+// that it passes to another shell.
 import { codeOnInput, isCode, isCodeOption, isInterpreter, readPython } from "./code-strings.ts";
 import { asRun, type Follow, type Step } from "./follow.ts";
 import { pathsInCode, RUNS_COMMAND } from "./named-paths.ts";
@@ -29,7 +29,7 @@ const callOf = (...functions: RegExp[]) =>
 
 const DOTNET_REMOVAL = callOf(/\[(?:System\.)?IO\.(?:File|Directory)\]::(?:Delete|Move)/);
 
-/** Of Python, Node and others. */
+/** Removal calls in Python, Node and other languages. */
 const OTHER_REMOVAL = callOf(
   /\bos\.(?:remove|unlink|rmdir|removedirs|renames?|replace)/,
   /\bshutil\.(?:rmtree|move)/,
@@ -43,7 +43,9 @@ const OTHER_REMOVAL = callOf(
 /** Also inside quotes, where it may be meant for another shell. */
 const REDIRECTION = />[>&|]?\s*("[^"]*"|'[^']*'|[^\s;&|<>()]+)/g;
 
-/** Reads a command, followed in one of the two ways, with everything it hands to another shell. */
+/**
+ * Reads a command in one of the two ways of follow.ts, including commands passed to another shell.
+ */
 export function readCommand(command: string, reading: Reading, follow: Follow, found: Found): void {
   let last = reading;
   for (const step of follow(command, reading)) {
@@ -106,7 +108,7 @@ function readStep(statement: Statement, follow: Follow, found: Found): void {
     if (!/\s|\$\(|`/.test(word) || !isCommand(word, before, program, followsShell)) continue;
     const { placeholder } = found;
     readInner(word);
-    // What a script tidies up at its end is mostly a temporary file of its own.
+    // An unknown path that a trap removes is usually the script's own temporary file.
     if (program === "trap") found.placeholder = placeholder;
   }
   if (program === "find") readFind(rest, here, follow, found);
@@ -121,10 +123,10 @@ function readStep(statement: Statement, follow: Follow, found: Found): void {
 const withoutRedirections = (words: readonly string[], { read, written }: Statement) =>
   words.filter((word) => !read?.has(word) && !written?.has(word) && !/^[\d-]$/.test(word));
 
-/** In code: what runs another program. */
+/** Matches code that runs another program. */
 const RUNS_PROGRAM = /\b(?:system|popen|run|call|check_\w+|exec\w*|spawn\w*)\(/i;
 
-/** In code: a file opened for more than reading, and what copies, saves or makes one. */
+/** Matches code that opens a file for writing, or copies, saves or creates one. */
 const WRITES_FILE = /["'`](?:r\+|[wax])[bt+]*["'`]|write|cop[iy]|save|dump|mkdir|touch|link|>/i;
 
 /** The folder that a wrapper such as "env -C" has its program work in. */

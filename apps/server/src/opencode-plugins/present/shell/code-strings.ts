@@ -1,5 +1,5 @@
-// Reads the strings of a program that a shell command hands over as one word, as in `python -c "…"`.
-// The strings are read as Python writes them; other languages come near enough.
+// Finds the code that a shell command passes to an interpreter, as in `python -c "…"`, and its
+// string literals. They are parsed by Python's rules, which are close enough for other languages.
 
 /** Interpreters by the options whose next word is code. */
 const INTERPRETERS = [
@@ -37,7 +37,7 @@ export function codeOnInput(command: string): string[] {
   return found;
 }
 
-/** Nobody gives an interpreter more, and looking for it must not take long. */
+/** Limits how far back the interpreter is looked for, so that a huge command stays fast. */
 const MOST_OPTIONS = 50;
 
 /** Whether the word is code: behind an interpreter, with nothing but its options in between. */
@@ -83,7 +83,7 @@ const ESCAPED: Record<string, string> = {
   "\n": "",
 };
 
-/** The text with its escapes read; what is no escape stays as written. */
+/** Decodes the text's escape sequences. Unknown ones stay as written. */
 export const unescapePython = (text: string): string =>
   text.replace(ESCAPE, (whole, x, u, U, octal, letter) => {
     if (letter !== undefined) return ESCAPED[letter] ?? letter;

@@ -1,7 +1,7 @@
-// Follows a shell command from statement to statement, in two ways. As text: every "cd" holds for all
-// that stands behind it, and every word is as written. As a shell runs it: in and out of parentheses,
-// back with "cd -", and with the command's own variables filled in. What fools one way rarely fools the
-// other, so the guards heed both.
+// Follows a shell command statement by statement, in two ways. `asText`: every "cd" applies to all
+// that follows, and words are taken as written. `asRun`: as a shell would, with subshells, "cd -"
+// and the command's own variables. A trick that fools one rarely fools the other, so the guards use
+// both.
 import { peeled } from "./programs.ts";
 import { plainlyWritten, withoutStoredTexts } from "./spellings.ts";
 import { placeAsWritten, placeOf, type Reading, textOf, withValues } from "./values.ts";
@@ -23,7 +23,7 @@ export type Step = {
   leadsTo?: string | undefined;
 };
 
-/** A command that enters a folder in a folder again and again isn't followed further than this. */
+/** A command that keeps entering subfolders is only followed up to this path length. */
 const LONGEST_PATH = 1_024;
 
 export type Follow = (command: string, reading: Reading, escapedSpaces?: boolean) => Iterable<Step>;
@@ -46,10 +46,10 @@ export const asRun: Follow = function* (command, reading) {
   for (const { shell, mustSucceed, ...found } of commandsIn(stages(text, reading.windows))) {
     const here = { ...reading, folder: folders.of(shell) };
     const words = found.words.map(variables.fillIn);
-    // A variable in a program's place may hold its words too.
+    // A variable used as the program may hold its arguments too.
     if (words[0] !== found.words[0]) words.splice(0, 1, ...(words[0] ?? "").split(/\s+/));
     const { isChange, isBack, target } = folderChange(words);
-    // Alone it leads home, but not in every shell of Windows.
+    // A bare "cd" goes to the home folder, but not in every Windows shell.
     const place = target ?? (isChange && !reading.windows ? "~" : undefined);
     const leadsTo = isBack
       ? folders.last(shell)
@@ -89,7 +89,7 @@ function* commandsIn(statements: readonly Stage[]) {
       const isList = /\*\/?$/.test(written) && LISTS.test(command.words[0] ?? "");
       const word = isList ? written.replace(/\/\*\/?$/, "/") : written;
       if (word === "$" || (word === "{" && at > 0)) {
-        // What it comes to is a word of the command around it.
+        // The substitution's result is a word of the enclosing command.
         if (word === "$") command.words.push(word);
         if (command.words.length > 0) yield command;
         command = begin();
@@ -103,12 +103,12 @@ function* commandsIn(statements: readonly Stage[]) {
   }
 }
 
-/** What they show of "x/*", they could show of "x" as well. */
+/** Listing programs. For them "x/*" reveals no more than "x", so it is read as "x". */
 const LISTS = /^(?:ls|dir|du|stat)$/;
 
 const CHANGES_FOLDER = /^(?:cd|chdir|pushd|set-location|sl)$/i;
 
-/** May stand before "cd", which still moves the shell itself; behind "sudo" it wouldn't. */
+/** Words after which "cd" still moves the shell itself. After "sudo" it wouldn't. */
 const BEFORE_CHANGE =
   /^(?:do|then|else|elif|if|while|until|\{|!|command|builtin|eval|[A-Za-z_]\w*=.*)$/s;
 
@@ -122,7 +122,7 @@ function folderChange(words: readonly string[]) {
   return { isChange, isBack, target: isChange ? rest.find(isTarget) : undefined };
 }
 
-/** The folder that each shell is in: what changes in parentheses ends with them. */
+/** Tracks each subshell's current folder. A change inside parentheses ends with them. */
 function createFolders(start: string) {
   const folders = new Map<Subshell, string>();
   const before = new Map<Subshell, string>();
@@ -143,7 +143,7 @@ function createFolders(start: string) {
   };
 }
 
-/** A command that fills in a long value again and again would fill the engine's memory. */
+/** Without a limit, a command that keeps doubling a variable would exhaust the engine's memory. */
 const LONGEST_VALUE = 1_000;
 
 const ASSIGNMENT = /^\$?(?:env:)?([A-Za-z_]\w*)=(.*)$/is;

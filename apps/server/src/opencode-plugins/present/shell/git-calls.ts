@@ -1,4 +1,4 @@
-// What a call of git takes away in its folder, and whether it writes the repository's configuration.
+// What a git command deletes in its folder, and whether it writes the repository's configuration.
 import { isOption, operandsOf } from "./programs.ts";
 import { operandPath, type Reading } from "./values.ts";
 
@@ -22,7 +22,7 @@ export function gitCall(words: readonly string[], reading: Reading): GitCall {
   return { folder, subcommand: (words[at] ?? "").toLowerCase(), args: words.slice(at + 1) };
 }
 
-/** The paths that the call deletes, moves or sets back. */
+/** The paths that the call deletes, moves or resets. */
 export function gitGone({ folder, subcommand, args }: GitCall, reading: Reading): string[] {
   const { positional, flags } = operandsOf(args);
   const has = (...names: string[]) => names.some((name) => flags.has(name));
@@ -109,7 +109,7 @@ export function gitWritesConfig({ subcommand, args }: GitCall): boolean {
 const LOOKING =
   /^(?:status|log|diff|show|ls-files|rev-parse|blame|grep|describe|shortlog|cat-file|ls-tree|rev-list|help|version)$/;
 
-/** Whether the call only looks. */
+/** Whether the call is read-only. */
 export function gitLooks(call: GitCall): boolean {
   const { subcommand, args } = call;
   if (LOOKING.test(subcommand)) return true;

@@ -1,5 +1,5 @@
-// Which paths a shell command names, read by its text alone: a path that comes into being while the
-// command runs is out of reach. Nothing here asks the disk.
+// Finds the paths that a shell command names, from its text alone and without disk access. A path
+// that the command computes while it runs can't be found.
 import { isCode, readPython } from "./code-strings.ts";
 import { asText } from "./follow.ts";
 import { SHORT_OPTION_PATH } from "./programs.ts";
@@ -37,7 +37,7 @@ export function namedPaths(command: string, reading: Reading, escapedSpaces = fa
     }
     if (leadsTo) found.push(leadsTo);
   }
-  // Git Bash and Windows' own shells part such a command differently, and either may run it.
+  // Git Bash and Windows' own shells split such a command differently, and either may run it.
   if (windows && !escapedSpaces && command.includes("\\ ")) {
     found.push(...namedPaths(command, reading, true));
   }
@@ -57,7 +57,7 @@ export function pathsInCode(code: string, reading: Reading): string[] {
   return found;
 }
 
-/** A ">" inside a word is rather the end of a tag. */
+/** A ">" inside a word is more likely the end of a tag than a redirection. */
 const READS_AS_COMMAND = /[;|&`]|\$\(|(?:^|\s)\d?>/;
 
 const DIVISION = /(?<=^|[\s(])\/\/?=?(?=$|[\s)])/g;
@@ -67,7 +67,7 @@ function placesNamed(word: string, reading: Reading): string[] {
   return isPath(text, reading.windows) ? [placeOf(text, reading)] : [];
 }
 
-/** What an option is set to; another word is its own value. */
+/** An option's value. Any other word is returned as it is. */
 export function optionValue(word: string): string {
   if (!word.startsWith("-")) return word;
   if (SHORT_OPTION_PATH.test(word)) return word.slice(2);

@@ -1,5 +1,6 @@
-// What each program takes away and writes, by its words. Operands that only the run will tell leave a
-// mark, and whoever asked then counts everything the command could reach.
+// What each program deletes, moves and writes, judged by its arguments. An operand that is only
+// known at run time sets `placeholder`, and the caller then counts everything that the command
+// could reach.
 import { basename, join } from "node:path";
 import { gitCall, gitGone, gitLooks, gitWritesConfig } from "./git-calls.ts";
 import { operandsOf, valuesOf } from "./programs.ts";
@@ -34,14 +35,14 @@ const READERS = named(
   xdg-open`,
 );
 
-/** They put another file in the place of the one they are given, unless told to keep it. */
+/** Compressors, which replace the file they are given unless told to keep it. */
 export const PACKERS = named("gzip gunzip bzip2 bunzip2 xz unxz lzma unlzma");
 
 const DESTINATION = ["destination", "t", "target-directory", "target", "newname"];
 const FILE = ["f", "file"];
 const PATH_VALUES = ["path", "literalpath", "lp"];
 
-/** What the program takes away. */
+/** Records what the program deletes or moves. */
 export function readRemovals(
   program: string,
   rest: string[],
@@ -105,7 +106,10 @@ const RSYNC_VALUES = [
 
 const ROBOCOPY_SWITCH = /^\/[A-Za-z][A-Za-z\d+-]*(?::\S*)?$/;
 
-/** What the program may write. A reading program writes nothing, and an unknown one all it is given. */
+/**
+ * Records what the program may write: nothing for a known reader, every operand for an unknown
+ * program.
+ */
 export function readWrites(program: string, rest: string[], reading: Reading, found: Found): void {
   if (program === "git") {
     const call = gitCall(rest, reading);
@@ -140,7 +144,7 @@ export function readWrites(program: string, rest: string[], reading: Reading, fo
 export const pathsIn = (operands: readonly string[], reading: Reading) =>
   operands.flatMap((word) => operandPath(word, reading) ?? []);
 
-/** The same, with the mark for an operand that names none. */
+/** Like `pathsIn`, but sets `placeholder` for an operand that names no path. */
 function resolveAll(operands: readonly string[], reading: Reading, found: Found) {
   const paths = pathsIn(operands, reading);
   if (paths.length < operands.length) found.placeholder = true;

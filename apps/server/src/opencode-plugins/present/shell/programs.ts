@@ -24,7 +24,7 @@ const WRAPPERS = new Map<string, readonly string[]>([
   ["call", []],
   ["start", []],
   ["busybox", []],
-  // The shell's own words before a command.
+  // Shell keywords that may precede a command.
   ...["do", "then", "else", "elif", "if", "while", "until", "{", "!"].map(
     (word) => [word, []] as const,
   ),
@@ -56,10 +56,10 @@ export function peeled(words: readonly string[]): { program: string; rest: strin
     if (!program) return undefined;
     const withValue = WRAPPERS.get(program);
     if (!withValue) return { program, rest: left };
-    // It only asks about the other program.
+    // "command -v" only looks the program up.
     if (program === "command" && left.some((word) => /^-[vV]+$/.test(word))) return undefined;
     left = left.slice(optionsEnd(left, withValue, program === "env"));
-    if (program === "timeout") left.shift(); // how long
+    if (program === "timeout") left.shift(); // the duration
   }
   return undefined;
 }
@@ -119,7 +119,7 @@ export const valuesOf = ({ named }: Operands, names: readonly string[]): string[
 /** An option that names the folder a program works in, with or without the name joined to it. */
 const WORKS_IN = /^(?:-C|--(?:chdir|cwd|directory)(?:=|$))/;
 
-/** The folder that the word has its program work in; none for most words. */
+/** The working folder that an option such as "-C" gives its program; "" for any other word. */
 export function workFolder(word: string, before = ""): string {
   if (WORKS_IN.test(before) && !before.replace(WORKS_IN, "")) return word;
   return WORKS_IN.test(word) ? word.replace(WORKS_IN, "") : "";

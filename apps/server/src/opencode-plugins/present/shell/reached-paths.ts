@@ -10,7 +10,7 @@ import { literal } from "./words.ts";
 
 type Reached = {
   paths: string[];
-  /** Where bare names would lie. Most are no paths at all. */
+  /** The paths that bare words would name. Most of them are not paths at all. */
   names: string[];
   /** Where recursive content searches start. */
   searched: string[];
@@ -43,7 +43,7 @@ export function reachedPaths(command: string, reading: Reading): Reached {
         if (isPath(plain, here.windows)) found.paths.push(placeAsWritten(plain, here));
         else if (plain && at > 0) found.names.push(placeAsWritten(plain, here));
       }
-      // The program reads its other words from there.
+      // The program resolves its remaining arguments from that folder.
       const folder = workFolder(word, before);
       if (folder) here = { ...here, folder: placeAsWritten(textOf(folder, here), here) };
     }
@@ -72,7 +72,10 @@ const NOTES = /^(?:git|gh|glab|hg|svn)$/;
 const MESSAGE = /^(?:-[a-z]*m|--(?:message|title|body|notes))$/;
 const TESTS_NAME = /^-i?(?:name|path|wholename|regex)$/;
 
-/** The step's words, and which of them only say something: what is printed, noted, sought or replaced. */
+/**
+ * The step's words, and which are mere text: printed, a commit message, a search pattern or a
+ * replacement.
+ */
 function wordsOf({ words, written, feeds }: Step) {
   const { program = "", rest = [] } = peeled(words) ?? {};
   const start = words.length - rest.length;
@@ -94,15 +97,15 @@ function isReplacement(word: string) {
   return parts.length > 2 && /^\w*$/.test(parts.at(-1) ?? "");
 }
 
-/** Programs that run commands on another computer, or as good as. */
+/** Programs that run commands on another computer or in a container. */
 const WORKS_ELSEWHERE = /^(?:ssh|docker|podman|kubectl)$/;
 
-/** The word where it is a command, or may hold one. */
+/** The word if it is a command or may contain one, else "". */
 function commandIn(word: string, before: string, program: string) {
   if (WORKS_ELSEWHERE.test(program) || before === "-C") return "";
   const isCommand = RUNS_COMMAND.test(before) || /^-[a-z]*c$/.test(before);
   return isCommand || /[<>|;&`]|\$\(/.test(word) ? word : "";
 }
 
-/** What the shell runs inside a text before anyone gets it. */
+/** The command substitution in a text, which the shell runs before the program gets the text. */
 const substitutionIn = (word: string) => /(?:\$\(|`).*/s.exec(word)?.[0] ?? "";

@@ -1,7 +1,9 @@
-// What a command's text is before a shell reads its words: other spellings of the same, and texts that
-// are no command at all.
+// Normalises a command before it is split into words: rewrites alternative spellings, and removes
+// text that is never run.
 
-/** The command in the spellings that the readers know, without the letters Windows' shells drop. */
+/**
+ * The command in the spellings that the parsers know, without Windows shells' escape characters.
+ */
 export function plainlyWritten(command: string, windows: boolean) {
   const plain = command
     .replace(/\$\(\s*pwd\s*\)|`\s*pwd\s*`|\/proc\/[^\s/]+\/cwd\b/g, "$PWD")
@@ -42,7 +44,7 @@ export function withoutStoredTexts(command: string): string {
       return true;
     }
     if (line.trim() === end) end = undefined;
-    // What the shell itself fills in, it runs.
+    // The shell runs command substitutions in an unquoted here-document.
     return isFilledIn && /\$\(|`/.test(line);
   };
   return command.includes("<<") ? command.split("\n").filter(isCommand).join("\n") : command;

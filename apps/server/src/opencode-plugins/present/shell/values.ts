@@ -14,9 +14,9 @@ export type Reading = {
   env: Environment;
   /** Whether commands are read as on Windows. */
   windows: boolean;
-  /** How many commands this one was handed down through. */
+  /** How deeply this command is nested in other commands. */
   depth?: number;
-  /** Whether there is no such folder; without it, every folder counts as there. */
+  /** Whether a folder doesn't exist. Without it, every folder is assumed to exist. */
   isMissing?: (folder: string) => boolean;
 };
 
@@ -31,15 +31,15 @@ export function placeOf(text: string, { folder, windows }: Reading): string {
 }
 
 /**
- * The same with every ".." left for the disk to judge: behind a link it leads elsewhere than the text
- * says. Windows itself goes by the text.
+ * Like `placeOf`, but keeps every ".." for the disk to resolve: after a link it leads elsewhere
+ * than the text suggests. Windows itself resolves ".." by the text.
  */
 export function placeAsWritten(text: string, reading: Reading): string {
   const place = text.startsWith("/") ? text : `${reading.folder}/${text}`;
   return reading.windows || !place.includes("..") ? placeOf(text, reading) : place;
 }
 
-/** The path of a program's operand, which any word can be; none when only the run will tell. */
+/** The path that a program's operand names; undefined when it is only known at run time. */
 export function operandPath(word: string, reading: Reading): string | undefined {
   const text = textOf(word, reading);
   // Office programs begin a lock file's name with "~$".
@@ -47,13 +47,13 @@ export function operandPath(word: string, reading: Reading): string | undefined 
   return text && !isOpen ? placeOf(text, reading) : undefined;
 }
 
-/** The shell's own names of the folder it is in: the engine's environment has another there. */
+/** Expands the shell's names for its current folder. The engine's own PWD is a different one. */
 const withFolder = (word: string, folder: string) =>
   word.replace(/^(?:\$PWD|\$\{PWD\}|~\+)(?=$|[\\/])/i, () => folder);
 
 const HOME_FORM = /^(?:~|\$HOME|\$\{HOME\}|%USERPROFILE%|\$env:(?:USERPROFILE|HOME))(?=$|[\\/])/i;
 
-/** The word with the member's home in place of what stands for it at its start. */
+/** Expands a leading "~", "$HOME" and the like to the member's home. */
 export function withHome(word: string, home: string): string {
   const ownName = word.startsWith("~") ? `~${home.split(/[\\/]/).at(-1)}` : "";
   const isNamed =
@@ -70,7 +70,7 @@ export const withValues = (word: string, find: (name: string) => string | undefi
     return (name && find(name)) || whole;
   });
 
-/** The same from an environment, in any letter case. */
+/** Fills in variables from an environment, ignoring the case of their names. */
 export const expandVariables = (word: string, env: Environment): string =>
   withValues(word, (wanted) => {
     const name = Object.keys(env).find((one) => one.toLowerCase() === wanted.toLowerCase());

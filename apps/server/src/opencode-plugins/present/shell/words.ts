@@ -1,5 +1,5 @@
-// Splits a shell command into its statements and their words by its visible text. It imitates no one
-// shell: what any of them would take for a word's end ends it here.
+// Splits a shell command into statements and words, by its text alone. It imitates no particular
+// shell: whatever ends a word in any of them ends it here.
 import { unescapePython } from "./code-strings.ts";
 
 export type Stage = {
@@ -9,15 +9,15 @@ export type Stage = {
   piped: boolean;
   /** Whether "&&" follows it, so that the next statement runs only if this one succeeded. */
   mustSucceed: boolean;
-  /** The places in `words` of what "<" or "<( )" feeds to it. */
+  /** The indexes in `words` of the input given with "<" or "<( )". */
   input: number[];
-  /** The places in `words` of the files that ">" writes. */
+  /** The indexes in `words` of the files that ">" writes. */
   output: Set<number>;
-  /** The parentheses in which it ends. */
+  /** The subshell that its last word is in. */
   shell: Subshell;
 };
 
-/** What changes in parentheses ends with them. */
+/** A pair of parentheses. Changes of state inside it end with it. */
 export type Subshell = { around?: Subshell };
 
 // An escaped "$" or "~" is neither a variable nor the home folder. Until a word has been examined,
@@ -25,11 +25,14 @@ export type Subshell = { around?: Subshell };
 const ESCAPED_DOLLAR = "\uE000";
 const ESCAPED_TILDE = "\uE001";
 
-/** The word with its escaped characters as they are meant. */
+/** The word with its escaped "$" and "~" restored. */
 export const literal = (word: string): string =>
   word.replaceAll(ESCAPED_DOLLAR, "$").replaceAll(ESCAPED_TILDE, "~");
 
-/** Git Bash reads "\ " as a blank inside a word, where Windows' own shells read a folder's end. */
+/**
+ * Git Bash reads "\ " as a space inside a word; Windows' own shells read a path ending in a
+ * backslash.
+ */
 export function stages(command: string, windows: boolean, escapedSpaces = false): Stage[] {
   const found: Stage[] = [];
   let shell: Subshell = {};
@@ -45,7 +48,7 @@ export function stages(command: string, windows: boolean, escapedSpaces = false)
   let word = "";
   /** What closes the open quote; "" outside quotes. */
   let quote = "";
-  /** Where the word's part in $' ' began, in which escapes are written out. */
+  /** Where in the word the open $'…' quote began, whose escapes are decoded. */
   let codedFrom = -1;
   let isEscaped = false;
   let parentheses = 0;
@@ -95,7 +98,7 @@ export function stages(command: string, windows: boolean, escapedSpaces = false)
     } else if (c === "'" || c === '"') {
       quote = c;
     } else if (c === "$" && (next === "'" || next === '"')) {
-      // A quote of its own kind: the "$" is no part of the word.
+      // The "$" belongs to the quote, not to the word.
       if (next === "'" && !windows) codedFrom = word.length;
     } else if (/[^\S\n]/.test(c)) {
       endWord();
