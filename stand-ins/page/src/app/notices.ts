@@ -1,4 +1,4 @@
-// Short messages in a corner of the window.
+// Short messages at the top of the window.
 import { type Failure, toFailure } from "../clients/failure.ts";
 import { createStore } from "./store.ts";
 

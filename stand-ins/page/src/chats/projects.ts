@@ -10,13 +10,15 @@ export type Project = {
   id: string;
   name: string;
   path: string;
+  /** The other folders that its chats may use. */
+  extraFolders: string[];
   /** Its folder can't be reached. */
   missing: boolean;
   /** No project of the member's: the folder in which chats without a project run. */
   isChatFolder: boolean;
 };
 
-type Served = { id: string; path: string; missing?: boolean };
+type Served = { id: string; path: string; missing?: boolean; extraFolders?: string[] };
 type Needs = { bridge: DesktopBridge; server: Server };
 export type Projects = ReturnType<typeof createProjects>;
 
@@ -42,6 +44,7 @@ export function createProjects({ bridge: { invokeDesktop }, server }: Needs) {
         id,
         path,
         name: path === chatFolder ? "No project" : (displayName ?? name),
+        extraFolders: served.items.find((one) => one.id === id)?.extraFolders ?? [],
         missing: !served.items.some((one) => one.id === id && !one.missing),
         isChatFolder: path === chatFolder,
       }));

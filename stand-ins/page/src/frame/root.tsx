@@ -1,13 +1,13 @@
 // The window from the outside in: the start, the features' gates, then the app itself.
 import "./frame.css";
-import { X } from "lucide-react";
-import { Fragment, type ReactNode, useEffect } from "react";
+import { type ReactNode, useEffect } from "react";
 import { useApp } from "../app/context.ts";
 import { useRepeat } from "../app/hooks.ts";
 import { useStore } from "../app/store.ts";
-import { Button, IconButton } from "../ui/button.tsx";
-import { Boundary, ErrorText } from "../ui/errors.tsx";
+import { Button } from "../ui/button.tsx";
+import { Boundary } from "../ui/errors.tsx";
 import { Empty } from "../ui/layout.tsx";
+import { Notices } from "../ui/notices.tsx";
 import { Panel } from "./panel.tsx";
 import { Screen } from "./screen.tsx";
 import { Sidebar } from "./sidebar.tsx";
@@ -28,7 +28,6 @@ export function Root() {
         )}
       </Boundary>
       <Dialogs />
-      <Notices />
     </>
   );
 }
@@ -88,21 +87,6 @@ function UnknownScreen() {
 
 function Dialogs() {
   const shown = useStore(useApp().dialogs.shown);
-  return shown.map(({ id, element }) => <Fragment key={id}>{element}</Fragment>);
-}
-
-function Notices() {
-  const { notices } = useApp();
-  return (
-    <div className="notices stack" role="status">
-      {useStore(notices.shown).map((notice) => (
-        <div key={notice.text} className="card line">
-          <div className="grow">
-            {notice.failure ? <ErrorText error={notice.failure} /> : notice.text}
-          </div>
-          <IconButton icon={X} label="Dismiss" onClick={() => notices.dismiss(notice)} />
-        </div>
-      ))}
-    </div>
-  );
+  if (shown.length === 0) return <Notices />;
+  return shown.map(({ id, element }) => <Boundary key={id}>{element}</Boundary>);
 }

@@ -3,6 +3,7 @@ import type { App } from "../app/app.ts";
 import { useApp } from "../app/context.ts";
 import { Button } from "./button.tsx";
 import { Field } from "./layout.tsx";
+import { Notices } from "./notices.tsx";
 
 type Props = {
   title: string;
@@ -44,6 +45,7 @@ export function Dialog({ title, wide, onClose, onSubmit, actions, children }: Pr
         {children}
         {actions && <div className="line wrap end">{actions}</div>}
       </form>
+      <Notices />
     </dialog>
   );
 }

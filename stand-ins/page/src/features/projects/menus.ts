@@ -1,5 +1,5 @@
 // What the member can do with a project and with a chat.
-import { AppWindow, FolderMinus, FolderOpen, Pencil, Trash2 } from "lucide-react";
+import { AppWindow, FolderMinus, FolderOpen, Folders, Pencil, Trash2 } from "lucide-react";
 import type { App } from "../../app/app.ts";
 import { chatPath } from "../../app/routes.ts";
 import { titleOf } from "../../chats/chats.ts";
@@ -7,6 +7,7 @@ import type { Project } from "../../chats/projects.ts";
 import type { Chat } from "../../clients/engine-types.ts";
 import { askForText, confirm } from "../../ui/dialog.tsx";
 import type { MenuItem } from "../../ui/menu.tsx";
+import { showOtherFolders } from "./other-folders.tsx";
 
 const askForName = (app: App, title: string, value: string) =>
   askForText(app, { title, value, label: "Name", action: "Rename" });
@@ -20,6 +21,7 @@ export const projectMenu = (app: App, { id, name, path }: Project): MenuItem[] =
       if (next) await app.projects.rename(id, next);
     },
   },
+  { title: "Other folders", icon: Folders, run: () => showOtherFolders(app, id) },
   {
     title: "Show its folder",
     icon: FolderOpen,
@@ -53,7 +55,7 @@ export const chatMenu = (app: App, projectId: string, chat: Chat): MenuItem[] =>
     title: "Open in a new window",
     icon: AppWindow,
     run: () =>
-      app.bridge.invokeDesktop("__openAppWindow", chatPath({ projectId, chatId: chat.id })),
+      app.bridge.invokeDesktop("__openAppWindow", `#${chatPath({ projectId, chatId: chat.id })}`),
   },
   {
     title: "Delete",

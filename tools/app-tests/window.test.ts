@@ -1,0 +1,105 @@
+// The window's page on the real shell: projects, windows, the terminal, the menu and links.
+import assert from "node:assert/strict";
+import { mkdir, readFile, symlink } from "node:fs/promises";
+import { join } from "node:path";
+import { test } from "node:test";
+import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
+import { waitFor } from "desktop-stand-in";
+import { ROOT } from "../start/options.ts";
+import { startApp } from "./start-app.ts";
+
+const app = await startApp({ env: { SHELL: "/bin/sh" } });
+const heading = (name: string | RegExp) => app.page.getByRole("heading", { name, level: 1 });
+const projectNames = async () =>
+  (await app.invoke("workspaceBootstrap")).workspaces.map(({ name }) => name);
+
+test("a folder becomes a project for the shell and the server, and leaves both again", async () => {
+  await heading("garden / New chat").waitFor();
+  const folder = join(app.home, "Taxes");
+  await mkdir(folder);
+  await app.control.holdDialogs();
+  await app.button("Add a project").click();
+  await app.page.getByRole("menuitem", { name: "Open a folder" }).click();
+  await app.control.answer((await app.control.nextShown("picker")).id, { paths: [folder] });
+  await heading("Taxes / New chat").waitFor();
+  assert.deepEqual(await projectNames(), ["garden", "diary", "Taxes"]);
+
+  await app.button("More for Taxes").click();
+  await app.page.getByRole("menuitem", { name: "Remove from the list" }).click();
+  await app.button("Remove").click();
+  await heading("garden / New chat").waitFor();
+  assert.deepEqual(await projectNames(), ["garden", "diary"]);
+  assert.equal((await app.server<{ items: unknown[] }>("GET /workspaces")).items.length, 2);
+});
+
+test("the terminal runs in the project, follows the panel's width and closes with its shell", {
+  skip: process.platform === "win32",
+}, async () => {
+  await app.button("Show side panel").click();
+  await app.button("Terminal").click();
+  const panel = app.page.getByRole("complementary", { name: "Side panel" });
+  await panel.getByText(/[$#]/).filter({ visible: true }).first().waitFor();
+  const columnsInto = async (name: string) => {
+    await panel.getByRole("textbox").pressSequentially(`stty size > ${name}\n`);
+    const size = await waitFor(name, () =>
+      readFile(join(app.project, name), "utf8").catch(() => ""),
+    );
+    return Number(size.split(" ")[1]);
+  };
+  const before = await columnsInto("before");
+  await panel.getByRole("separator").press("ArrowLeft");
+  let turn = 0;
+  await waitFor("a wider terminal", async () => (await columnsInto(`after${turn++}`)) > before);
+
+  await panel.getByRole("textbox").pressSequentially("exit\n");
+  await panel.waitFor({ state: "hidden" });
+});
+
+test("the application menu and the control bridge drive the page", async () => {
+  await app.control.clickMenu("File", "Settings");
+  await heading("Settings").waitFor();
+
+  const { baseUrl, token } = (await app.invoke("getUiControlBridgeInfo"))!;
+  const post = async (path: string, body: object) => {
+    const headers = { authorization: `Bearer ${token}` };
+    const response = await fetch(baseUrl + path, {
+      method: "POST",
+      headers,
+      body: JSON.stringify(body),
+    });
+    return (await response.json()) as { ok: boolean };
+  };
+  assert.equal((await post("/query", { id: "new-chat" })).ok, false, "a query changes nothing");
+  assert.equal((await post("/execute", { actionId: "new-chat" })).ok, true);
+  await heading("garden / New chat").waitFor();
+});
+
+test("a second start's link opens its chat, and both windows are back after a restart", async () => {
+  const diary = (await app.invoke("workspaceBootstrap")).workspaces[1]!.id;
+  const { item } = await app.server<{ item: { id: string } }>(`POST /workspace/${diary}/sessions`, {
+    title: "Monday",
+  });
+  const link = `${APP_IDENTITY.scheme}://waiting-chat?workspace=${diary}&session=${item.id}`;
+  assert.equal(await app.secondStart(link), 0);
+  await heading("diary / Monday").waitFor();
+  await app.invoke("__openAppWindow", "#/settings");
+
+  await app.restart();
+  await waitFor("both windows", () => app.windows().length === 2);
+  const titles = app
+    .windows()
+    .map((page) => page.getByRole("heading", { name: /Monday|Settings/, level: 1 }).innerText());
+  assert.deepEqual((await Promise.all(titles)).sort(), ["Settings", "diary / Monday"]);
+});
+
+test("an engine that can't start is told in a sentence, and Try again starts it", {
+  skip: process.platform === "win32",
+}, async () => {
+  const engine = join(app.home, "engine");
+  await app.restart({ env: { OMBRELAY_OPENCODE_BIN: engine } });
+  await app.page.getByText("The agent's engine couldn't be started.").waitFor();
+
+  await symlink(join(ROOT, "node_modules", ".bin", "opencode-stand-in"), engine);
+  await app.button("Try again").click();
+  await heading(/Monday|Settings/).waitFor();
+});
