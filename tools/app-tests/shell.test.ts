@@ -1,0 +1,151 @@
+// The shell's life from outside: its guards, its windows, its crashes and its quit.
+import assert from "node:assert/strict";
+import { mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { test } from "node:test";
+import { BRIDGE_GLOBAL } from "@ombrelay/types/desktop/bridge";
+import { waitFor } from "desktop-stand-in";
+import { startApp } from "./start-app.ts";
+
+const app = await startApp();
+
+const inAppData = (name: string) => join(app.userData, name);
+const appWindows = async () => (await app.control.windows()).filter(({ foreign }) => !foreign);
+const firstPageId = async () => (await appWindows())[0]!.layers[0]!.pageId;
+
+async function mainLog() {
+  const names = await readdir(inAppData("logs"));
+  const days = names.map((name) => readFile(join(inAppData("logs"), name), "utf8"));
+  return (await Promise.all(days)).join("");
+}
+
+const timesOpened = async (url: string) =>
+  (await app.control.shown()).filter((one) => one.kind === "opened-address" && one.url === url)
+    .length;
+
+function isRunning(pid: number) {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}
+
+test("the page gets the member key and a failure's code; an embedded frame gets nothing", async () => {
+  assert.match(await app.callBridge("publishedArtifacts.memberKey"), /^[\da-f]{64}$/);
+  const missing = { archivePath: join(app.home, "none.zip"), targetDir: join(app.home, "new") };
+  await assert.rejects(app.invoke("workspaceImportConfig", missing), /\[code:ENOENT\] /);
+  await assert.rejects(app.callBridge("dev.evalRevealedPaths"), /not implemented yet/);
+
+  for (const channel of ["desktop", "terminal:create", "published-artifact:member-key"]) {
+    const { error } = await app.control.invokeFromFrame(await firstPageId(), `ombrelay:${channel}`);
+    assert.match(error ?? "", /not available from an embedded frame/);
+  }
+});
+
+test("a web address opens in the member's browser, and the window keeps its page", async () => {
+  const url = "https://elsewhere.example/";
+  await app.control.evaluate(await firstPageId(), `window.kept = true; location = "${url}"`);
+  await waitFor("the address to be opened", () => timesOpened(url));
+  assert.equal(await app.control.evaluate(await firstPageId(), "window.kept"), true);
+});
+
+test("a second start ends at once, and its link reaches the page once", async () => {
+  const [first, second] = ["https://first.example/", "https://second.example/"];
+  assert.equal(await app.secondStart(first), 0);
+  await waitFor("the first link", () => timesOpened(first));
+  await app.page.reload();
+  await app.secondStart(second);
+  await waitFor("the second link", () => timesOpened(second));
+  assert.deepEqual([await timesOpened(first), (await appWindows()).length], [1, 1]);
+});
+
+test("a quit ends the engine, and the next start puts both windows back where they were", async () => {
+  await app.invoke("runtimeBootstrap");
+  const { pid } = await app.invoke("engineInfo");
+  await app.invoke("__openAppWindow");
+  const places = async () => (await appWindows()).map(({ bounds }) => bounds);
+  const before = await places();
+  assert.notDeepEqual(before[0], before[1]);
+
+  assert.ok(pid && isRunning(pid));
+  assert.equal(await app.quit(), 0);
+  assert.ok(!isRunning(pid));
+
+  await app.restart();
+  await waitFor("both windows", () => app.windows().length === 2);
+  assert.deepEqual(await places(), before);
+  assert.equal(await app.invoke("__ranHereBefore"), true);
+  await app.control.actOnWindow((await appWindows())[1]!.id, "close");
+  await waitFor("one window", async () => (await appWindows()).length === 1);
+});
+
+test("a killed page is loaded three times; then a dialog offers to restart the app", async () => {
+  await app.control.holdDialogs();
+  const pageId = await firstPageId();
+  for (let crashes = 1; crashes <= 3; crashes += 1) {
+    await app.control.evaluate(pageId, "window.isOld = true");
+    await app.control.crashPage(pageId);
+    const isBack = `!window.isOld && !!window.${BRIDGE_GLOBAL} && document.readyState === "complete"`;
+    await waitFor("the page", () => app.control.evaluate(pageId, isBack).catch(() => false));
+  }
+  await app.control.crashPage(pageId);
+  const dialog = await app.control.nextShown("message-box");
+  assert.deepEqual(dialog.buttons, ["Restart", "Copy details", "Close"]);
+  assert.equal((await mainLog()).match(/loading it again/g)?.length, 3);
+
+  await app.control.answer(dialog.id, { button: "Restart" });
+  await app.relaunched();
+  assert.equal((await app.invoke("runtimeBootstrap")).ok, true);
+});
+
+test("an engine that never answers holds a quit for ten seconds, and ends with the app", {
+  skip: process.platform === "win32",
+}, async () => {
+  const [engine, pidFile] = [join(app.home, "silent-engine"), join(app.home, "silent-engine.pid")];
+  const script = `#!/bin/sh\necho $$ > "${pidFile}"\nwhile :; do sleep 1; done\n`;
+  await writeFile(engine, script, { mode: 0o755 });
+  await app.restart({ env: { OMBRELAY_OPENCODE_BIN: engine } });
+  const pid = await waitFor("the engine", () => readFile(pidFile, "utf8").then(Number, () => 0));
+
+  const exited = app.quit();
+  await app.page.getByText("Closing local workers and background services...").waitFor();
+  assert.equal(await exited, 0);
+  assert.match(await mainLog(), /\[quit\] the shutdown has not finished after 10000 ms/);
+  await waitFor("the engine to be gone", () => !isRunning(pid));
+});
+
+test("damaged files and an unplugged project neither stop the start nor lose a project", async () => {
+  await app.quit();
+  const listFile = inAppData("ombrelay-workspaces.json");
+  const list = await readFile(listFile, "utf8");
+  await writeFile(listFile, `${list}\0\0"half of an older list}`);
+  await writeFile(inAppData("app-windows.json"), '{"version":2,"windows":[{},{}]}');
+  await rm(inAppData("logs"), { recursive: true });
+  await writeFile(inAppData("logs"), "not a folder");
+  await rename(app.project, `${app.project}-unplugged`);
+
+  await app.restart();
+  assert.equal((await app.invoke("runtimeBootstrap")).ok, true);
+  assert.equal((await appWindows()).length, 1);
+  assert.deepEqual(
+    (await app.invoke("workspaceBootstrap")).workspaces,
+    JSON.parse(list).workspaces,
+  );
+  await assert.rejects(readdir(app.project), { code: "ENOENT" });
+});
+
+test("a cut-off archive is refused, and nothing of it is written", async () => {
+  const { selectedId, workspaces } = await app.invoke("workspaceBootstrap");
+  const commands = join(workspaces.find(({ id }) => id === selectedId)!.path, ".opencode/commands");
+  await mkdir(commands, { recursive: true });
+  await writeFile(join(commands, "greet.md"), "Say hello.");
+  const archivePath = join(app.home, "project.zip");
+  await app.invoke("workspaceExportConfig", { workspaceId: selectedId, outputPath: archivePath });
+  await writeFile(archivePath, (await readFile(archivePath)).subarray(0, -30));
+
+  const targetDir = join(app.home, "imported");
+  await assert.rejects(app.invoke("workspaceImportConfig", { archivePath, targetDir }), /ZIP/);
+  await assert.rejects(readdir(targetDir), { code: "ENOENT" });
+  assert.deepEqual((await app.invoke("workspaceBootstrap")).workspaces, workspaces);
+});
