@@ -1,4 +1,5 @@
-// Which skill folders may be copied whole, and what such a copy holds. Every copy of a skill asks here.
+// Which skill folders may be copied whole, and what such a copy contains. All copying of skills
+// uses this.
 import { lstat, readdir, realpath, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { foldersOverlap, isOrLiesIn } from "@ombrelay/foundation/files/paths";
@@ -53,14 +54,14 @@ export async function scanSkill(root: string): Promise<SkillScan | { reject: "fi
     }
   };
   await walk("");
-  // Sizes are asked only of a skill that has few enough files.
+  // Sizes are only read for a skill that is within the file limit.
   if (files.length > SKILL_COPY_MAX_FILES) return { reject: "files" };
   const found = await mapBounded(files, (path) => lstat(join(root, path)));
   const bytes = found.reduce((sum, { size }) => sum + size, 0);
   return bytes > SKILL_COPY_MAX_BYTES ? { reject: "bytes" } : { files, dirs, bytes, left };
 }
 
-/** Whether a file of its own, and no link, is the folder's `SKILL.md`. */
+/** Whether the folder's `SKILL.md` is a regular file and not a link. */
 export const hasSkillFile = (folder: string): Promise<boolean> =>
   lstat(join(folder, "SKILL.md")).then(
     (found) => found.isFile(),
@@ -69,7 +70,7 @@ export const hasSkillFile = (folder: string): Promise<boolean> =>
 
 type Places = Pick<Roots, "home" | "machineRoot" | "userData" | "content">;
 
-/** The folder that a link, or a plain path, leads to, unless copying it would take in too much. */
+/** The folder that a link or a plain path leads to, unless copying it would include too much. */
 export async function followLink(
   link: string,
   { home, machineRoot, userData, content }: Places,

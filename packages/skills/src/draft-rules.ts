@@ -1,5 +1,5 @@
-// What a skill that the agent drafted must meet before it is saved. The engine's tool and the save
-// both ask here, so they can't disagree.
+// The rules that a skill drafted by the agent must meet before it is saved. The engine's tool and
+// the save share them, so they can't disagree.
 import { readFileSync } from "node:fs";
 import { basename, join, resolve } from "node:path";
 import { listFiles, type SkillDraftFile, type SkillFolderListing } from "./folder-files.ts";
@@ -39,7 +39,7 @@ const refused = (refusal: SkillRefusal): Failure => ({
 const grouped = (count: number) => count.toLocaleString("en-US");
 const kib = (bytes: number) => `${grouped(Math.round(bytes / 1024))} KiB`;
 
-/** Judges the draft in `folder`. Every rule it breaks ends in a sentence that says what to do. */
+/** Validates the draft in `folder`. Each broken rule yields a sentence that says what to do. */
 export function validateSkillDraft(folder: string): SkillDraftResult {
   let listing: SkillFolderListing;
   try {

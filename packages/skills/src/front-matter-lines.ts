@@ -1,5 +1,6 @@
-// Reads a SKILL.md's front matter line by line. It needs no YAML reader, so the engine's plugins can
-// carry it; it understands what skills use: plain and quoted values on one line, and block scalars.
+// Reads a SKILL.md's front matter line by line. It needs no YAML parser, so the engine's plugins
+// can bundle it. It understands what skills use: plain and quoted values on one line, and block
+// scalars.
 
 const BLOCK = /^---[ \t]*\r?\n([\s\S]*?)\r?\n---[ \t]*(?:\r?\n|$)/;
 const LINE_BREAK = /\r?\n/;
@@ -55,7 +56,7 @@ export function clampDescription(value: string, limit = 180): string {
   return `${start.slice(0, space > 0.6 * limit ? space : limit).trimEnd()}…`;
 }
 
-/** The first line of the instructions that says something. */
+/** The first non-empty line of the instructions. */
 export function firstBodyLine(raw: Raw): string | null {
   const lines = withoutMark(raw).replace(BLOCK, "").split(LINE_BREAK);
   const first = lines
@@ -64,7 +65,7 @@ export function firstBodyLine(raw: Raw): string | null {
   return first?.replaceAll("`", "") ?? null;
 }
 
-/** What a skill's card says of it. */
+/** The description shown on a skill's card. */
 export function skillDescription(raw: Raw): string | null {
   const text = frontmatterValue(raw, ["description"]) ?? firstBodyLine(raw);
   return text ? clampDescription(text) : null;

@@ -10,7 +10,7 @@ test("the block at the start of a file is parted from its text", () => {
     { text: "Hi\n---\nname: a\n---\n", data: {}, body: "Hi\n---\nname: a\n---\n" },
     // What follows the dashes is never taken for a language.
     { text: "---js\nname: a\n---\n", data: {}, body: "---js\nname: a\n---\n" },
-    // Text between two rules is no front matter, and must not get lost when the file is saved.
+    // Text between two horizontal rules is not front matter, and must survive a save.
     { text: "---\nOur rules\n---\nHi", data: {}, body: "---\nOur rules\n---\nHi" },
   ]) {
     assert.deepEqual(parseFrontmatter(text), { data, body }, JSON.stringify(text));

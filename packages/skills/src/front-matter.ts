@@ -2,7 +2,10 @@
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { type Document, isMap, parse, parseDocument, stringify } from "yaml";
 
-/** An unfolded value stays on its key's line, where the readers without YAML look for it. */
+/**
+ * No line folding, so that each value stays on its key's line, where the line-based reader expects
+ * it.
+ */
 const WRITTEN = { lineWidth: 0 } as const;
 
 export type FrontMatter = { data: Record<string, unknown>; body: string };
@@ -15,8 +18,8 @@ export function splitFrontmatter(text: string) {
 }
 
 /**
- * The block's values and the text after it. A block that holds no mapping is text between two rules.
- * Throws the YAML reader's error for a block that can't be read.
+ * The block's values and the text after it. A block without a mapping is ordinary text between two
+ * horizontal rules. Throws the YAML parser's error for an invalid block.
  */
 export function parseFrontmatter(text: string): FrontMatter {
   const { raw, block, body } = splitFrontmatter(text);
@@ -25,7 +28,7 @@ export function parseFrontmatter(text: string): FrontMatter {
   return isPlainObject(data) ? { data, body } : { data: {}, body: raw };
 }
 
-/** What is wrong with a block that can't be read. The rest of the reader's message quotes the file. */
+/** The start of the parser's message for an invalid block. The rest of it quotes the file. */
 export const frontmatterFault = (error: unknown): string =>
   String(error instanceof Error ? error.message : error).split("\n", 1)[0]!;
 

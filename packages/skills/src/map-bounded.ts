@@ -1,7 +1,7 @@
 /** Enough to keep a disk busy, few enough that other work on it doesn't wait behind a walk. */
 const AT_ONCE = 32;
 
-/** The answers of `work` for all items, in their order, while only some are worked on at once. */
+/** Maps the items with `work`, keeping their order, with limited concurrency. */
 export async function mapBounded<Item, Result>(
   items: readonly Item[],
   work: (item: Item) => Promise<Result>,

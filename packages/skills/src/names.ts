@@ -8,8 +8,8 @@ export const isSkillName = (value: unknown): value is string =>
   typeof value === "string" && /^[a-z0-9]+(?:-[a-z0-9]+)*$/.test(value);
 
 /**
- * Whether a file of this name is a `SKILL.md` to the engine, or becomes one on some disk. It holds
- * for all systems at once, so that a skill is judged the same wherever it was written.
+ * Whether the engine would treat a file of this name as a `SKILL.md` on any file system. The rule
+ * is the same everywhere, so that a skill is judged alike wherever it was written.
  */
 export function isSkillMdName(name: string): boolean {
   // What follows a colon names a stream of the file on Windows, which also drops final dots and blanks.
@@ -34,7 +34,7 @@ const NOISE = new Set([
   "__pycache__",
 ]);
 
-/** Whether a path in a skill's folder, with "/" between its parts, was written by a program alone. */
+/** Whether a path in a skill's folder, with "/" separators, is a by-product of some program. */
 export const isSkillFolderNoise = (path: string): boolean =>
   path.endsWith(".pyc") || path.split("/").some((part) => NOISE.has(part));
 

@@ -1,5 +1,5 @@
-// Why the app refuses a skill's files: a code that the window words for the member, and an English
-// sentence for the model and the log.
+// Why the app refuses a skill's files: a code that the window translates for the member, and an
+// English sentence for the model and the log.
 import { frontmatterValue } from "./front-matter-lines.ts";
 import { isSkillMdName } from "./names.ts";
 
@@ -50,7 +50,9 @@ export function plainOpeningRefusal(text: string): SkillRefusal | null {
   return { code: "plain_opening", error };
 }
 
-/** Whether the first line is "---" with more than blanks after it: a language, to the engine. */
+/**
+ * Whether the first line has text after "---", which the engine takes for the name of a language.
+ */
 export function namesFrontmatterLanguage(text: string): boolean {
   const [first = ""] = text.replace(/^\uFEFF/, "").split("\n", 1);
   return first.startsWith("---") && first.slice(3).trim() !== "";

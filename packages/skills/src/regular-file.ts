@@ -1,11 +1,13 @@
-// Opens a skill's file for whoever reads or saves it. A link planted in a skill's folder must neither
-// show the file it names nor be written through.
+// Opens a skill's file for reading or saving. A link planted in a skill's folder must neither
+// reveal its target nor be written through.
 import { constants } from "node:fs";
 import { type FileHandle, lstat, open } from "node:fs/promises";
 import { basename } from "node:path";
 import { linkRefusal, type SkillRefusal } from "./refusals.ts";
 
-/** What stands there is no file of the skill's own. A link comes with its refusal. */
+/**
+ * The entry is not a regular file of the skill's own. For a link, the error carries its refusal.
+ */
 export class NotOwnFileError extends Error {
   readonly refusal: SkillRefusal | undefined;
 
@@ -31,7 +33,7 @@ export async function openRegularFile(
   path: string,
   access: number = constants.O_RDONLY,
 ): Promise<FileHandle> {
-  // Looked at before the open, which would wait at a pipe, and follow a link on Windows.
+  // Checked before opening, which would hang at a pipe and would follow a link on Windows.
   const named = await lstat(path);
   if (named.isSymbolicLink()) throw isLink(path, "symbolic");
   if (!named.isFile()) throw isNotRegular(path);

@@ -34,7 +34,7 @@ export const findSecrets = (text: string): SecretKind[] =>
 export const secretWords = (kind: SecretKind): string =>
   KINDS.find((known) => known.kind === kind)!.words;
 
-/** What the listed files hold; one that is no text, or can't be read, holds nothing. */
+/** The secrets in the listed files. Binary and unreadable files count as having none. */
 export const secretsInFiles = (folder: string, files: readonly SkillDraftFile[]): SkillSecret[] =>
   files
     .filter(({ size }) => size <= LARGEST_SCANNED)

@@ -3,8 +3,9 @@ import { join } from "node:path";
 import { mapBounded } from "./map-bounded.ts";
 
 /**
- * The folders that hold a `SKILL.md`, directly in `root` or one level down in a group folder, in the
- * order the system lists them. Links count as what they lead to. Fails when `root` can't be read.
+ * The folders that hold a `SKILL.md`, directly in `root` or one level down in a group folder, in
+ * the order the system lists them. Links count as what they lead to. Throws when `root` can't be
+ * read.
  */
 export async function skillFoldersIn(root: string): Promise<string[]> {
   const found = await mapBounded(await foldersIn(root), async (folder) => {

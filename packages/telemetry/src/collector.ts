@@ -1,5 +1,5 @@
-// Straight to an OTLP collector, for a service that has an endpoint and a token of its own; also
-// for records that others serialised.
+// Exports straight to an OTLP collector, for a service with its own endpoint and token. Also relays
+// records that others serialised.
 import type { Origin } from "./dropped-records.ts";
 import { createBoundedQueue, type Limits } from "./queue.ts";
 import {

@@ -12,7 +12,10 @@ test("levels are three words in order", () => {
   assert.deepEqual(["off", "Errors", null].map(isTelemetryLevel), [true, false, false]);
 });
 
-/** What goes out of a request's spans, one of which may fail after its parent ended, and of two logs. */
+/**
+ * What is exported of two logs and of a request's spans, one of which may fail after its parent
+ * ended.
+ */
 async function sentAt(level: TelemetryLevel, method: string, isChildFailing: boolean) {
   const receiver = createReceiver();
   const telemetry = createTelemetry({

@@ -1,4 +1,4 @@
-// What a level lets through: between a record and its queue, and between a queue and its exporter.
+// Filters records by level: between a record and its queue, and between a queue and its exporter.
 import { type LevelSource, lowerLevel, type TelemetryLevel } from "./levels.ts";
 import { type LogRecord, WARN } from "./log-records.ts";
 import type { BoundedQueue, Exporter } from "./queue.ts";
@@ -28,7 +28,7 @@ export function gateSpans(queue: BoundedQueue<Span>, level: LevelSource): SpanQu
   };
 }
 
-/** Holds ended spans until an error below them wants them, and passes on errors at once. */
+/** Holds ended spans until an error in a descendant needs them, and passes errors on at once. */
 export function errorTrail(passOn: (span: Span) => void): (span: Span) => void {
   const held = new Map<string, Span>();
   const wanted = new Set<string>();
@@ -38,7 +38,8 @@ export function errorTrail(passOn: (span: Span) => void): (span: Span) => void {
     while (id && !wanted.has(id)) {
       wanted.add(id);
       const ancestor = held.get(id);
-      // Still running, forgotten or another program's: it goes out when it ends here, if ever.
+      // The ancestor is still running, evicted or remote. It is exported when it ends here, if
+      // ever.
       if (!ancestor) break;
       held.delete(id);
       passOn(ancestor);

@@ -3,7 +3,7 @@ export const TELEMETRY_LEVELS = ["off", "errors", "performance"] as const;
 
 export type TelemetryLevel = (typeof TELEMETRY_LEVELS)[number];
 
-/** Asked anew at every decision, so a change applies to the next record. */
+/** Called for every decision, so a change applies to the next record. */
 export type LevelSource = () => TelemetryLevel;
 
 export const isTelemetryLevel = (value: unknown): value is TelemetryLevel =>

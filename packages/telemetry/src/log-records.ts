@@ -17,7 +17,7 @@ export type LogRecord = {
   span?: SpanContext;
 };
 
-/** Texts may hold what a member typed: only these keys are known to hold fixed words. */
+/** Strings may hold what a member typed, so only these keys, which hold fixed words, are kept. */
 const STRING_KEYS = new Set([
   "method",
   "name",

@@ -1,5 +1,5 @@
-// Our records in the toolkit's form, and as OTLP JSON. Loaded only once something is sent: the
-// toolkit takes longer to load than the server to start.
+// Converts our records to OpenTelemetry's types and to OTLP JSON. Loaded only once something is
+// sent, since its packages take longer to load than the server takes to start.
 import { SpanKind, SpanStatusCode, ValueType } from "@opentelemetry/api";
 import {
   JsonLogsSerializer,

@@ -1,4 +1,4 @@
-// The way out of a service's records: gates, queues and exporters.
+// A service's export pipeline: gates, queues and exporters.
 import { createCollectorTransport, createRelay } from "./collector.ts";
 import { createDroppedRecords } from "./dropped-records.ts";
 import { gateExporter, gateLogs, gateSpans } from "./gates.ts";

@@ -1,4 +1,4 @@
-// Bounded queues: telemetry neither grows without end nor holds up whoever records.
+// Bounded queues, so that telemetry neither grows without limit nor blocks the code that records.
 
 export const DEFAULT_LIMITS = {
   /** Records a queue holds. */
@@ -13,7 +13,7 @@ export const DEFAULT_LIMITS = {
 
 export type Limits = typeof DEFAULT_LIMITS;
 
-/** Answers whether the receiver took the batch. */
+/** Returns whether the receiver took the batch. */
 export type Exporter<Batch> = {
   export(batch: Batch): Promise<boolean>;
   shutdown?(): Promise<void>;
@@ -46,7 +46,7 @@ export function createBoundedQueue<Item>({
     if (items.length >= limits.batchSize) flush();
   }
 
-  /** One send at a time: asked during a send, it waits for that one. */
+  /** One send at a time: a call during a send waits for that send. */
   function flush(): Promise<void> {
     if (sending || items.length === 0) return sending ?? Promise.resolve();
     const batch = items.splice(0, limits.batchSize);
@@ -76,7 +76,7 @@ export function createBoundedQueue<Item>({
     /** Settles when nothing is queued or on its way. */
     forceFlush,
 
-    /** Forgets what is queued, uncounted. */
+    /** Drops what is queued, without counting it as dropped. */
     clear(): void {
       items = [];
       queued = 0;
@@ -90,7 +90,7 @@ export function createBoundedQueue<Item>({
   };
 }
 
-/** Whether the export succeeded in time. A failing exporter only answers false. */
+/** Whether the export succeeded in time. An exporter that throws counts as false. */
 export async function exportWithin<Batch>(
   exporter: Exporter<Batch>,
   batch: Batch,

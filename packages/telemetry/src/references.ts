@@ -9,7 +9,7 @@ export type ResponseLike = Pick<Response, "status" | "headers" | "body" | "clone
   statusText?: string;
 };
 
-/** The reference an answer names. */
+/** The reference a response names. */
 export function referenceOf(headers: Pick<Headers, "get">, body: unknown): string | undefined {
   const named = isPlainObject(body) ? body["reference"] : undefined;
   return [named, headers.get(REQUEST_ID)].find(isTraceId);
@@ -31,7 +31,7 @@ export function isServerError({ error, code, message }: ErrorBody): boolean {
 
 export const isTesselApiError = ({ error }: ErrorBody): boolean => typeof error === "string";
 
-/** The answer with its reference: always as "x-request-id", and in an error's JSON body. */
+/** The response with its reference: always as "x-request-id", and in an error's JSON body. */
 export async function withReference<Answer extends ResponseLike>(
   answer: Answer,
   reference: string,
@@ -43,7 +43,7 @@ export async function withReference<Answer extends ResponseLike>(
     named.headers.set(REQUEST_ID, reference);
     return named;
   } catch {
-    // The headers of an answer that came straight from `fetch` can't be changed.
+    // The headers of a response that came straight from `fetch` can't be changed.
     return rebuilt(named, named.body, (headers) => headers.set(REQUEST_ID, reference));
   }
 }

@@ -1,4 +1,4 @@
-// The way to the maker's telemetry relay: as the signed-in member, or without a name.
+// Sends to the maker's telemetry relay, as the signed-in member or anonymously.
 
 export const SIGNALS = ["traces", "logs", "metrics"] as const;
 
@@ -51,7 +51,7 @@ export function createRelayTransport({ tesselApiUrl, fetch, getIdentity }: Trans
 
 export const withoutTrailingSlashes = (address: string): string => address.replace(/\/+$/, "");
 
-/** Whether the receiver took it; never fails. */
+/** Whether the receiver accepted it. Never throws. */
 export async function postJson(
   fetch: SendingFetch,
   address: string,

@@ -9,7 +9,7 @@ const CALLER = "b7ad6b7169203331";
 
 type Answer = (call: RequestCall) => Response | Promise<Response>;
 
-/** The answer a client gets, and the span that was sent. */
+/** The response a client gets, and the span that was sent. */
 async function ask(answer: Answer, init: RequestInit = {}) {
   const receiver = createReceiver();
   const telemetry = createTelemetry({

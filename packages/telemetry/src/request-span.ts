@@ -1,5 +1,5 @@
-// The span around each incoming request. It runs tens of thousands of times a second, so an answer
-// that is no error passes through as it is.
+// The span around each incoming request. It runs tens of thousands of times a second, so a
+// successful response passes through unchanged.
 import { ROUTINE_ATTRIBUTE } from "./gates.ts";
 import {
   isServerError,
@@ -14,12 +14,12 @@ import { activeSpan, remoteParent } from "./trace-context.ts";
 
 export type IncomingRequest = { method: string; headers: { get(name: string): string | null } };
 
-/** What the handler tells of the request while it answers it. */
+/** What the handler reports about the request. */
 export type RequestCall = {
   readonly span: Span;
-  /** The route template that answered. */
+  /** The route template that matched. */
   route?: string;
-  /** A fixed word for why an answer of 500 or more failed. */
+  /** A fixed word for why a response of 500 or more failed. */
   errorType?: string;
   /** Keeps the reference out of an error's body; the header still carries it. */
   keepsBody?: boolean;
@@ -27,7 +27,7 @@ export type RequestCall = {
 
 export type RequestHandler<Answer> = (call: RequestCall) => Answer | Promise<Answer>;
 
-/** Runs the handler inside the request's span; the answer comes back with its reference. */
+/** Runs the handler inside the request's span; the response comes back with its reference. */
 export function runRequest<Answer extends ResponseLike>(
   tracer: Tracer,
   incoming: IncomingRequest,

@@ -86,7 +86,7 @@ export function createTelemetry(options: TelemetryOptions) {
         set(more: Attributes): void {
           Object.assign(span.attributes, more);
         },
-        /** With a word for why, the span failed. */
+        /** Passing a `failure` marks the span as failed. */
         end: (failure?: string, endTime?: number): void => tracer.end(span, endTime, failure),
         /** Runs the function with this span as the active one. */
         run: <Result>(action: () => Result): Result => activeSpan.run(span, action),
@@ -100,7 +100,7 @@ export function createTelemetry(options: TelemetryOptions) {
       tracer.end(span);
     },
 
-    /** A root span of something that is over already. */
+    /** Records a root span for something that has already finished. */
     recordSpan(name: string, { attributes, durationMs = 0, failure }: RecordedSpan): void {
       quietly(() => {
         const endTime = Date.now();
@@ -143,7 +143,7 @@ function quietly(record: () => void): void {
   try {
     record();
   } catch {
-    // A record is lost, and whoever made it goes on.
+    // The record is lost, but telemetry must never fail its caller.
   }
 }
 

@@ -1,5 +1,5 @@
-// Spans as they are recorded. They are plain objects, made around every request; the toolkit's own
-// form is made of them only when they are sent.
+// Spans as they are recorded: plain objects, since one is made for every request. They are
+// converted to OpenTelemetry's types only when they are sent.
 import type { BoundedQueue } from "./queue.ts";
 import { newSpanId, newTraceId, type SpanContext } from "./trace-context.ts";
 
@@ -13,7 +13,7 @@ export type Span = SpanContext & {
   kind: "server" | "internal";
   parent?: SpanContext;
   startTime: number;
-  /** The start on the exact clock: the clock of the day knows whole milliseconds only. */
+  /** The start on the high-resolution clock. The wall clock has only whole milliseconds. */
   startedAt?: number;
   endTime?: number;
   attributes: Attributes;
@@ -46,7 +46,7 @@ export function createTracer(queue?: SpanQueue) {
       return span;
     },
 
-    /** Only the first end counts. With a word for why, the span failed. */
+    /** Only the first end counts. Passing a `failure` marks the span as failed. */
     end(span: Span, endTime?: number, failure?: string): void {
       if (span.endTime !== undefined) return;
       if (failure) markFailed(span, failure);
@@ -69,5 +69,5 @@ export function markFailed(span: Span, errorType: string): void {
   span.attributes["error.type"] = errorType;
 }
 
-/** A queue that also hears of a span's start. */
+/** A queue that is also notified of a span's start. */
 export type SpanQueue = BoundedQueue<Span> & { started(span: Span): void };

@@ -16,7 +16,7 @@ type ReadableHeaders = { get(name: string): string | null };
 const ACTIVE_SPAN = Symbol.for("brivane.telemetry.active-span");
 const shared = globalThis as { [ACTIVE_SPAN]?: AsyncLocalStorage<SpanContext> };
 
-/** The span that work begun now belongs to; it follows that work through its waits. */
+/** The span that new work belongs to. It follows that work across awaits. */
 export const activeSpan = (shared[ACTIVE_SPAN] ??= new AsyncLocalStorage<SpanContext>());
 
 export function activeTraceContext(): SpanContext | undefined {
@@ -44,7 +44,7 @@ export function remoteParent(headers: ReadableHeaders): SpanContext | undefined 
 export const isTraceId = (value: unknown): value is string =>
   typeof value === "string" && /^[\da-f]{32}$/.test(value);
 
-// Random bytes are asked for by the page: one call for each id would cost more than the span.
+// Random bytes are fetched in bulk: one call for each id would cost more than the span.
 const random = Buffer.alloc(8192);
 let taken = random.length;
 

@@ -9,7 +9,7 @@ import type { Span } from "./spans.ts";
 type Needs = {
   transport: RelayTransport;
   source: Source;
-  /** Told of the records that stay here for want of a sign-in. */
+  /** Called with the number of records that aren't sent because nobody is signed in. */
   countUnsent(records: number): void;
 };
 

@@ -1,8 +1,8 @@
-/** One MCP server as the agent engine's configuration names it. Fields not listed here go along. */
+/** One MCP server in the engine's configuration. Fields not listed here are passed through. */
 export type McpConfig = (LocalMcpConfig | RemoteMcpConfig) & {
   /** False switches the server off; left out, it is on. */
   enabled?: boolean;
-  /** How long the engine waits for an answer, in milliseconds. */
+  /** How long the engine waits for a response, in milliseconds. */
   timeout?: number;
   [field: string]: unknown;
 };

@@ -48,7 +48,7 @@ const BUILT_IN_PERMISSIONS = new Set([
 export const isEngineBuiltInPermission = (permission: string): boolean =>
   BUILT_IN_PERMISSIONS.has(permission);
 
-/** A tool's name as it stands in its key, where two names can become one. */
+/** A tool's name as it appears in its key. Two different names can map to the same one. */
 export const engineToolName = (tool: string): string => tool.replace(/[^A-Za-z0-9_-]/g, "_");
 
 /** What the engine calls a server's tool, and the name of its permission. */
@@ -58,7 +58,10 @@ export const engineToolKey = (server: string, tool: string): string =>
 export const canBeToolOf = (server: string, key: string) =>
   key.startsWith(`${server}_`) && key.length > server.length + 1;
 
-/** Whose tool the key is. Null where none or several servers could have it: "a_b_x" may be a's or a_b's. */
+/**
+ * The server and the tool of a key. Null when no server or several could own it: "a_b_x" may belong
+ * to a or to a_b.
+ */
 export function splitEngineToolKey(
   key: string,
   servers: readonly string[],

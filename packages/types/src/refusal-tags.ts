@@ -1,8 +1,11 @@
-// How a refusal of the agent's file guards begins: the window counts such refusals by their tag and
-// tells them in its own words.
+// The tags that start the refusals of the agent's file guards. The window counts refusals by tag
+// and shows its own wording.
 
 /** The path lies outside what this chat may use. */
 export const FOLDER_BOUNDARY_REFUSAL_TAG = "[outside-folders]";
 
-/** The call would take a file away from a folder the member added, or write what they keep there. */
+/**
+ * The call would delete or move a file in a folder that the member added, or write a protected
+ * place there.
+ */
 export const ADDED_FOLDER_KEPT_REFUSAL_TAG = "[added-folder-kept]";

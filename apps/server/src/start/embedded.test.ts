@@ -51,7 +51,7 @@ async function createDesktop(t: TestContext) {
     });
     stops.push(server.stop);
     const id = server.config.workspaces[0]?.id;
-    /** Asks for something of the project, such as "GET /opencode/path". */
+    /** Calls a route of the project, such as "GET /opencode/path". */
     async function ask(route: string) {
       const [method, path] = route.split(" ");
       const headers = { authorization: "Bearer T" };

@@ -31,16 +31,16 @@ import { type ServerHandle, type ServerStartOptions, startServer } from "./serve
 export type EmbeddedServerOptions = Omit<CliOptions, "help" | "version" | "verbose"> &
   Omit<ServerStartOptions, "door"> &
   EmbeddedEngineOptions & {
-    // What the desktop lends the server while it runs.
+    // What the desktop provides to the server while it runs.
     artifacts?: ArtifactsPort;
     browser?: BrowserPort;
     print?: PrintPort;
     readPluginFile?: PluginFileReader;
     brivaneAccessToken?: AccessTokenProvider;
-    /** The cloud's addresses, asked at each use. */
+    /** Returns the cloud's addresses. It is called at each use. */
     tesselApiOrigins?: () => string[];
 
-    /** Where each project has a folder for what its chats write in between. */
+    /** Holds each project's scratch folder for its chats' intermediate files. */
     scratchRoot?: string;
     orgSkillsRoot?: string;
     bundledSkillsDir?: string;
@@ -75,7 +75,8 @@ export async function startEmbeddedServer(
   const { tesselApiOrigins, orgSkillsRoot, bundledSkillsDir, enginePluginDir } = options;
   Object.assign(config, { tesselApiOrigins, orgSkillsRoot, bundledSkillsDir, enginePluginDir });
   const { brivaneAccessToken } = options;
-  // A function of this start's own: the next start may be given the same one.
+  // Wrapped, so that this start can tell its provider from a later start's, which may be the same
+  // function.
   const getAccessToken: AccessTokenProvider | null = brivaneAccessToken
     ? (how) => brivaneAccessToken(how)
     : null;
@@ -125,13 +126,16 @@ export async function startEmbeddedServer(
   };
 }
 
-/** Keeps one scratch folder for each of the server's projects; answers how to end that. */
+/**
+ * Keeps one scratch folder for each of the server's projects. Returns a function that stops the
+ * sync.
+ */
 async function keepScratchDirs(config: ServerConfig, root: string): Promise<() => void> {
   config.scratchRoot = root;
   await mkdir(root, { recursive: true });
   await syncScratchDirs(root, config.workspaces);
   return onWorkspaceListChange((changed) => {
-    // By another server's list, this one's folders would go.
+    // Syncing to another server's list would delete this server's folders.
     if (changed !== config) return;
     syncScratchDirs(root, config.workspaces).catch((error: unknown) => {
       console.warn("[scratch] could not sync the scratch directories", error);

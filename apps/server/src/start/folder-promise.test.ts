@@ -1,5 +1,5 @@
-// What members are promised about their folders, on the whole road: the model's wish, the engine's tool
-// call, the guards, and back to the model.
+// End-to-end tests of what members are promised about their folders: from the model's tool call
+// through the engine and the guards back to the model.
 import assert from "node:assert/strict";
 import { existsSync } from "node:fs";
 import { mkdir, mkdtemp, readFile, realpath, rm, symlink, writeFile } from "node:fs/promises";
@@ -22,7 +22,8 @@ import {
 } from "../opencode-plugins/present/refusals.ts";
 import type { EmbeddedServerHandle } from "./embedded.ts";
 
-// A build's settings are read as they load, and by now name the stand-in cloud.
+// Imported late: the build settings are read at import time, and by now point at the stand-in
+// cloud.
 const { ROOTS_ENV_NAMES, serverRoots } = await import("@ombrelay/foundation/layout/folder-layout");
 const { closeRuntimeDatabasesUnder } = await import("../core/state/runtime-database.ts");
 const { startEmbeddedServer } = await import("./embedded.ts");
@@ -106,7 +107,7 @@ await import(${JSON.stringify(fileURLToPath(STAND_IN))});`;
   return program;
 }
 
-/** Asks a route as the app's window. */
+/** Calls a route as the app's window. */
 async function ask(route: string, body?: object | string) {
   const [method, path] = route.split(" ");
   const answer = await fetch(server.url + path, {
@@ -199,7 +200,7 @@ test("a folder added to a chat opens at once, closes at once, and is forgotten w
   const copies = chatCopiesDir(roots.agent.copies, chat.id);
   await mkdir(copies, { recursive: true });
   assert.match(await readFile(record, "utf8"), new RegExp(chat.id));
-  // The engine drops its event streams with its settings, and must be listened to again by now.
+  // A reload ends the engine's event streams, so the server must have reconnected by now.
   await ask(`POST /workspace/${server.config.workspaces[2]?.id}/engine/reload`);
   await chat.ask("DELETE ");
   for (let tried = 0; existsSync(copies); tried += 1) {

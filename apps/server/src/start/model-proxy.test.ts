@@ -13,7 +13,7 @@ const question = {
 test("a chat reaches the model API as the member's, with the organisation's models known", async (t) => {
   const { ask, path } = await runSignedInServer(t);
   await ask(`GET ${path}/brivane-models`);
-  // Where a call comes from is the connection's word alone.
+  // A forged address header must be ignored: only the connection says where a call comes from.
   const headers = { "x-ombrelay-agent": "ombrelay", [REMOTE_ADDRESS_HEADER]: "192.168.1.7" };
   const { status, body } = await ask(CHAT, { body: question, headers });
   assert.deepEqual([status, body["model"]], [200, "zur-5.3-flash-cache"]);

@@ -76,7 +76,7 @@ test("the cause of an unexpected failure stays on this computer", async (t) => {
   assert.deepEqual(call, { route: "/broken", errorType: "internal_error" });
   assert.match(String(errors.mock.calls[0]?.arguments[1]), /the cause/);
 
-  // An engine that is away is nothing unexpected, and the span's word for it is more exact.
+  // An unreachable engine is an expected failure, and the span gets a more specific error type.
   assert.equal((await ask("GET /opencode/path", client)).call.errorType, "engine_unreachable");
   assert.equal(errors.mock.callCount(), 1);
 });

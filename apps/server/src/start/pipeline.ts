@@ -1,5 +1,5 @@
-// The road of every request: whose host it names, an engine's mount, the model API, a route; then one
-// way out.
+// The pipeline of every request: the Host check, then an engine's mount, the model API or a route,
+// and finally CORS and the log line.
 import { BRIVANE_UPSTREAM_BASE } from "@ombrelay/foundation/build/build-settings";
 import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
 import { isMemberRequest } from "../core/desktop-slots/member-request.ts";
@@ -26,7 +26,7 @@ type Needs = Pick<RouteContext, "config" | "approvals" | "reloadEvents" | "token
   logger: ServerLogger;
 };
 
-/** What the request's log line tells besides the answer. */
+/** What the request's log line records besides the response. */
 type Seen = { auth: AuthMode; proxyService?: string; proxyBaseUrl?: string; error?: string };
 
 export type Pipeline = ReturnType<typeof createPipeline>;
@@ -63,7 +63,7 @@ export function createPipeline(needs: Needs) {
 
     const refuse = (error: ApiError): HttpResponse => {
       seen.error = error.message;
-      // The engine proxy may have recorded a more exact word for what failed.
+      // The engine proxy may already have recorded a more specific error type.
       call.errorType ??= error.code;
       return finalize(jsonResponse(formatError(error), error.status));
     };
@@ -80,7 +80,7 @@ export function createPipeline(needs: Needs) {
     }
     if (request.method === "OPTIONS") return finalize(new Response(null, { status: 204 }));
 
-    /** Forwards to an engine; what fails on the way is answered without its cause. */
+    /** Forwards to an engine. An unexpected failure is returned without its cause. */
     const forward = async (
       label: string,
       proxyPath: string,

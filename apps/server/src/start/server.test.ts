@@ -14,7 +14,7 @@ test("commands of an older form are mended by the first request, and the engine 
   const command = join(folder, "content", "commands", "tidy.md");
   await mkdir(join(command, ".."), { recursive: true });
   await writeFile(command, "---\nname: tidy\nmodel: null\n---\nTidy up.\n");
-  // The engine never answers the reload: nobody waits for it.
+  // The engine never responds to the reload, and the request must not wait for it.
   await ask(`GET /workspace/${config.workspaces[0]?.id}/events`);
   await reloaded.promise;
   assert.doesNotMatch(await readFile(command, "utf8"), /model/);

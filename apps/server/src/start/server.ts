@@ -1,4 +1,4 @@
-// Puts one running server together, and takes it apart again in order.
+// Assembles one running server, and stops its parts in order.
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { readBrivaneOrganization } from "../agent/models/facts-cache.ts";
 import type { UpstreamFetch } from "../agent/models/model-api.ts";
@@ -32,7 +32,9 @@ export type ServerStartOptions = {
   telemetry?: TelemetryStartOptions;
   /** The client with which routes reach the maker's model API. */
   brivaneFetch?: UpstreamFetch;
-  /** The address, when the caller took it before; without it the server takes its own. */
+  /**
+   * The listener, when the caller has already bound the port. Otherwise the server binds its own.
+   */
   door?: Door;
 };
 
@@ -80,7 +82,7 @@ export async function startServer(
     const { request: inSpan } = telemetry.telemetry;
     const resolveWorkspace = createWorkspaceResolver({
       async repair(_, workspace) {
-        // The engine has read copies.
+        // The engine loaded the command files before the repair, so it must reload.
         if (await repairCommands()) reloadOpencodeEngineAfterInternalBootstrap(config, workspace);
       },
     });

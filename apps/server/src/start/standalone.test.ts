@@ -58,7 +58,7 @@ for (const signal of ["SIGINT", "SIGTERM"] as const) {
   test(`${signal} ends the server and its engine`, async (t) => {
     const { command, exited, isEngineThere } = await run(t);
     for await (const line of createInterface(command.stdout)) {
-      // Whatever isn't a terminal may keep what it is told: no token goes there.
+      // Output that isn't a terminal may be stored, so it must not contain a token.
       assert.doesNotMatch(line, /[0-9a-f]{64}/);
       if (line === "Workspaces: 1") break;
     }

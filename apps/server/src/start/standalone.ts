@@ -50,10 +50,12 @@ export async function runStandalone(args: string[]): Promise<void> {
   process.exit(0);
 }
 
-/** The engine is gone after a second and a half, and the telemetry's last flush takes one. */
+/**
+ * Stopping the engine takes up to a second and a half, and the telemetry's last flush one second.
+ */
 const STOP_LIMIT_MS = 3000;
 
-/** Answers the way to stop. A start that fails, or that the signal ends, leaves nothing running. */
+/** Returns the stop function. A start that fails or is aborted leaves nothing running. */
 async function start(
   config: ServerConfig,
   say: (line: string) => void,
@@ -77,7 +79,7 @@ async function start(
   }
 }
 
-/** Nobody watches this engine: when it ends, it stays down. */
+/** This engine has no supervisor: when it exits, it stays down. */
 async function startEngine(
   config: ServerConfig,
   projectFolder: string | undefined,
@@ -96,7 +98,7 @@ async function startEngine(
     starter.release();
     throw error;
   });
-  // A reload that finds something foreign ends it, as this start would have.
+  // A reload that finds something foreign stops the engine, as this start would have.
   config.stopManagedEngine = engine.close;
   return () => {
     starter.release();

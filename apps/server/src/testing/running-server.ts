@@ -25,11 +25,11 @@ const CALLERS: Record<string, Record<string, string>> = {
 
 type Asked = { as?: string; body?: unknown; headers?: Record<string, string> };
 
-/** `body` is the parsed JSON, or the text of any other answer. */
+/** `body` is the parsed JSON, or the text of any other response. */
 export type Answered = { status: number; headers: Headers; body: Record<string, unknown> };
 
 type Settings = {
-  /** Start options. Unless they say otherwise the server has one project, "site", and asks nobody. */
+  /** Start options. By default the server has one project, "site", and approves every write. */
   options?: Partial<CliOptions>;
   /** Fields that the embedding program sets. */
   config?: Partial<ServerConfig>;
@@ -75,7 +75,7 @@ export async function runServer(t: TestContext, { options, config, artifactsPort
   server = await startServer(settings);
   const address = `http://127.0.0.1:${server.port}`;
 
-  /** Asks a route, such as "GET /status". */
+  /** Calls a route, such as "GET /status". */
   async function ask(route: string, asked: Asked = {}): Promise<Answered> {
     const { as = "client", body, headers } = asked;
     const [method, path = ""] = route.split(" ");

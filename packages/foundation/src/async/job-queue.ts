@@ -4,7 +4,7 @@ export function createJobQueue() {
   return {
     run<Result>(job: () => Result | Promise<Result>): Promise<Result> {
       const done = last.then(job);
-      // Forgets the result, which the next job would be called with.
+      // Drop the result, which would otherwise be passed to the next job.
       last = done.then(
         () => {},
         () => {},

@@ -9,7 +9,9 @@ import { IDENTITY_ENV_KEY, resolveIdentity, updateFeedUrl } from "./build-identi
 import { type BuildSettings, SOURCE_SETTINGS } from "./build-settings.ts";
 import { requireSecureAddress } from "./secure-address.ts";
 
-/** The settings of a build. Fails for a value that would make another app than the builder meant. */
+/**
+ * The settings of a build. Throws for a value that would make another app than the builder meant.
+ */
 export function settingsToBake(env: Environment): BuildSettings {
   const text = (name: string) => environmentValue(env, name);
   const address = (name: string) => requireSecureAddress(name, env[name]);

@@ -1,4 +1,4 @@
-// Who this app is. Two editions install and run side by side, so they share no name or id.
+// The app's identity. Two editions install and run side by side, so they share no name or id.
 
 import { deepFreeze, type Frozen } from "../values/deep-freeze.ts";
 import {
@@ -21,7 +21,7 @@ export type AppIdentityEntry = Frozen<{
   appId: string;
   /** The link scheme, without "://". */
   scheme: string;
-  /** By which Windows finds an install and its upgrades. */
+  /** The id by which Windows finds an installation and its upgrades. */
   windowsInstallerGuid: string;
   /** Names the Windows install folder and the updater's download folder. */
   packageName: string;
@@ -30,7 +30,7 @@ export type AppIdentityEntry = Frozen<{
   telemetryName: string;
   /** The macOS helper app. */
   computerUse: { appName: string; bundleId: string };
-  /** Begins the names of the installer files; the updater takes no other files. */
+  /** The prefix of the installer files' names. The updater accepts no other files. */
   artifactPrefix: string;
   /** The folder under the feed's base; empty for the base itself. */
   updateFeedFolder: string;
@@ -91,7 +91,7 @@ export const IDENTITIES = deepFreeze({
 
 export type AppIdentity = ReturnType<typeof describeIdentity>;
 
-/** The entry with the names that follow from it. */
+/** The entry with the names derived from it. */
 export const describeIdentity = (entry: AppIdentityEntry) =>
   deepFreeze({
     ...structuredClone(entry),
@@ -107,7 +107,10 @@ export const describeIdentity = (entry: AppIdentityEntry) =>
     },
   });
 
-/** The identity a key names. An unknown key fails, so no build runs as another edition unnoticed. */
+/**
+ * The identity that a key names. An unknown key throws, so that no build silently runs as another
+ * edition.
+ */
 export function resolveIdentity(key: unknown): AppIdentity {
   const wanted = (typeof key === "string" && key.trim()) || DEFAULT_IDENTITY_KEY;
   const found = Object.entries(IDENTITIES).find(([name]) => name === wanted);
@@ -146,7 +149,7 @@ export const osTypeOf = (platform: string): string => OS_TYPES.get(platform) ?? 
 
 const LABEL_VERSION = /^\d+\.\d+\.\d+(-[A-Za-z0-9][A-Za-z0-9.-]*)?$/;
 
-/** What the app says about itself to the maker's cloud; empty where the cloud would refuse it. */
+/** How the app identifies itself to the maker's cloud; empty where the cloud would reject it. */
 export function appLabel(
   version: unknown,
   platform: string = process.platform,

@@ -2,7 +2,7 @@
 // (bake-build-settings.ts), so that a shipped app never takes them from the member's environment.
 import { environmentValue } from "../process/environment-values.ts";
 
-/** What a run from sources takes: the normal app, no brand, a test build, no updates. */
+/** The settings of a run from sources: the normal app, no brand, a test build, no updates. */
 export const SOURCE_SETTINGS = {
   identityKey: "",
   brandName: "",
@@ -78,11 +78,11 @@ export const BRIVANE_API_BASE = URL.parse(BRIVANE_UPSTREAM_BASE)?.origin ?? "";
 export const BRIVANE_OIDC_ISSUER = settings.oidcIssuer;
 export const BRIVANE_OIDC_CLIENT_ID = settings.oidcClientId;
 export const BRIVANE_OIDC_DEV_CLIENT_ID = settings.oidcDevClientId;
-/** The maker's console, which also answers the cloud platform API. */
+/** The maker's console, which also serves the cloud platform API. */
 export const DEFAULT_CONSOLE_URL = settings.defaultConsoleUrl;
 export const DEFAULT_VANTOR_BASE_URL = DEFAULT_CONSOLE_URL;
 export const DEFAULT_TESSEL_API_URL = settings.defaultTesselApiUrl;
-/** What this build uses in place of the addresses above; empty where it has no other. */
+/** This build's overrides of the addresses above; empty where it has none. */
 export const BUILD_VANTOR_BASE_URL = settings.vantorBaseUrl;
 export const BUILD_TESSEL_API_URL = settings.tesselApiUrl;
 export const BUILD_CONSOLE_URL = settings.consoleUrl;
@@ -93,7 +93,7 @@ export const RETIRED_ORIGINS: readonly string[] = settings.retiredOrigins;
 export const WEBSITE_URL = settings.websiteUrl;
 export const DEFAULT_DOCS_PAGE_URL = settings.docsUrl;
 
-/** The public package registries; empty where this build asks none. */
+/** The public package registries; empty when this build doesn't query them. */
 export const PUBLIC_NPM_REGISTRY = settings.publicNpmRegistry;
 export const PUBLIC_PYPI_INDEX = settings.publicPypiIndex;
 

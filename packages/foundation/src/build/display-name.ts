@@ -1,4 +1,4 @@
-// The name the app wears: the build's at start, later the organisation's own.
+// The app's display name: the build's at the start, later the organisation's own.
 
 import type { Environment } from "../process/environment-values.ts";
 import { APP_IDENTITY } from "./build-identity.ts";
@@ -8,7 +8,7 @@ export const DEFAULT_BRAND_NAME = APP_IDENTITY.displayName;
 export const DEV_SUFFIX = " - Dev";
 export const MAX_APP_NAME_LENGTH = 64;
 
-/** One line of text, or an empty text where the value makes no name. */
+/** The value as one line of text; empty when it isn't a usable name. */
 function cleanName(value: unknown): string {
   if (typeof value !== "string") return "";
   return value.replace(/[\s\p{Cc}]+/gu, " ").trim();
@@ -30,7 +30,7 @@ export function resolveAppName({ baked, env = {}, isDevMode = false }: StartName
 }
 
 type NamedSurfaces = {
-  /** The start's name, for want of another. */
+  /** The name from the start, used when there is no other. */
   fallbackName: string;
   platform: NodeJS.Platform;
   /** Whether the desktop runtime's own name for the app changes too. */
@@ -41,12 +41,12 @@ type NamedSurfaces = {
   window?: { setTitle(title: string): void } | null;
 };
 
-/** Puts a brand name on every native surface that shows the app's name, and answers it. */
+/** Puts a brand name on every native surface that shows the app's name, and returns it. */
 export function applyBrandAppName(requested: unknown, surfaces: NamedSurfaces): string {
   const { platform, renameApp, runtimeProcess, app, applicationMenu, window } = surfaces;
   const asked = String(requested ?? "").trim();
   const name = asked.slice(0, MAX_APP_NAME_LENGTH) || surfaces.fallbackName;
-  // The menu is built anew from both of these, so they come first.
+  // The menu is rebuilt from both of these, so they are set first.
   if (platform === "darwin") runtimeProcess.title = name;
   if (renameApp) app.setName(name);
   applicationMenu.setAppName(name);

@@ -12,7 +12,7 @@ export function secureAddress(value: unknown): string {
   return secure ? address : "";
 }
 
-/** For a build: an address left out is none, but one that was set and can't be used fails. */
+/** For a build: an address may be left out, but one that is set and unusable throws. */
 export function requireSecureAddress(name: string, value: unknown): string {
   const given = typeof value === "string" ? value.trim() : "";
   const address = secureAddress(given);

@@ -1,6 +1,6 @@
-// What changes whom the app trusts: pages, addresses, update feeds, callers, the engine. Only a test
-// build reads these; a release build also removes them from its environment, so that no child
-// process gets them. A new switch is added to a table here or not at all.
+// The switches that change whom the app trusts: pages, addresses, update feeds, callers, the
+// engine. Only a test build reads them; a release build also removes them from its environment, so
+// that no child process gets them. Every new switch of this kind must be added to a table here.
 
 import { ROOTS_ENV_NAMES } from "../layout/layout-input.ts";
 import { type Environment, readBooleanWord } from "../process/environment-values.ts";
@@ -23,7 +23,7 @@ export const TRUST_SWITCHES = Object.freeze({
   startUrl: { variable: "OMBRELAY_START_URL", read: trimmed },
   /** The start page's older name, read through `startUrl` alone. */
   legacyStartUrl: { variable: "OMBRELAY_LEGACY_START_URL", read: trimmed },
-  /** Further web-view switches, parted by white space. */
+  /** Further web-view switches, separated by white space. */
   extraLaunchArgs: {
     variable: "OMBRELAY_EXTRA_LAUNCH_ARGS",
     read: (value: Value) => trimmed(value) ?? "",
@@ -32,7 +32,7 @@ export const TRUST_SWITCHES = Object.freeze({
   updateFeedAlpha: { variable: "OMBRELAY_UPDATE_FEED_ALPHA", read: raw },
   /** Where the updater takes a pinned version from. */
   updateReleaseDownloadBase: { variable: "OMBRELAY_UPDATE_RELEASE_DOWNLOAD_BASE", read: raw },
-  /** Where the notice of an app made for another processor leads. */
+  /** The download link in the notice that the app was built for another processor. */
   releaseDownloadBase: {
     variable: "OMBRELAY_RELEASE_DOWNLOAD_BASE_URL",
     read: (value: Value) => raw(value) ?? "",
@@ -65,7 +65,7 @@ export const TRUST_SWITCHES = Object.freeze({
   computerUseApp: { variable: "OMBRELAY_COMPUTER_USE_APP", read: trimmed },
   /** Written by the desktop for its children; the local server reads it. */
   uiControlDiscovery: { variable: "OMBRELAY_UI_CONTROL_DISCOVERY", read: raw },
-  /** The port of the web view's debugging channel; not a number leaves it the first free one. */
+  /** The web view's debugging port. If it isn't a number, the first free port is used. */
   remoteDebugPort: {
     variable: "OMBRELAY_REMOTE_DEBUG_PORT",
     read: (value: Value) => Number.parseInt(value ?? "", 10),
@@ -135,7 +135,7 @@ type Readers = {
   readonly [Key in keyof Switches]: (env?: Environment) => ReturnType<Switches[Key]["read"]>;
 };
 
-/** The readers of a kind of build; a release build's answer as if nothing were set. */
+/** The readers for a kind of build. A release build's readers behave as if nothing were set. */
 export function trustSwitchReaders(isTestBuild: boolean): Omit<Readers, "legacyStartUrl"> {
   const readers = Object.entries(TRUST_SWITCHES).map(([key, { variable, read }]) => [
     key,
@@ -152,8 +152,8 @@ export function trustSwitchReaders(isTestBuild: boolean): Omit<Readers, "legacyS
 export const trustSwitch = trustSwitchReaders(BUILD_IS_TEST_BUILD);
 
 /**
- * Removes every trust switch from a release build's environment. The engine inherits it, so every
- * `OPENCODE_` variable goes too, but for those that only move state.
+ * Removes every trust switch from a release build's environment. The engine inherits it, so all
+ * `OPENCODE_` variables are removed too, except those that only relocate state.
  */
 export function scrubTrustSwitches(
   env: Record<string, string | undefined> = process.env,

@@ -5,19 +5,19 @@ import { removeRetrying } from "./remove-entries.ts";
 
 /** Thousands of small files take long one after another, on Windows above all. */
 const COPIES_AT_ONCE = 32;
-/** The disk shares the bytes of both files where it can. */
+/** Never overwrite, and clone the file where the file system supports that. */
 const COPY_MODE = constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE;
 
 type Choice = {
-  /** Whether a path of the source is passed over, a folder with all it holds. */
+  /** Whether to skip a path of the source; a folder is skipped with its contents. */
   leavesOut?(path: string): boolean;
-  /** Asked of each copied file, so that what is judged is what stays. */
+  /** Called for each copy, so that the checked file is the one that stays. */
   mayStay?(copy: string): Promise<boolean>;
 };
 
 /**
- * Copies the folders and regular files of `source`, never a link or what it leads to. What stands in
- * the target already stays as it is.
+ * Copies the folders and regular files of `source`, never a link or its target. Existing files in
+ * the target are left as they are.
  */
 export async function copyFolder(
   source: string,
@@ -49,7 +49,8 @@ export async function copyFolder(
       throw error;
     }
   };
-  // Also after a failure all of them end first: none writes into a folder that is being removed.
+  // Wait for all copies even after a failure, so that none writes into a folder that is being
+  // removed.
   const turns = await Promise.allSettled(Array.from({ length: COPIES_AT_ONCE }, takeTurns));
   for (const turn of turns) if (turn.status === "rejected") throw turn.reason;
 }
@@ -65,7 +66,7 @@ const unlessTaken = (made: Promise<unknown>): Promise<boolean> =>
     },
   );
 
-/** False where a file has the place. */
+/** Returns false when a file is in the way. */
 const makeFolder = (path: string) => unlessTaken(mkdir(path, { recursive: true }));
 
 const copyNew = (from: string, to: string) => unlessTaken(copyFile(from, to, COPY_MODE));

@@ -15,7 +15,7 @@ export function isOrLiesIn(
     return platform === "win32" ? full.toLowerCase() : full;
   };
   const way = rules.relative(spelled(folder), spelled(path));
-  // A name such as "..cache" only looks as if it led out.
+  // A name such as "..cache" only looks like a path that leaves the folder.
   return way !== ".." && !way.startsWith(`..${rules.sep}`) && !rules.isAbsolute(way);
 }
 

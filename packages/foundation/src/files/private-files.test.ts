@@ -76,7 +76,7 @@ test("the blocking rename waits as long as the other", () => {
   assert.equal(ms, 9500);
 });
 
-/** Renames on the disk once it was refused so often. */
+/** A rename that fails so many times and then works. */
 function heldOpen(times: number) {
   const refuse = failing("EBUSY", times);
   const renameFn = async (from: string, to: string) => {

@@ -5,13 +5,13 @@ import { chmod, mkdir, open, readdir, rename, rm, stat } from "node:fs/promises"
 import { basename, dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 
-/** What Windows answers while a scanner, an indexer or a backup holds the file open. */
+/** What Windows returns while a scanner, an indexer or a backup holds the file open. */
 export const RENAME_RETRY_CODES: readonly string[] = ["EPERM", "EBUSY", "EACCES"];
 
-/** The desktop's waits: long enough for a scanner to go through a newly copied folder. */
+/** The desktop's retry delays: long enough for a scanner to go through a newly copied folder. */
 export const RENAME_BACKOFF_MS: readonly number[] = [100, 200, 400, 800, 1600, 3200, 3200];
 
-/** The server's and the engine plugins' waits. */
+/** The retry delays of the server and the engine plugins. */
 export const MOVE_BACKOFF_MS: readonly number[] = [200, 400, 600, 800, 1000];
 
 const isHeldOpen = (error: unknown) =>
@@ -39,7 +39,7 @@ async function renameWaiting(
   }
 }
 
-/** The desktop's rename, which waits while Windows refuses it. */
+/** The desktop's rename, which retries while Windows refuses it. */
 export const renameWithRetry = (
   from: string,
   to: string,
@@ -109,7 +109,7 @@ export async function replaceFileWhole(
   }
 }
 
-/** One for each file that this process replaces. */
+/** The clean-up of leftover temporary files, run once for each file that this process replaces. */
 const tidyings = new Map<string, Promise<void>>();
 
 /** A process that was killed leaves its temporary file, with secrets that may have been deleted since. */
@@ -123,7 +123,7 @@ async function removeLeftovers(path: string): Promise<void> {
   }
 }
 
-/** Whether another process with that number runs. This one hasn't written yet. */
+/** Whether another process with that id is running. This process hasn't written the file yet. */
 function isAnother(pid: number): boolean {
   if (pid === process.pid) return false;
   try {
@@ -133,13 +133,18 @@ function isAnother(pid: number): boolean {
   }
 }
 
-/** Makes the folder, closed to other users; closes one that an older version left open. */
+/**
+ * Creates a folder that only this user can access, or restricts one that an older version left
+ * open.
+ */
 export async function ensurePrivateDir(directory: string): Promise<void> {
   await mkdir(directory, { recursive: true, mode: 0o700 });
   if (process.platform !== "win32") await chmod(directory, 0o700).catch(() => {});
 }
 
-/** Closes a file that is read before it is next written. */
+/**
+ * Restricts an existing file to this user, for files that are read before they are next written.
+ */
 export async function ensurePrivateFile(path: string): Promise<void> {
   if (process.platform !== "win32") await chmod(path, 0o600).catch(() => {});
 }
@@ -150,7 +155,7 @@ export async function writePrivateFile(path: string, contents: string): Promise<
   await replaceFileWhole(path, contents, { move: renameWithRetry });
 }
 
-/** Whether the path is a folder that can be looked at. */
+/** Whether the path is an accessible folder. */
 export async function isExistingDirectory(path: string): Promise<boolean> {
   return stat(path).then(
     (found) => found.isDirectory(),

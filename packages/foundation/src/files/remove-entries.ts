@@ -1,10 +1,10 @@
-// Removes what another program may still hold open. A link goes itself; what it leads to stays.
+// Removes entries that another program may still hold open. A link is removed, never its target.
 import { lstat, mkdir, readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { MOVE_BACKOFF_MS, RENAME_RETRY_CODES } from "./private-files.ts";
 
-/** A folder that was written to meanwhile counts as held as well. */
+/** A folder that was written to meanwhile is retried as well. */
 const HELD_CODES = [...RENAME_RETRY_CODES, "ENOTEMPTY"];
 
 type Remove = (path: string) => Promise<void>;
@@ -16,7 +16,7 @@ export async function removeRetrying(
   path: string,
   { remove = removeNow, sleep = wait as (ms: number) => Promise<unknown> } = {},
 ): Promise<void> {
-  // Not left to the system's own retries: they multiply with each level of folders.
+  // Not `rm`'s own `maxRetries`, whose retries multiply with each level of folders.
   for (let tried = 0; ; tried += 1) {
     try {
       await remove(path);
@@ -30,7 +30,7 @@ export async function removeRetrying(
   }
 }
 
-/** Leaves an empty folder at the path, also where a link to one stood. */
+/** Leaves an empty folder at the path, even if it was a link to a folder. */
 export async function emptyFolder(folder: string): Promise<void> {
   const found = await lstat(folder).catch(() => undefined);
   if (found?.isSymbolicLink()) await removeRetrying(folder);

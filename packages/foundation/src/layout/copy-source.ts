@@ -21,7 +21,7 @@ export function resolveCopySource({
   // A run on scratch state never reads the installed app.
   if (!scratchSource && environmentValue(env, "OMBRELAY_USERDATA")) return null;
 
-  // What moves this edition's own folders must not move the normal app's.
+  // The variables that relocate this edition's folders must not relocate the normal app's.
   const sourceEnv = {
     APPDATA: env["APPDATA"],
     LOCALAPPDATA: env["LOCALAPPDATA"],

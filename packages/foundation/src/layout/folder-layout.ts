@@ -1,5 +1,5 @@
-// Where every file of the app lives. The desktop asks `rootsOf`, the local server `serverRoots`;
-// both compute the same layout, so the two programs agree on every place.
+// Where every file of the app lives. The desktop calls `rootsOf` and the local server
+// `serverRoots`; both compute the same layout, so the two programs agree on every path.
 import { homedir } from "node:os";
 import type { Environment } from "../process/environment-values.ts";
 import { resolveCopySource } from "./copy-source.ts";
@@ -26,11 +26,16 @@ export {
 export type RootsInput = LayoutInput;
 export type Roots = ReturnType<typeof resolveRoots>;
 
-/** The whole layout. It only names places: it asks no disk, and each writer makes its folders. */
+/**
+ * The whole layout. It only computes paths, without disk access; each writer creates its folders.
+ */
 export const resolveRoots = (input: RootsInput) =>
   Object.freeze({ ...resolveOwnLayout(input), copySource: resolveCopySource(input) });
 
-/** The desktop's files alone; those of the machine root and the home mean something only with a home. */
+/**
+ * Only the desktop's files. Those under the machine root and the home are valid only if `home` is
+ * given.
+ */
 export const desktopRoots = ({
   platform,
   userData,
@@ -41,7 +46,9 @@ export const desktopRoots = ({
 type RunningApp = { getPath(name: "userData"): string };
 const rootsByApp = new WeakMap<RunningApp, Roots>();
 
-/** The running desktop's layout, kept from the first call on: a later variable moves no path. */
+/**
+ * The running desktop's layout. It is cached at the first call, so later variables change no path.
+ */
 export function rootsOf(app: RunningApp): Roots {
   const known = rootsByApp.get(app);
   if (known) return known;
@@ -64,8 +71,8 @@ type ServerRootsOptions = {
 };
 
 /**
- * The layout as the local server sees it, computed anew at each call: inside the desktop, its
- * environment names the desktop's folders once the desktop has put them there.
+ * The layout as the local server sees it. It is computed at each call, since inside the desktop the
+ * environment names the desktop's folders only once the desktop has set them.
  */
 export function serverRoots({
   env = process.env,
@@ -75,7 +82,7 @@ export function serverRoots({
 }: ServerRootsOptions = {}): Roots {
   const userData = defaultUserData({ platform, env, home });
   if (!configPath?.trim()) return resolveRoots({ platform, env, userData, home });
-  // Read by name, since a plain copy of a Windows environment would mind the names' case.
+  // Read by name, since a plain copy of a Windows environment has case-sensitive names.
   const moving = Object.fromEntries(ROOTS_ENV_NAMES.map((name) => [name, env[name]]));
   const started = { ...moving, OMBRELAY_SERVER_CONFIG: configPath };
   return resolveRoots({ platform, env: started, userData, home });

@@ -17,8 +17,8 @@ export const PROD_APP_IDENTIFIER = APP_IDENTITY.appId;
 export const DEV_APP_IDENTIFIER = APP_IDENTITY.devAppId;
 
 /**
- * Every variable the layout reads. They only move state, so every build obeys them and a release
- * build keeps them in its environment.
+ * Every variable that the layout reads. They only relocate state, so every build obeys them and a
+ * release build keeps them in its environment.
  */
 export const ROOTS_ENV_NAMES = [
   "APPDATA",

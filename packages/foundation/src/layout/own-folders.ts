@@ -6,7 +6,7 @@ import type { OwnLayout } from "./own-layout.ts";
 
 const unique = (paths: readonly string[]) => [...new Set(paths)];
 
-/** The app's own folders as the agent is held to them. */
+/** The app's own folders, as the guards restrict the agent's access to them. */
 export type PlenvoFolders = ReturnType<typeof plenvoFolders>;
 
 export function plenvoFolders(layout: OwnLayout) {
@@ -59,19 +59,21 @@ export function plenvoFolders(layout: OwnLayout) {
 }
 
 /**
- * Whether the folder is, holds or lies in one of the app's own, so that it can be no project.
- * Takes the folder's real path, since the layout's paths are spelled as the system gives them.
+ * Whether the folder is, contains or is inside one of the app's own, so that it can't be a project.
+ * Pass the folder's real path, since the layout's paths are spelled as the system gives them.
  */
 export const holdsPlenvoFolders = (layout: OwnLayout, folder: string): boolean =>
   plenvoFolders(layout).protected.some((own) => foldersOverlap(own, folder, layout.platform));
 
-/** By which the local server finds the desktop's folders without knowing the app id. */
+/**
+ * The variables by which the local server finds the desktop's folders without knowing the app id.
+ */
 export const ownFoldersEnv = (layout: OwnLayout) => ({
   OMBRELAY_MACHINE_ROOT: layout.machineRoot,
   OMBRELAY_CONTENT_ROOT: layout.content.root,
 });
 
-/** By which the engine finds its configuration. */
+/** The variables by which the engine finds its configuration. */
 export const engineEnv = ({ engine, desktop }: OwnLayout) => ({
   OPENCODE_CONFIG: engine.runtimeConfigFile,
   OPENCODE_CONFIG_DIR: engine.configRoot,
@@ -133,9 +135,9 @@ export function memberShellEnv(memberEnv: Environment, platform: NodeJS.Platform
 }
 
 /**
- * What the member's own commands get in place of what the engine was started with. It is laid over
- * the engine's environment, which can replace a value and never remove one: an empty text stands
- * for unset wherever the tools read it so.
+ * The member's own values for the variables that were changed for the engine. They are laid over
+ * the engine's environment, which can replace a value but not remove one, so "" stands for unset
+ * wherever tools read it that way.
  */
 export function shellRestoreEnv(
   layout: OwnLayout,
@@ -150,7 +152,7 @@ export function shellRestoreEnv(
   const installCache = memberInstallCache(memberEnv, platform);
   return {
     ...memberShellEnv(memberEnv, platform),
-    // The engine's own wiring is nobody else's, not even under a value of the member's.
+    // The engine's own variables are always blanked, even if the member has a value for them.
     OPENCODE_TEST_HOME: "",
     OPENCODE_CONFIG_DIR: "",
     OPENCODE_CONFIG: "",
@@ -166,7 +168,7 @@ export function shellRestoreEnv(
     ),
     // Windows sets no TMPDIR, and some shells make a broken folder of an empty one.
     ...(windows && temporaryFolder ? { TMPDIR: temporaryFolder } : {}),
-    // Left out when nobody knows it: an empty one would mean the current folder.
+    // Left out when unknown: an empty value would mean the current folder.
     ...(installCache ? { BUN_INSTALL_CACHE_DIR: installCache } : {}),
   };
 }

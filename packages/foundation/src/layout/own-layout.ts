@@ -1,5 +1,5 @@
-// The app's own folders. Your content lies in the app data folder, all other state in the machine
-// root; they part on Windows, where the app data folder roams with the member's profile.
+// The app's own folders. Your content is in the app data folder, all other state in the machine
+// root. The two differ on Windows, where the app data folder roams with the member's profile.
 import { deepFreeze } from "../values/deep-freeze.ts";
 import { desktopFiles } from "./desktop-files.ts";
 import { type LayoutInput, opencodeConfigFilesIn, readLayoutInput } from "./layout-input.ts";
@@ -80,7 +80,7 @@ export function resolveOwnLayout(input: LayoutInput) {
       ...server,
       auditDir: dataMoved ? old.server.auditDir : join(serverDir, "audit"),
       orchestratorDir: dataMoved ? old.server.orchestratorDir : join(serverDir, "orchestrator"),
-      /** What the runtime made of the server's code, for the next start. */
+      /** The runtime's compile cache of the server's code, which speeds up the next start. */
       compiledCodeDir: join(serverDir, "compiled-code"),
     },
     bootstrap: {

@@ -1,4 +1,5 @@
-// The system's proxy for the engine, which asks outside hosts by itself and knows only variables.
+// Passes the system's proxy to the engine, which calls outside hosts itself and reads only
+// variables.
 import { DEFAULT_VANTOR_BASE_URL } from "../build/build-settings.ts";
 import { type Environment, environmentValue } from "./environment-values.ts";
 
@@ -9,8 +10,9 @@ const MEMBER_PROXY_NAMES = ["HTTPS_PROXY", "https_proxy", "HTTP_PROXY", "http_pr
 const LOOPBACK = ["localhost", "127.0.0.1", "::1"];
 
 /**
- * The variables to add to the engine's environment. `proxyAnswer` is what the web view says of the
- * probe address, such as "PROXY host:8080; DIRECT". A proxy that the member set wins.
+ * The variables to add to the engine's environment. `proxyAnswer` is the web view's proxy
+ * resolution for the probe address, such as "PROXY host:8080; DIRECT". A proxy that the member set
+ * wins.
  */
 export function engineProxyEnv(env: Environment, proxyAnswer = ""): Record<string, string> {
   const proxy = proxyAddress(proxyAnswer);
@@ -28,7 +30,7 @@ export function engineProxyEnv(env: Environment, proxyAnswer = ""): Record<strin
   };
 }
 
-/** Of the first entry alone, the one the system prefers. Only an HTTP proxy can be said in a variable. */
+/** Uses only the first entry, which the system prefers. A variable can only name an HTTP proxy. */
 function proxyAddress(answer: string): string | undefined {
   const [, kind, host] = /^\s*(PROXY|HTTPS)\s+([^\s;]+)\s*(?:;|$)/.exec(answer) ?? [];
   if (!host) return undefined;

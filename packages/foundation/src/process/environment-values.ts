@@ -9,7 +9,9 @@ export function environmentValue(env: Environment, name: string): string | undef
 const TRUE_WORDS = new Set(["1", "true", "yes", "on"]);
 const FALSE_WORDS = new Set(["0", "false", "no", "off"]);
 
-/** What a word for true or false says, in any case and with blanks around it; none for other text. */
+/**
+ * Parses a word for true or false, ignoring case and surrounding spaces; undefined for other text.
+ */
 export function readBooleanWord(text: string | undefined | null): boolean | undefined {
   const word = text?.trim().toLowerCase() ?? "";
   if (TRUE_WORDS.has(word)) return true;

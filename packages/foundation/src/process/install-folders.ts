@@ -12,7 +12,7 @@ export type Computer = {
   env: Environment;
 };
 
-/** What is asked of the computer itself. */
+/** The lookups on the computer itself, which tests replace. */
 type Look = {
   isFolder(path: string): boolean;
   /** The names in a folder; none when it can't be listed. */
@@ -36,7 +36,7 @@ export function pathWithInstallFolders(
   look?: Look,
 ): { key: string; value: string } | undefined {
   const { platform, env } = computer;
-  // Windows says "Path": a second name for it would give a command two of them.
+  // Windows spells it "Path". Using another spelling would give a command two such variables.
   const key = Object.keys(env).find((name) => name.toUpperCase() === "PATH") ?? "PATH";
   const separator = platform === "win32" ? ";" : ":";
   const current = (env[key] ?? "").split(separator).filter(Boolean);
@@ -119,7 +119,7 @@ const thisComputer: Look = {
   systemPath() {
     const { status, stdout } = spawnSync("/usr/libexec/path_helper", ["-s"], {
       encoding: "utf8",
-      env: { PATH: "" }, // it adds what it finds there
+      env: { PATH: "" }, // it would append the current PATH
       timeout: 2000,
     });
     const [, quoted, plain = ""] = /^PATH=(?:"([^"]*)"|([^;\n]*))/m.exec(stdout ?? "") ?? [];

@@ -3,7 +3,7 @@ import { hash, randomBytes, timingSafeEqual } from "node:crypto";
 /** The one-way digest under which a secret may be stored and compared. */
 export const digestOf = (text: string): string => hash("sha256", text);
 
-/** Digests of the references: a few secrets of this process, asked about with every request. */
+/** Caches the digests of this process's few secrets, which are compared on every request. */
 const references = new Map<string, Buffer>();
 
 /** Whether two secrets are equal, in constant time. An empty reference never matches. */

@@ -1,4 +1,4 @@
-// The environment of the engine's process, and what of it may be shown.
+// The environment of the engine's process, and its masked form for display.
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import {
   trimProviderCredentialEnv,
@@ -14,11 +14,11 @@ type Layers = {
   /** Provider credentials that the engine may inherit. */
   allowedProviderEnvNames: readonly string[] | undefined;
   memberEnv: Variables | undefined;
-  /** What the app sets; the last word. */
+  /** What the app sets, which overrides everything else. */
   env: Variables;
 };
 
-/** The server's own way in, which the engine has no use for. */
+/** The server's own tokens, which the engine doesn't need. */
 const SERVER_TOKENS = ["OMBRELAY_HOST_TOKEN", "OMBRELAY_TOKEN"];
 
 export function engineProcessEnv(
@@ -33,7 +33,7 @@ export function engineProcessEnv(
   return platform === "win32" ? without(whole, ["SHELL"]) : whole;
 }
 
-/** Whatever the case of the names, which Windows doesn't mind. */
+/** Ignores the case of the names, as Windows does. */
 const without = <Env extends Environment>(env: Env, names: readonly string[]): Env =>
   Object.fromEntries(
     Object.entries(env).filter(([name]) => !names.includes(name.toUpperCase())),
