@@ -136,6 +136,16 @@ test("the boot starts the selected project, and a quit leaves nothing running", 
   await assert.rejects(runtimeManager.engineRestart(), /shutting down/);
 });
 
+test("with every project unplugged, the engine still runs for the next one", async (t) => {
+  const { home, roots, commands, ask, engine } = await createApp(t);
+  const unplugged = join(home, "unplugged");
+  const info = await commands.engineStart(undefined, unplugged);
+  assert.partialDeepStrictEqual(info, { running: true, projectDir: null });
+  assert.equal((await engine()).cwd, roots.desktop.managedWorkdir);
+  assert.partialDeepStrictEqual(await ask("GET /workspaces"), { items: [{ missing: true }] });
+  assert.equal(existsSync(unplugged), false);
+});
+
 test("each start has the engine, the variables and the proxy of its own time", async (t) => {
   const { roots, commands, system, ship, ask, engine } = await createApp(t);
   const harness = await ship("plenvo-harness", "");

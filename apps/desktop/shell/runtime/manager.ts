@@ -4,6 +4,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { trustSwitch } from "@ombrelay/foundation/build/trust-switches";
+import { isReachableFolder } from "@ombrelay/foundation/files/reachable-folder";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import type {
   EngineDoctor,
@@ -83,10 +84,13 @@ export function createRuntimeManager({
   const runsHarness = () => trustSwitch.engineHarness() ?? orgChoosesHarness();
   const engineInfo = (): EngineInfo => ({ ...engineInfoOf(server), startAttempt });
 
-  /** Without a project, the engine works in a folder of the app's own. */
+  /** Without a project that can be reached, the engine works in a folder of the app's own. */
   async function start(projectDir: string | null, options: EngineStartOptions): Promise<void> {
     if (disposed) throw new Error("The app is shutting down, so its server is not started again.");
     const paths = options.workspacePaths ?? (await listLocalWorkspacePaths());
+    const workspaces = [...new Set(projectDir ? [projectDir, ...paths] : paths)];
+    // The server runs the engine in the first folder that it can reach, and without one in none.
+    const workDir = projectDir && (await firstReachable(workspaces));
     await stop();
     const isHarness = runsHarness();
     const program = programs.choose(isHarness);
@@ -97,9 +101,8 @@ export function createRuntimeManager({
       const handle = await startServerWithEngine({ roots, programs, environment }, isHarness, {
         ...ports,
         brivaneAccessToken: getBrivaneAccessToken,
-        // The server runs the engine in the first folder that it can reach.
-        workspaces: [...new Set(projectDir ? [projectDir, ...paths] : paths)],
-        opencodeCwd: projectDir ? undefined : roots.desktop.managedWorkdir,
+        workspaces,
+        opencodeCwd: workDir ? undefined : roots.desktop.managedWorkdir,
         opencodeBin: program.path,
         engineFirstAnswerWaitMs: options.engineFirstAnswerWaitMs,
         onEngineStartAttempt(attempt) {
@@ -110,12 +113,12 @@ export function createRuntimeManager({
           if (pid) processes.noteSpawn(pid, program.path);
         },
       });
-      server = { handle, program, projectDir };
+      server = { handle, program, projectDir: workDir };
     } finally {
       state = server ? "running" : "idle";
     }
-    if (!projectDir) return;
-    await recordStartedFolder(projectDir).catch((error: unknown) => {
+    if (!workDir) return;
+    await recordStartedFolder(workDir).catch((error: unknown) => {
       console.warn("[runtime] could not note the folder that was started", error);
     });
   }
@@ -194,4 +197,11 @@ export function createRuntimeManager({
     startedHarness: () => startedHarness,
     runsHarness,
   };
+}
+
+async function firstReachable(folders: string[]): Promise<string | null> {
+  // Asked side by side, so that several silent shares cost one wait.
+  const answers = folders.map((folder) => isReachableFolder(folder));
+  for (const [index, folder] of folders.entries()) if (await answers[index]) return folder;
+  return null;
 }

@@ -6,7 +6,7 @@ import type { EngineProgram } from "./engine-programs.ts";
 export type RunningServer = {
   handle: EmbeddedServerHandle;
   program: EngineProgram;
-  /** The project the start was asked for; none when the engine works in a folder of the app's. */
+  /** The project the engine works in; none when that is a folder of the app's. */
   projectDir: string | null;
 };
 
