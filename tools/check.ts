@@ -1,4 +1,4 @@
-// Format, lint and types of the whole repository; "--write" mends what can be mended.
+// Format, lint and types of the whole repository; "--write" fixes what can be fixed.
 import { spawnSync } from "node:child_process";
 import { join } from "node:path";
 

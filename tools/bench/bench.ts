@@ -1,5 +1,5 @@
-// `npm run bench` measures what ships against something that runs beside it; `npm run bench -- NAME`
-// measures one row alone.
+// `npm run bench` measures the built program against a reference that runs beside it.
+// `npm run bench -- NAME` runs one group of rows.
 import { execFileSync } from "node:child_process";
 import { join } from "node:path";
 import { measureChatList } from "./chat-list.ts";

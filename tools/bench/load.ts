@@ -1,5 +1,5 @@
-// The lightest client there is: the same request again and again over kept connections. It must never
-// be what holds a server back.
+// A minimal HTTP load client: the same request again and again over kept-alive connections. It must
+// never be the bottleneck.
 import { once } from "node:events";
 import { connect } from "node:net";
 
@@ -30,7 +30,7 @@ async function openConnection({ port, path, headers = {} }: Target) {
   socket.on("close", () => waiting?.reject(new Error(`${path}: the connection was closed`)));
 
   return {
-    /** Waits for the whole answer. Fails for any but 200. */
+    /** Waits for the whole response. Throws for any status but 200. */
     ask(): Promise<void> {
       waiting = Promise.withResolvers();
       if (socket.destroyed) waiting.reject(new Error(`${path}: the connection is closed`));
@@ -41,7 +41,10 @@ async function openConnection({ port, path, headers = {} }: Target) {
   };
 }
 
-/** Takes an answer piece by piece; true once it is whole, by its length or its last chunk. */
+/**
+ * Takes a response chunk by chunk. Returns true once it is complete, by its length or its last
+ * chunk.
+ */
 function createEndFinder() {
   let head = "";
   let length: number | undefined;
@@ -72,7 +75,9 @@ export async function openLoad(target: Target, count: number) {
     Array.from({ length: count }, () => openConnection(target)),
   );
 
-  /** Every connection asks while there is more to ask; answers how many a second were served. */
+  /**
+   * Every connection sends requests while `isMore` says so. Returns the requests served per second.
+   */
   async function ask(isMore: () => boolean): Promise<number> {
     const began = performance.now();
     let answered = 0;

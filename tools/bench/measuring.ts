@@ -1,5 +1,5 @@
-// How the bench compares: by turns, in short rounds, so that whatever else the machine does falls on
-// both sides alike.
+// How the bench compares: the two sides alternate in short rounds, so that other load on the
+// machine affects both alike.
 
 /** The value below which the given share of all lies. */
 export function quantile(values: readonly number[], share: number): number {
@@ -17,7 +17,7 @@ type Comparison = { ratio: number; ours: number; theirs: number };
 export async function compare(rounds: number, ours: Side, theirs: Side): Promise<Comparison> {
   const [own, others]: [number[], number[]] = [[], []];
   for (let round = 0; round <= rounds; round++) {
-    // Who comes second finds a warmer machine.
+    // Alternate the order, since the second side finds a warmer machine.
     const isFirst = round % 2 === 0;
     const early = isFirst ? await ours() : undefined;
     const other = await theirs();

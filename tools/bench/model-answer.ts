@@ -29,7 +29,7 @@ export async function measureModelAnswer(): Promise<Line[]> {
     "x-ombrelay-agent": "ombrelay",
   };
 
-  /** Milliseconds until the whole answer is here. */
+  /** Milliseconds until the whole response has arrived. */
   async function ask(target: Target): Promise<number> {
     const began = performance.now();
     const asked = request({ ...target, host: "127.0.0.1", method: "POST", headers, agent });

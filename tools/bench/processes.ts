@@ -84,7 +84,7 @@ const isHealthy = (port: number): Promise<boolean> =>
     request.once("error", () => answered(false));
   });
 
-/** Loaded into a program, it tells how many bytes of memory that takes. */
+/** Loaded into a program, it reports that program's memory in bytes. */
 const TELL_MEMORY = `data:text/javascript,${encodeURIComponent(`
   process.on("message", (asked) => {
     if (asked === "in use") gc({ type: "major", execution: "sync", flavor: "last-resort" });
@@ -105,7 +105,7 @@ export async function memoryOf(
 const before = (isTellingMemory: boolean) =>
   isTellingMemory ? ["--expose-gc", "--import", TELL_MEMORY] : [];
 
-/** What ships, with one project. `options` are those of its command. */
+/** The built server, with one project. `options` are its command-line options. */
 export const startShipped = (folder: string, options: string[] = [], isTellingMemory = false) =>
   startNode(
     (port) => [

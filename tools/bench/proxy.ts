@@ -1,4 +1,5 @@
-// The engine proxy of what ships: its rate, what it adds to an event, and its rate beside open streams.
+// The built server's engine proxy: its rate, the delay it adds to an event, and its rate beside
+// open streams.
 import { once } from "node:events";
 import { get, type IncomingMessage } from "node:http";
 import { createInterface } from "node:readline";
@@ -34,7 +35,7 @@ export async function measureRate(): Promise<Line[]> {
     openLoad({ port, path: "/opencode/session/ses_1", headers }, CONNECTIONS);
 
   const [ours, theirs] = [await open(shipped.port), await open(usual.port)];
-  // Both have compiled their busy code by then.
+  // Warm-up, so that both have compiled their hot code.
   await ours.askTimes(20_000);
   await theirs.askTimes(20_000);
   const rates = await compare(

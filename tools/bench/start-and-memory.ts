@@ -1,4 +1,4 @@
-// What ships beside the least that Node can serve.
+// The built server's start-up time and memory, compared with minimal Node servers.
 import type { Line } from "./lines.ts";
 import { openLoad } from "./load.ts";
 import { compare } from "./measuring.ts";
@@ -39,7 +39,7 @@ export async function measureStart(): Promise<Line[]> {
 }
 
 const REQUESTS = 100_000;
-/** After these the runtime has compiled what is busy, and every connection is open. */
+/** After these the runtime has compiled the hot code, and every connection is open. */
 const FIRST_REQUESTS = 10_000;
 
 export async function measureMemory(): Promise<Line[]> {
@@ -88,7 +88,7 @@ export async function measureMemory(): Promise<Line[]> {
       value: late - early,
       unit: "MB",
       from: `${late.toFixed(0)} - ${early.toFixed(0)}`,
-      // As much comes and goes without a leak.
+      // This much variation occurs without a leak.
       aim: { atMost: 5 },
     },
   ];

@@ -1,5 +1,5 @@
-// On Linux the drill has mounts and a network of its own: the disk that it fills is seen by nobody else and
-// goes with the last process, however that ends, and no request leaves the computer.
+// On Linux the drill runs in its own mount and network namespaces. The disk that it fills is
+// invisible to others and disappears with the last process, and no request leaves the computer.
 import { spawnSync } from "node:child_process";
 import { tmpdir } from "node:os";
 
@@ -7,7 +7,9 @@ const MARK = "DRILL_IS_APART";
 
 export const isApart = () => process.env[MARK] === "1";
 
-/** Starts this program anew there. Comes back when it is there, or when the system won't have it. */
+/**
+ * Restarts this program in the namespaces. Returns when it is already there, or the system refuses.
+ */
 export function moveApart(): void {
   if (process.platform !== "linux" || isApart()) return;
   const asRoot = process.getuid?.() === 0 ? [] : ["--user", "--map-root-user"];

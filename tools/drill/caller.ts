@@ -1,8 +1,9 @@
-// Asks the server as its clients do. The address is asked for at each call: every start has another one.
+// Calls the server as its clients do. The address is looked up for each call, since it changes at
+// every start.
 
 type Headers = Record<string, string>;
 
-/** An answer that says no. */
+/** An error response. */
 export class Refused extends Error {
   constructor(route: string, status: number, text: string) {
     super(`${route} answered ${status}: ${text.slice(0, 200)}`);
@@ -11,7 +12,7 @@ export class Refused extends Error {
 
 const ANSWER_LIMIT_MS = 20_000;
 
-/** Asks a route, such as "GET /status", and answers the text. */
+/** Asks a route, such as "GET /status", and returns the text. */
 export const createTextCaller =
   (url: () => string, headers: Headers) =>
   async (route: string, body?: unknown): Promise<string> => {

@@ -1,4 +1,4 @@
-// Chance that a seed repeats.
+// Seeded random numbers, so that a drill can be repeated.
 import { createHash } from "node:crypto";
 
 export type Chance = ReturnType<typeof createChance>;
@@ -27,7 +27,7 @@ export function createChance(seed: string) {
         .sort((a, b) => a.place - b.place)
         .map(({ item }) => item);
     },
-    /** For somebody who draws at moments of their own: nobody else's draws change theirs. */
+    /** An independent generator, whose numbers don't depend on when others draw theirs. */
     branch: (name: string) => createChance(`${seed}/${name}`),
   };
 }

@@ -1,4 +1,4 @@
-// What must hold after every trouble. Each check answers what doesn't.
+// What must hold after every trouble. Each check returns what doesn't.
 import { setTimeout as pause } from "node:timers/promises";
 import { askWithLesserTokens, readLogs } from "./discretion.ts";
 import { listProcesses } from "./processes.ts";
@@ -11,7 +11,7 @@ const MEMORY_LIMIT_MS = 20_000;
 /** Half as much is usual. */
 const MOST_MEGABYTES = 350;
 
-/** Answers after how many milliseconds the server and its agent do their work again. */
+/** Returns after how many milliseconds the server and its agent do their work again. */
 export async function recover({ agent }: Scene): Promise<number> {
   const began = Date.now();
   for (let tries = 1; ; tries += 1) {

@@ -101,7 +101,7 @@ export function startClients({ stores, chance, follow, onFailure }: Needs) {
       }
     },
 
-    /** Done when no write is under way; none begins before the answer is called. */
+    /** Resolves when no write is in progress. None starts until the returned function is called. */
     async rest(): Promise<() => void> {
       const next = Promise.withResolvers<void>();
       mayWrite = next.promise;

@@ -1,4 +1,4 @@
-// Clients that are too many, too slow or gone too soon. Others must be answered all the same.
+// Clients that are too many, too slow or gone too soon. Others must still be served.
 import { setTimeout as pause } from "node:timers/promises";
 import type { Attack } from "./odd-requests.ts";
 import { headOf, openSocket, statusOf } from "./raw-request.ts";

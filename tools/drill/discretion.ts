@@ -1,4 +1,4 @@
-// Looks for secrets where they must not be: in the logs, and in answers to lesser tokens.
+// Looks for secrets where they must not be: in the logs, and in returns to lesser tokens.
 import { readdir, readFile, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { ROUTE_ROWS } from "../../apps/server/src/routes/rows.ts";

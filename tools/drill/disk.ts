@@ -38,7 +38,7 @@ function createSmallDisk(folder: string): Disk {
   let isFull = false;
   let filling = Promise.resolve();
 
-  /** Takes all there is: larger pieces while they find room, else smaller ones. */
+  /** Fills the disk: with large pieces while they fit, then with smaller ones. */
   async function takeRest(file: FileHandle): Promise<void> {
     for (let size = LARGEST_PIECE; size >= 1; ) {
       const piece = Buffer.alloc(size);
@@ -59,7 +59,7 @@ function createSmallDisk(folder: string): Disk {
       const file = await open(ballast, "w");
       await takeRest(file);
       const keepFull = async () => {
-        // The server's own tidying makes room again and again.
+        // Keep filling, since the server's own clean-up keeps freeing space.
         for (; isFull; await pause(TAKE_EVERY_MS)) await takeRest(file);
       };
       filling = keepFull().finally(() => file.close());

@@ -1,5 +1,5 @@
-// `npm run drill` keeps a server busy and lets one thing after another go wrong. After each it looks
-// whether the server works again and has lost nothing.
+// `npm run drill` keeps a server busy and injects one failure after another. After each, it checks
+// that the server works again and has lost nothing.
 import { setTimeout as pause } from "node:timers/promises";
 import { parseArgs } from "node:util";
 import { isApart, moveApart } from "./apart.ts";

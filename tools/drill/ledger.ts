@@ -1,12 +1,12 @@
-// What the server has said it keeps.
+// The writes that the server has acknowledged.
 
-/** None stands for "there is no such thing". */
+/** Undefined means that the thing doesn't exist. */
 type Value = string | undefined;
 
 export type Ledger = ReturnType<typeof createLedger>;
 
 export function createLedger() {
-  /** The values that each key may have now: one, unless a write of it got no answer. */
+  /** The values that each key may have now: one, unless a write of it got no response. */
   const entries = new Map<string, readonly Value[]>();
 
   return {
@@ -17,7 +17,9 @@ export function createLedger() {
       entries.set(key, values);
     },
 
-    /** The keys that can be written again. After a write without an answer nobody knows what comes. */
+    /**
+     * The keys that can be written again. After an unacknowledged write the key's value is unknown.
+     */
     settled: (): string[] =>
       [...entries].flatMap(([key, [value, ...others]]) =>
         value !== undefined && others.length === 0 ? [key] : [],

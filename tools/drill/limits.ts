@@ -1,4 +1,4 @@
-// Takes from running processes what a computer runs out of. Only Linux can do this from outside.
+// Lowers the resource limits of running processes. Only Linux can do this from outside.
 import { execFile, spawnSync } from "node:child_process";
 import { promisify } from "node:util";
 
@@ -6,7 +6,7 @@ type Limit = "fsize" | "nofile";
 
 export const canLimit = () => spawnSync("prlimit", ["--version"]).status === 0;
 
-/** Answers the way to lift the limit again. Processes that end meanwhile are passed over. */
+/** Returns a function that lifts the limit. Processes that exit meanwhile are skipped. */
 export async function limit(pids: readonly number[], name: Limit, most: number) {
   const setAll = (value: string | number) =>
     Promise.allSettled(pids.map((pid) => prlimit(pid, `--${name}=${value}:`)));

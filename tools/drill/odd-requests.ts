@@ -1,4 +1,4 @@
-// Requests that no client of ours sends. What the server should have answered otherwise is told.
+// Malformed requests that no client of ours sends. Reports those that the server handled wrongly.
 import { ROUTE_ROWS } from "../../apps/server/src/routes/rows.ts";
 import type { Chance } from "./chance.ts";
 import { headOf, statusOf } from "./raw-request.ts";
@@ -132,7 +132,10 @@ export const ODD_REQUESTS: readonly Attack[] = [
   },
 ];
 
-/** Whether the request failed and not the server. Without an engine, 502 and 503 are honest answers. */
+/**
+ * Whether the status blames the request and not the server. Without an engine, 502 and 503 are
+ * correct.
+ */
 const isNoFailure = (status: number) => status < 500 || status === 502 || status === 503;
 
 async function unlessAnswered(

@@ -4,7 +4,7 @@ import { promisify } from "node:util";
 
 type Process = { pid: number; parent: number; megabytes: number; command: string };
 
-/** Every process but those that have ended and wait to be noticed. */
+/** Every process except zombies. */
 export async function listProcesses(): Promise<Process[]> {
   const columns = "pid=,ppid=,stat=,rss=,args=";
   const options = { maxBuffer: 64 * 1024 * 1024 };
@@ -34,7 +34,7 @@ export function watchProcesses(serverPid: () => number | undefined) {
     const pid = serverPid();
     const present = pid === undefined ? [] : below(pid, all);
     for (const { pid, command } of present) seen.set(pid, command);
-    // The number of one that has ended may become somebody else's.
+    // The id of an exited process may be reused.
     const running = new Set(all.map((one) => one.pid));
     for (const pid of seen.keys()) if (!running.has(pid)) seen.delete(pid);
     return { all, present };

@@ -11,7 +11,7 @@ export async function openSocket(port: number): Promise<Socket> {
 
 const ANSWER_LIMIT_MS = 10_000;
 
-/** The status of the first answer, 0 when the connection is closed without one. */
+/** The status of the first response, 0 when the connection is closed without one. */
 export async function statusOf(port: number, ...pieces: (string | Uint8Array)[]): Promise<number> {
   const socket = await openSocket(port);
   const answer = Promise.withResolvers<string>();

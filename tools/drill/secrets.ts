@@ -1,4 +1,4 @@
-// What must never stand in a log, nor in an answer to whoever may not have it.
+// What must never stand in a log, nor in a response to whoever may not have it.
 import { readFile } from "node:fs/promises";
 import { newSecret } from "@ombrelay/foundation/values/secrets";
 

@@ -102,7 +102,9 @@ export async function createDrilledServer({ data, cloud, secrets, onUnaskedEnd }
     }
   }
 
-  /** Ends it one way or the other. Somebody else may get its port, so nobody asks there any more. */
+  /**
+   * Stops it by the given method, and forgets its address, since another program may get the port.
+   */
   async function end(how: (server: Running) => unknown): Promise<void> {
     const ending = running;
     running = undefined;
@@ -140,7 +142,7 @@ export async function createDrilledServer({ data, cloud, secrets, onUnaskedEnd }
       if (running === started) url = address;
     },
 
-    /** The head of the engine that runs now. */
+    /** The process id of the engine that is running now. */
     async engine(): Promise<number | undefined> {
       const children = running?.pid ? below(running.pid, await listProcesses()) : [];
       return children.find(({ command }) => command.includes(`${ENGINE} serve`))?.pid;

@@ -1,4 +1,5 @@
-// What goes wrong. Each trouble is over when it comes back; it answers what it has already seen amiss.
+// The failures that the drill injects. Each is over when it returns, and returns the problems it
+// has seen.
 import { setTimeout as pause } from "node:timers/promises";
 import type { Chance } from "./chance.ts";
 import { CROWDS } from "./crowds.ts";
@@ -10,7 +11,7 @@ export type Trouble = {
   name: string;
   /** Whether the clients should notice nothing. */
   isHarmless?: boolean;
-  /** Where the system has no way to it, the trouble is left out. */
+  /** Where the system doesn't support it, the failure is skipped. */
   isPossible?(scene: Scene): boolean;
   run(scene: Scene, chance: Chance): Promise<unknown>;
 };

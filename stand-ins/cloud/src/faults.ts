@@ -26,7 +26,7 @@ const everyCall = () => true;
 const callsWithToken = ({ hasToken }: Call) => hasToken;
 const modelCalls = ({ path }: Call) => path.startsWith("/v1/chat/");
 
-/** Each fault with the value it has when none is given, and the calls it is for. */
+/** Each fault with its default value and the calls it applies to. */
 const FAULTS = {
   slow: { usual: 300, meets: everyCall },
   hang: { usual: 1, meets: everyCall },
@@ -44,7 +44,10 @@ export type Fault = Partial<Record<FaultName, number>>;
 
 const isFaultName = (name: string): name is FaultName => Object.hasOwn(FAULTS, name);
 
-/** Parts what this cloud knows from what only the other stand-in, given the same variable, may know. */
+/**
+ * Separates this cloud's faults from those meant for the other stand-in, which reads the same
+ * variable.
+ */
 export function sortFaults(text: string) {
   const items = text
     .split(",")
@@ -96,9 +99,9 @@ export function createFaults(text = "") {
     change(text: string) {
       asked = readFaults(text);
     },
-    /** What is asked for now; empty when every call goes well. */
+    /** The current faults; empty when there are none. */
     text: () => (asked.times > 0 ? asked.text : ""),
-    /** What goes wrong with this call. */
+    /** The faults that apply to this call. */
     meet(call: Call): Fault {
       if (asked.times <= 0 || !call.path.startsWith(asked.only)) return {};
       const met = Object.entries(asked.fault).filter(([name]) =>

@@ -1,4 +1,4 @@
-/** Carries requests from the network to the services and their answers back. */
+/** Carries requests from the network to the services and their returns back. */
 import { randomBytes } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { buffer } from "node:stream/consumers";
@@ -11,7 +11,7 @@ import { errorObject, Refusal, type Service } from "./service.ts";
 type Needs = {
   origin: string;
   services: Service[];
-  /** Answers the page at "/": never logged, and never made to misbehave. */
+  /** Serves the page at "/", which is never logged and never affected by faults. */
   page: Service;
   faults: Faults;
   log: RequestLog;
@@ -73,7 +73,7 @@ export function createListener({ origin, services, page, faults, log }: Needs) {
     const gone = new AbortController();
     outgoing.once("close", () => gone.abort());
     answer(incoming, outgoing, gone.signal).catch((error: unknown) => {
-      // The answer has begun, so a failure can't be told in it any more.
+      // The response has begun, so it can't report the failure any more.
       if (!gone.signal.aborted && error !== CUT_OFF) console.error(error);
       outgoing.destroy();
     });
@@ -99,7 +99,9 @@ async function requestFrom(incoming: IncomingMessage, origin: string, signal: Ab
   });
 }
 
-/** Whether no web page of another place sent this, be it under a host name that leads here. */
+/**
+ * Whether the request doesn't come from a foreign web page, even one whose host name points here.
+ */
 function isFromHere(headers: Headers) {
   const here = URL.parse(`http://${headers.get("host")}`);
   const sender = headers.get("origin") ?? here?.origin;
@@ -131,7 +133,7 @@ const webPage = (status: number) =>
 
 const CUT_OFF = new Error("Cut off on request.");
 
-/** Slows an answer down or breaks it off, as its fault says. */
+/** Slows a response down or breaks it off, as its fault says. */
 const troubled = ({ slow, cut }: Fault) =>
   async function* (pieces: AsyncIterable<Uint8Array>) {
     let sent = 0;

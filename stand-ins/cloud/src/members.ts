@@ -8,7 +8,7 @@ export type SignedIn = { ended: boolean };
 
 export type Members = ReturnType<typeof createMembers>;
 
-/** The one member of this cloud, her organisations, and who may speak for her. */
+/** The one member of this cloud, her organisations, and her tokens. */
 export function createMembers() {
   const member = { sub: "member-1", name: "Ada Lind", email: "ada.lind@example.test" };
   // The personal organisation comes first.

@@ -8,7 +8,7 @@ type LoggedRequest = {
   method: string;
   path: string;
   body: string;
-  /** Missing while the answer is under way. */
+  /** Missing while the response is under way. */
   status?: number;
   durationMs?: number;
 };

@@ -1,6 +1,6 @@
 /**
- * How this cloud grows: a service is one file in `services/` that answers a `Service`, and one line
- * in `start-cloud.ts`. An endpoint takes a web `Request` and answers a web `Response`, or throws a
+ * How this cloud grows: a service is one file in `services/` that returns a `Service`, and one line
+ * in `start-cloud.ts`. An endpoint takes a web `Request` and returns a web `Response`, or throws a
  * `Refusal`; its state lives in memory.
  */
 type Endpoint = (
@@ -12,13 +12,13 @@ type Endpoint = (
 export type Service = {
   /** Keyed by method and path: "GET /v1/things/:id". */
   endpoints: Record<string, Endpoint>;
-  /** The body of an error answer, in this service's own form. */
+  /** The body of an error response, in this service's own form. */
   errorBody(refusal: Refusal, reference: string): unknown;
   /** Whether the page at "/" shows queries and bodies: only where they never carry a secret. */
   showsContent: boolean;
 };
 
-/** An answer that is no success, for programs by its code and for people by its sentence. */
+/** An error response, with a code for programs and a sentence for people. */
 export class Refusal extends Error {
   readonly status: number;
   readonly code: string;

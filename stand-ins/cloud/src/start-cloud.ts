@@ -18,7 +18,7 @@ export type CloudOptions = {
   /** A comma list, see `faults.ts`. */
   faults?: string;
   otherModel?: OtherModel | undefined;
-  /** Between the pieces of a streamed answer, to look like a real model; none when missing. */
+  /** Between the pieces of a streamed response, to look like a real model; none when missing. */
   pauseMs?: number;
 };
 

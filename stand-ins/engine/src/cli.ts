@@ -53,7 +53,7 @@ async function serve(args: string[]) {
     await Promise.race([engine.stop(), pause(STOP_LIMIT_MS)]).catch(console.error);
     process.exit(0);
   }
-  // A promise that a plugin forgot must not end everybody's sessions.
+  // A plugin's unhandled rejection must not end everybody's sessions.
   process.on("unhandledRejection", (error) => console.error("Nobody handled this:", error));
   process.on("SIGTERM", stop);
   process.on("SIGINT", stop);

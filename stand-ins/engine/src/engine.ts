@@ -87,7 +87,7 @@ function createParts(options: Options, serverUrl: () => string) {
   const turn = { sessions, messages, events, models, titles, compaction, partsOf, runCall };
   const answerMember = createTurn(turn);
   const taking = { sessions, messages, events, instances, runs, undo, answerMember };
-  // The tool that hands on work prompts other sessions, so it looks this up when it runs.
+  // The task tool prompts other sessions, so it looks this up when it runs.
   const prompts: Prompts = createPrompts(taking);
   const commands = createCommands({ messages, instances, prompts, runs, partsOf });
   const terminals = createPtySessions({ environment, directory: options.workingFolder });
@@ -134,7 +134,7 @@ export function createEngine(options: Options) {
   });
 
   return {
-    /** Answers the address. */
+    /** Returns the address. */
     async listen(port: number, hostname: string) {
       url = await server.listen(port, hostname);
       return url;

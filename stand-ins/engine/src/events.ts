@@ -1,4 +1,4 @@
-/** Tells whoever listens what happens in a folder, or in all of them. */
+/** Publishes the events of a folder, or of all folders, to listeners. */
 
 export type EngineEvent = { type: string; properties: Record<string, unknown> };
 /** The text is the event as JSON, made once for all listeners. */
@@ -17,7 +17,7 @@ export function createEvents() {
       const text = JSON.stringify(event);
       for (const listener of listeners) listener(event, text);
     },
-    /** Answers the way to stop listening. */
+    /** Returns a function that stops listening. */
     listen(directory: string | "everywhere", listener: EventListener) {
       if (directory === "everywhere") {
         everywhere.add(listener);

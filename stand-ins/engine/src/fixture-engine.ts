@@ -19,7 +19,7 @@ export type ModelRequest = {
 type Reply = {
   text?: string;
   calls?: [tool: string, args: object][];
-  /** Breaks the answer off after its text. */
+  /** Breaks the response off after its text. */
   isCut?: boolean;
   /** What the model says the request took. */
   tokens?: number;
@@ -79,7 +79,7 @@ export function createTestClient(url: string, directory: string) {
   return {
     ask,
     newSession: (title = "Test") => ask<Session>("POST", "/session", { title }),
-    /** Answers once the turn is over. */
+    /** Returns once the turn is over. */
     say: ({ id }: Session, text: string) =>
       ask<Message>("POST", `/session/${id}/message`, prompt(text)),
     begin: ({ id }: Session, text: string) =>

@@ -14,7 +14,7 @@ import { withinMs } from "./waiting.ts";
 
 /** An MCP server that takes longer to connect joins a later model call. */
 const MCP_WAIT_MS = 10_000;
-/** Whoever asks for the servers' status doesn't wait longer than this. */
+/** The longest that a request for the servers' status waits. */
 const MCP_STATUS_WAIT_MS = 2_000;
 
 type Needs = {

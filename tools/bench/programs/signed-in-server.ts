@@ -4,7 +4,7 @@ import { join } from "node:path";
 const [folder = "", upstream, token] = process.argv.slice(2);
 process.env["OMBRELAY_MACHINE_ROOT"] = join(folder, "machine");
 process.env["OMBRELAY_CONTENT_ROOT"] = join(folder, "content");
-// Whoever uses the address reads it when its module loads.
+// Must be set before the modules that use the address are loaded.
 process.env["BRIVANE_UPSTREAM_BASE"] = `http://127.0.0.1:${upstream}/v1`;
 const { startEmbeddedServer } = await import("ombrelay-server");
 const { writeOmbrelayAppConfig } = await import(

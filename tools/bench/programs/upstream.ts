@@ -1,4 +1,5 @@
-// Stands behind a proxy: short answers, one event stream for everybody, and a model's answer in events.
+// The upstream behind a proxy: short responses, one shared event stream, and a streamed model
+// response.
 import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { setImmediate as nextTurn } from "node:timers/promises";

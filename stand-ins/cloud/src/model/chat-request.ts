@@ -55,7 +55,7 @@ export function readChatRequest(body: string): Read {
     const message = `${prompt} tokens of messages and max_tokens ${room} pass the ${model.context_length} of ${model.id}.`;
     throw refuse("context_length_exceeded", message);
   }
-  // Who names no level gets the most expensive one.
+  // A request without a level gets the most expensive one.
   return { request, model, effort: effort ?? (takesEffort ? "max" : "none") };
 }
 

@@ -42,7 +42,7 @@ export function completionOf(reply: Reply, { model, promptTokens, cachedTokens, 
         });
       yield frame({ role: "assistant", content: "" });
       for (const delta of deltas()) {
-        // Each piece leaves on its own, also without a pause.
+        // Send each piece separately, even without a pause.
         await (pauseMs > 0 ? delay(pauseMs) : nextTurn());
         yield frame(delta);
       }

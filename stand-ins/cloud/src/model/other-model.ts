@@ -3,13 +3,13 @@ import { Refusal } from "../service.ts";
 /** A real model in place of the rules: any OpenAI-compatible address, up to where "/chat" begins. */
 export type OtherModel = { url: string; model: string; key?: string };
 
-/** Asks the other model, and answers what it answers, as it arrives. */
+/** Calls the other model and streams its response back. */
 export async function askOtherModel(
   { url, model, key }: OtherModel,
   request: Record<string, unknown>,
   signal: AbortSignal,
 ): Promise<Response> {
-  // The level and the room are sized for this cloud's models; others refuse such values.
+  // The level and the reply limit are sized for this cloud's models; others reject such values.
   const { reasoning_effort, max_tokens, ...rest } = request;
   const usage = rest.stream ? { stream_options: { include_usage: true } } : {};
   const { host } = new URL(url);

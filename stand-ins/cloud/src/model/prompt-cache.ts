@@ -7,7 +7,7 @@ const KEPT_BLOCKS = 20_000;
 export function createPromptCache() {
   const seen = new Set<string>();
   return {
-    /** How much of this prompt's beginning an earlier one had too. */
+    /** The length of the prefix that this prompt shares with an earlier one. */
     cachedPart(prompt: string) {
       const beginning = createHash("sha256");
       let cached = 0;

@@ -26,7 +26,7 @@ export function replyTo({ messages, tools = [] }: ChatRequest, effort: string): 
   const remarks = plan.filter((step) => typeof step === "string");
   if (steps.length === 0) return say([...remarks, helpFor(offered)].join("\n\n"));
 
-  // One tool call a step, so the answers since the member spoke tell how far it got.
+  // Each step makes one tool call, so the results since the member's message show how far it got.
   const answers = messages.slice(asked).filter(({ role }) => role === "tool");
   const done = answers.slice(0, steps.length).map((message, at) => {
     const answer = textsOf(message).join("\n").trim();
@@ -59,7 +59,10 @@ const REFUSED =
   /^(?:\[[a-z-]+\] |error\b|the user (?:has|rejected)|the arguments of|\S+ doesn't exist)/i;
 const TROUBLE = /n't\b|\bis not\b|\bcannot\b|\bno such\b|refuse|reject|denied|failed/i;
 
-/** A refusal comes as the tool's answer, in plain words. What a file says must not pass for one. */
+/**
+ * A refusal arrives as the tool's result, in plain words. A file's content must not be mistaken for
+ * one.
+ */
 const isRefusal = ({ brings }: Step, answer: string) =>
   REFUSED.test(answer) || (!brings && TROUBLE.test(answer));
 

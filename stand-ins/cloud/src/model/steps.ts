@@ -6,7 +6,7 @@ export type Step = {
   done: string;
   tool: string;
   args: Record<string, unknown>;
-  /** Whether the tool's answer is what the member wants to see. */
+  /** Whether the tool's result is what the member wants to see. */
   brings: boolean;
 };
 
@@ -16,7 +16,7 @@ type Rule = {
   example: string;
   words: RegExp;
   verb: [now: string, done: string];
-  /** What the verb is said of. */
+  /** The object of the verb. */
   object(found: Found): string;
   /** The calls that do it, the best first: the first whose tool is offered is taken. */
   calls(found: Found): [tool: string, args: Record<string, unknown> | undefined][];

@@ -11,7 +11,7 @@ import { errorObject, type Service } from "../service.ts";
 type Needs = {
   members: Members;
   otherModel?: OtherModel | undefined;
-  /** Between the pieces of a streamed answer. */
+  /** Between the pieces of a streamed response. */
   pauseMs: number;
 };
 

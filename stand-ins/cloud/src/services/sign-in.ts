@@ -53,7 +53,7 @@ export function createSignIn({ origin, members }: { origin: string; members: Mem
     throw new Refusal(400, "unsupported_grant_type", `"${grant}" is no grant of this server.`);
   }
 
-  /** A code is good once, whatever comes of it. */
+  /** A code can be used once, whatever the outcome. */
   function redeem(form: URLSearchParams) {
     const code = form.get("code") ?? "";
     const found = codes.get(code);
@@ -144,7 +144,7 @@ function createSigner() {
   const kid = randomUUID();
   let pair: ReturnType<typeof makePair> | undefined;
   const makePair = () => promisify(generateKeyPair)("rsa", { modulusLength: 2048 });
-  // Made when first asked for: most starts never see a sign-in, and the key takes a while.
+  // Created on first use: most runs never see a sign-in, and generating the key is slow.
   const keys = () => (pair ??= makePair());
   const encode = (value: unknown) => Buffer.from(JSON.stringify(value)).toString("base64url");
 

@@ -1,4 +1,4 @@
-/** Remembers how a folder's files stood, in a Git object store of the engine's own. */
+/** Takes snapshots of a folder's files, in a Git object store of the engine's own. */
 import { createHash } from "node:crypto";
 import { once } from "node:events";
 import { mkdir, rm, writeFile } from "node:fs/promises";
@@ -19,7 +19,7 @@ export function createSnapshots({ folder, environment }: Needs) {
   const env = {
     PATH: environment.PATH,
     SystemRoot: environment.SystemRoot,
-    // The member's own Git settings have no say here.
+    // Ignore the member's own Git settings.
     GIT_CONFIG_NOSYSTEM: "1",
     GIT_CONFIG_GLOBAL: process.platform === "win32" ? "NUL" : "/dev/null",
     GIT_LITERAL_PATHSPECS: "1",
@@ -68,7 +68,7 @@ export function createSnapshots({ folder, environment }: Needs) {
   }
 
   return {
-    /** How the files stand from now on. All who ask while one look is under way share the next. */
+    /** Takes a snapshot. Callers that arrive while one is being taken share the next. */
     take(directory: string) {
       const next = waiting.get(directory);
       if (next) return next;
@@ -84,7 +84,7 @@ export function createSnapshots({ folder, environment }: Needs) {
       const names = await git(directory, ["diff", "--name-only", "--no-renames", "-z", from, to]);
       return names.split("\0").filter(Boolean);
     },
-    /** Puts the files back as they stood; one that wasn't there goes. */
+    /** Restores the files to a snapshot. A file that wasn't in it is removed. */
     restore: (directory: string, files: string[], snapshot: string) =>
       inTurn(directory, async () => {
         if (files.length === 0) return;

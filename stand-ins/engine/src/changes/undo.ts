@@ -1,4 +1,4 @@
-/** Takes back what a session changed in its folder, from one of its messages on. */
+/** Reverts what a session changed in its folder, from one of its messages on. */
 import { Failure } from "../http/failure.ts";
 import type { Database } from "../store/database.ts";
 import type { MessageStore } from "../store/messages.ts";
@@ -61,7 +61,7 @@ export function createUndo({ database, sessions, messages, snapshots }: Needs) {
         id,
         messageID,
       );
-      // The earliest change of a file comes last, and so decides how the file stood.
+      // The earliest change of a file comes last, and so decides what it is restored to.
       const stood = new Map<string, string>();
       for (const { before, after } of changes) {
         for (const file of await snapshots.changedFiles(directory, before, after)) {
@@ -79,14 +79,14 @@ export function createUndo({ database, sessions, messages, snapshots }: Needs) {
       return sessions.update(id, () => ({ revert }));
     },
 
-    /** Ends the way back, when a session leaves the folder in which it changed things. */
+    /** Drops the undo history when a session leaves the folder in which it changed things. */
     forget(session: Session) {
       const sql =
         "DELETE FROM change WHERE message_id IN (SELECT id FROM message WHERE session_id = ?)";
       database.run(sql, session.id);
     },
 
-    /** What was taken back is gone for good once the session goes on. */
+    /** Reverted messages are deleted for good once the session continues. */
     settle(session: Session) {
       if (!session.revert) return;
       messages.removeFrom(session.id, session.revert.messageID);

@@ -12,8 +12,8 @@ export function openEventStream(response: ServerResponse) {
   });
   response.flushHeaders();
 
-  // What a slow reader has yet to get. A later state of the same thing takes the earlier one's
-  // place, so no more waits than there are things.
+  // What a slow reader has yet to get. A newer state of an item replaces the older, which bounds
+  // the queue.
   const waiting = new Map<string, string>();
   let isBlocked = false;
   let count = 0;
@@ -29,7 +29,7 @@ export function openEventStream(response: ServerResponse) {
       write(text);
     }
   });
-  // Clients take a connection that says nothing for minutes as dead.
+  // Heartbeats, since clients treat a connection that is silent for minutes as dead.
   const signs = setInterval(() => {
     if (!isBlocked && !response.writableEnded) response.write(":\n\n");
   }, SIGN_OF_LIFE_MS);

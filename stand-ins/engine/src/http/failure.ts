@@ -1,4 +1,4 @@
-/** An answer that is no success: its status, its name for programs and its words for people. */
+/** An error response: its status, a name for programs and a message for people. */
 export class Failure extends Error {
   readonly status: number;
   constructor(status: number, name: string, message: string, options?: ErrorOptions) {

@@ -6,7 +6,10 @@ export type CallOptions = {
   body?: unknown;
   signal?: AbortSignal;
 };
-/** `data` is what was answered; `error` the refusal's body, or the failure when no answer came. */
+/**
+ * `data` is the response; `error` is the error body, or the network error when there was no
+ * response.
+ */
 type CallResult = { data?: unknown; error?: unknown; response?: Response };
 
 export function createOwnClient(serverUrl: string, credentials: Credentials, directory: string) {
@@ -17,7 +20,7 @@ export function createOwnClient(serverUrl: string, credentials: Credentials, dir
     "x-opencode-directory": encodeURIComponent(directory),
   };
   return {
-    /** Never throws: whatever fails is the result's `error`. */
+    /** Never throws: any failure is returned as the result's `error`. */
     async call(method: string, path: string, options: CallOptions = {}): Promise<CallResult> {
       const url = new URL(path, serverUrl);
       for (const [name, value] of Object.entries(options.query ?? {})) {

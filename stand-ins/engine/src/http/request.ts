@@ -13,7 +13,7 @@ export function segmentsOf(path: string) {
     .filter((segment) => segment !== "");
 }
 
-/** The folder a request is about; the query weighs more than the header. */
+/** The folder that a request is about. The query takes precedence over the header. */
 export function folderOf(url: URL, headers: IncomingMessage["headers"]) {
   const header = headers["x-opencode-directory"];
   const folder =

@@ -2,7 +2,7 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import { segmentsOf } from "./request.ts";
 
 export type Call = {
-  /** What stands in the path where the route has a ":". */
+  /** The path segment that matched a ":" of the route. */
   param(at: number): string;
   query: URLSearchParams;
   /** The folder the request is about. */
@@ -11,7 +11,7 @@ export type Call = {
   request: IncomingMessage;
   response: ServerResponse;
 };
-/** Answers what is sent as JSON; a handler that began the response itself answers nothing. */
+/** Returns the value to send as JSON, or undefined when the handler wrote the response itself. */
 type Handler = (call: Call) => unknown;
 /** A method, or "*" for any that writes, and a path in which ":" stands for one segment and "*" for all that follow. */
 export type Route = [method: string, path: string, handler: Handler];

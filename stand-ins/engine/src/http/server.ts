@@ -1,4 +1,4 @@
-/** The HTTP side: who may call, what is answered, and how failures are told. */
+/** The HTTP server: authentication, responses and errors. */
 import {
   createServer,
   type IncomingMessage,
@@ -29,7 +29,7 @@ export function createHttpServer(needs: Needs) {
   const startedAt = Date.now();
   let faultsLeft = faults.times ?? Number.POSITIVE_INFINITY;
 
-  /** Answers in the engine's place when it is told to misbehave. */
+  /** Responds in the engine's place when a fault is switched on. */
   async function misbehaves(pathname: string, response: ServerResponse) {
     if (Date.now() - startedAt < (faults.starting ?? 0)) return fault(response, 503);
     if (faultsLeft <= 0 || !pathname.startsWith(faults.only ?? "")) return false;
@@ -61,7 +61,7 @@ export function createHttpServer(needs: Needs) {
       request,
       response,
     });
-    // Callers take an empty success for a broken one.
+    // Callers treat an empty success as a broken response.
     if (!response.headersSent) sendJson(response, 200, result ?? true);
   }
 

@@ -11,7 +11,7 @@ import { type OpenClient, openClient, statusOfFailure } from "./open-client.ts";
 
 type Common = {
   enabled?: boolean;
-  /** Milliseconds to wait for one answer. */
+  /** Milliseconds to wait for one response. */
   timeout?: number;
 };
 /** An entry of the configuration, its references already resolved. */
@@ -111,7 +111,7 @@ export function createMcpConnections({ environment, directory = process.cwd() }:
   }
 
   return {
-    /** Adds a server or replaces it, and answers once it is connected or can't be. */
+    /** Adds a server or replaces it, and returns once it is connected or can't be. */
     add: start,
 
     async connect(name: string) {

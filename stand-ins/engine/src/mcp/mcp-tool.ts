@@ -1,4 +1,4 @@
-/** Makes a tool of the engine from one that an MCP server offers. */
+/** Wraps an MCP server's tool as a tool of the engine. */
 import type { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import {
   type CallToolResult,
@@ -7,7 +7,7 @@ import {
 } from "@modelcontextprotocol/sdk/types.js";
 import type { Tool, ToolResult } from "../tool.ts";
 
-/** The server's name and the tool's, each with what a tool name can't hold made "_". */
+/** The server's name and the tool's, with "_" for each character that a tool name can't hold. */
 const toolKey = (server: string, tool: string) =>
   `${server}_${tool}`.replace(/[^a-zA-Z0-9_-]/g, "_");
 

@@ -10,7 +10,7 @@ const LAST_WORDS = 2_000;
 
 type Start = { command: string; args: string[]; env: Record<string, string>; cwd: string };
 
-/** `lastWords` is the end of what the server wrote to its error stream: why it ended, as a rule. */
+/** `lastWords` is the tail of the server's stderr, which usually says why it exited. */
 type ProcessTransport = Transport & { lastWords(): string };
 
 export function createProcessTransport(start: Start): ProcessTransport {
@@ -50,7 +50,7 @@ export function createProcessTransport(start: Start): ProcessTransport {
     try {
       messages.append(chunk);
     } catch (error) {
-      // More than any answer should hold, without an end.
+      // The buffer overflowed without a complete message.
       transport.onerror?.(error as Error);
       void transport.close();
       return;

@@ -1,4 +1,4 @@
-/** Weighs what a tool call asks for, and waits for the member where a rule says "ask". */
+/** Evaluates a tool call's permission request, and waits for the member where a rule says "ask". */
 import type { Events } from "../events.ts";
 import { Failure } from "../http/failure.ts";
 import { newId } from "../store/ids.ts";
@@ -35,7 +35,7 @@ export type Asks = ReturnType<typeof createAsks>;
 
 export function createAsks(events: Events) {
   const waiting = new Map<string, Waiting>();
-  // What an "always" allowed in a folder. It lasts as long as the engine and weighs over any rule.
+  // What an "always" allowed in a folder. It lasts as long as the engine and overrides any rule.
   const allowed = new Map<string, { permission: string; pattern: string }[]>();
 
   const isAllowed = (directory: string, permission: string, pattern: string) =>
@@ -45,7 +45,7 @@ export function createAsks(events: Events) {
         (grant) => grant.permission === permission && wildcardMatches(grant.pattern, pattern),
       ) ?? false;
 
-  /** Answers whether the member had to be asked; throws when the call is refused. */
+  /** Returns whether the member had to be asked; throws when the call is refused. */
   async function ask(asker: Asker, request: Request) {
     const { permission, metadata, always = [] } = request;
     const rules = asker.rules();

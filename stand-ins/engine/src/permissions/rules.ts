@@ -1,4 +1,4 @@
-/** Permission rules as the engine weighs them: of all rules that match, the last one decides. */
+/** Permission rules: the last matching rule wins. */
 
 export type Action = "allow" | "ask" | "deny";
 export type Rule = { permission: string; pattern: string; action: Action };

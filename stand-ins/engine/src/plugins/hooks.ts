@@ -1,4 +1,4 @@
-/** What a plugin is given and what it may answer. */
+/** What a plugin is given and the hooks it may return. */
 import type { z } from "zod";
 import type { ToolContext, ToolResult } from "../tool.ts";
 
@@ -66,7 +66,7 @@ export type Hooks = {
   [Name in HookName]?: (...call: HookCalls[Name]) => unknown;
 } & {
   tools?: Record<string, PluginTool>;
-  /** Told of every event; nobody waits for it. */
+  /** Called for every event, and not awaited. */
   event?(call: { event: unknown }): unknown;
 };
 

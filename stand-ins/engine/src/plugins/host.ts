@@ -25,11 +25,11 @@ export async function loadPlugins({ specs, environment, ...input }: Needs) {
   const tools = new Map<string, Tool>();
   let isListening = true;
 
-  // Modules load side by side; their hooks still stand in the order of the list.
+  // Modules load in parallel; their hooks still run in the order of the list.
   const modules = specs.map((entry) => {
     const [spec, options] = typeof entry === "string" ? [entry] : entry;
     const functions = loadModule(spec, environment);
-    functions.catch(() => {}); // told when its turn comes
+    functions.catch(() => {}); // reported in the loop below
     return { spec, options, functions };
   });
   for (const { spec, options, functions } of modules) {
@@ -52,14 +52,16 @@ export async function loadPlugins({ specs, environment, ...input }: Needs) {
     loaded,
     failures,
 
-    /** Runs a hook of every plugin, one after another, over the same output. A throw ends the row. */
+    /**
+     * Runs a hook of every plugin in order, on the same output. A throw skips the remaining ones.
+     */
     async trigger<Name extends HookName>(
       name: Name,
       ...call: HookCalls[Name]
     ): Promise<HookCalls[Name][1]> {
       for (const own of hooks) {
         const hook = own[name] as ((...call: HookCalls[Name]) => unknown) | undefined;
-        // No wait without a hook: the first one may have to act before anybody else can.
+        // Don't await a missing hook: the first real one may have to run before anything else does.
         if (hook) await hook.call(own, ...call);
       }
       return call[1];

@@ -32,7 +32,7 @@ export function readPackageSpec(spec: string) {
   return isPackage ? { name, version } : undefined;
 }
 
-/** Downloads a plugin package once, into a folder of its own, and answers its entry file. */
+/** Downloads a plugin package once, into a folder of its own, and returns its entry file. */
 async function installedPackage(spec: string, environment: NodeJS.ProcessEnv) {
   const wanted = readPackageSpec(spec);
   if (!wanted) throw new Error("it is neither a file nor a package");

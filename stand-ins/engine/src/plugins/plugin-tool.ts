@@ -30,7 +30,7 @@ export function toolOfPlugin(name: string, tool: PluginTool, worktree: string): 
   };
 }
 
-/** Plugins bring a copy of zod of their own, so a schema is known by what it can do. */
+/** Plugins bring their own copy of zod, so a schema is recognised by its methods. */
 function schemaOf(args: PluginTool["args"] = {}): z.ZodType {
   const isWhole = "safeParse" in args && typeof args.safeParse === "function";
   return isWhole ? (args as z.ZodType) : z.object(args as Record<string, z.ZodType>);

@@ -2,7 +2,7 @@
 import type { WebSocket } from "ws";
 
 const KEPT_CHARACTERS = 1_000_000;
-/** A reader this far behind is let go; it can come back and say how far it got. */
+/** A reader this far behind is disconnected. It can reconnect with its cursor. */
 const MAX_BEHIND_BYTES = 8_000_000;
 
 export function createScreen() {

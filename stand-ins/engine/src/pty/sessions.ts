@@ -44,7 +44,7 @@ export function createPtySessions({ environment, directory = process.cwd() }: Ne
     const ended = Promise.withResolvers<void>();
     terminal.onData(screen.add);
     terminal.onExit(() => {
-      // An ended terminal takes nobody in, so nothing of it is kept.
+      // Nobody can connect to a terminal that has exited, so nothing of it is kept.
       sessions.delete(id);
       screen.close();
       ended.resolve();
@@ -83,7 +83,7 @@ export function createPtySessions({ environment, directory = process.cwd() }: Ne
       return session.info;
     },
 
-    /** Ends a terminal and its program; answers whether there was one. */
+    /** Ends a terminal and its program; returns whether there was one. */
     async remove(id: string): Promise<boolean> {
       const session = sessions.get(id);
       if (session) await end(session);

@@ -1,4 +1,4 @@
-/** Every route of the engine. The first that fits answers. */
+/** Every route of the engine. The first match wins. */
 import type { Engine } from "../engine.ts";
 import type { Route } from "../http/routing.ts";
 import { answerRoutes } from "./answers.ts";

@@ -3,7 +3,7 @@ import type { Engine } from "../engine.ts";
 import { openEventStream } from "../http/event-stream.ts";
 import type { Call, Route } from "../http/routing.ts";
 
-/** Sent at once: until something comes, callers take the engine for not listening. */
+/** Sent at once: until the first event, callers assume that the engine isn't listening. */
 const FIRST = { type: "server.ready", properties: {} };
 
 export function eventRoutes({ events, instances, faults }: Engine): Route[] {

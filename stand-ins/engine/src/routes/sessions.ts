@@ -61,14 +61,14 @@ export function sessionRoutes({ sessions, events, runs, undo }: Engine): Route[]
         const { archived } = (asked.time ?? {}) as { archived?: unknown };
         const changed = sessions.update(param(0), ({ permission = [], time }) => ({
           ...(title && { title }),
-          // Later rules weigh more, so a caller's whole new list decides over its older ones.
+          // Later rules win, so a caller's whole new list overrides its older ones.
           ...(added && { permission: [...permission, ...added] }),
           ...(typeof archived === "number" && { time: { ...time, archived } }),
         }));
         return tell("session.updated", changed);
       },
     ],
-    // The move of a session stands under a path that callers don't agree on.
+    // Callers use different paths for moving a session.
     [
       "POST",
       "/experimental/*",

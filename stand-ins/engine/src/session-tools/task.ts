@@ -7,7 +7,7 @@ import type { Prompts } from "../turns/prompts.ts";
 import type { Runs } from "../turns/runs.ts";
 import { unlessAborted } from "../waiting.ts";
 
-/** How many sessions may stand above one that hands on work. */
+/** How deeply sessions may be nested by delegating work. */
 const MAX_DEPTH = 3;
 
 type Needs = { sessions: SessionStore; messages: MessageStore; prompts(): Prompts; runs: Runs };
@@ -40,7 +40,7 @@ export function createTaskTool({ agents }: Setup, needs: Needs) {
         directory: context.directory,
         parentID: parent.id,
         title: description,
-        // What holds for a session holds for all who work for it.
+        // A session's rules also apply to its sub-agents.
         permission: parent.permission,
       });
       context.metadata({ title: description, metadata: { sessionID: session.id } });

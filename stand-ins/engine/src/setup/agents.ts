@@ -8,7 +8,7 @@ import type { Environment, Places } from "./places.ts";
 export type Agent = Omit<AgentConfig, "permission" | "disable" | "tools"> & {
   name: string;
   mode: "primary" | "subagent" | "all";
-  /** Every rule that weighs for the agent, in order. */
+  /** Every rule that applies to the agent, in order. */
   permission: Rule[];
 };
 

@@ -1,4 +1,4 @@
-/** Markdown files with a head of settings: skills, agents and commands. */
+/** Markdown files with front matter: skills, agents and commands. */
 import { readdir, readFile } from "node:fs/promises";
 import { join, relative, sep } from "node:path";
 import { parse } from "yaml";
@@ -44,7 +44,7 @@ function splitDocument(text: string): Pick<Document, "head" | "body"> {
   return { head: readHead(match[1] ?? ""), body: (match[2] ?? "").trim() };
 }
 
-/** Heads are written by hand: one that is no YAML still gives its plain `name: value` lines. */
+/** Front matter is written by hand: invalid YAML still yields its plain `name: value` lines. */
 function readHead(text: string): Record<string, unknown> {
   try {
     const head = parse(text);

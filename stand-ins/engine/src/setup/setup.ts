@@ -1,4 +1,4 @@
-/** Everything the engine is told to be, as its files say it now. */
+/** The engine's whole configuration, as its files say it now. */
 import { readdir } from "node:fs/promises";
 import { isAbsolute, join } from "node:path";
 import { pathToFileURL } from "node:url";

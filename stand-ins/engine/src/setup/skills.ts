@@ -3,7 +3,7 @@ import { documentsIn, isSkill } from "./markdown.ts";
 
 export type Skill = { name: string; description: string; location: string; text: string };
 
-/** The skills of the setup folder. One without a name is none; the first of a name counts. */
+/** The skills of the setup folder. Nameless ones are skipped; the first of each name wins. */
 export async function readSkills(setupFolder: string | undefined): Promise<Skill[]> {
   if (!setupFolder) return [];
   const folders = ["skill", "skills"].map((name) => join(setupFolder, name));

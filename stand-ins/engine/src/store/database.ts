@@ -70,7 +70,7 @@ export function createDatabase(file: string) {
     run: (sql: string, ...values: (string | number | null)[]) => statement(sql).run(...values),
     rows: <Row>(sql: string, ...values: (string | number | null)[]) =>
       statement(sql).all(...values) as Row[],
-    /** Does the work wholly or not at all. */
+    /** Runs the work in a transaction. */
     together<Result>(work: () => Result) {
       statement("BEGIN").run();
       try {

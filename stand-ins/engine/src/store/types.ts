@@ -1,4 +1,4 @@
-/** What is kept of a chat, in the form the HTTP API answers it. */
+/** What is kept of a chat, in the form the HTTP API returns it. */
 import type { Rule } from "../permissions/rules.ts";
 
 export type Session = {
@@ -7,9 +7,9 @@ export type Session = {
   directory: string;
   title: string;
   time: { created: number; updated: number; archived?: number };
-  /** The chat's own rules, which weigh after its agent's. */
+  /** The chat's own rules, which come after its agent's. */
   permission?: Rule[];
-  /** While a revert stands: the first message that is taken back. */
+  /** While a revert is in effect: the first reverted message. */
   revert?: { messageID: string; before: string; after: string };
 };
 

@@ -52,7 +52,7 @@ function replaceText(text: string, old: string, now: string, everywhere = false)
   return pieces.join(now);
 }
 
-/** Most misses are a matter of blanks, and the line tells the model where to look again. */
+/** Most misses are differences in whitespace, and the line tells the model where to look again. */
 function hintFor(text: string, old: string) {
   const bare = (line: string) => line.replace(/\s+/g, "");
   const wanted = old.split("\n").map(bare).find(Boolean);

@@ -62,7 +62,10 @@ async function inPlace<Result>(work: () => Promise<Result>): Promise<Result> {
   }
 }
 
-/** Searches in a thread of its own: an expression can run away, and only a thread can be ended. */
+/**
+ * Searches in a worker thread: a regular expression can run forever, and only a thread can be
+ * killed.
+ */
 async function search(job: SearchJob, abort: AbortSignal): Promise<SearchAnswer> {
   abort.throwIfAborted();
   const worker = new Worker(new URL("./grep-worker.ts", import.meta.url), { workerData: job });

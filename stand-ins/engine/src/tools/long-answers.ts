@@ -1,4 +1,6 @@
-/** An answer that would fill the model's window is cut; the whole text stays readable in a file. */
+/**
+ * A tool result that would fill the model's window is truncated; the whole text is saved in a file.
+ */
 import { randomUUID } from "node:crypto";
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
@@ -6,13 +8,16 @@ import { join } from "node:path";
 export const MAX_ANSWER_LINES = 2_000;
 export const MAX_ANSWER_BYTES = 51_200;
 
-/** Notes such as "read on with offset 2001" come on top, so that they don't have an answer cut again. */
+/**
+ * Allowance for notes such as "read on with offset 2001", so that they don't cause a second
+ * truncation.
+ */
 const NOTE_LINES = 4;
 const NOTE_BYTES = 1_024;
 
 type Kept = "start" | "end";
 
-/** The answer as it is when it fits; else its start or end, and where the whole of it lies. */
+/** The result as it is when it fits; else its start or end, and the path of the whole text. */
 export async function fitAnswer(text: string, folder: string, kept: Kept = "start") {
   const shortened = shorten(text, kept);
   if (shortened === undefined) return text;

@@ -7,6 +7,6 @@ export function temporaryFolder(environment: NodeJS.ProcessEnv): string {
   return resolve(environment.TMPDIR || environment.TEMP || environment.TMP || tmpdir());
 }
 
-/** Where answers too long for the model are kept whole. */
+/** Where results that are too long for the model are kept whole. */
 export const longAnswersFolder = (environment: NodeJS.ProcessEnv) =>
   join(placesOf(environment).data, "tool-output");

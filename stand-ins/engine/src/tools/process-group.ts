@@ -1,4 +1,7 @@
-/** A program is started as the head of a group, so that it can be ended with all that it started. */
+/**
+ * Starts a program as the leader of a process group, so that it can be killed with all its
+ * descendants.
+ */
 import { type ChildProcess, type SpawnOptions, spawn } from "node:child_process";
 import { once } from "node:events";
 import type { Socket } from "node:net";
@@ -20,7 +23,7 @@ export function startGroup<Input extends "ignore" | "pipe">(
   if (pid !== undefined && isHead) {
     living.add(pid);
     tellKeeper();
-    // The number of an empty group may become somebody else's.
+    // The id of an empty group may be reused by another process.
     child.once("exit", () => signalGroup(pid, 0) || forget(pid));
   }
   return child as Group<Input extends "pipe" ? Writable : null>;
@@ -32,7 +35,7 @@ export type Group<Input = Writable> = ChildProcess & {
   stderr: Readable;
 };
 
-/** Asks a group to end, and insists when its head is still there after the grace. */
+/** Terminates a group, and kills it if its leader is still running after the grace period. */
 export async function endGroup(child: ChildProcess, graceMs: number): Promise<void> {
   const { pid } = child;
   if (pid === undefined) return;
@@ -49,12 +52,12 @@ function forget(pid: number) {
   if (living.delete(pid)) tellKeeper();
 }
 
-/** The way of Windows. */
+/** Kills a process tree on Windows. */
 export async function endProcessTree(pid: number): Promise<void> {
   await once(spawn("taskkill", ["/pid", `${pid}`, "/t", "/f"], { stdio: "ignore" }), "close");
 }
 
-/** Answers whether anybody of the group is left. */
+/** Returns whether anybody of the group is left. */
 export function signalGroup(pid: number, signal: NodeJS.Signals | 0): boolean {
   try {
     return process.kill(-pid, signal);
@@ -68,7 +71,10 @@ const KEEP = `while read -r now; do living=$now; done
 
 let keeper: Socket | undefined;
 
-/** The engine takes the groups along, also when it is killed: a shell waits at a pipe that closes then. */
+/**
+ * Kills the groups when the engine exits, even if it is killed: a shell waits on a pipe that closes
+ * then.
+ */
 function tellKeeper() {
   keeper ??= startKeeper();
   keeper.write(`${[...living].join(" ")}\n`);

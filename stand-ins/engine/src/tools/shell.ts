@@ -22,7 +22,7 @@ const MAX_KEPT_CHARACTERS = 5_000_000;
 const PROGRESS_EVERY_MS = 250;
 const PROGRESS_CHARACTERS = 10_000;
 
-/** Answers the values to lay over the environment of a command or terminal. */
+/** Returns the values to lay over the environment of a command or terminal. */
 export type ShellEnvironment = (place: {
   cwd: string;
   sessionID?: string;
@@ -114,7 +114,7 @@ export async function runCommand(
   return { text: output.text(), exit: child.exitCode ?? child.signalCode, isTimedOut };
 }
 
-/** A wait that keeps nobody from leaving. */
+/** A timer that doesn't keep the process alive. */
 const pause = (ms: number) => wait(ms, undefined, { ref: false });
 
 /** Both streams as they arrive, with the latest of them shown now and then. */

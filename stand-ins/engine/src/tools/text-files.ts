@@ -22,7 +22,7 @@ export async function readText(path: string, mayBeBytes = false): Promise<string
 /** Writes beside the file first: when the disk is full, the old text stays. */
 export async function writeText(path: string, text: string) {
   await mkdir(dirname(path), { recursive: true });
-  const place = await realpath(path).catch(() => path); // a link stays one
+  const place = await realpath(path).catch(() => path); // write through a link, don't replace it
   const mode = (await stat(place).catch(() => undefined))?.mode;
   const next = join(dirname(place), `.${randomUUID()}.tmp`);
   try {
@@ -35,7 +35,7 @@ export async function writeText(path: string, text: string) {
   }
 }
 
-/** Lets changes wait for one another, so that none is made from a text that another has replaced. */
+/** Serialises changes, so that none is computed from a text that another has replaced. */
 export function createTurns() {
   let last: Promise<unknown> = Promise.resolve();
   return <Result>(change: () => Promise<Result>): Promise<Result> => {

@@ -12,7 +12,7 @@ export type AskedCall = { part: ToolPart; arguments: string };
 type Needs = { messages: MessageStore; events: Events; directory: string };
 type GrowingPart = Extract<Part, { type: "text" | "reasoning" }>;
 
-/** Stores a part, then tells of it: whoever hears of it may read it back at once. */
+/** Stores a part before publishing its event, since a listener may read it back at once. */
 export function createPartKeeper({ messages, events, directory }: Needs) {
   return {
     keep(part: Part) {
@@ -37,7 +37,7 @@ export const beginAnswer = ({ id, sessionID, agent, model }: UserInfo): Assistan
   ...model,
 });
 
-/** Takes in the whole answer; answers its tool calls, which wait to be run, and how it ended. */
+/** Consumes the whole response. Returns its tool calls, which are yet to run, and how it ended. */
 export async function takeAnswer(
   info: AssistantInfo,
   pieces: AsyncGenerator<Piece, Ending>,

@@ -1,4 +1,4 @@
-/** What a member types with a sign before it: a command of the setup, or a shell line. */
+/** What a member types with a prefix: a command of the setup, or a shell line. */
 import { Failure } from "../http/failure.ts";
 import type { Instances } from "../instances.ts";
 import { modelNamed } from "../setup/providers.ts";
@@ -79,7 +79,7 @@ export function createCommands({ messages, instances, prompts, runs, partsOf }: 
           agent: info.agent,
           directory,
           abort: signal,
-          ask: async () => {}, // the member's own line needs nobody's yes
+          ask: async () => {}, // the member's own line needs no approval
           metadata() {},
         };
         try {

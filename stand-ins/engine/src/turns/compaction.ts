@@ -74,7 +74,7 @@ export function createCompaction({ messages, models, partsOf }: Needs) {
       const { info } = history.at(-1)!;
       const id = newId("msg");
       const place = { messageID: id, sessionID: session.id };
-      // A message nobody has answered yet is put again, whole; the member sees it once.
+      // An unanswered message is sent again in full; the member sees it once.
       const unanswered = info.role === "user" ? messages.get(session.id, info.id).parts : [];
       const text = { type: "text" as const, text: GO_ON, synthetic: true };
       messages.add({

@@ -2,7 +2,10 @@ import { messageOf } from "../http/failure.ts";
 import type { MessageError } from "../store/types.ts";
 import { ModelError } from "./model-error.ts";
 
-/** How a turn's failure is kept and told. Readers go by the names of a stop and of an unknown error. */
+/**
+ * How a turn's failure is stored and reported. Readers rely on the names for a stop and an unknown
+ * error.
+ */
 export function describeFailure(error: unknown, signal: AbortSignal): MessageError {
   if (signal.aborted) return { name: "MessageAbortedError", data: { message: "It was stopped." } };
   if (error instanceof ModelError) {

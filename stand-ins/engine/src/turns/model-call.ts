@@ -1,4 +1,4 @@
-/** Asks a provider's model, again and again while it may yet answer. */
+/** Calls a provider's model, and retries as long as that can help. */
 import { setTimeout as pause } from "node:timers/promises";
 import type { Provider } from "../setup/providers.ts";
 import { type Ending, type Piece, readAnswer } from "./model-answer.ts";
@@ -20,7 +20,7 @@ export type ModelRequest = {
   top_p?: number;
   headers: Record<string, string>;
   signal: AbortSignal;
-  /** Tells when the next try comes, and when one was answered. */
+  /** Reports when the next attempt comes, and when one got a response. */
   onStatus?(status: Status): void;
 };
 
@@ -47,7 +47,7 @@ export function createModelCalls({ retryDelayMs = 2_000 }: { retryDelayMs?: numb
     async *stream(request: ModelRequest): AsyncGenerator<Piece, Ending> {
       return yield* readAnswer(await open(request));
     },
-    /** The text of an answer nobody follows. */
+    /** The text of a response that isn't streamed to anyone. */
     async text(request: ModelRequest) {
       let text = "";
       for await (const piece of readAnswer(await open(request))) {

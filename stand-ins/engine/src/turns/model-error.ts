@@ -1,4 +1,4 @@
-/** What a model service refused or failed to answer, and whether asking again can help. */
+/** An error of a model service, and whether a retry can help. */
 
 type Refusal = { status: number; body: string; retryAfter: string | null };
 

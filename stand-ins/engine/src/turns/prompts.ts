@@ -1,4 +1,4 @@
-/** Takes what a session is asked to do, and has it done. */
+/** Takes a session's prompts and runs them. */
 import { z } from "zod";
 import type { Undo } from "../changes/undo.ts";
 import type { Events } from "../events.ts";
@@ -79,7 +79,7 @@ export function createPrompts(needs: Needs) {
 
   return {
     addMessage,
-    /** Stores the message and starts the turn; `done` is when the session is at rest again. */
+    /** Stores the message and starts the turn; `done` resolves when the session is idle again. */
     async take(session: Session, prompt: Prompt) {
       const message = await addMessage(session, prompt);
       const instance = instances.of(session.directory);

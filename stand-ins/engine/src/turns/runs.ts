@@ -1,4 +1,4 @@
-/** Which sessions are at work. A session has one run at a time. */
+/** Which sessions are busy. A session has one run at a time. */
 import type { Events } from "../events.ts";
 import type { MessageStore } from "../store/messages.ts";
 import type { Session } from "../store/types.ts";
@@ -50,7 +50,7 @@ export function createRuns({ events, messages }: Needs) {
     tell("session.idle");
   }
 
-  /** Answers, once all is at rest, whether anything ran. */
+  /** Resolves once the session is idle, with whether anything was running. */
   async function abort(sessionID: string) {
     const run = runs.get(sessionID);
     run?.stop.abort(new DOMException("The run was stopped.", "AbortError"));
@@ -58,11 +58,11 @@ export function createRuns({ events, messages }: Needs) {
     return run !== undefined;
   }
 
-  /** Starts the work, behind what the session is doing now. */
+  /** Starts the work after what the session is doing now. */
   async function start(session: Session, work: Work): Promise<void> {
     const current = runs.get(session.id);
     if (current?.stop.signal.aborted) {
-      // What comes after a stop isn't meant by it.
+      // Work that arrives after a stop isn't cancelled by it.
       await current.done;
       return start(session, work);
     }

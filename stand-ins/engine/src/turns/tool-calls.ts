@@ -1,4 +1,4 @@
-/** Runs what the model asks of a tool, past the plugins and the permission rules. */
+/** Runs the model's tool calls, through the plugins' hooks and the permission rules. */
 import { z } from "zod";
 import type { Undo } from "../changes/undo.ts";
 import { messageOf } from "../http/failure.ts";
@@ -12,9 +12,9 @@ import { longAnswersFolder } from "../tools/own-folders.ts";
 import { unlessAborted, withinMs } from "../waiting.ts";
 import type { AskedCall, PartKeeper } from "./answer-parts.ts";
 
-/** The same call so many times running is taken for a loop. */
+/** This many equal calls in a row count as a loop. */
 const LOOP_LENGTH = 3;
-/** How long a stop waits for a tool to leave nothing behind. */
+/** How long a stop waits for a tool to clean up. */
 const STOP_GRACE_MS = 700;
 
 type Needs = { asks: Asks; undo: Undo; environment: NodeJS.ProcessEnv };
@@ -31,7 +31,7 @@ type Turn = {
 };
 
 export function createToolCalls({ asks, undo, environment }: Needs) {
-  /** Answers whether the call was refused. What else goes wrong is for the model to read. */
+  /** Returns whether the call was refused. What else goes wrong is for the model to read. */
   return async function runCall(call: AskedCall, turn: Turn): Promise<boolean> {
     const { part } = call;
     const { info, directory, plugins, parts, signal } = turn;
@@ -50,11 +50,11 @@ export function createToolCalls({ asks, undo, environment }: Needs) {
       abort: signal,
       async ask(request) {
         const hadToWait = await asks.ask(asker, request);
-        // The member's time to answer is none of the tool's.
+        // The time spent waiting for the member doesn't count as the tool's.
         if (hadToWait && part.state.time) part.state.time.start = Date.now();
       },
       metadata({ title, metadata }) {
-        // A tool that was stopped may go on telling for a while.
+        // A stopped tool may go on reporting for a while.
         if (part.state.status !== "running") return;
         part.state.title = title ?? part.state.title;
         part.state.metadata = { ...part.state.metadata, ...metadata };
@@ -69,7 +69,7 @@ export function createToolCalls({ asks, undo, environment }: Needs) {
       const given = readArguments(call.arguments, tool);
       part.state.input = given;
       const { args } = await plugins.trigger("tool.execute.before", names, { args: given });
-      // A stop doesn't end a plugin that is thinking; what it lets through then must not run.
+      // A stop doesn't interrupt a plugin's hook, so check again before running the call.
       signal.throwIfAborted();
       part.state.input = args;
       if (isLoop(turn.history, name, args)) {

@@ -44,7 +44,7 @@ type Step = RunContext & {
 export function createTurn(needs: Needs) {
   const { sessions, messages, events, models, titles, compaction, partsOf, runCall } = needs;
 
-  /** One model call and the tool calls it asks for. Answers whether the model is to hear their results. */
+  /** One model call and its tool calls. Returns whether the model should get their results. */
   async function takeStep(step: Step) {
     const { session, user, signal } = step;
     const info = beginAnswer(user);
@@ -81,7 +81,7 @@ export function createTurn(needs: Needs) {
     return answer.calls.length > 0 && (mayGoOnRefused || !refusals.includes(true));
   }
 
-  /** Makes the model request, in which plugins have their say. */
+  /** Builds the model request, which plugins may change. */
   async function compose(step: Step) {
     const { session, history, user, instance } = step;
     const { setup, plugins, call } = await prepare(step);
