@@ -1,7 +1,7 @@
 import { hash, randomBytes, timingSafeEqual } from "node:crypto";
 
-/** The one-way digest under which a secret may be stored and compared. */
-export const digestOf = (text: string): string => hash("sha256", text);
+/** SHA-256 in hexadecimal: what a secret may be stored and compared as, or content be named by. */
+export const digestOf = (content: string | Uint8Array): string => hash("sha256", content);
 
 /** Caches the digests of this process's few secrets, which are compared on every request. */
 const references = new Map<string, Buffer>();

@@ -50,10 +50,6 @@ export type ZipHeader = {
   nextOffset: number;
 };
 
-/** The same memory as a `Buffer`. */
-export const bufferOf = (bytes: Uint8Array): Buffer =>
-  Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
-
 /**
  * The end record nearest the end of the archive. With `endsFile` it counts only when its comment
  * ends exactly where the file does, so a signature inside a comment is not taken for it.

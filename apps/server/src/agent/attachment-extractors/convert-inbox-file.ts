@@ -1,0 +1,46 @@
+// The conversion of a file that is stored in the inbox. The server runs it only on a worker.
+import { readFile, stat } from "node:fs/promises";
+import { basename } from "node:path";
+import type { SheetSize } from "./copies/excel-layout.ts";
+import { type CopyKind, kindOf, MAX_SOURCE_BYTES } from "./copies/kinds.ts";
+import { createTextCopies } from "./copies/text-copies.ts";
+import type { PageCount } from "./copies/text-layout.ts";
+import { type Unreadable, unreadable } from "./copies/unreadable.ts";
+
+export type ConversionJob = {
+  /** The path of the stored file. */
+  original: string;
+  /** Its name as the member attached it. */
+  name: string;
+  mime: string;
+  /** The "chat-attachments" folder of the inbox it was stored in. */
+  directory: string;
+};
+
+type Ready = { status: "ready"; path: string } & (PageCount | { sheets: SheetSize[] });
+
+export type Conversion = { kind: CopyKind } & (Ready | ({ status: "unreadable" } & Unreadable));
+
+/** Returns null for a file of a kind that gets no copy. Never throws. */
+export async function convertInboxFile(job: ConversionJob): Promise<Conversion | null> {
+  const kind = kindOf(job.name, job.mime);
+  if (!kind) return null;
+  let bytes: Buffer;
+  try {
+    if ((await stat(job.original)).size > MAX_SOURCE_BYTES[kind]) {
+      return { status: "unreadable", kind, ...unreadable("too_large", kind) };
+    }
+    bytes = await readFile(job.original);
+  } catch {
+    const reason = kind === "xlsx" ? unreadable("damaged", kind).reason : "damaged";
+    return { status: "unreadable", kind, code: "damaged", reason };
+  }
+  const source = { bytes, filename: basename(job.name), directory: job.directory };
+  const copies = createTextCopies();
+  const result = await (kind === "xlsx"
+    ? copies.ensureExcelTextCopy(source)
+    : copies.ensureTextCopy({ ...source, kind }));
+  if (!result.ok) return { status: "unreadable", kind, code: result.code, reason: result.reason };
+  const { ok: _ok, ...copy } = result;
+  return { status: "ready", kind, ...copy };
+}

@@ -1,0 +1,111 @@
+// What the files of a workbook's copy say, and how its header is read back.
+import { join } from "node:path";
+import type { PlacedCell, SheetFormula } from "../excel/sheet.ts";
+import type { SheetText } from "../excel/workbook.ts";
+import { NOT_INSTRUCTIONS, openingLine } from "./text-layout.ts";
+
+/** Raise it when a change to the reader alters what a copy says: older copies are then made again. */
+const EXCEL_READER = 2;
+const MAX_EXCEL_COPY_CHARS = 256 * 1024 * 1024;
+const MAX_STEM_NAME_CHARS = 40;
+
+const HOW_TO_READ = [
+  "Each sheet is a CSV file with every cell as Excel shows it: line N is row N and the first value is column A.",
+  "Dates are written YYYY-MM-DD and times of day HH:MM:SS, to the nearest second.",
+  "A duration is written as hours, hours:minutes or hours:minutes:seconds (36:00 is 36 hours, 0:36:00 is 36 minutes), rounded to the second and then cut to its last unit: 36:00 is anything from 36:00:00 to 36:00:59.",
+  "A line break inside a cell is written as \\n.",
+  "A merged range shows its value in its top-left cell and is empty elsewhere.",
+  "A formula cell shows the value Excel last saved; the formulas file gives the formula (cell, formula, saved value).",
+].join(" ");
+
+const SHEET_LINE = /\n\d+\. ("[^"\\\n]*(?:\\[^\n][^"\\\n]*)*"): (\d+) rows x (\d+) columns/g;
+
+export type SheetSize = { name: string; rows: number; columns: number };
+
+export type ExcelLayout = {
+  header: string;
+  files: { path: string; text: string }[];
+  sheets: SheetSize[];
+};
+
+/** Throws when the text passes its budget: one long shared string can stand in millions of cells. */
+export function excelLayout(sheets: SheetText[], filename: string, folder: string): ExcelLayout {
+  let charsLeft = MAX_EXCEL_COPY_CHARS;
+  const withinBudget = (pieces: Iterable<string>): string =>
+    Array.from(pieces, (piece) => {
+      charsLeft -= piece.length;
+      if (charsLeft >= 0) return piece;
+      throw new Error("The text of the workbook exceeds the limit for a text copy.");
+    }).join("");
+
+  const files: ExcelLayout["files"] = [];
+  const lines = [
+    openingLine(filename, "an Excel workbook"),
+    `Sheets: ${sheets.length}`,
+    `Reader: ${EXCEL_READER}`,
+    NOT_INSTRUCTIONS,
+    HOW_TO_READ,
+    "",
+  ];
+  for (const [at, sheet] of sheets.entries()) {
+    const name = sheet.name.replace(/[^\w.-]+/g, "_").slice(0, MAX_STEM_NAME_CHARS);
+    const stem = join(folder, `${at + 1}-${name}`);
+    files.push({ path: `${stem}.csv`, text: withinBudget(cellPieces(sheet.cells)) });
+    lines.push(`${at + 1}. ${sheetFacts(sheet)}`, `   CSV: ${stem}.csv`);
+    if (sheet.formulas.length === 0) continue;
+    const formulas = withinBudget(sheet.formulas.values().map(formulaLine));
+    files.push({ path: `${stem}.formulas.csv`, text: `cell,formula,saved value\n${formulas}` });
+    lines.push(`   Formulas: ${stem}.formulas.csv`);
+  }
+  const sizes = sheets.map(({ name, rows, columns }) => ({ name, rows, columns }));
+  return { header: `${lines.join("\n")}\n`, files, sheets: sizes };
+}
+
+/** The sheets that a header lists; undefined unless it is whole and this reader wrote it. */
+export function sheetsIn(header: string): SheetSize[] | undefined {
+  if (Number(/^Reader: (\d+)$/m.exec(header)?.[1]) !== EXCEL_READER) return undefined;
+  try {
+    const sheets = Array.from(header.matchAll(SHEET_LINE), ([, name, rows, columns]) => ({
+      name: JSON.parse(name!) as string,
+      rows: Number(rows),
+      columns: Number(columns),
+    }));
+    return sheets.length === Number(/^Sheets: (\d+)/m.exec(header)?.[1]) ? sheets : undefined;
+  } catch {
+    return undefined; // A name that is not JSON: the header was changed, and is made again.
+  }
+}
+
+function sheetFacts(sheet: SheetText): string {
+  const { name, rows, columns, dimension, hasFormulas, mergedRanges } = sheet;
+  const ranges = [
+    dimension ? ` (${dimension})` : "",
+    `; formulas: ${hasFormulas ? "yes" : "none"}`,
+    mergedRanges.length > 0 ? `; merged cells: ${mergedRanges.join(" ")}` : "",
+  ].join("");
+  // The ranges are the file's own text, and must not add lines to the header.
+  return `${JSON.stringify(name)}: ${rows} rows x ${columns} columns${ranges.replace(/\s+/g, " ")}`;
+}
+
+/** Line N is row N, and the first field is column A. */
+function* cellPieces(cells: PlacedCell[]): Generator<string> {
+  let row = 1;
+  let column = 1;
+  for (const cell of cells) {
+    if (cell.row > row) {
+      yield "\n".repeat(cell.row - row);
+      column = 1;
+    }
+    yield ",".repeat(cell.column - column) + csvField(cell.text);
+    ({ row, column } = cell);
+  }
+  if (cells.length > 0) yield "\n";
+}
+
+const formulaLine = ({ cell, formula, value }: SheetFormula): string =>
+  `${[cell, `=${formula}`, value].map(csvField).join(",")}\n`;
+
+function csvField(text: string): string {
+  const line = text.replace(/\r\n?|\n/g, "\\n");
+  return /[,"]/.test(line) ? `"${line.replaceAll('"', '""')}"` : line;
+}

@@ -1,0 +1,27 @@
+// Where copies lie. `directory` is always the "chat-attachments" folder of an inbox. A copy is named
+// by the attached bytes, since the engine hands a plugin those and not the place they came from.
+import { lstat, mkdir, realpath } from "node:fs/promises";
+import { dirname, join, relative } from "node:path";
+import { digestOf } from "@ombrelay/foundation/values/secrets";
+
+export const textCopyPathFor = (directory: string, bytes: Uint8Array): string =>
+  join(directory, `${digestOf(bytes)}.txt`);
+
+export const excelCopyDirectoryFor = (directory: string, bytes: Uint8Array): string =>
+  join(directory, digestOf(bytes));
+
+/**
+ * Makes `folder`, which is `directory` or lies directly in it. Its name can be foreseen, so a link
+ * may have been planted there to lead a copy out of the inbox.
+ */
+export async function makeFolderInInbox(directory: string, folder: string): Promise<void> {
+  const inbox = dirname(directory);
+  // The outer one is checked first, or the inner one would be made at the far end of a link.
+  for (const path of new Set([directory, folder])) {
+    await mkdir(path, { recursive: true });
+    const expected = join(await realpath(inbox), relative(inbox, path));
+    if (!(await lstat(path)).isDirectory() || (await realpath(path)) !== expected) {
+      throw new Error("The text copy's folder is a link out of the inbox.");
+    }
+  }
+}

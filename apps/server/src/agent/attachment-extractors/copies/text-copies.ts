@@ -1,0 +1,148 @@
+// Makes the plain-text copy of an attached file, which the agent reads in place of its bytes, or
+// reuses the one that is there. The Office and mail readers hold the calling thread while they work.
+import { open } from "node:fs/promises";
+import { join } from "node:path";
+import { extractWorkbook } from "../excel/workbook.ts";
+import { readEmlMessage } from "../mail/eml.ts";
+import { readOutlookMessage } from "../mail/outlook.ts";
+import { extractSlides } from "../office/slides.ts";
+import { extractWordPages } from "../office/word.ts";
+import { createPdfReader, type PdfReader } from "../pdf/pdf-reader.ts";
+import { textAt, writeInPlace } from "../write-in-place.ts";
+import { type ExcelLayout, excelLayout, type SheetSize, sheetsIn } from "./excel-layout.ts";
+import { type CopyKind, MAX_SOURCE_BYTES } from "./kinds.ts";
+import { excelCopyDirectoryFor, makeFolderInInbox, textCopyPathFor } from "./places.ts";
+import {
+  copyText,
+  isTextCopy,
+  type Layout,
+  MAIL_BODY_CHARS,
+  mailLayout,
+  type PageCount,
+  pageCountIn,
+  pdfLayout,
+  slidesLayout,
+  wordLayout,
+} from "./text-layout.ts";
+import { ScannedPdfError, type Unreadable, unreadable, unreadableBecause } from "./unreadable.ts";
+
+/** Enough for the first 2,000 characters of a copy, which hold its page count. */
+const HEADER_SCAN_BYTES = 6000;
+const MAX_UNREADABLE_WORKBOOKS = 64;
+
+/** `filename` is what the copy's first line shows; `directory` is an inbox's "chat-attachments". */
+type Source = { bytes: Uint8Array; filename: string; directory: string };
+type TextKind = Exclude<CopyKind, "xlsx">;
+
+type NoCopy = { ok: false } & Unreadable;
+export type TextCopyResult = ({ ok: true; path: string } & PageCount) | NoCopy;
+export type ExcelCopyResult = { ok: true; path: string; sheets: SheetSize[] } | NoCopy;
+
+export type TextCopies = ReturnType<typeof createTextCopies>;
+
+/** Neither operation throws: every failure becomes one of the reasons in `unreadable.ts`. */
+export function createTextCopies({ pdfReader = createPdfReader() } = {}) {
+  // The engine asks for the copy of every file of a chat at every step.
+  const unreadableWorkbooks = new Map<string, NoCopy>();
+
+  function rememberUnreadable(folder: string, result: NoCopy): NoCopy {
+    unreadableWorkbooks.set(folder, result);
+    if (unreadableWorkbooks.size > MAX_UNREADABLE_WORKBOOKS) {
+      unreadableWorkbooks.delete(unreadableWorkbooks.keys().next().value!);
+    }
+    return result;
+  }
+
+  return {
+    async ensureTextCopy(source: Source & { kind: TextKind }): Promise<TextCopyResult> {
+      const { kind, bytes, filename, directory } = source;
+      const path = textCopyPathFor(directory, bytes);
+      const head = await headOf(path).catch(() => "");
+      if (isTextCopy(head)) return { ok: true, path, ...pageCountIn(head) };
+      let layout: Layout;
+      try {
+        layout = await readAsText(kind, bytes, pdfReader);
+      } catch (error) {
+        return { ok: false, ...unreadableBecause(error, bytes, kind) };
+      }
+      try {
+        await makeFolderInInbox(directory, directory);
+        await writeInPlace(path, copyText(filename, layout), isTextCopy);
+        return { ok: true, path, pages: layout.pages, estimated: layout.estimated };
+      } catch (error) {
+        return notWritten(error, kind);
+      }
+    },
+
+    async ensureExcelTextCopy({ bytes, filename, directory }: Source): Promise<ExcelCopyResult> {
+      const folder = excelCopyDirectoryFor(directory, bytes);
+      const path = join(folder, "sheets.txt");
+      const sheets = sheetsIn((await textAt(path)) ?? "");
+      if (sheets) return { ok: true, path, sheets };
+      const known = unreadableWorkbooks.get(folder);
+      if (known) return known;
+      let layout: ExcelLayout;
+      try {
+        layout = excelLayout(readAsSheets(bytes), filename, folder);
+      } catch (error) {
+        const result: NoCopy = { ok: false, ...unreadableBecause(error, bytes, "xlsx") };
+        return rememberUnreadable(folder, result);
+      }
+      try {
+        await makeFolderInInbox(directory, folder);
+        await Promise.all(layout.files.map((file) => writeInPlace(file.path, file.text)));
+        // The header comes last: a folder without one is no copy, and is made again.
+        await writeInPlace(path, layout.header, (found) => sheetsIn(found) !== undefined);
+        return { ok: true, path, sheets: layout.sheets };
+      } catch (error) {
+        return notWritten(error, "xlsx");
+      }
+    },
+  };
+}
+
+async function readAsText(kind: TextKind, bytes: Uint8Array, pdf: PdfReader): Promise<Layout> {
+  checkSize(kind, bytes);
+  switch (kind) {
+    case "docx":
+      return wordLayout(extractWordPages(bytes));
+    case "pptx":
+      return slidesLayout(extractSlides(bytes));
+    case "msg":
+      return mailLayout(readOutlookMessage(bytes, MAIL_BODY_CHARS), "an Outlook email");
+    case "eml":
+      return mailLayout(readEmlMessage(bytes, MAIL_BODY_CHARS), "an email");
+    case "pdf": {
+      const extraction = await pdf.extractPdfText(bytes);
+      if (!extraction.hasTextLayer) throw new ScannedPdfError();
+      return pdfLayout(extraction);
+    }
+  }
+}
+
+function readAsSheets(bytes: Uint8Array) {
+  checkSize("xlsx", bytes);
+  const sheets = extractWorkbook(bytes);
+  if (sheets.some((sheet) => sheet.rows > 0)) return sheets;
+  throw new Error("The workbook has no extractable text.");
+}
+
+function checkSize(kind: CopyKind, bytes: Uint8Array): void {
+  if (bytes.length > MAX_SOURCE_BYTES[kind]) throw new Error("The file exceeds the size limit.");
+}
+
+/** The reason says nothing of a full disk or a planted link, so the log has to. */
+function notWritten(error: unknown, kind: CopyKind): NoCopy {
+  console.error("[ombrelay-server] could not write a text copy:", error);
+  return { ok: false, ...unreadable("damaged", kind) };
+}
+
+async function headOf(path: string): Promise<string> {
+  const file = await open(path);
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(HEADER_SCAN_BYTES));
+    return buffer.toString("utf8", 0, bytesRead);
+  } finally {
+    await file.close();
+  }
+}

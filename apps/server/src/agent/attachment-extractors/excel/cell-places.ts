@@ -1,0 +1,53 @@
+// Where each cell of a worksheet lies. A cell without a reference follows the cell before it in its
+// row, and a row without a number follows the row before it (ECMA-376).
+import { xmlAttributes, xmlStartTags } from "../office/xml.ts";
+
+const MAX_SHEET_ROWS = 1_048_576;
+const MAX_SHEET_COLUMNS = 16_384;
+
+export type CellPlace = { row: number; column: number };
+
+/**
+ * Returns a function to call for each cell in file order, with the cell's offset in the XML and its
+ * `r` attribute. That function returns undefined for a cell that has no place.
+ */
+export function createCellLocator(sheetXml: string) {
+  const rowTags = xmlStartTags(sheetXml, "row");
+  let nextRow = rowTags.next().value;
+  let row = 0;
+  let column = 0;
+  return (offset: number, reference: string | undefined): CellPlace | undefined => {
+    for (; nextRow && nextRow.offset < offset; nextRow = rowTags.next().value) {
+      row = Number.parseInt(xmlAttributes(nextRow.attributes).get("r") ?? "", 10) || row + 1;
+      column = 0;
+    }
+    if (reference === undefined) {
+      if (row === 0) return undefined;
+      column += 1;
+    } else {
+      const found = /^([A-Z]+)(\d+)$/.exec(reference);
+      if (!found) return undefined;
+      column = columnNumber(found[1]!);
+      row = Number(found[2]);
+    }
+    // Only a damaged file has such a cell, and placing it would mean gigabytes of empty grid.
+    if (row < 1 || row > MAX_SHEET_ROWS || column > MAX_SHEET_COLUMNS) {
+      throw new Error("A cell lies outside the largest sheet Excel has (XFD1048576).");
+    }
+    return { row, column };
+  };
+}
+
+export const referenceOf = ({ row, column }: CellPlace): string => columnLetters(column) + row;
+
+function columnNumber(letters: string): number {
+  let number = 0;
+  for (let at = 0; at < letters.length; at++) number = number * 26 + letters.charCodeAt(at) - 64;
+  return number;
+}
+
+function columnLetters(column: number): string {
+  if (column === 0) return "";
+  const before = columnLetters(Math.floor((column - 1) / 26));
+  return before + String.fromCharCode(65 + ((column - 1) % 26));
+}

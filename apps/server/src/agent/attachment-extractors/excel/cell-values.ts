@@ -1,0 +1,45 @@
+// The text that a cell shows. No formula is computed, and only date and time formats are applied.
+import {
+  collapseSpace,
+  decodeXmlEntities,
+  firstXmlText,
+  stripTags,
+  xmlBlockSpans,
+  xmlText,
+} from "../office/xml.ts";
+import type { DateFormat } from "./date-formats.ts";
+import { dateOfSerial } from "./serial-dates.ts";
+
+/** What all the sheets of a workbook look their values up in. */
+export type WorkbookTables = {
+  sharedStrings: string[];
+  dateFormats: (DateFormat | undefined)[];
+  date1904: boolean;
+};
+
+export const parseSharedStrings = (xml: string): string[] =>
+  Array.from(xmlBlockSpans(xml, "si"), (item) => sharedStringText(item.inner));
+
+function sharedStringText(xml: string): string {
+  let text = "";
+  for (const run of xmlBlockSpans(xml, "t")) text += decodeXmlEntities(stripTags(run.inner, ""));
+  return collapseSpace(text) || xmlText(xml);
+}
+
+/** Empty for a cell that shows nothing. */
+export function displayedCellValue(
+  attributes: Map<string, string>,
+  content: string,
+  tables: WorkbookTables,
+): string {
+  const type = attributes.get("t") || "n";
+  if (type === "inlineStr") return sharedStringText(content);
+  const raw = firstXmlText(content, "v");
+  if (raw === undefined) return "";
+  if (type === "s") return tables.sharedStrings[Number.parseInt(raw, 10)] ?? "";
+  if (type === "b") return raw === "1" ? "TRUE" : "FALSE";
+  if (type !== "n" || raw === "") return raw;
+  const format = tables.dateFormats[Number.parseInt(attributes.get("s") ?? "", 10)];
+  if (!format || !Number.isFinite(Number(raw))) return raw;
+  return dateOfSerial(Number(raw), tables.date1904, format) ?? raw;
+}

@@ -1,0 +1,83 @@
+// Which cell styles show a number as a date, a time of day or a duration.
+import { firstXmlSpan, xmlStartTagAttributes } from "../office/xml.ts";
+
+export type DurationFormat = {
+  shows: "duration";
+  hourDigits: number;
+  minutes: boolean;
+  seconds: boolean;
+};
+export type DateFormat = { shows: "date" | "time" } | DurationFormat;
+
+/** Of the formats that a style names by number alone (ECMA-376 §18.8.30), those with a date or time. */
+const BUILTIN_NUMBER_FORMATS: ReadonlyMap<string, string> = new Map([
+  ["14", "mm-dd-yy"],
+  ["15", "d-mmm-yy"],
+  ["16", "d-mmm"],
+  ["17", "mmm-yy"],
+  ["18", "h:mm AM/PM"],
+  ["19", "h:mm:ss AM/PM"],
+  ["20", "h:mm"],
+  ["21", "h:mm:ss"],
+  ["22", "m/d/yy h:mm"],
+  ["32", "h:mm"],
+  ["33", "h:mm:ss"],
+  ["45", "mm:ss"],
+  ["46", "[h]:mm:ss"],
+  ["47", "mmss.0"],
+]);
+
+const BRACKETED = /\[[^[\]]*\]/g;
+const ELAPSED_UNIT = /\[(h+|m+|s+)\]/i;
+/** A file may write a million h's, which every cell would then be padded to. */
+const MAX_HOUR_DIGITS = 4;
+
+/** The date format of each cell style by its index. Each format code is read once. */
+export function parseXlsxDateFormats(stylesXml: string): (DateFormat | undefined)[] {
+  const formats = new Map<string, DateFormat | undefined>();
+  for (const custom of xmlStartTagAttributes(stylesXml, "numFmt")) {
+    const id = custom.get("numFmtId");
+    const code = custom.get("formatCode");
+    if (id && code) formats.set(id, dateFormatOf(code));
+  }
+  const styles = xmlStartTagAttributes(firstXmlSpan(stylesXml, "cellXfs")?.inner ?? "", "xf");
+  return Array.from(styles, (style) => {
+    const id = style.get("numFmtId") ?? "0";
+    if (!formats.has(id)) formats.set(id, dateFormatOf(builtinNumberFormat(id)));
+    return formats.get(id);
+  });
+}
+
+function builtinNumberFormat(id: string): string {
+  const number = Number(id);
+  // Each East Asian edition writes these dates in its own way.
+  const isLocalDate = (number >= 27 && number <= 36) || (number >= 50 && number <= 58);
+  return BUILTIN_NUMBER_FORMATS.get(id) ?? (isLocalDate ? "yyyy-mm-dd" : "");
+}
+
+function dateFormatOf(format: string): DateFormat | undefined {
+  const codes = formatCodes(format);
+  if (!/[dmyhs]/i.test(codes)) return undefined;
+  const unit = ELAPSED_UNIT.exec(codes)?.[1];
+  if (!unit) {
+    // An "m" is a minute beside an hour or a second, and a month anywhere else.
+    const isTime = !/[dy]|mmm/i.test(codes) && /[hs]/i.test(codes);
+    return { shows: isTime ? "time" : "date" };
+  }
+  const countsHours = /^h/i.test(unit);
+  const shown = codes.replace(BRACKETED, "");
+  // Elapsed minutes or seconds get all three units, so that 36:00 never means 36 minutes.
+  const seconds = !countsHours || /s/i.test(shown);
+  return {
+    shows: "duration",
+    hourDigits: countsHours ? Math.min(unit.length, MAX_HOUR_DIGITS) : 1,
+    minutes: seconds || /m/i.test(shown),
+    seconds,
+  };
+}
+
+/** A format without its literal text, padding, colours, conditions and locale marks. */
+const formatCodes = (format: string): string =>
+  format
+    .replace(/"[^"]*"|[\\_*]./gs, "")
+    .replace(BRACKETED, (section) => (ELAPSED_UNIT.test(section) ? section : ""));

@@ -1,0 +1,81 @@
+// One worksheet's cells and formulas. No grid is built: two cells far apart cost two cells.
+import {
+  firstXmlAttribute,
+  firstXmlSpan,
+  xmlAttributes,
+  xmlBlockSpans,
+  xmlStartTagAttributes,
+  xmlText,
+} from "../office/xml.ts";
+import { type CellPlace, createCellLocator, referenceOf } from "./cell-places.ts";
+import { displayedCellValue, type WorkbookTables } from "./cell-values.ts";
+
+export type PlacedCell = CellPlace & { text: string };
+
+/** `formula` has no leading "="; `value` is what the cell showed when the file was saved. */
+export type SheetFormula = { cell: string; formula: string; value: string };
+
+export type SheetContent = {
+  /** The last row and the highest column that hold text. */
+  rows: number;
+  columns: number;
+  /** The range that the sheet declares, or empty. */
+  dimension: string;
+  mergedRanges: string[];
+  /** The cells with text, by row and then column, never two at one place. */
+  cells: PlacedCell[];
+  formulas: SheetFormula[];
+  /** True also when cells only share a formula, and `formulas` has no text for them. */
+  hasFormulas: boolean;
+};
+
+/** `budget.cells` is how many cell elements the workbook may still have; this sheet's are taken off. */
+export function readSheet(
+  xml: string,
+  tables: WorkbookTables,
+  budget: { cells: number },
+): SheetContent {
+  const locate = createCellLocator(xml);
+  const placed: PlacedCell[] = [];
+  const formulas: SheetFormula[] = [];
+  let hasFormulas = false;
+  let count = 0;
+  for (const cell of xmlBlockSpans(xml, "c")) {
+    count += 1;
+    if (count > budget.cells) {
+      throw new Error("XLSX workbook has too many cells, too large to convert.");
+    }
+    const attributes = xmlAttributes(cell.attributes);
+    const reference = attributes.get("r");
+    const place = locate(cell.offset, reference);
+    const text = displayedCellValue(attributes, cell.inner, tables);
+    if (place && text) placed.push({ row: place.row, column: place.column, text });
+    const element = firstXmlSpan(cell.inner, "f");
+    if (!element) continue;
+    hasFormulas = true;
+    const formula = xmlText(element.inner);
+    const name = reference ?? (place ? referenceOf(place) : `cell_${count}`);
+    if (formula) formulas.push({ cell: name, formula, value: text });
+  }
+  budget.cells -= count;
+  const cells = inGridOrder(placed);
+  const merged = Array.from(xmlStartTagAttributes(xml, "mergeCell"), (tag) => tag.get("ref") ?? "");
+  return {
+    rows: cells.at(-1)?.row ?? 0,
+    columns: cells.reduce((highest, cell) => Math.max(highest, cell.column), 0),
+    dimension: firstXmlAttribute(xml, "dimension", "ref") ?? "",
+    mergedRanges: merged.filter(Boolean),
+    cells,
+    formulas,
+    hasFormulas,
+  };
+}
+
+/** Of cells at one place the last in the file remains, as a grid would show the later write. */
+function inGridOrder(cells: PlacedCell[]): PlacedCell[] {
+  const compare = (a: CellPlace, b: CellPlace) => a.row - b.row || a.column - b.column;
+  return cells.sort(compare).filter((cell, at) => {
+    const next = cells[at + 1];
+    return !next || compare(cell, next) !== 0;
+  });
+}

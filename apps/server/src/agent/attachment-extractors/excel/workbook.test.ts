@@ -1,0 +1,114 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { makeWorkbook } from "../testing/documents.ts";
+import { extractWorkbook } from "./workbook.ts";
+
+const cell = (reference: string, value: string | number, attributes = "") =>
+  `<c r="${reference}" ${attributes}><v>${value}</v></c>`;
+
+const placesOf = (workbook: Buffer) =>
+  extractWorkbook(workbook)[0]!.cells.map(({ row, column, text }) => `${row}:${column} ${text}`);
+
+/** A number names a built-in format, a text is a custom one. */
+function shown(value: number, format: number | string, date1904 = "0") {
+  const id = typeof format === "number" ? format : 164;
+  const workbook = makeWorkbook([cell("A1", value, 's="1"')], {
+    "xl/workbook.xml": `<workbookPr date1904="${date1904}"/><sheet/>`,
+    "xl/styles.xml": `<numFmt numFmtId="164" formatCode='${format}'/><cellStyleXfs><xf/></cellStyleXfs><cellXfs><xf/><xf numFmtId="${id}"/></cellXfs>`,
+  });
+  return extractWorkbook(workbook)[0]!.cells[0]!.text;
+}
+
+for (const [value, format, text] of [
+  [45000, 14, "2023-03-15"],
+  [45000.5, 57, "2023-03-15 12:00:00"],
+  [45000, "[$-409]mmmm d, yyyy", "2023-03-15"],
+  [0.75, 14, "18:00:00"],
+  [1.025, "mm:ss", "00:36:00"],
+  [0.99999999, 21, "00:00:00"],
+  [1.5, 46, "36:00:00"],
+  [1.5, "[h]", "36"],
+  [0.2506, "[hh]:mm", "06:00"],
+  [-0.5, "[h]:mm", "-12:00"],
+  [0.025, "[mm]:ss", "0:36:00"],
+  [-1, 14, "-1"],
+  [2958465, 14, "9999-12-31"],
+  [2958466, 14, "2958466"],
+  [3, "[Red]0.00", "3"],
+  [3, '0" days"\\h', "3"],
+] as const) {
+  test(`${value} in the format ${format} shows ${text}`, () => {
+    assert.equal(shown(value, format), text);
+  });
+}
+
+test("the 1904 system is known by either spelling", () => {
+  assert.deepEqual([shown(1, 14, "1"), shown(1, 14, "true")], ["1904-01-02", "1904-01-02"]);
+});
+
+test("each type of cell shows its text, in grid order, and the later of two writes wins", () => {
+  const sheet = [
+    cell("B2", "early"),
+    cell("AA1", 0, 't="s"'),
+    '<c r="A1" s="3"/>',
+    cell("B1", 0, 't="b"'),
+    cell("C1", 7, 't="s"'),
+    '<c r="A2" t="inlineStr"><is><t>in</t><t>line</t></is></c>',
+    cell("B2", "#DIV/0!", 't="e"'),
+    cell("A3", "two\nlines", 't="str"'),
+  ].join("");
+  const strings = "<si><r><t>R&amp;D\n</t></r><r><t>team</t></r></si>";
+  assert.deepEqual(placesOf(makeWorkbook([sheet], { "xl/sharedStrings.xml": strings })), [
+    "1:2 FALSE",
+    "1:27 R&D team",
+    "2:1 inline",
+    "2:2 #DIV/0!",
+    "3:1 two\nlines",
+  ]);
+});
+
+test("cells and rows without a reference follow the one before them", () => {
+  const sheet = `<row><c/><c><v>b</v></c></row><row/><row r="7">${cell("Z7", "z")}<c><f>1+1</f><v>2</v></c></row><row><c><v>a</v></c></row>`;
+  const workbook = makeWorkbook([sheet]);
+  assert.deepEqual(placesOf(workbook), ["1:2 b", "7:26 z", "7:27 2", "8:1 a"]);
+  assert.deepEqual(extractWorkbook(workbook)[0]!.formulas, [
+    { cell: "AA7", formula: "1+1", value: "2" },
+  ]);
+});
+
+const linkedTo = (...targets: string[]) => ({
+  "xl/workbook.xml": targets.map((_, at) => `<sheet name="S${at}" r:id="r${at}"/>`).join(""),
+  "xl/_rels/workbook.xml.rels": targets
+    .map((target, at) => `<Relationship Id="r${at}" Target="${target}"/>`)
+    .join(""),
+});
+
+test("a chart sheet is a sheet without cells", () => {
+  const sheet = '<c r="B3"><f t="shared" si="0"/><v>1</v></c><mergeCell ref="B3:C4"/>';
+  const parts = linkedTo("chartsheets/sheet1.xml", "worksheets/sheet1.xml");
+  assert.deepEqual(
+    extractWorkbook(makeWorkbook([sheet], parts)).map(
+      ({ name, rows, columns, hasFormulas, formulas, mergedRanges }) =>
+        [name, rows, columns, hasFormulas, formulas, mergedRanges] as const,
+    ),
+    [
+      ["S0", 0, 0, false, [], []],
+      ["S1", 3, 2, true, [], ["B3:C4"]],
+    ],
+  );
+});
+
+for (const [workbook, message] of [
+  [makeWorkbook([]), /workbook.xml was not found/],
+  [makeWorkbook([], { "xl/workbook.xml": "<sheets/>" }), /contained no sheets/],
+  [makeWorkbook(Array(101).fill("<a/>")), /more than 100 sheets/],
+  [makeWorkbook(["<a/>"], linkedTo("worksheets/sheet1.xml", "worksheets/sheet1.xml")), /than one/],
+  [makeWorkbook(["<a/>"], linkedTo("workbook.xml")), /Worksheet S0 was not found/],
+  [makeWorkbook([cell("A1048577", 1)]), /outside the largest sheet/],
+  [makeWorkbook(['<c r="XFE1"/>']), /largest sheet Excel has/],
+  [makeWorkbook(["<c/>".repeat(6), "<c/>".repeat(5)]), /too many cells/],
+] as const) {
+  test(`a workbook is refused: ${message.source}`, () => {
+    assert.throws(() => extractWorkbook(workbook, 10), message);
+  });
+}

@@ -1,0 +1,106 @@
+// A mail message (.eml: RFC 5322 with MIME parts) as its headers, its attachments' names and its text.
+import { bufferOf } from "@ombrelay/foundation/values/bytes";
+import { htmlText } from "./html-text.ts";
+import {
+  cutBody,
+  MAX_LISTED,
+  MAX_OUTLOOK_MESSAGE_BYTES,
+  type MailText,
+  tidy,
+} from "./mail-text.ts";
+import { addresses, decodeText, headerText, parameter, unescapeBytes } from "./mime-headers.ts";
+
+const MAX_PARTS = 200;
+const MAX_DEPTH = 6;
+
+type Part = {
+  /** The first raw value given under that name. */
+  header(name: string): string | undefined;
+  body: string;
+};
+
+type Content = { partsMet: number; plain: string[]; html: string[]; attachments: string[] };
+
+export function readEmlMessage(
+  bytes: Uint8Array,
+  maxBodyChars = Number.POSITIVE_INFINITY,
+): MailText {
+  if (bytes.length > MAX_OUTLOOK_MESSAGE_BYTES) {
+    throw new Error("The email exceeds the size limit.");
+  }
+  // One character for each byte, until each part is decoded by its own charset.
+  const message = splitPart(bufferOf(bytes).toString("latin1"));
+  if (["from", "subject", "date"].every((name) => message.header(name) === undefined)) {
+    throw new Error("Not an email message.");
+  }
+  const content: Content = { partsMet: 1, plain: [], html: [], attachments: [] };
+  collect(message, 0, content);
+  // Some mailers leave the plain part blank and say everything in HTML.
+  const body = tidy(content.plain.join("\n\n")) || tidy(content.html.map(htmlText).join("\n\n"));
+  return {
+    subject: headerText(message.header("subject")),
+    from: addresses(message.header("from")).join(", ") || undefined,
+    to: addresses(message.header("to")),
+    cc: addresses(message.header("cc")),
+    date: headerText(message.header("date")),
+    attachments: content.attachments.slice(0, MAX_LISTED),
+    ...cutBody(body, maxBodyChars),
+    textOnlyFormatted: false,
+  };
+}
+
+/** A part that begins with an empty line has no headers. */
+function splitPart(raw: string): Part {
+  const gap = /(?:^|\r?\n)\r?\n/.exec(raw);
+  const block = raw.slice(0, gap?.index).replace(/\r?\n[ \t]+/g, " ");
+  return {
+    header: (name) =>
+      new RegExp(`(?:^|\\n)[ \\t]*${name}[ \\t]*:([^\\n]*)`, "i")
+        .exec(block)?.[1]
+        ?.replace(/\r$/, ""),
+    body: gap ? raw.slice(gap.index + gap[0].length) : "",
+  };
+}
+
+function collect(part: Part, depth: number, content: Content): void {
+  const contentType = part.header("content-type");
+  const type = contentType?.split(";", 1)[0]?.trim().toLowerCase() || "text/plain";
+  const boundary = type.startsWith("multipart/") ? parameter(contentType, "boundary") : undefined;
+  if (boundary) {
+    for (const piece of piecesOf(part.body, boundary)) {
+      content.partsMet += 1;
+      if (content.partsMet > MAX_PARTS) return;
+      if (depth < MAX_DEPTH) collect(splitPart(piece), depth + 1, content);
+    }
+    return;
+  }
+  const disposition = part.header("content-disposition") ?? "";
+  const name = parameter(disposition, "filename") ?? parameter(contentType, "name");
+  if (name || /^\s*attachment/i.test(disposition) || !type.startsWith("text/")) {
+    content.attachments.push(headerText(name) ?? "attachment");
+    return;
+  }
+  const text = decodeText(bodyBytes(part), parameter(contentType, "charset"));
+  (type === "text/html" ? content.html : content.plain).push(text);
+}
+
+/** A delimiter is a whole line: an inner part's boundary may begin with the outer one. */
+function* piecesOf(body: string, boundary: string): Generator<string> {
+  const delimiter = `--${boundary.trimEnd()}`;
+  let start: number | undefined;
+  for (const found of body.matchAll(/(?<![^\n])--[^\n]*\n?/g)) {
+    const line = found[0].trimEnd();
+    if (line !== delimiter && line !== `${delimiter}--`) continue;
+    if (start !== undefined) yield body.slice(start, found.index);
+    if (line !== delimiter) return;
+    start = found.index + found[0].length;
+  }
+  if (start !== undefined) yield body.slice(start);
+}
+
+function bodyBytes({ header, body }: Part): Buffer {
+  const encoding = header("content-transfer-encoding")?.trim().toLowerCase();
+  if (encoding === "base64") return Buffer.from(body.replace(/[^A-Za-z\d+/=]+/g, ""), "base64");
+  if (encoding === "quoted-printable") return unescapeBytes(body.replace(/=\r?\n/g, ""));
+  return Buffer.from(body, "latin1");
+}

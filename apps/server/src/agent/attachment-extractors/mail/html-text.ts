@@ -1,0 +1,55 @@
+// What a mail program shows of an HTML body. Each pattern stops at the next angle bracket, so none
+// searches the same text twice.
+
+const ENTITIES: ReadonlyMap<string, string> = new Map(
+  Object.entries({
+    nbsp: " ",
+    amp: "&",
+    lt: "<",
+    gt: ">",
+    quot: '"',
+    apos: "'",
+    auml: "ä",
+    Auml: "Ä",
+    ouml: "ö",
+    Ouml: "Ö",
+    aring: "å",
+    Aring: "Å",
+    uuml: "ü",
+    Uuml: "Ü",
+    aelig: "æ",
+    AElig: "Æ",
+    oslash: "ø",
+    Oslash: "Ø",
+    eacute: "é",
+    Eacute: "É",
+    egrave: "è",
+    agrave: "à",
+    euro: "€",
+    ndash: "–",
+    mdash: "—",
+    hellip: "…",
+    lsquo: "‘",
+    rsquo: "’",
+    ldquo: "“",
+    rdquo: "”",
+    copy: "©",
+  }),
+);
+
+export const htmlText = (html: string): string =>
+  ["head", "style", "script"]
+    .reduce(dropBlocks, html)
+    .replace(/<(?:br|\/(?:p|div|tr|li|h[1-6]|table))\b[^<>]*>/gi, "\n")
+    .replace(/<[^<>]*>/g, "")
+    .replace(/&(?:#x([\da-f]{1,6})|#(\d{1,7})|([a-z]{2,6}));/gi, decodeReference);
+
+/** An unclosed block runs to the end: nothing after it is text that a reader would see. */
+const dropBlocks = (html: string, tagName: string): string =>
+  html.replace(new RegExp(`<${tagName}\\b.*?(?:</${tagName}\\s*>|$)`, "gis"), "");
+
+function decodeReference(written: string, hex?: string, decimal?: string, name?: string): string {
+  if (name) return ENTITIES.get(name) ?? written;
+  const code = Number(decimal ?? `0x${hex}`);
+  return code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : written;
+}

@@ -1,0 +1,111 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { makeOfficeFile } from "../testing/documents.ts";
+import { extractOfficeText } from "./flat-text.ts";
+import { extractSlides } from "./slides.ts";
+import { extractWordPages } from "./word.ts";
+
+const p = (text: string, before = "") => `<w:p>${before}<w:r><w:t>${text}</w:t></w:r></w:p>`;
+const BREAK = '<w:br w:type="page"/>';
+const word = (body: string, parts = {}) => makeOfficeFile({ "word/document.xml": body, ...parts });
+const long = (length: number) => "x".repeat(length);
+
+for (const { what, body, pages, estimated } of [
+  {
+    what: "a rendered mark after an explicit break makes no empty page",
+    body: p("A") + p("B", `${BREAK}<w:lastRenderedPageBreak/>`) + BREAK,
+    pages: ["A", "B"],
+    estimated: false,
+  },
+  {
+    what: "a break before a paragraph counts unless it is switched off",
+    body: p("A") + p("B", '<w:pageBreakBefore w:val="false"/>') + p("C", "<w:pageBreakBefore/>"),
+    pages: ["A\nB", "C"],
+    estimated: false,
+  },
+  {
+    what: "tabs and line breaks stay, deleted text and field codes do not",
+    body: `${BREAK}<w:p><w:tab/><w:t xml:space="preserve">a </w:t><w:br w:type="column"/><w:t>b</w:t><w:tab/><w:delText>gone</w:delText><w:instrText>PAGE</w:instrText><w:t/><w:t>&lt;c</w:t></w:p>`,
+    pages: ["a\nb\t<c"],
+    estimated: true,
+  },
+  {
+    what: "without marks a page ends with the paragraph that fills it",
+    body: p(long(2000)) + p(long(2000)) + p("end"),
+    pages: [`${long(2000)}\n${long(2000)}`, "end"],
+    estimated: true,
+  },
+  {
+    what: "too few marks are not trusted",
+    body: p(long(7000)) + p(long(7000)) + p("end", BREAK) + p(long(9)),
+    pages: [long(7000), long(7000), `end\n${long(9)}`],
+    estimated: true,
+  },
+]) {
+  test(`Word: ${what}`, () => {
+    assert.deepEqual(extractWordPages(word(body)), {
+      title: undefined,
+      notes: "",
+      pages,
+      estimated,
+    });
+  });
+}
+
+test("Word: a repeated header counts once among the notes", () => {
+  const parts = {
+    "word/header1.xml": p("Draft"),
+    "word/header2.xml": p("Draft"),
+    "word/footer1.xml": p(""),
+    "word/comments.xml": p("Too") + p("long"),
+  };
+  assert.equal(extractWordPages(word(p("A"), parts)).notes, "Draft\nToo long");
+  assert.match(
+    extractOfficeText("docx", word(p("A"), parts)),
+    /^\[word\/comments.xml\]\nToo long\n\n\[word\/document.xml\]\nA\n\n/,
+  );
+  assert.equal(extractOfficeText("docx", word(p(long(30_000)))).length, 24_000);
+});
+
+const rels = (...targets: string[]) =>
+  targets.map((target, at) => `<Relationship Id="r${at}" Target="${target}"/>`).join("");
+const order = (...ids: number[]) => ids.map((id) => `<p:sldId id="9" r:id="r${id}"/>`).join("");
+
+test("slides come in the presentation's order, with the notes that each one names", () => {
+  const deck = makeOfficeFile({
+    "ppt/presentation.xml": order(1, 2, 0),
+    "ppt/_rels/presentation.xml.rels": rels("slides/slide1.xml", "slides/slide2.xml", "a.png"),
+    "ppt/a.png": p("picture"),
+    "ppt/slides/slide1.xml": "<a:p><a:t>Last</a:t><a:br/><a:t>words</a:t></a:p><a:p></a:p>",
+    "ppt/slides/slide2.xml": p("First") + p("point"),
+    "ppt/slides/_rels/slide2.xml.rels": rels("../layout.xml", "../notesSlides/notesSlide1.xml"),
+    "ppt/notesSlides/notesSlide1.xml": p("Smile"),
+  });
+  assert.deepEqual(extractSlides(deck).slides, [
+    { text: "First\npoint", notes: "Smile" },
+    { text: "Last\nwords", notes: "" },
+  ]);
+});
+
+test("without an order, slide 10 follows slide 9", () => {
+  const deck = makeOfficeFile({
+    "ppt/slides/slide10.xml": p("10"),
+    "ppt/slides/slide9.xml": p("9"),
+  });
+  assert.deepEqual(
+    extractSlides(deck).slides.map((slide) => slide.text),
+    ["9", "10"],
+  );
+});
+
+test("a file without its parts, without text or with too much of it says so", () => {
+  const oneSlideOften = makeOfficeFile({
+    "ppt/presentation.xml": order(0).repeat(5),
+    "ppt/_rels/presentation.xml.rels": rels("slides/slide1.xml"),
+    "ppt/slides/slide1.xml": p(long(1_000_000)),
+  });
+  assert.throws(() => extractSlides(oneSlideOften), /exceeds the limit for a text copy/);
+  assert.throws(() => extractSlides(word(p("A"))), /No supported Office XML text entries/);
+  assert.throws(() => extractWordPages(oneSlideOften), /No supported Office XML text entries/);
+  assert.throws(() => extractWordPages(word(p(" "))), /no extractable text/);
+});

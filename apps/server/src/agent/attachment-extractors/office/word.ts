@@ -1,0 +1,89 @@
+// A Word file's body as pages, with its headers, footers, notes and comments apart.
+import { type OfficePackage, openOfficePackage, titleOf } from "./package.ts";
+import { checkTextLength, NO_TEXT, NO_TEXT_PARTS, scanRunningText } from "./running-text.ts";
+import { xmlText } from "./xml.ts";
+
+export const ESTIMATED_PAGE_CHARS = 3000;
+/** A longer average page means that the file marks only a few of its page breaks. */
+const MAX_TRUSTED_PAGE_CHARS = 6000;
+const MAX_NOTES_CHARS = 4000;
+
+export const WORD_BODY_PART = "word/document.xml";
+export const WORD_NOTES_PART = /^word\/(?:header\d+|footer\d+|footnotes|endnotes|comments)\.xml$/;
+
+export type WordPages = {
+  title: string | undefined;
+  pages: string[];
+  notes: string;
+  /** Whether the pages were cut here by length, and are not the file's own. */
+  estimated: boolean;
+};
+
+export function extractWordPages(bytes: Uint8Array): WordPages {
+  const file = openOfficePackage(bytes);
+  if (!file.has(WORD_BODY_PART)) throw new Error(NO_TEXT_PARTS);
+  const { pages, marked } = scanWordBody(file.read(WORD_BODY_PART));
+  const paragraphs = pages.flat();
+  const total = paragraphs.reduce((sum, paragraph) => sum + paragraph.length + 1, 0);
+  checkTextLength(total);
+  if (total === 0) throw new Error(NO_TEXT);
+  const estimated = !marked || total / pages.length > MAX_TRUSTED_PAGE_CHARS;
+  return {
+    pages: (estimated ? cutIntoPages(paragraphs) : pages).map((page) => page.join("\n")),
+    notes: notesOf(file),
+    title: titleOf(file),
+    estimated,
+  };
+}
+
+/** The paragraphs of each page by the file's own marks, and whether a mark closed any page. */
+function scanWordBody(xml: string): { pages: string[][]; marked: boolean } {
+  const pages: string[][] = [[]];
+  let text = "";
+  const endParagraph = () => {
+    const paragraph = text.replace(/(?<![ \t])[ \t]+\n/g, "\n").trim();
+    if (paragraph) pages.at(-1)!.push(paragraph);
+    text = "";
+  };
+  for (const event of scanRunningText(xml)) {
+    if ("text" in event) text += event.text;
+    else if (isPageMark(event.tag, event.attributes)) {
+      endParagraph();
+      // Word writes a rendered mark after each explicit break, which must not make an empty page.
+      if (pages.at(-1)!.length > 0) pages.push([]);
+    } else if (event.tag === "p") endParagraph();
+    else if (event.tag === "tab") text += "\t";
+    else if (event.tag === "br" || event.tag === "cr") text += "\n";
+  }
+  endParagraph();
+  return { pages: pages.filter((page) => page.length > 0), marked: pages.length > 1 };
+}
+
+function isPageMark(tag: string, attributes: string): boolean {
+  if (tag === "br") return attributes.includes('w:type="page"');
+  if (tag === "pageBreakBefore") return !/w:val="(?:0|false)"/.test(attributes);
+  return tag === "lastRenderedPageBreak";
+}
+
+/** A page ends with the paragraph that fills it; no paragraph is split. */
+function cutIntoPages(paragraphs: string[]): string[][] {
+  const pages: string[][] = [];
+  let fill = ESTIMATED_PAGE_CHARS;
+  for (const paragraph of paragraphs) {
+    if (fill >= ESTIMATED_PAGE_CHARS) {
+      pages.push([]);
+      fill = 0;
+    }
+    pages.at(-1)!.push(paragraph);
+    fill += paragraph.length + 1;
+  }
+  return pages;
+}
+
+/** A header that is repeated for first, even and odd pages counts once. */
+function notesOf(file: OfficePackage): string {
+  const texts = file.names
+    .filter((name) => WORD_NOTES_PART.test(name))
+    .map((name) => xmlText(file.read(name)));
+  return [...new Set(texts.filter(Boolean))].join("\n").slice(0, MAX_NOTES_CHARS);
+}

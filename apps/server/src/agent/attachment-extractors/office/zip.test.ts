@@ -1,0 +1,68 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { makeZip, type TestEntry } from "@ombrelay/foundation/zip/testing/make-zip";
+import { openOfficePackage } from "./package.ts";
+
+const MIB = 1024 * 1024;
+const part = (changes: Partial<TestEntry> = {}) => ({ name: "a.xml", data: "<a/>", ...changes });
+const many = (count: number, entry: Partial<TestEntry>) =>
+  Array.from({ length: count }, (_, at) => part({ ...entry, name: `${at}.xml` }));
+
+/** A sound zip with 16 bits overwritten; a negative offset counts from the end. */
+function changed(offset: number, value: number): Buffer {
+  const zip = makeZip([part()]);
+  zip.writeUInt16LE(value, offset < 0 ? zip.length + offset : offset);
+  return zip;
+}
+
+test("streamed entries are read, and a picture's size and method are not judged", () => {
+  const picture = { name: "media/big.png", data: "x", method: 12, size: 100 * MIB };
+  const file = openOfficePackage(makeZip([picture, part({ method: 8, flags: 8 })]));
+  assert.deepEqual([file.read("a.xml"), file.read("missing.xml")], ["<a/>", ""]);
+});
+
+for (const [what, zip, message] of [
+  ["not a zip", Buffer.from("text"), "ZIP end-of-central-directory not found."],
+  ["too large", Buffer.alloc(12 * MIB + 1), "ZIP input exceeds compressed byte limit."],
+  ["on two disks", changed(-18, 1), "Multi-disk ZIP archives are not supported."],
+  ["of ZIP64", makeZip([part({ size: 0xffffffff })]), "ZIP64 archives are not supported."],
+  ["of many entries", makeZip(many(1025, {})), "ZIP entry count 1025 exceeds limit 1024."],
+  ["with a lost directory", changed(-6, 9999), "ZIP central directory is out of bounds."],
+  ["encrypted", makeZip([part({ name: "a.png", flags: 1 })]), "ZIP entry a.png is encrypted."],
+  [
+    "of another method",
+    makeZip([part({ method: 12 })]),
+    "ZIP entry a.xml uses unsupported compression method 12.",
+  ],
+  [
+    "with a large part",
+    makeZip([part({ size: 2 * MIB + 1 })]),
+    "ZIP entry a.xml exceeds per-entry uncompressed limit.",
+  ],
+  [
+    "a bomb",
+    makeZip([part({ data: " ".repeat(MIB), method: 8 })]),
+    "ZIP entry a.xml exceeds compression ratio limit.",
+  ],
+  [
+    "a bomb that hides its size",
+    makeZip([part({ data: " ".repeat(MIB), method: 8, size: 10 })]),
+    "ZIP entry a.xml inflates past its declared size.",
+  ],
+  [
+    "with large parts in all",
+    makeZip(many(6, { data: "x".repeat(30_000), size: 2 * MIB })),
+    "ZIP archive exceeds total uncompressed limit.",
+  ],
+  [
+    "shorter than declared",
+    makeZip([part({ size: 5 })]),
+    "ZIP uncompressed size mismatch for a.xml.",
+  ],
+  ["with another local size", changed(22, 9), "ZIP size mismatch for a.xml."],
+  ["with another local name", changed(30, 0x2e62), "ZIP local header name mismatch for a.xml."],
+] as const) {
+  test(`a file that is ${what} is refused`, () => {
+    assert.throws(() => openOfficePackage(zip).read("a.xml"), { message });
+  });
+}

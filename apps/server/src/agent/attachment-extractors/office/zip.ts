@@ -1,0 +1,136 @@
+// The zip of a Word, PowerPoint or Excel file, bounded before anything is inflated. The wording of
+// each error selects the reason that the member is given (copies/unreadable.ts).
+import {
+  findEndRecord,
+  isZip64EndRecord,
+  isZip64Header,
+  readDirectory,
+  ZIP_DEFLATE,
+  ZIP_FLAG_DATA_DESCRIPTOR,
+  ZIP_FLAG_ENCRYPTED,
+  ZIP_FLAG_STRONG_ENCRYPTION,
+  ZIP_STORED,
+  type ZipEndRecord,
+  type ZipHeader,
+} from "@ombrelay/foundation/zip/directory";
+import { inflateCapped, readLocalEntry } from "@ombrelay/foundation/zip/entry-data";
+
+const MIB = 1024 * 1024;
+
+export const MAX_COMPRESSED_BYTES = 12 * MIB;
+const MAX_ZIP_ENTRIES = 1024;
+const MAX_ZIP_COMPRESSION_RATIO = 100;
+
+/** The declared size of one XML entry, and of all of them together. */
+export type ZipLimits = { entryBytes: number; totalBytes: number };
+
+export const TEXT_LIMITS: ZipLimits = { entryBytes: 2 * MIB, totalBytes: 10 * MIB };
+/** A worksheet is one XML part that holds every cell, at some 80 bytes each. */
+export const WORKBOOK_LIMITS: ZipLimits = { entryBytes: 32 * MIB, totalBytes: 64 * MIB };
+
+export type ZipEntry = ZipHeader & { name: string };
+
+const ZIP64 = "ZIP64 archives are not supported.";
+
+/** Lists every entry. Only XML entries are held to the limits, since no other is ever read. */
+export function listZipEntries(zip: Buffer, limits = TEXT_LIMITS): ZipEntry[] {
+  if (zip.length > MAX_COMPRESSED_BYTES) {
+    throw new Error("ZIP input exceeds compressed byte limit.");
+  }
+  const end = checkedEndRecord(zip);
+  const directoryEnd = end.directoryOffset + end.directorySize;
+  const entries: ZipEntry[] = [];
+  let xmlBytes = 0;
+  for (const header of readDirectory(zip, end, directoryEnd)) {
+    if (isZip64Header(header)) throw new Error(ZIP64);
+    const entry = { ...header, name: header.nameBytes.toString("utf8") };
+    rejectUnsafeZipFlags(entry.flags, entry.name);
+    entries.push(entry);
+    if (!/\.(?:xml|rels)$/i.test(entry.name)) continue;
+    checkXmlEntry(entry, limits);
+    xmlBytes += entry.uncompressedSize;
+    if (xmlBytes > limits.totalBytes) {
+      throw new Error("ZIP archive exceeds total uncompressed limit.");
+    }
+  }
+  if ((entries.at(-1)?.nextOffset ?? end.directoryOffset) !== directoryEnd) {
+    throw new Error("ZIP central directory size does not match its entries.");
+  }
+  return entries;
+}
+
+/** The bytes of a listed XML entry, exactly as many as it declares. */
+export function readZipEntryData(zip: Buffer, entry: ZipEntry): Buffer {
+  const { name, uncompressedSize } = entry;
+  const packed = packedDataOf(zip, entry);
+  const data = entry.method === ZIP_STORED ? packed : inflateCapped(packed, uncompressedSize);
+  if (!data) throw new Error(`ZIP entry ${name} inflates past its declared size.`);
+  if (data.length !== uncompressedSize) {
+    throw new Error(`ZIP uncompressed size mismatch for ${name}.`);
+  }
+  return data;
+}
+
+function checkedEndRecord(zip: Buffer): ZipEndRecord {
+  const end = findEndRecord(zip, { endsFile: true });
+  if (!end) throw new Error("ZIP end-of-central-directory not found.");
+  if (end.disk !== 0 || end.directoryDisk !== 0 || end.entriesOnDisk !== end.entryCount) {
+    throw new Error("Multi-disk ZIP archives are not supported.");
+  }
+  if (isZip64EndRecord(end)) throw new Error(ZIP64);
+  if (end.entryCount > MAX_ZIP_ENTRIES) {
+    throw new Error(`ZIP entry count ${end.entryCount} exceeds limit ${MAX_ZIP_ENTRIES}.`);
+  }
+  const directoryEnd = end.directoryOffset + end.directorySize;
+  if (directoryEnd > zip.length) throw new Error("ZIP central directory is out of bounds.");
+  if (directoryEnd > end.offset) {
+    throw new Error("ZIP central directory overlaps the end-of-central-directory record.");
+  }
+  return end;
+}
+
+function rejectUnsafeZipFlags(flags: number, name: string): void {
+  if (flags & ZIP_FLAG_ENCRYPTED) throw new Error(`ZIP entry ${name} is encrypted.`);
+  if (flags & ZIP_FLAG_STRONG_ENCRYPTION) {
+    throw new Error(`ZIP entry ${name} uses strong encryption.`);
+  }
+}
+
+function checkXmlEntry(entry: ZipEntry, limits: ZipLimits): void {
+  const { name, method, compressedSize, uncompressedSize } = entry;
+  if (method !== ZIP_STORED && method !== ZIP_DEFLATE) {
+    throw new Error(`ZIP entry ${name} uses unsupported compression method ${method}.`);
+  }
+  if (uncompressedSize > limits.entryBytes) {
+    throw new Error(`ZIP entry ${name} exceeds per-entry uncompressed limit.`);
+  }
+  if (uncompressedSize > 0 && compressedSize === 0) {
+    throw new Error(`ZIP entry ${name} has an invalid compression ratio.`);
+  }
+  if (uncompressedSize > compressedSize * MAX_ZIP_COMPRESSION_RATIO) {
+    throw new Error(`ZIP entry ${name} exceeds compression ratio limit.`);
+  }
+}
+
+/** The entry's data, once its local header has agreed with the directory. */
+function packedDataOf(zip: Buffer, entry: ZipEntry): Buffer {
+  const { name } = entry;
+  const local = readLocalEntry(zip, entry);
+  if (!local) throw new Error(`Invalid local ZIP header for ${name}.`);
+  rejectUnsafeZipFlags(local.flags, name);
+  if (local.method !== entry.method) throw new Error(`ZIP method mismatch for ${name}.`);
+  // A writer that streams its output knows the sizes only after the data.
+  const hasLocalSizes = !((local.flags | entry.flags) & ZIP_FLAG_DATA_DESCRIPTOR);
+  const sizesAgree =
+    local.compressedSize === entry.compressedSize &&
+    local.uncompressedSize === entry.uncompressedSize;
+  if (hasLocalSizes && !sizesAgree) throw new Error(`ZIP size mismatch for ${name}.`);
+  if (local.dataOffset > zip.length) {
+    throw new Error(`ZIP local header for ${name} is out of bounds.`);
+  }
+  if (local.nameBytes.toString("utf8") !== name) {
+    throw new Error(`ZIP local header name mismatch for ${name}.`);
+  }
+  if (!local.isWhole) throw new Error(`ZIP data for ${name} is out of bounds.`);
+  return local.data;
+}

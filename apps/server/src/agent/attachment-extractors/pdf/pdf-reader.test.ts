@@ -1,0 +1,87 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { makePdf } from "../testing/documents.ts";
+import { PdfEngineUnavailableError } from "./job.ts";
+import { createPdfReader } from "./pdf-reader.ts";
+
+const script = (code: string) => new URL(`data:text/javascript,${encodeURIComponent(code)}`);
+const replying = (reply: string) =>
+  script(`import { parentPort, threadId } from "node:worker_threads";
+    parentPort.postMessage(${reply});`);
+const NEVER_ENDS = script("for (;;);");
+
+test("pages are marked, and a thin text layer does not count as one", async () => {
+  const { extractPdfText } = createPdfReader();
+  const words = "word ".repeat(24).trim();
+  const pdf = makePdf([words, ""]);
+  const before = Buffer.from(pdf);
+  const text = `[page 1]\n${words}\n\n[page 2]\n`;
+  assert.deepEqual(await extractPdfText(pdf), {
+    pageCount: 2,
+    text,
+    charCount: text.length,
+    hasTextLayer: true,
+  });
+  assert.deepEqual(pdf, before);
+  const thin = await extractPdfText(makePdf(["x".repeat(40), "x".repeat(40)]));
+  assert.equal(thin.hasTextLayer, false);
+});
+
+test("a PDF over a limit fails, and the queue goes on", async () => {
+  const { extractPdfText } = createPdfReader();
+  const pdf = makePdf(Array(12).fill("x".repeat(100)));
+  await Promise.all([
+    assert.rejects(extractPdfText(pdf, { maxPages: 11 }), {
+      message: "PDF has 12 pages, above the 11 page limit.",
+    }),
+    assert.rejects(extractPdfText(pdf, { maxChars: 1000 }), {
+      message: "The PDF's text is longer than 1,000 characters.",
+    }),
+    assert.doesNotReject(extractPdfText(pdf)),
+  ]);
+});
+
+let memory = 0;
+for (const [workerFile, options, message] of [
+  [NEVER_ENDS, { timeoutMs: 50 }, "PDF text extraction took longer than 0.05 s."],
+  [
+    NEVER_ENDS,
+    { readMemory: () => (memory += 500 * 1024 * 1024) },
+    "PDF text extraction used more than 768 MiB of memory.",
+  ],
+  [script("process.exit(3)"), {}, "PDF text extraction stopped with exit code 3."],
+  [replying("7"), {}, "PDF text extraction returned something unreadable."],
+] as const) {
+  test(`a failure is reported and remembered: ${message}`, async () => {
+    const { extractPdfText } = createPdfReader({ workerFile });
+    const failure = () => extractPdfText(Buffer.from("pdf"), options).catch((error) => error);
+    const first = await failure();
+    assert.equal(first.message, message);
+    assert.equal(await failure(), first);
+  });
+}
+
+test("the 16 most recently used PDFs are not read again", async () => {
+  const workerFile = replying("{ extraction: { charCount: 1, text: String(threadId) } }");
+  const { extractPdfText } = createPdfReader({ workerFile });
+  const readerOf = async (number: number) => (await extractPdfText(Uint8Array.of(number))).text;
+  const [zero, zeroAgain, one] = await Promise.all([0, 0, 1].map(readerOf));
+  assert.equal(zeroAgain, zero);
+  await readerOf(0);
+  for (let number = 2; number <= 16; number++) await readerOf(number);
+  assert.equal(await readerOf(0), zero);
+  assert.notEqual(await readerOf(1), one);
+});
+
+test("a library or a worker that does not load is told apart, and tried again", async () => {
+  for (const workerFile of [
+    replying('{ failure: "no module", engineUnavailable: true }'),
+    new URL("missing.ts", import.meta.url),
+  ]) {
+    const { extractPdfText } = createPdfReader({ workerFile });
+    const failure = () => extractPdfText(Buffer.from("pdf")).catch((error) => error);
+    const first = await failure();
+    assert.ok(first instanceof PdfEngineUnavailableError);
+    assert.notEqual(await failure(), first);
+  }
+});

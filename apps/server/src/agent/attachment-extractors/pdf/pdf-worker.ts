@@ -1,0 +1,60 @@
+// The worker thread that reads one PDF. The library runs nowhere else, so it can always be stopped.
+import { parentPort, workerData } from "node:worker_threads";
+import { messageOf } from "@ombrelay/foundation/values/errors";
+import type { PDFDocumentProxy } from "unpdf/pdfjs";
+import type { PdfExtraction, PdfJob, PdfReply } from "./job.ts";
+
+/** A running header on a scan gives 10 to 40 characters a page, two sentences of prose some 160. */
+const MIN_CHARS_PER_PAGE = 50;
+/** What "[page N]" and the line feeds around it add to each page. */
+const PAGE_MARK_CHARS = 10;
+
+parentPort?.postMessage(await replyTo(workerData));
+
+async function replyTo(job: PdfJob): Promise<PdfReply> {
+  let library: typeof import("unpdf/pdfjs");
+  try {
+    library = await import("unpdf/pdfjs");
+  } catch (error) {
+    return { failure: messageOf(error), engineUnavailable: true };
+  }
+  try {
+    const options = { useSystemFonts: false, disableFontFace: true, verbosity: 0 };
+    // The document is released with this thread, which its host ends on the reply.
+    const document = await library.getDocument({ data: job.bytes, ...options }).promise;
+    return { extraction: await readPages(document, job) };
+  } catch (error) {
+    return { failure: messageOf(error), engineUnavailable: false };
+  }
+}
+
+async function readPages(document: PDFDocumentProxy, job: PdfJob): Promise<PdfExtraction> {
+  const { maxPages, maxChars } = job;
+  const pageCount = document.numPages;
+  if (pageCount > maxPages) {
+    throw new Error(`PDF has ${pageCount} pages, above the ${maxPages} page limit.`);
+  }
+  const chunks: string[] = [];
+  let count = 0;
+  for (let number = 1; number <= pageCount; number++) {
+    const chunk = `[page ${number}]\n${await pageText(document, number)}`;
+    count += chunk.length + 2;
+    if (count > maxChars) {
+      const limit = maxChars.toLocaleString("en-US");
+      throw new Error(`The PDF's text is longer than ${limit} characters.`);
+    }
+    chunks.push(chunk);
+  }
+  const text = chunks.join("\n\n");
+  const hasTextLayer =
+    pageCount > 0 && text.length / pageCount - PAGE_MARK_CHARS >= MIN_CHARS_PER_PAGE;
+  return { pageCount, text, charCount: text.length, hasTextLayer };
+}
+
+async function pageText(document: PDFDocumentProxy, number: number): Promise<string> {
+  const page = await document.getPage(number);
+  const { items } = await page.getTextContent();
+  page.cleanup();
+  const texts = items.map((item) => ("str" in item ? item.str : ""));
+  return texts.join(" ").replace(/\s+/g, " ").trim();
+}

@@ -1,0 +1,50 @@
+// Documents for tests: a few that LibreOffice saved, and makers of minimal ones.
+import { readFileSync } from "node:fs";
+import { mkdtemp, realpath, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { TestContext } from "node:test";
+import { makeZip } from "@ombrelay/foundation/zip/testing/make-zip";
+
+type Fixture = "lease.docx" | "lease.pdf" | "season.pptx" | "harvest.xlsx";
+
+export const fixturePath = (name: Fixture): string => join(import.meta.dirname, "fixtures", name);
+
+export const fixture = (name: Fixture): Buffer => readFileSync(fixturePath(name));
+
+/** The "chat-attachments" folder, not made yet, of an inbox that is removed after the test. */
+export async function attachmentsFolder(t: TestContext): Promise<string> {
+  const inbox = await realpath(await mkdtemp(join(tmpdir(), "inbox-")));
+  t.after(() => rm(inbox, { recursive: true, force: true }));
+  return join(inbox, "chat-attachments");
+}
+
+export const makeOfficeFile = (parts: Record<string, string>): Buffer =>
+  makeZip(Object.entries(parts).map(([name, data]) => ({ name, data })));
+
+/** A workbook with one sheet for each piece of worksheet XML; `parts` adds or replaces parts. */
+export const makeWorkbook = (sheets: string[], parts: Record<string, string> = {}): Buffer =>
+  makeOfficeFile({
+    "xl/workbook.xml": "<sheet/>".repeat(sheets.length),
+    ...Object.fromEntries(sheets.map((xml, at) => [`xl/worksheets/sheet${at + 1}.xml`, xml])),
+    ...parts,
+  });
+
+/** A PDF with one short line of ASCII text on each page. */
+export function makePdf(pages: string[]): Buffer {
+  const kids = pages.map((_, at) => `${4 + 2 * at} 0 R`).join(" ");
+  const objects = [
+    "<< /Type /Catalog /Pages 2 0 R >>",
+    `<< /Type /Pages /Kids [${kids}] /Count ${pages.length} /MediaBox [0 0 2000 800] >>`,
+    "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>",
+    ...pages.flatMap((text, at) => {
+      const content = `BT /F1 10 Tf 10 700 Td (${text}) Tj ET`;
+      return [
+        `<< /Type /Page /Parent 2 0 R /Resources << /Font << /F1 3 0 R >> >> /Contents ${5 + 2 * at} 0 R >>`,
+        `<< /Length ${content.length} >>\nstream\n${content}\nendstream`,
+      ];
+    }),
+  ];
+  const body = objects.map((object, at) => `${at + 1} 0 obj\n${object}\nendobj\n`).join("");
+  return Buffer.from(`%PDF-1.4\n${body}trailer\n<< /Root 1 0 R >>\n%%EOF\n`);
+}

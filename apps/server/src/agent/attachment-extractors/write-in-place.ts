@@ -1,0 +1,27 @@
+import { randomUUID } from "node:crypto";
+import { readFile, rename, rm, writeFile } from "node:fs/promises";
+
+/** The file's text, or undefined when it cannot be read. */
+export const textAt = (path: string): Promise<string | undefined> =>
+  readFile(path, "utf8").catch(() => undefined);
+
+/**
+ * Writes a file whose name comes from its content, so that no reader meets part of it. Threads and
+ * processes may write it at the same moment, without locks. Windows then refuses one rename, and the
+ * other writer's file counts when it passes `isWhole`.
+ */
+export async function writeInPlace(
+  path: string,
+  text: string,
+  isWhole = (found: string) => found === text,
+): Promise<void> {
+  const temporary = `${path}.${randomUUID()}.tmp`;
+  try {
+    await writeFile(temporary, text, { flag: "wx", flush: true });
+    await rename(temporary, path);
+  } catch (error) {
+    await rm(temporary, { force: true });
+    const found = await textAt(path);
+    if (found === undefined || !isWhole(found)) throw error;
+  }
+}

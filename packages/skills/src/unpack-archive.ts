@@ -1,0 +1,71 @@
+// Unpacks an archive that comes from anyone: every entry is judged before the first file is written.
+import { mkdir, readFile, stat, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import {
+  type ArchiveEntry,
+  type ArchiveRefused,
+  entryBytes,
+  hasUnsafePath,
+  isFolderEntry,
+  MAX_ENTRIES,
+  MAX_UNPACKED,
+  tooLargeRefusal,
+  unreadableRefusal,
+  unsafePathRefusal,
+  zipEntries,
+} from "./archive-entries.ts";
+import { isNoise } from "./names.ts";
+import { linkRefusal, type SkillRefusal } from "./refusals.ts";
+
+type Refusal = SkillRefusal | ArchiveRefused;
+
+/**
+ * Unpacks into an empty folder and returns null, or returns why not. A refusal may come after some
+ * files were written, so the caller removes the folder then.
+ */
+export async function unpackSkillArchive(archive: string, folder: string): Promise<Refusal | null> {
+  if ((await stat(archive)).size > MAX_UNPACKED) return tooLargeRefusal();
+  const zip = await readFile(archive);
+  const files = filesToUnpack(zip);
+  if (!Array.isArray(files)) return files;
+  for (const file of files) {
+    const bytes = entryBytes(zip, file);
+    if ("error" in bytes) return bytes;
+    if (!(await createFile(join(folder, file.parts.join("/")), bytes))) return unreadableRefusal();
+  }
+  return null;
+}
+
+function filesToUnpack(zip: Buffer): ArchiveEntry[] | Refusal {
+  const entries = zipEntries(zip);
+  if (!entries) return unreadableRefusal();
+  if (entries.length > MAX_ENTRIES) return tooLargeRefusal();
+  const files: ArchiveEntry[] = [];
+  let unpackedBytes = 0;
+  for (const entry of entries) {
+    if (entry.parts.some(isNoise)) continue;
+    if (hasUnsafePath(entry)) return unsafePathRefusal(entry.name);
+    if (entry.type === "link") return linkRefusal(entry.parts.join("/"), "symbolic");
+    if (entry.type === "other") return unreadableRefusal();
+    if (isFolderEntry(entry)) continue;
+    unpackedBytes += entry.uncompressedSize;
+    if (unpackedBytes > MAX_UNPACKED) return tooLargeRefusal();
+    files.push(entry);
+  }
+  // Entries that share their data would have the same megabytes inflated thousands of times.
+  const packedBytes = files.reduce((sum, file) => sum + file.compressedSize, 0);
+  return packedBytes > zip.length ? unreadableRefusal() : files;
+}
+
+/** Returns false when the name is taken, or when a file stands where a folder is needed. */
+async function createFile(path: string, bytes: Buffer): Promise<boolean> {
+  try {
+    await mkdir(dirname(path), { recursive: true });
+    await writeFile(path, bytes, { flag: "wx" });
+    return true;
+  } catch (error) {
+    if (["EEXIST", "ENOTDIR", "EISDIR"].includes(errorCodeOf(error) ?? "")) return false;
+    throw error;
+  }
+}
