@@ -43,6 +43,15 @@ const program: BuildOptions = {
   },
 };
 
+const readers = join(server, "agent/attachment-extractors");
+
+/** Each worker is one whole file: a package keeps it outside the archive that holds the chunks. */
+const buildWorkers = (outdir: string, entryPoints: Record<string, string>) =>
+  build({ ...program, splitting: false, outdir, entryPoints });
+
+// Lies beside each program that reads PDFs: the conversion worker, and the engine plugins.
+const pdfWorker = { "pdf-worker": join(readers, "pdf/pdf-worker.ts") };
+
 rmSync(dist, { recursive: true, force: true });
 mkdirSync(dist);
 await Promise.all([
@@ -53,6 +62,8 @@ await Promise.all([
     // The runtime brings the first; the second is native code, which a package unpacks beside the app.
     external: ["electron", "@lydell/node-pty"],
   }),
+  buildWorkers(dist, { ...pdfWorker, "convert-worker": join(readers, "convert-worker.ts") }),
+  buildWorkers(join(dist, "opencode-plugins"), pdfWorker),
   bundleBridgeScripts(dist, common.define),
   build({
     ...common,
@@ -62,4 +73,6 @@ await Promise.all([
     outdir: join(dist, "opencode-plugins"),
   }),
 ]);
-console.log("Built dist/ombrelay-desktop.mjs, dist/ombrelay-server.mjs and the engine plugins.");
+console.log(
+  "Built dist/ombrelay-desktop.mjs, dist/ombrelay-server.mjs, their workers and the engine plugins.",
+);

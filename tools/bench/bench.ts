@@ -10,6 +10,7 @@ import { measureLogScrub } from "./log.ts";
 import { measureModelAnswer } from "./model-answer.ts";
 import { measureBesideStreams, measureEventDelay, measureRate } from "./proxy.ts";
 import { measureMemory, measureStart } from "./start-and-memory.ts";
+import { measureWorkbook } from "./workbook.ts";
 
 const ROWS: Record<string, () => Promise<Line[]>> = {
   proxy: measureRate,
@@ -21,6 +22,7 @@ const ROWS: Record<string, () => Promise<Line[]>> = {
   window: measureFirstWindow,
   chats: measureChatList,
   guards: measureGuards,
+  workbook: measureWorkbook,
   log: measureLogScrub,
 };
 const WIDTHS = [76, 36, 28, 14];

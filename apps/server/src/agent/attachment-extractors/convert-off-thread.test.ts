@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
 import { existsSync } from "node:fs";
-import { truncate, writeFile } from "node:fs/promises";
+import { readFile, truncate, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { after, test } from "node:test";
 import type { Worker } from "node:worker_threads";
@@ -57,6 +57,18 @@ test("a worker that runs out of memory costs only its conversion", async (t) => 
   const workerFile = script("for (let chain; ; ) globalThis.kept = chain = { chain };");
   assert.equal(await convertOffThread(ANY_JOB, { waitMs: LIMIT_MS, heapMb: 32, workerFile }), null);
   assert.equal(logged.mock.calls[0]?.arguments[1].code, "ERR_WORKER_OUT_OF_MEMORY");
+});
+
+test("a mail of millions of escapes is converted within a small heap", async (t) => {
+  const directory = await attachmentsFolder(t);
+  const original = join(dirname(directory), "mail");
+  const headers = "Subject: s\nContent-Transfer-Encoding: quoted-printable";
+  await writeFile(original, `${headers}\n\n${"=41".repeat(2_000_000)}`);
+  const job = { original, name: "a.eml", mime: "", directory };
+  const converted = await convertOffThread(job, { waitMs: LIMIT_MS, heapMb: 96 });
+  assert.ok(converted?.status === "ready");
+  const ending = `\n${"A".repeat(1000)}\n(The body was cut at 1,000,000 characters.)\n`;
+  assert.ok((await readFile(converted.path, "utf8")).endsWith(ending));
 });
 
 test("a stored file that is too large, gone or of no kind is not converted", async (t) => {

@@ -12,12 +12,12 @@ export const textAt = (path: string): Promise<string | undefined> =>
  */
 export async function writeInPlace(
   path: string,
-  text: string,
-  isWhole = (found: string) => found === text,
+  content: string | Buffer[],
+  isWhole = (found: string) => found === textOf(content),
 ): Promise<void> {
   const temporary = `${path}.${randomUUID()}.tmp`;
   try {
-    await writeFile(temporary, text, { flag: "wx", flush: true });
+    await writeFile(temporary, content, { flag: "wx", flush: true });
     await rename(temporary, path);
   } catch (error) {
     await rm(temporary, { force: true });
@@ -25,3 +25,6 @@ export async function writeInPlace(
     if (found === undefined || !isWhole(found)) throw error;
   }
 }
+
+const textOf = (content: string | Buffer[]): string =>
+  typeof content === "string" ? content : Buffer.concat(content).toString("utf8");

@@ -1,10 +1,15 @@
 // What the agent may do with the tools of MCP servers, as the engine's permission rules say it.
+
 import {
   ambiguousToolKeys,
   engineToolKey,
   isAskedAboutMcpServer,
   isEngineBuiltInPermission,
 } from "@ombrelay/types/mcp-tool-names";
+import {
+  RUN_ATTACHED_FILE_PERMISSION,
+  RUN_OUTSIDE_SANDBOX_PERMISSION,
+} from "@ombrelay/types/run-permissions";
 import type { McpToolSettings } from "../../core/state/app-rows.ts";
 
 export type ToolRule = "ask" | "allow" | "deny";
@@ -12,8 +17,8 @@ export type ToolRule = "ask" | "allow" | "deny";
 /** Names of the app's own tools that aren't among the engine's built-in permissions. */
 const APP_TOOLS = new Set([
   "execute_locked_capability",
-  "run_attached_file",
-  "run_outside_sandbox",
+  RUN_ATTACHED_FILE_PERMISSION,
+  RUN_OUTSIDE_SANDBOX_PERMISSION,
   "web_open",
   "web_navigate",
   "web_snapshot",

@@ -1,5 +1,10 @@
 // What an organisation's administrator can switch off for the agent, and what each switch denies.
+
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import {
+  RUN_ATTACHED_FILE_PERMISSION,
+  RUN_OUTSIDE_SANDBOX_PERMISSION,
+} from "@ombrelay/types/run-permissions";
 
 export type EngineControl = {
   /** The control's name in the cloud's response and in the stored values. */
@@ -33,7 +38,7 @@ export const ENGINE_CONTROLS: readonly EngineControl[] = [
     id: "allowShellCommands",
     title: "Shell commands",
     userNotice: "Your organization administrator has turned off shell commands.",
-    denies: ["bash", "run_attached_file", "run_outside_sandbox"],
+    denies: ["bash", RUN_ATTACHED_FILE_PERMISSION, RUN_OUTSIDE_SANDBOX_PERMISSION],
     defaultValue: true,
   },
   {

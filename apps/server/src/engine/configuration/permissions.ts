@@ -3,6 +3,10 @@
 
 import { pathRulesOf } from "@ombrelay/foundation/files/paths";
 import { plenvoFolders, type Roots } from "@ombrelay/foundation/layout/folder-layout";
+import {
+  RUN_ATTACHED_FILE_PERMISSION,
+  RUN_OUTSIDE_SANDBOX_PERMISSION,
+} from "@ombrelay/types/run-permissions";
 import { mcpToolRules } from "../../agent/connectors/tool-rules.ts";
 import { extraFoldersOf } from "../../core/added-folders/project-folders.ts";
 import { isProject, type WorkspaceInfo } from "../../core/config/workspace-info.ts";
@@ -41,8 +45,8 @@ export function permissionRules(decided: Decided): Rules {
     execute_locked_capability: capability,
     ...stored,
     // After the record's rules, so that nothing stored can allow them.
-    run_attached_file: "ask",
-    run_outside_sandbox: "ask",
+    [RUN_ATTACHED_FILE_PERMISSION]: "ask",
+    [RUN_OUTSIDE_SANDBOX_PERMISSION]: "ask",
     external_directory: {
       ...decided.ownFolders,
       ...stored.external_directory,

@@ -1,13 +1,17 @@
 // What the files of a workbook's copy say, and how its header is read back.
+
 import { join } from "node:path";
 import type { PlacedCell, SheetFormula } from "../excel/sheet.ts";
 import type { SheetText } from "../excel/workbook.ts";
+import { replaceEach } from "../replace-each.ts";
 import { NOT_INSTRUCTIONS, openingLine } from "./text-layout.ts";
 
 /** Raise it when a change to the reader alters what a copy says: older copies are then made again. */
 const EXCEL_READER = 2;
 const MAX_EXCEL_COPY_CHARS = 256 * 1024 * 1024;
 const MAX_STEM_NAME_CHARS = 40;
+const CHUNK_CHARS = 1024 * 1024;
+const FORMULAS_HEADING = "cell,formula,saved value\n";
 
 const HOW_TO_READ = [
   "Each sheet is a CSV file with every cell as Excel shows it: line N is row N and the first value is column A.",
@@ -24,20 +28,13 @@ export type SheetSize = { name: string; rows: number; columns: number };
 
 export type ExcelLayout = {
   header: string;
-  files: { path: string; text: string }[];
+  files: { path: string; chunks: Buffer[] }[];
   sheets: SheetSize[];
 };
 
 /** Throws when the text passes its budget: one long shared string can stand in millions of cells. */
 export function excelLayout(sheets: SheetText[], filename: string, folder: string): ExcelLayout {
-  let charsLeft = MAX_EXCEL_COPY_CHARS;
-  const withinBudget = (pieces: Iterable<string>): string =>
-    Array.from(pieces, (piece) => {
-      charsLeft -= piece.length;
-      if (charsLeft >= 0) return piece;
-      throw new Error("The text of the workbook exceeds the limit for a text copy.");
-    }).join("");
-
+  const encode = createBudgetedEncoder();
   const files: ExcelLayout["files"] = [];
   const lines = [
     openingLine(filename, "an Excel workbook"),
@@ -48,13 +45,16 @@ export function excelLayout(sheets: SheetText[], filename: string, folder: strin
     "",
   ];
   for (const [at, sheet] of sheets.entries()) {
-    const name = sheet.name.replace(/[^\w.-]+/g, "_").slice(0, MAX_STEM_NAME_CHARS);
+    const name = replaceEach(sheet.name, /[^\w.-]+/g, "_").slice(0, MAX_STEM_NAME_CHARS);
     const stem = join(folder, `${at + 1}-${name}`);
-    files.push({ path: `${stem}.csv`, text: withinBudget(cellPieces(sheet.cells)) });
+    files.push({ path: `${stem}.csv`, chunks: encode(cellPieces(sheet.cells)) });
     lines.push(`${at + 1}. ${sheetFacts(sheet)}`, `   CSV: ${stem}.csv`);
     if (sheet.formulas.length === 0) continue;
-    const formulas = withinBudget(sheet.formulas.values().map(formulaLine));
-    files.push({ path: `${stem}.formulas.csv`, text: `cell,formula,saved value\n${formulas}` });
+    const formulas = encode(sheet.formulas.values().map(formulaLine));
+    files.push({
+      path: `${stem}.formulas.csv`,
+      chunks: [Buffer.from(FORMULAS_HEADING), ...formulas],
+    });
     lines.push(`   Formulas: ${stem}.formulas.csv`);
   }
   const sizes = sheets.map(({ name, rows, columns }) => ({ name, rows, columns }));
@@ -76,6 +76,26 @@ export function sheetsIn(header: string): SheetSize[] | undefined {
   }
 }
 
+/** Turns text into UTF-8 chunk by chunk: as strings, a full budget would not fit a worker's heap. */
+function createBudgetedEncoder(): (pieces: Iterable<string>) => Buffer[] {
+  let charsLeft = MAX_EXCEL_COPY_CHARS;
+  return (pieces) => {
+    const chunks: Buffer[] = [];
+    let pending = "";
+    for (const piece of pieces) {
+      charsLeft -= piece.length;
+      if (charsLeft < 0) {
+        throw new Error("The text of the workbook exceeds the limit for a text copy.");
+      }
+      pending += piece;
+      if (pending.length < CHUNK_CHARS) continue;
+      chunks.push(Buffer.from(pending));
+      pending = "";
+    }
+    return [...chunks, Buffer.from(pending)];
+  };
+}
+
 function sheetFacts(sheet: SheetText): string {
   const { name, rows, columns, dimension, hasFormulas, mergedRanges } = sheet;
   const ranges = [
@@ -84,7 +104,7 @@ function sheetFacts(sheet: SheetText): string {
     mergedRanges.length > 0 ? `; merged cells: ${mergedRanges.join(" ")}` : "",
   ].join("");
   // The ranges are the file's own text, and must not add lines to the header.
-  return `${JSON.stringify(name)}: ${rows} rows x ${columns} columns${ranges.replace(/\s+/g, " ")}`;
+  return `${JSON.stringify(name)}: ${rows} rows x ${columns} columns${replaceEach(ranges, /\s+/g, " ")}`;
 }
 
 /** Line N is row N, and the first field is column A. */
@@ -106,6 +126,6 @@ const formulaLine = ({ cell, formula, value }: SheetFormula): string =>
   `${[cell, `=${formula}`, value].map(csvField).join(",")}\n`;
 
 function csvField(text: string): string {
-  const line = text.replace(/\r\n?|\n/g, "\\n");
-  return /[,"]/.test(line) ? `"${line.replaceAll('"', '""')}"` : line;
+  const line = replaceEach(text, /\r\n?|\n/g, "\\n");
+  return /[,"]/.test(line) ? `"${replaceEach(line, /"/g, '""')}"` : line;
 }

@@ -90,7 +90,7 @@ export function createTextCopies({ pdfReader = createPdfReader() } = {}) {
       }
       try {
         await makeFolderInInbox(directory, folder);
-        await Promise.all(layout.files.map((file) => writeInPlace(file.path, file.text)));
+        await Promise.all(layout.files.map((file) => writeInPlace(file.path, file.chunks)));
         // The header comes last: a folder without one is no copy, and is made again.
         await writeInPlace(path, layout.header, (found) => sheetsIn(found) !== undefined);
         return { ok: true, path, sheets: layout.sheets };

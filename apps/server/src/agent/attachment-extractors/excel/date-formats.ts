@@ -1,5 +1,7 @@
 // Which cell styles show a number as a date, a time of day or a duration.
+
 import { firstXmlSpan, xmlStartTagAttributes } from "../office/xml.ts";
+import { replaceEach } from "../replace-each.ts";
 
 export type DurationFormat = {
   shows: "duration";
@@ -65,7 +67,7 @@ function dateFormatOf(format: string): DateFormat | undefined {
     return { shows: isTime ? "time" : "date" };
   }
   const countsHours = /^h/i.test(unit);
-  const shown = codes.replace(BRACKETED, "");
+  const shown = replaceEach(codes, BRACKETED, "");
   // Elapsed minutes or seconds get all three units, so that 36:00 never means 36 minutes.
   const seconds = !countsHours || /s/i.test(shown);
   return {
@@ -77,7 +79,7 @@ function dateFormatOf(format: string): DateFormat | undefined {
 }
 
 /** A format without its literal text, padding, colours, conditions and locale marks. */
-const formatCodes = (format: string): string =>
-  format
-    .replace(/"[^"]*"|[\\_*]./gs, "")
-    .replace(BRACKETED, (section) => (ELAPSED_UNIT.test(section) ? section : ""));
+function formatCodes(format: string): string {
+  const codes = replaceEach(format, /"[^"]*"|[\\_*]./gs, "");
+  return replaceEach(codes, BRACKETED, (section) => (ELAPSED_UNIT.test(section) ? section : ""));
+}

@@ -1,5 +1,7 @@
 // A mail message (.eml: RFC 5322 with MIME parts) as its headers, its attachments' names and its text.
+
 import { bufferOf } from "@ombrelay/foundation/values/bytes";
+import { replaceEach } from "../replace-each.ts";
 import { htmlText } from "./html-text.ts";
 import {
   cutBody,
@@ -52,7 +54,7 @@ export function readEmlMessage(
 /** A part that begins with an empty line has no headers. */
 function splitPart(raw: string): Part {
   const gap = /(?:^|\r?\n)\r?\n/.exec(raw);
-  const block = raw.slice(0, gap?.index).replace(/\r?\n[ \t]+/g, " ");
+  const block = replaceEach(raw.slice(0, gap?.index), /\r?\n[ \t]+/g, " ");
   return {
     header: (name) =>
       new RegExp(`(?:^|\\n)[ \\t]*${name}[ \\t]*:([^\\n]*)`, "i")
@@ -100,7 +102,8 @@ function* piecesOf(body: string, boundary: string): Generator<string> {
 
 function bodyBytes({ header, body }: Part): Buffer {
   const encoding = header("content-transfer-encoding")?.trim().toLowerCase();
-  if (encoding === "base64") return Buffer.from(body.replace(/[^A-Za-z\d+/=]+/g, ""), "base64");
-  if (encoding === "quoted-printable") return unescapeBytes(body.replace(/=\r?\n/g, ""));
+  if (encoding === "base64")
+    return Buffer.from(replaceEach(body, /[^A-Za-z\d+/=]+/g, ""), "base64");
+  if (encoding === "quoted-printable") return unescapeBytes(replaceEach(body, /=\r?\n/g, ""));
   return Buffer.from(body, "latin1");
 }

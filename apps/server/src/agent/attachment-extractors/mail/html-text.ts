@@ -1,5 +1,6 @@
 // What a mail program shows of an HTML body. Each pattern stops at the next angle bracket, so none
 // searches the same text twice.
+import { replaceEach } from "../replace-each.ts";
 
 const ENTITIES: ReadonlyMap<string, string> = new Map(
   Object.entries({
@@ -37,16 +38,19 @@ const ENTITIES: ReadonlyMap<string, string> = new Map(
   }),
 );
 
-export const htmlText = (html: string): string =>
-  ["head", "style", "script"]
-    .reduce(dropBlocks, html)
-    .replace(/<(?:br|\/(?:p|div|tr|li|h[1-6]|table))\b[^<>]*>/gi, "\n")
-    .replace(/<[^<>]*>/g, "")
-    .replace(/&(?:#x([\da-f]{1,6})|#(\d{1,7})|([a-z]{2,6}));/gi, decodeReference);
+const LINE_BREAK = /<(?:br|\/(?:p|div|tr|li|h[1-6]|table))\b[^<>]*>/gi;
+const TAG = /<[^<>]*>/g;
+const REFERENCE = /&(?:#x([\da-f]{1,6})|#(\d{1,7})|([a-z]{2,6}));/gi;
+
+export function htmlText(html: string): string {
+  const shown = ["head", "style", "script"].reduce(dropBlocks, html);
+  const text = replaceEach(replaceEach(shown, LINE_BREAK, "\n"), TAG, "");
+  return replaceEach(text, REFERENCE, decodeReference);
+}
 
 /** An unclosed block runs to the end: nothing after it is text that a reader would see. */
 const dropBlocks = (html: string, tagName: string): string =>
-  html.replace(new RegExp(`<${tagName}\\b.*?(?:</${tagName}\\s*>|$)`, "gis"), "");
+  replaceEach(html, new RegExp(`<${tagName}\\b.*?(?:</${tagName}\\s*>|$)`, "gis"), "");
 
 function decodeReference(written: string, hex?: string, decimal?: string, name?: string): string {
   if (name) return ENTITIES.get(name) ?? written;

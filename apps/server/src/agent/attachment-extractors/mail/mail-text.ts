@@ -1,4 +1,5 @@
 // What the readers of Outlook and MIME mail both return, and the clean-up that both apply.
+import { replaceEach } from "../replace-each.ts";
 
 export const MAX_OUTLOOK_MESSAGE_BYTES = 32 * 1024 * 1024;
 export const MAX_LISTED = 50;
@@ -25,11 +26,11 @@ export const cutBody = (body: string, maxChars: number): Pick<MailText, "body" |
 
 /** Removes control characters other than tabs and line breaks. */
 export const clean = (text: string): string =>
-  text.replace(/[\x00-\x08\x0b\x0c\x0e-\x1f\x7f]+/g, "");
+  replaceEach(text, /[\x00-\x08\x0b\x0c\x0e-\x1f\x7f]+/g, "");
 
 /** One line of a header's length; undefined when nothing is left. */
 export const headerLine = (text: string): string | undefined =>
-  text.replace(/\s+/g, " ").trim().slice(0, MAX_FIELD_CHARS) || undefined;
+  replaceEach(text, /\s+/g, " ").trim().slice(0, MAX_FIELD_CHARS) || undefined;
 
 export const listed = (items: string[]): string[] =>
   items.length > MAX_LISTED
@@ -37,14 +38,13 @@ export const listed = (items: string[]): string[] =>
     : items;
 
 /** One newline style, no white space at the ends of lines, and at most one empty line in a row. */
-export const tidy = (text: string): string =>
-  clean(text)
-    .replace(/\r\n?/g, "\n")
-    .replaceAll("\u00a0", " ")
-    // The lookbehind keeps a long run of spaces from being searched again from each of them.
-    .replace(/(?<![^\S\n])[^\S\n]+\n/g, "\n")
-    .replace(/\n\n\n+/g, "\n\n")
-    .trim();
+export function tidy(text: string): string {
+  let tidied = replaceEach(clean(text), /\r\n?/g, "\n");
+  tidied = replaceEach(tidied, /\u00a0/g, " ");
+  // The lookbehind keeps a long run of spaces from being searched again from each of them.
+  tidied = replaceEach(tidied, /(?<![^\S\n])[^\S\n]+\n/g, "\n");
+  return replaceEach(tidied, /\n\n\n+/g, "\n\n").trim();
+}
 
 /** Decodes by a label of the WHATWG Encoding Standard, or by `fallback` when it is not one. */
 export function decodeCharset(bytes: Uint8Array, label: string, fallback: string): string {

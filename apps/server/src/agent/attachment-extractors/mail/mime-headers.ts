@@ -1,4 +1,5 @@
 // The values of MIME headers. A raw value has one character for each byte of the file.
+import { replaceEach } from "../replace-each.ts";
 import { decodeCharset, headerLine, listed } from "./mail-text.ts";
 
 /** Far more than a header's 1,000 characters need; decoding millions of words would take long. */
@@ -36,8 +37,8 @@ export function parameter(raw: string | undefined, name: string): string | undef
 
 /** Turns each "=" with two hexadecimal digits into its byte. */
 export function unescapeBytes(text: string): Buffer {
-  const raw = text.replace(/=([\da-f]{2})/gi, (_, hex: string) =>
-    String.fromCharCode(Number.parseInt(hex, 16)),
+  const raw = replaceEach(text, /=[\da-f]{2}/gi, (escaped) =>
+    String.fromCharCode(Number.parseInt(escaped.slice(1), 16)),
   );
   return Buffer.from(raw, "latin1");
 }

@@ -39,9 +39,9 @@ export const compareEntryName = (a: string, b: string): number =>
 /** Joins the segments into a path that never climbs above the zip's root. */
 export function normalizedZipPath(...segments: string[]): string {
   const kept: string[] = [];
-  for (const segment of segments.join("/").split("/")) {
+  for (const [segment] of segments.join("/").matchAll(/[^/]+/g)) {
     if (segment === "..") kept.pop();
-    else if (segment !== "" && segment !== ".") kept.push(segment);
+    else if (segment !== ".") kept.push(segment);
   }
   return kept.join("/");
 }

@@ -1,5 +1,6 @@
 // Scans of Office XML that build no tree. The text comes from anyone, so every scan is linear: none
 // goes back over text that it has searched in vain. Element names match under any namespace prefix.
+import { replaceEach } from "../replace-each.ts";
 
 /** An element: the raw text of its start tag's attributes, and its raw content. */
 export type XmlSpan = { attributes: string; inner: string; offset: number };
@@ -12,7 +13,7 @@ const ATTRIBUTE = /(?<![\w:.-])([\w:.-]+)\s*=\s*(?:"([^"]*)"|'([^']*)')/g;
 /** Throws a `RangeError` for a reference beyond the last Unicode character. */
 export function decodeXmlEntities(text: string): string {
   if (!text.includes("&")) return text;
-  return text.replace(REFERENCE, (_, decimal?: string, hex?: string, name?: string) =>
+  return replaceEach(text, REFERENCE, (_, decimal, hex, name) =>
     name ? ENTITIES[name]! : String.fromCodePoint(Number(decimal ?? `0x${hex}`)),
   );
 }
@@ -23,10 +24,10 @@ export const upToLastTag = (xml: string): string => xml.slice(0, xml.lastIndexOf
 export function stripTags(xml: string, replacement: string): string {
   if (!xml.includes("<")) return xml;
   const tagged = upToLastTag(xml);
-  return tagged.replace(/<[^>]+>/g, replacement) + xml.slice(tagged.length);
+  return replaceEach(tagged, /<[^>]+>/g, replacement) + xml.slice(tagged.length);
 }
 
-export const collapseSpace = (text: string): string => text.replace(/\s+/g, " ").trim();
+export const collapseSpace = (text: string): string => replaceEach(text, /\s+/g, " ").trim();
 
 /** All the text of a piece of XML, on one line. */
 export const xmlText = (xml: string): string =>
