@@ -3,8 +3,19 @@ import { chromium } from "playwright-core";
 
 /** Connects to one run of the app. The connections end with that run. */
 export async function connect({ debugging, control, home, userData, pid }: Report) {
+  return {
+    ...(await connectPlaywright(debugging!)),
+    /** Reads and answers what lies outside the pages: menus, message boxes, notifications. */
+    control: connectControl(control),
+    home,
+    userData,
+    pid,
+  };
+}
+
+export async function connectPlaywright(debugging: string) {
   // With its defaults Playwright would take over the downloads and force the light theme.
-  const browser = await chromium.connectOverCDP(debugging!, { noDefaults: true, isLocal: true });
+  const browser = await chromium.connectOverCDP(debugging, { noDefaults: true, isLocal: true });
   const context = browser.contexts()[0]!;
   // Without a listener it dismisses a page's dialogs before the app hears of them.
   context.on("dialog", () => {});
@@ -16,10 +27,5 @@ export async function connect({ debugging, control, home, userData, pid }: Repor
     /** The pages of all app windows. */
     windows,
     context,
-    /** Reads and answers what lies outside the pages: menus, message boxes, notifications. */
-    control: connectControl(control),
-    home,
-    userData,
-    pid,
   };
 }

@@ -8,6 +8,7 @@ import { measureGuards } from "./guards.ts";
 import { cellsOf, type Line } from "./lines.ts";
 import { measureLogScrub } from "./log.ts";
 import { measureModelAnswer } from "./model-answer.ts";
+import { measureNpmStart } from "./npm-start.ts";
 import { measureBesideStreams, measureEventDelay, measureRate } from "./proxy.ts";
 import { measureMemory, measureStart } from "./start-and-memory.ts";
 import { measureWorkbook } from "./workbook.ts";
@@ -20,6 +21,7 @@ const ROWS: Record<string, () => Promise<Line[]>> = {
   start: measureStart,
   memory: measureMemory,
   window: measureFirstWindow,
+  "npm-start": measureNpmStart,
   chats: measureChatList,
   guards: measureGuards,
   workbook: measureWorkbook,

@@ -25,6 +25,8 @@ export function appEnvironment({ callers, home, cloud, pageUrl }: Needs): Enviro
     BRIVANE_TESSEL_API_URL: new URL(cloud.platform).origin,
     // No "git commit" of the agent's may reach the repository that the data folder may lie in.
     GIT_CEILING_DIRECTORIES: home,
+    // Shell, server and engine run from their sources; most of their start is spent compiling those.
+    NODE_COMPILE_CACHE: join(ROOT, "node_modules", ".cache", "compiled"),
   };
   const passedOn = Object.entries(callers).filter(([name]) => !SET_ASIDE.test(name));
   // Windows spells it "Path".

@@ -10,7 +10,7 @@ import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { text } from "node:stream/consumers";
 import { type TestContext, test } from "node:test";
-import { chromium } from "playwright-core";
+import { connectPlaywright } from "../app-tests/connect.ts";
 
 async function start(
   t: TestContext,
@@ -64,11 +64,7 @@ test("one command opens the app in the named folder, and Ctrl-C leaves nothing r
   assert.match(viewer, /^http:\/\/127\.0\.0\.1:\d+\/\w+/);
   assert.ok((await fetch(cloud)).ok);
 
-  const browser = await chromium.connectOverCDP(debugging);
-  const page = browser
-    .contexts()[0]!
-    .pages()
-    .find((one) => one.url().includes("/index.html"))!;
+  const { page } = await connectPlaywright(debugging);
   const boot = await page.evaluate<{ engine: { pid: number; projectDir: string } }>(
     '__OMBRELAY_DESKTOP__.invokeDesktop("runtimeBootstrap")',
   );
