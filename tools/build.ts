@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { settingsToBake } from "@ombrelay/foundation/build/bake-build-settings";
 import { type BuildOptions, build } from "esbuild";
 import { bundleBridgeScripts } from "../apps/desktop/shell/bridge/bundle-scripts.ts";
+import { INTERVIEWER_TEXT } from "../apps/desktop/shell/support/interviewer-instructions.ts";
 import { PROMPT_SECTIONS } from "../apps/server/src/agent/prompts/section-texts.ts";
 import { readPageTexts } from "../apps/server/src/features/diagnostic-page/page-files.ts";
 
@@ -25,6 +26,7 @@ const common: BuildOptions = {
     __BUNDLED__: "true",
     __BUILD_SETTINGS__: JSON.stringify(settingsToBake(process.env)),
     __DIAGNOSTIC_PAGE__: JSON.stringify(readPageTexts()),
+    __INTERVIEWER_TEXT__: JSON.stringify(INTERVIEWER_TEXT),
     __PROMPT_SECTIONS__: JSON.stringify(PROMPT_SECTIONS),
   },
 };

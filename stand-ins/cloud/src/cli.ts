@@ -1,7 +1,7 @@
 import { parseArgs } from "node:util";
 import { sortFaults } from "./faults.ts";
 import { Refusal } from "./service.ts";
-import { readOtherModel, UsageError } from "./settings.ts";
+import { readOtherModel, readTokenSeconds, UsageError } from "./settings.ts";
 import { startCloud } from "./start-cloud.ts";
 
 const HELP = `cloud-stand-in [--port NUMBER] [--json]
@@ -12,6 +12,7 @@ Takes the place of the maker's cloud on this computer: model API, sign-in, organ
 
 A small model with a few rules answers. For a real one, name any OpenAI-compatible address:
   STAND_IN_MODEL_URL, STAND_IN_MODEL, STAND_IN_MODEL_KEY (where it needs one)
+STAND_IN_TOKEN_SECONDS says how long an access token lives (3600).
 STAND_IN_FAULTS makes the cloud misbehave: src/faults.ts lists how.`;
 
 try {
@@ -46,7 +47,13 @@ async function run() {
   if (unknown.length > 0) console.error(`Faults the cloud doesn't have: ${unknown.join(", ")}`);
 
   const otherModel = readOtherModel(process.env);
-  const cloud = await startCloud({ port, faults: known.join(), otherModel, pauseMs: 15 });
+  const cloud = await startCloud({
+    port,
+    faults: known.join(),
+    otherModel,
+    tokenSeconds: readTokenSeconds(process.env),
+    pauseMs: 15,
+  });
   if (values.json) return console.log(JSON.stringify(cloud));
   console.log(`Model API      ${cloud.modelApi}
 Sign-in        ${cloud.signIn}

@@ -7,6 +7,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { type Fault, type Faults, refusalOf } from "./faults.ts";
 import type { RequestLog } from "./request-log.ts";
 import { errorObject, Refusal, type Service } from "./service.ts";
+import { webPage } from "./web-page.ts";
 
 type Needs = {
   origin: string;
@@ -50,7 +51,8 @@ export function createListener({ origin, services, page, faults, log }: Needs) {
 
     const reference = randomBytes(16).toString("hex");
     const respond = async () => {
-      if (fault["not-json"]) return webPage(fault.status ?? 200);
+      if (fault["not-json"])
+        return webPage("Sign in to the network", [], { status: fault.status ?? 200 });
       const refusal = refusalOf(fault);
       if (refusal) throw refusal;
       return await endpoint(request, params);
@@ -124,12 +126,6 @@ function errorAnswer(error: unknown, service: Service, reference: string) {
   const { status, headers } = refusal;
   return Response.json(service.errorBody(refusal, reference), { status, headers });
 }
-
-const webPage = (status: number) =>
-  new Response("<!doctype html><title>Sign in to the network</title>", {
-    status,
-    headers: { "content-type": "text/html; charset=utf-8" },
-  });
 
 const CUT_OFF = new Error("Cut off on request.");
 

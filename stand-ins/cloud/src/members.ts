@@ -3,24 +3,67 @@ import { Refusal } from "./service.ts";
 
 export const newToken = () => randomBytes(32).toString("base64url");
 
+export type Organization = { id: string; role: string; name: string };
+export type Member = { sub: string; name: string; email: string; organizations: Organization[] };
+
 /** A member's sign-in. When it ends, every token made from it ends too. */
-export type SignedIn = { ended: boolean };
+export type SignedIn = { member: Member; ended: boolean };
+
+export const SHARED_ORGANIZATION = { id: "org-example", name: "Example Works" };
+
+/** Two colleagues. Each one's personal organisation comes first. */
+export const MEMBERS: readonly [Member, Member] = [
+  {
+    sub: "member-1",
+    name: "Ada Lind",
+    email: "ada.lind@example.test",
+    organizations: [
+      { id: "org-personal", role: "owner", name: "Ada Lind" },
+      { ...SHARED_ORGANIZATION, role: "admin" },
+    ],
+  },
+  {
+    sub: "member-2",
+    name: "Bo Ek",
+    email: "bo.ek@example.test",
+    organizations: [
+      { id: "org-personal-2", role: "owner", name: "Bo Ek" },
+      { ...SHARED_ORGANIZATION, role: "member" },
+    ],
+  },
+];
+
+export function memberWithId(sub: string) {
+  const member = MEMBERS.find((one) => one.sub === sub);
+  if (member) return member;
+  const known = MEMBERS.map((one) => one.sub).join(", ");
+  throw new Refusal(400, "unknown_member", `This cloud has no member "${sub}". It has: ${known}.`);
+}
 
 export type Members = ReturnType<typeof createMembers>;
 
-/** The one member of this cloud, her organisations, and her tokens. */
+/** Which access token speaks for which member. */
 export function createMembers() {
-  const member = { sub: "member-1", name: "Ada Lind", email: "ada.lind@example.test" };
-  // The personal organisation comes first.
-  const organizations = [
-    { id: "org-personal", role: "owner", name: "Ada Lind" },
-    { id: "org-example", role: "admin", name: "Example Works" },
-  ];
   const tokens = new Map<string, { signedIn: SignedIn; expiresAt: number }>();
+  let inBrowser = MEMBERS[0];
+
+  /** Returns the member who made the call, and refuses a call that no signed-in member made. */
+  function check(request: Request) {
+    const token = /^Bearer (\S+)$/i.exec(request.headers.get("authorization") ?? "")?.[1];
+    const found = token === undefined ? undefined : tokens.get(token);
+    if (found && !found.signedIn.ended && found.expiresAt > Date.now())
+      return found.signedIn.member;
+    throw new Refusal(401, "invalid_token", "The access token is missing, unknown or has expired.");
+  }
 
   return {
-    member,
-    organizations,
+    check,
+
+    /** The member whom the next sign-in is for, as if their session were open in the browser. */
+    inBrowser: () => inBrowser,
+    switchMember(sub: string) {
+      inBrowser = memberWithId(sub);
+    },
 
     issueAccessToken(signedIn: SignedIn, lifetimeMs: number) {
       for (const [token, { expiresAt }] of tokens) if (expiresAt < Date.now()) tokens.delete(token);
@@ -29,26 +72,21 @@ export function createMembers() {
       return token;
     },
 
-    /** Refuses a call that no signed-in member made. */
-    check(request: Request) {
-      const token = /^Bearer (\S+)$/i.exec(request.headers.get("authorization") ?? "")?.[1];
-      const found = token === undefined ? undefined : tokens.get(token);
-      if (found && !found.signedIn.ended && found.expiresAt > Date.now()) return;
-      throw new Refusal(
-        401,
-        "invalid_token",
-        "The access token is missing, unknown or has expired.",
-      );
-    },
-
-    /** The organisation a call is made for, if it names one. */
+    /** Checks the member, and returns the organisation that the call names, if it names one. */
     organizationOf(request: Request, header: string) {
       const id = request.headers.get(header);
-      const found = organizations.find((organization) => organization.id === id);
+      const found = check(request).organizations.find((organization) => organization.id === id);
       if (id && !found) {
         throw new Refusal(403, "not_a_member", `You don't belong to the organisation "${id}".`);
       }
       return found;
+    },
+
+    /** The same for a call that needs an organisation. */
+    requireOrganization(request: Request, header: string) {
+      const organization = this.organizationOf(request, header);
+      if (!organization) throw new Refusal(400, "missing_org", "Choose an organisation first.");
+      return organization;
     },
   };
 }

@@ -1,31 +1,35 @@
-import type { Members } from "./members.ts";
-import { Refusal, type Service } from "./service.ts";
+import type { Members, Organization } from "./members.ts";
+import { type Endpoint, Refusal, type Service } from "./service.ts";
 
 type PlatformEndpoint = (
   request: Request,
   params: Record<string, string>,
-  organization: Members["organizations"][number],
+  organization: Organization,
 ) => Response | Promise<Response>;
 
 /**
  * A service of the cloud platform API. Its paths ("GET /v1/things") stand under two bases, each
- * with a header of its own for the organisation; every call needs a member and an organisation.
+ * with a header of its own for the organisation. Every call of `endpoints` needs a member and an
+ * organisation; those of `unscoped` check what they need themselves.
  */
 export function platformService(
   members: Members,
   endpoints: Record<string, PlatformEndpoint>,
+  unscoped: Record<string, Endpoint> = {},
 ): Service {
-  const under = (base: string, header: string) =>
-    Object.entries(endpoints).map(([key, endpoint]) => [
+  const under = (base: string, header: string) => {
+    const scoped = Object.entries(endpoints).map(([key, endpoint]): [string, Endpoint] => [
+      key,
+      (request, params) => endpoint(request, params, members.requireOrganization(request, header)),
+    ]);
+    return [...scoped, ...Object.entries(unscoped)].map(([key, endpoint]): [string, Endpoint] => [
       key.replace(" ", ` ${base}`),
-      (request: Request, params: Record<string, string>) => {
-        members.check(request);
+      (request, params) => {
         checkAppLabel(request.headers.get("x-brivane-app"));
-        const organization = members.organizationOf(request, header);
-        if (!organization) throw new Refusal(400, "missing_org", "Choose an organisation first.");
-        return endpoint(request, params, organization);
+        return endpoint(request, params);
       },
     ]);
+  };
   return {
     showsContent: true,
     errorBody: ({ code, message, details }, reference) => ({

@@ -3,7 +3,7 @@
  * in `start-cloud.ts`. An endpoint takes a web `Request` and returns a web `Response`, or throws a
  * `Refusal`; its state lives in memory.
  */
-type Endpoint = (
+export type Endpoint = (
   request: Request,
   /** The named parts of the path, such as `id` of "/v1/things/:id". */
   params: Record<string, string>,
@@ -49,3 +49,10 @@ export const errorObject = ({ status, code, message, details }: Refusal) => ({
     ...details,
   },
 });
+
+/** The fields of a request's JSON body. */
+export async function jsonBodyOf(request: Request): Promise<Record<string, unknown>> {
+  const body: unknown = await request.json().catch(() => undefined);
+  if (typeof body === "object" && body !== null) return body as Record<string, unknown>;
+  throw new Refusal(400, "invalid_request", "The body must be a JSON object.");
+}

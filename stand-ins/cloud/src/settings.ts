@@ -15,3 +15,11 @@ export function readOtherModel(environment: NodeJS.ProcessEnv): OtherModel | und
   if (!model) throw new UsageError("Set STAND_IN_MODEL to a model that STAND_IN_MODEL_URL has.");
   return { url, model, ...(key && { key }) };
 }
+
+/** How long an access token lives, when the environment says so. */
+export function readTokenSeconds(environment: NodeJS.ProcessEnv): number | undefined {
+  const seconds = environment["STAND_IN_TOKEN_SECONDS"]?.trim();
+  if (!seconds) return undefined;
+  if (/^[1-9]\d*$/.test(seconds)) return Number(seconds);
+  throw new UsageError(`STAND_IN_TOKEN_SECONDS takes a whole number above 0, not "${seconds}".`);
+}

@@ -3,13 +3,17 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { createFaults } from "./faults.ts";
 import { createListener } from "./listener.ts";
-import { createMembers } from "./members.ts";
+import { createMembers, MEMBERS, memberWithId, SHARED_ORGANIZATION } from "./members.ts";
 import type { OtherModel } from "./model/other-model.ts";
 import { createRequestLog } from "./request-log.ts";
 import { createAccount } from "./services/account.ts";
+import { createAppVersion } from "./services/app-version.ts";
+import { createConnections } from "./services/connections.ts";
+import { createConsole } from "./services/console.ts";
 import { createModelApi } from "./services/model-api.ts";
 import { createOrganization } from "./services/organization.ts";
 import { createPage } from "./services/page.ts";
+import { createReports, type Report } from "./services/reports.ts";
 import { CLIENT_ID, createSignIn } from "./services/sign-in.ts";
 
 export type CloudOptions = {
@@ -20,29 +24,44 @@ export type CloudOptions = {
   otherModel?: OtherModel | undefined;
   /** Between the pieces of a streamed response, to look like a real model; none when missing. */
   pauseMs?: number;
+  /** How long an access token from a sign-in lives; an hour when missing. */
+  tokenSeconds?: number | undefined;
 };
 
 export type Cloud = Awaited<ReturnType<typeof startCloud>>;
 
 export async function startCloud(options: CloudOptions = {}) {
-  const { port = 0, otherModel, pauseMs = 0 } = options;
+  const { port = 0, otherModel, pauseMs = 0, tokenSeconds = 3600 } = options;
   const faults = createFaults(options.faults);
   const log = createRequestLog();
   const members = createMembers();
+  const reports: Report[] = [];
+  const lastingTokenOf = (sub: string) =>
+    members.issueAccessToken({ member: memberWithId(sub), ended: false }, Number.POSITIVE_INFINITY);
 
   const server = createServer();
   server.listen(port, "127.0.0.1");
   await once(server, "listening");
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const services = [
-    createSignIn({ origin, members }),
+    createSignIn({ origin, members, tokenSeconds }),
     createAccount(members),
+    createReports(members, reports),
+    createAppVersion(members),
+    ...createConsole({ origin, members }).services,
+    ...createConnections({ origin, members }),
     createOrganization(members),
     createModelApi({ members, otherModel, pauseMs }),
   ];
   server.on(
     "request",
-    createListener({ origin, services, page: createPage({ faults, log }), faults, log }),
+    createListener({
+      origin,
+      services,
+      page: createPage({ faults, log, members, reports }),
+      faults,
+      log,
+    }),
   );
 
   return {
@@ -55,9 +74,15 @@ export async function startCloud(options: CloudOptions = {}) {
     clientId: CLIENT_ID,
     /** The base of the platform API. */
     platform: `${origin}/api/vantor`,
-    organizationId: members.organizations[1]!.id,
+    organizationId: SHARED_ORGANIZATION.id,
     /** Good for as long as the cloud runs. */
-    accessToken: members.issueAccessToken({ ended: false }, Number.POSITIVE_INFINITY),
+    accessToken: lastingTokenOf(MEMBERS[0].sub),
+    /** Such a token of "member-1" or "member-2". */
+    lastingTokenOf,
+    /** Says whom the next sign-in is for. */
+    switchMember: members.switchMember,
+    /** The bug reports that came in. */
+    reports,
     changeFaults: faults.change,
     async stop() {
       const closed = once(server, "close");

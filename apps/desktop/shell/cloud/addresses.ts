@@ -1,9 +1,7 @@
-// Where the cloud calls go. Each of these addresses is sent the member's token.
+// The addresses of the console and of the capability rail. Both are sent the member's token.
 import { DEFAULT_CONSOLE_URL } from "@ombrelay/foundation/build/build-settings";
 import { BRIVANE_SERVICE_ORIGINS } from "@ombrelay/foundation/build/cloud-addresses";
 import { secureAddress } from "@ombrelay/foundation/build/secure-address";
-
-const originOf = (address: string) => new URL(address).origin;
 
 /** Under the tessel-api switch there is no default: a test cloud must not open the real console. */
 export function resolveConsoleUrl(addresses: { configured: string; tesselApiUrl: string }) {
@@ -16,7 +14,8 @@ export function resolveTesselApiOrigins(addresses: {
   tesselApiUrl: string;
 }) {
   const usable = [addresses.tesselApiUrl, addresses.vantorBaseUrl].map(secureAddress);
-  return [...new Set([...usable.filter(Boolean).map(originOf), ...BRIVANE_SERVICE_ORIGINS])];
+  const origins = usable.filter(Boolean).map((address) => new URL(address).origin);
+  return [...new Set([...origins, ...BRIVANE_SERVICE_ORIGINS])];
 }
 
 /** The origin of an http or https address; null for anything else. */

@@ -1,4 +1,5 @@
 // What runs once the runtime is ready. Nothing slow may stand before the windows.
+import { messageOf } from "@ombrelay/foundation/values/errors";
 import { nativeTheme, session } from "electron";
 import { runGuardedSteps } from "../lifecycle/guarded-steps.ts";
 import { forwardedDeepLinks } from "../windows/deep-links.ts";
@@ -42,4 +43,7 @@ async function runStartupAfterReady(parts: Parts) {
   void runGuardedSteps([
     { name: "Start menu shortcut", run: system.shortcut.registerWindowsDisplayShortcut },
   ]);
+  parts.account.startBrivaneKeepFresh().catch((error) => {
+    console.warn(`[brivane-auth] keep-fresh could not start: ${messageOf(error)}`);
+  });
 }

@@ -8,6 +8,7 @@ import type { Parts } from "./parts.ts";
 
 export function wireAppEvents(parts: Parts) {
   const { launch, mainLog, windows, shutdown } = parts;
+  app.on("before-quit", parts.account.sessionsHandOver.stop);
   const quit = holdQuit({
     app,
     shutDown: shutdown.shutDownForQuit,

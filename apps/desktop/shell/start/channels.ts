@@ -20,6 +20,7 @@ export function registerChannels(parts: Parts) {
   const forAppWindows = {
     ...createCommandChannel(commandTableOf(parts)),
     ...createShellChannels({ openExternalUrl: system.openExternalUrl, relaunch: launch.relaunch }),
+    ...parts.account.channels,
     ...system.terminalChannels,
     ...runtime.setupChannels,
   };

@@ -20,6 +20,7 @@ export function commandTableOf(parts: Parts) {
   return {
     ...desktopCommandHandlers,
     ...parts.system.probes?.commands,
+    ...parts.account.probeCommands,
     ...(launch.isDevMode &&
       createRelaunchProbe({ session: () => session.defaultSession, relaunch: launch.relaunch })),
   };

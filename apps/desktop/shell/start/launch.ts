@@ -23,9 +23,8 @@ export function beginLaunch(mainFolder: string) {
 
   app.setName(appName);
   if (platform === "win32") app.setAppUserModelId(appIdentifier);
-  if (app.isPackaged && env.OMBRELAY_NO_LINK_SCHEME !== "1") {
-    app.setAsDefaultProtocolClient(APP_IDENTITY.scheme);
-  }
+  const ownsLinkScheme = app.isPackaged && env.OMBRELAY_NO_LINK_SCHEME !== "1";
+  if (ownsLinkScheme) app.setAsDefaultProtocolClient(APP_IDENTITY.scheme);
   setAppDataFolder(appIdentifier);
 
   const desktopRoot = dirname(mainFolder);
@@ -36,6 +35,7 @@ export function beginLaunch(mainFolder: string) {
     evalProbesEnabled: isDevMode || trustSwitch.evalProbes(),
     appName,
     appIdentifier,
+    ownsLinkScheme,
     /** What the app is called now: `appName`, until an organisation's brand replaces it. */
     display: { name: appName },
     // Unpackaged, the runtime may report its own version.

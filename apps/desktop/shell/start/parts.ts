@@ -4,12 +4,13 @@ import { app } from "electron";
 import { createMemberKey } from "../bridge/member-key.ts";
 import { setWebViewSwitches } from "../lifecycle/web-view-switches.ts";
 import { createWindowRegistry } from "../windows/registry.ts";
+import { chooseKeyring, wireAccount } from "./account.ts";
 import { locateBridgeScripts } from "./bridge-scripts.ts";
 import { readEarlierRuns } from "./earlier-runs.ts";
 import type { Launch } from "./launch.ts";
 import { openMainLog } from "./log.ts";
 import { wireMenu } from "./menu.ts";
-import { wireRuntime } from "./runtime.ts";
+import { type Runtime, wireRuntime } from "./runtime.ts";
 import { wireShutdown } from "./shutdown.ts";
 import { wireSystem } from "./system.ts";
 import { wireUiControl } from "./ui-control.ts";
@@ -30,6 +31,7 @@ export async function wireParts(launch: Launch) {
 
   const { commandLine } = app;
   await setWebViewSwitches({ commandLine, testBuild: BUILD_IS_TEST_BUILD, env: launch.env });
+  chooseKeyring(launch);
   const bridgeScript = await locateBridgeScripts(launch);
 
   const workspaces = wireWorkspaces(launch);
@@ -38,7 +40,15 @@ export async function wireParts(launch: Launch) {
   const menu = wireMenu(launch, { windows, system });
   const uiControl = wireUiControl(launch, { windows });
   const memberKey = createMemberKey();
-  const runtime = wireRuntime(launch, { registry, workspaces, memberKey });
+  const account = wireAccount(launch, {
+    mainLog,
+    workspaces,
+    system,
+    windows,
+    memberKey,
+    serverInfo: () => runtime.manager.ombrelayServerInfo(),
+  });
+  const runtime: Runtime = wireRuntime(launch, { registry, workspaces, account });
   const shutdown = wireShutdown({ windows, runtime, uiControl });
 
   return {
@@ -51,6 +61,7 @@ export async function wireParts(launch: Launch) {
     menu,
     uiControl,
     memberKey,
+    account,
     runtime,
     shutdown,
   };

@@ -12,14 +12,15 @@ import {
 } from "../runtime/setup-state.ts";
 import { createRuntimeBootstrap, engineGaveUpFailure } from "../runtime/startup-outcome.ts";
 import type { WindowRegistry } from "../windows/registry.ts";
+import type { WiredAccount } from "./account.ts";
 import type { Launch } from "./launch.ts";
 import type { Workspaces } from "./workspaces.ts";
 
-type Needs = { registry: WindowRegistry; workspaces: Workspaces; memberKey: string };
+type Needs = { registry: WindowRegistry; workspaces: Workspaces; account: WiredAccount };
 
 export type Runtime = ReturnType<typeof wireRuntime>;
 
-export function wireRuntime(launch: Launch, { registry, workspaces, memberKey }: Needs) {
+export function wireRuntime(launch: Launch, { registry, workspaces, account }: Needs) {
   const { roots } = launch;
   const workspaceStore = workspaces.store;
   const agentEngine = createAgentEngineStore({ userDataPath: roots.userData });
@@ -32,13 +33,7 @@ export function wireRuntime(launch: Launch, { registry, workspaces, memberKey }:
     listLocalWorkspacePaths: workspaceStore.listLocalWorkspacePaths,
     recordStartedFolder: workspaceStore.recordStartedFolder,
     resolveProxy: (url) => session.defaultSession.resolveProxy(url),
-    artifacts: {
-      memberKey,
-      capabilities: notSignedIn,
-      publish: notSignedIn,
-      withdraw: notSignedIn,
-      findByPath: notSignedIn,
-    },
+    ...account.serverPorts,
     onEngineGaveUp(reason): void {
       const failure = runtimeBootstrap.fail(engineGaveUpFailure(reason));
       if (failure) registry.sendToAppWindows("ombrelay:runtime:failed", failure);
@@ -76,8 +71,4 @@ export function wireRuntime(launch: Launch, { registry, workspaces, memberKey }:
       agentEngine,
     }),
   };
-}
-
-async function notSignedIn(): Promise<never> {
-  throw Object.assign(new Error("Sign in first."), { code: "not_signed_in" });
 }

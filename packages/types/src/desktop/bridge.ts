@@ -47,6 +47,41 @@ export type DesktopBridge = {
     getMicrophoneStatus: Request<"ombrelay:system:microphoneStatus">;
     askMicrophoneAccess: Request<"ombrelay:system:askMicrophoneAccess">;
   };
+  brivaneAuth: {
+    getState: Request<"ombrelay:brivane-auth:getState">;
+    signIn: Request<"ombrelay:brivane-auth:signIn">;
+    cancelSignIn: Request<"ombrelay:brivane-auth:cancelSignIn">;
+    openBrowserAgain: Request<"ombrelay:brivane-auth:openBrowserAgain">;
+    copySignInLink: Request<"ombrelay:brivane-auth:copySignInLink">;
+    signOut: Request<"ombrelay:brivane-auth:signOut">;
+    memberships: Request<"ombrelay:brivane-auth:memberships">;
+    bugReportContext: Request<"ombrelay:brivane-auth:bugReportContext">;
+    bugReport: Request<"ombrelay:brivane-auth:bugReport">;
+    bugReportAttachments: Request<"ombrelay:brivane-auth:bugReportAttachments">;
+    interviewStep: Request<"ombrelay:brivane-auth:interviewStep">;
+    /** To be called after writing `brivaneOrgId`. */
+    orgChanged: Request<"ombrelay:brivane-org:changed">;
+    onStateChanged: Subscription<"ombrelay:brivane-auth:state">;
+  };
+  /** The cloud platform API, as the signed-in member. */
+  vantor: {
+    request: Request<"ombrelay:vantor:request">;
+    getDesktopConfig: Request<"ombrelay:vantor:getDesktopConfig">;
+    mintMcpToken: Request<"ombrelay:vantor:mintMcpToken">;
+    approveMcpCapability: Request<"ombrelay:vantor:approveMcpCapability">;
+    getAppVersion: Request<"ombrelay:vantor:getAppVersion">;
+    getResources: Request<"ombrelay:vantor:getResources">;
+    getMarketplaces: Request<"ombrelay:vantor:getMarketplaces">;
+    getMarketplaceResolved: Request<"ombrelay:vantor:getMarketplaceResolved">;
+    getPluginResolved: Request<"ombrelay:vantor:getPluginResolved">;
+    startMcpConnect: Request<"ombrelay:vantor:startMcpConnect">;
+    openConsole: Request<"ombrelay:vantor:openConsole">;
+  };
+  support: {
+    noteReference: Request<"ombrelay:support:noteReference">;
+    prepare: Request<"ombrelay:support:prepare">;
+    referenceLines: Request<"ombrelay:support:referenceLines">;
+  };
   terminal: {
     create: Request<"ombrelay:terminal:create">;
     write: Request<"ombrelay:terminal:write">;

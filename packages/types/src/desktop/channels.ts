@@ -3,9 +3,12 @@
 
 import type { AppChannels, AppReads, MemberKeyChannels, ShellChannels } from "./app.ts";
 import type { BootstrapReads } from "./bootstrap.ts";
+import type { CloudChannels } from "./cloud.ts";
 import type { MenuPushes } from "./menu.ts";
 import type { RuntimePushes } from "./runtime.ts";
 import type { SetupChannels, SetupMessages, SetupPushes } from "./setup.ts";
+import type { SignInChannels, SignInPushes } from "./sign-in.ts";
+import type { SupportChannels } from "./support.ts";
 import type { TerminalChannels, TerminalPushes } from "./terminal.ts";
 import type { MicrophoneChannels, WindowPushes } from "./windows.ts";
 
@@ -17,10 +20,13 @@ export type CommandChannel = { "ombrelay:desktop"(command: string, ...args: unkn
 export type DesktopChannels =
   & CommandChannel
   & AppChannels
+  & CloudChannels
   & MemberKeyChannels
   & MicrophoneChannels
   & SetupChannels
   & ShellChannels
+  & SignInChannels
+  & SupportChannels
   & TerminalChannels;
 
 /** Values that the bridge script reads synchronously at every load of a page. */
@@ -41,5 +47,6 @@ export type DesktopPushes =
   & MenuPushes
   & RuntimePushes
   & SetupPushes
+  & SignInPushes
   & TerminalPushes
   & WindowPushes;

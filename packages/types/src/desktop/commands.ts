@@ -10,6 +10,7 @@ import type { MenuCommands } from "./menu.ts";
 import type { PickerCommands, SurfaceProbeCommands } from "./pickers.ts";
 import type { RuntimeCommands } from "./runtime.ts";
 import type { SetupCommands } from "./setup.ts";
+import type { SecureStorageProbeCommands } from "./sign-in.ts";
 import type { AppSurfaceCommands, FetchCommands, LocalFileCommands } from "./system.ts";
 import type { UiControlCommands } from "./ui-control.ts";
 import type { WindowCommands } from "./windows.ts";
@@ -35,4 +36,7 @@ export type DesktopCommandMap =
   & WorkspaceCommands;
 
 /** What the page may call: the table's commands and, in a test build, the probes. */
-export type CallableCommands = DesktopCommandMap & SurfaceProbeCommands & RelaunchProbeCommands;
+export type CallableCommands = DesktopCommandMap &
+  SurfaceProbeCommands &
+  RelaunchProbeCommands &
+  SecureStorageProbeCommands;

@@ -31,3 +31,8 @@ export type SignInChannels = {
 };
 
 export type SignInPushes = { "ombrelay:brivane-auth:state": BrivaneAuthState };
+
+export type SecureStorageProbeCommands = {
+  /** While set, the sign-in finds no secure storage. Returns the new value. */
+  __evalSecureStorageUnavailable(unavailable: boolean): boolean;
+};

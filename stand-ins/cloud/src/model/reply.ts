@@ -3,6 +3,7 @@
  * and at the offered tools, and go on from the tool results in the history.
  */
 import { type ChatRequest, type Message, textsOf } from "./chat-request.ts";
+import { interviewerAnswer } from "./interviewer.ts";
 import { examplesFor, type Step, stepsIn } from "./steps.ts";
 
 export type Reply = {
@@ -16,6 +17,8 @@ export function replyTo({ messages, tools = [] }: ChatRequest, effort: string): 
   const asked = messages.findLastIndex((one) => one.role === "user" && wordsOf(one) !== "");
   const words = messages[asked] ? wordsOf(messages[asked]) : "";
   if (offered.length === 0) {
+    const interviewed = interviewerAnswer(words);
+    if (interviewed) return say(interviewed);
     const task = messages.filter(({ role }) => role === "system").flatMap(textsOf);
     if (task.some((text) => /\btitle\b/i.test(text))) return say(titleOf(words));
     if (task.some((text) => /\bsummary\b/i.test(text))) return say(summaryOf(messages));

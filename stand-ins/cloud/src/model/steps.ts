@@ -103,6 +103,14 @@ const RULES: Rule[] = [
     brings: true,
   },
   {
+    example: "report a bug: the preview stays empty",
+    words: /^(?:report|request) an? (?<kind>bug|feature):? (?<summary>.+)$/is,
+    verb: ["offer", "offered"],
+    object: () => "to write a report",
+    calls: ({ kind, summary }) => [["offer_report", { kind: kind?.toLowerCase(), summary }]],
+    brings: true,
+  },
+  {
     example: "fetch https://example.com",
     words: /^(?:fetch|open|get|read) (?<address>https?:\/\/\S+)$/i,
     verb: ["fetch", "fetched"],

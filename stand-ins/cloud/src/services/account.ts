@@ -6,9 +6,9 @@ export const createAccount = (members: Members): Service => ({
   errorBody: errorObject,
   endpoints: {
     "GET /v1/me/memberships": (request) => {
-      members.check(request);
+      const { sub, organizations } = members.check(request);
       const as_of = new Date().toISOString();
-      return Response.json({ orgs: members.organizations, sub: members.member.sub, as_of });
+      return Response.json({ orgs: organizations, sub, as_of });
     },
   },
 });

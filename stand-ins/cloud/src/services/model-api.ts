@@ -19,10 +19,7 @@ export function createModelApi({ members, otherModel, pauseMs }: Needs): Service
   const cache = createPromptCache();
 
   /** The organisation may be missing, so that an engine can call without the app in between. */
-  function check(request: Request) {
-    members.check(request);
-    members.organizationOf(request, "x-brivane-org");
-  }
+  const check = (request: Request) => members.organizationOf(request, "x-brivane-org");
 
   return {
     showsContent: true,

@@ -1,15 +1,20 @@
-/** The page at "/": what came in, and the faults. */
+/** The page at "/": what came in, the reports, the faults, and who signs in next. */
 import { readFileSync } from "node:fs";
 import type { Faults } from "../faults.ts";
+import { MEMBERS, type Members } from "../members.ts";
 import type { RequestLog } from "../request-log.ts";
 import { errorObject, Refusal, type Service } from "../service.ts";
+import type { Report } from "./reports.ts";
 
-type Needs = { faults: Faults; log: RequestLog };
+type Needs = { faults: Faults; log: RequestLog; members: Members; reports: Report[] };
 
-export function createPage({ faults, log }: Needs): Service {
+export function createPage({ faults, log, members, reports }: Needs): Service {
   const html = readFileSync(new URL("./page.html", import.meta.url), "utf8");
   const state = () => ({
     faults: faults.text(),
+    members: MEMBERS.map(({ sub, name }) => ({ sub, name })),
+    member: members.inBrowser().sub,
+    reports,
     requests: log.requests.map(({ body, ...entry }) => ({ ...entry, hasBody: body !== "" })),
   });
   return {
@@ -21,6 +26,10 @@ export function createPage({ faults, log }: Needs): Service {
       "POST /": async (request) => {
         faults.change(await request.text());
         return Response.json({ faults: faults.text() });
+      },
+      "POST /member": async (request) => {
+        members.switchMember(await request.text());
+        return Response.json({ member: members.inBrowser().sub });
       },
       "GET /requests": () => Response.json(state()),
       "GET /requests/:id/body": (_request, { id }) => {

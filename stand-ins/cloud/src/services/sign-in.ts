@@ -1,17 +1,17 @@
 /** The identity provider: OpenID Connect, authorization code with PKCE, for one public client. */
 import { createHash, generateKeyPair, randomUUID, sign } from "node:crypto";
 import { promisify } from "node:util";
-import { type Members, newToken, type SignedIn } from "../members.ts";
+import { type Member, type Members, newToken, type SignedIn } from "../members.ts";
 import { Refusal, type Service } from "../service.ts";
 
 export const CLIENT_ID = "7c1f0a52-3d1e-4c7b-9a86-5e0d2b94f613";
 const REDIRECT_URI = "http://127.0.0.1:47813/callback";
 const CODE_LIFETIME_MS = 60_000;
-const ACCESS_TOKEN_SECONDS = 3600;
 
-type Code = { challenge: string; nonce: string | null; expiresAt: number };
+type Needs = { origin: string; members: Members; tokenSeconds: number };
+type Code = { member: Member; challenge: string; nonce: string | null; expiresAt: number };
 
-export function createSignIn({ origin, members }: { origin: string; members: Members }): Service {
+export function createSignIn({ origin, members, tokenSeconds }: Needs): Service {
   const issuer = `${origin}/`;
   const codes = new Map<string, Code>();
   const refreshTokens = new Map<string, SignedIn>();
@@ -32,6 +32,7 @@ export function createSignIn({ origin, members }: { origin: string; members: Mem
     } else {
       const code = newToken();
       codes.set(code, {
+        member: members.inBrowser(),
         challenge: query.get("code_challenge") ?? "",
         nonce: query.get("nonce"),
         expiresAt: Date.now() + CODE_LIFETIME_MS,
@@ -48,7 +49,10 @@ export function createSignIn({ origin, members }: { origin: string; members: Mem
       throw new Refusal(401, "invalid_client", "This client isn't registered.");
     }
     const grant = form.get("grant_type");
-    if (grant === "authorization_code") return await tokensFor({ ended: false }, redeem(form));
+    if (grant === "authorization_code") {
+      const { member, nonce } = redeem(form);
+      return await tokensFor({ member, ended: false }, nonce);
+    }
     if (grant === "refresh_token") return await tokensFor(spend(form.get("refresh_token") ?? ""));
     throw new Refusal(400, "unsupported_grant_type", `"${grant}" is no grant of this server.`);
   }
@@ -67,7 +71,7 @@ export function createSignIn({ origin, members }: { origin: string; members: Mem
     ) {
       throw new Refusal(400, "invalid_grant", "The code is spent, too old or not this client's.");
     }
-    return found.nonce;
+    return found;
   }
 
   function spend(refreshToken: string) {
@@ -79,12 +83,13 @@ export function createSignIn({ origin, members }: { origin: string; members: Mem
 
   async function tokensFor(signedIn: SignedIn, nonce: string | null = null) {
     const now = Math.floor(Date.now() / 1000);
+    const { organizations, ...person } = signedIn.member;
     const claims = {
-      ...members.member,
+      ...person,
       iss: issuer,
       aud: CLIENT_ID,
       iat: now,
-      exp: now + ACCESS_TOKEN_SECONDS,
+      exp: now + tokenSeconds,
       ...(nonce !== null && { nonce }),
     };
     const id_token = await signer.sign(claims);
@@ -92,8 +97,8 @@ export function createSignIn({ origin, members }: { origin: string; members: Mem
     refreshTokens.set(refresh_token, signedIn);
     const answer = {
       token_type: "Bearer",
-      access_token: members.issueAccessToken(signedIn, ACCESS_TOKEN_SECONDS * 1000),
-      expires_in: ACCESS_TOKEN_SECONDS,
+      access_token: members.issueAccessToken(signedIn, tokenSeconds * 1000),
+      expires_in: tokenSeconds,
       refresh_token,
       id_token,
     };

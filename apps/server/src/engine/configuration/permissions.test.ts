@@ -45,6 +45,11 @@ const folder = (path: string): Case["asked"] => ["external_directory", `${path}/
 const NO_SHELL = { orgControls: { allowShellCommands: false } };
 
 const cases: Case[] = [
+  {
+    asked: ["offer_report", "bug"],
+    gives: "ask",
+    because: "the offer is a question to the member",
+  },
   { asked: folder("/projects/site"), gives: "allow", because: "the member picked it" },
   { asked: folder("/projects/site/deep/down"), gives: "allow", because: "it lies in a project" },
   { asked: folder("/projects/texts"), gives: "allow", because: "a project has it too" },

@@ -47,6 +47,7 @@ export function permissionRules(decided: Decided): Rules {
     // After the record's rules, so that nothing stored can allow them.
     [RUN_ATTACHED_FILE_PERMISSION]: "ask",
     [RUN_OUTSIDE_SANDBOX_PERMISSION]: "ask",
+    offer_report: "ask",
     external_directory: {
       ...decided.ownFolders,
       ...stored.external_directory,

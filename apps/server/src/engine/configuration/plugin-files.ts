@@ -39,7 +39,6 @@ const TO_COME: ReadonlySet<EnginePluginName> = new Set<EnginePluginName>([
   "ombrelay-org-skills",
   "ombrelay-cloud-capability",
   "ombrelay-create-skill",
-  "ombrelay-offer-report",
   "ombrelay-oauth-page",
 ]);
 
