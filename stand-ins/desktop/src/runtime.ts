@@ -13,6 +13,7 @@ import { createBrowsers } from "./chromium/browsers.ts";
 import type { ChromiumProgram } from "./chromium/find.ts";
 import { createAppearance } from "./contents/appearance.ts";
 import { createEditing } from "./contents/editing.ts";
+import { fileOriginAccess } from "./contents/file-origin.ts";
 import { createHealth } from "./contents/health.ts";
 import { navigationMembers } from "./contents/navigation.ts";
 import type { ContentsFeature } from "./contents/page.ts";
@@ -113,6 +114,7 @@ export function createRuntime(needs: Needs) {
       (page) => navigationMembers(page, context),
       createAppearance(theme.nativeTheme, displays),
       scripting,
+      fileOriginAccess,
       createWatching(context),
       createBridge(ipc),
       createEditing(clipboard.clipboard),

@@ -1,0 +1,35 @@
+// The real runtime lets a file: page call any server without CORS; a packaged app's page relies on
+// that. Chromium has no switch for it, so the gate supplies the headers that the server leaves out.
+import { ignoreGone } from "../chromium/connection.ts";
+import type { HeldRequest, Verdict } from "../chromium/gate.ts";
+import type { ContentsFeature } from "./page.ts";
+
+const ALLOW_ALL = ["Allow-Origin", "Allow-Methods", "Allow-Headers", "Expose-Headers"].map(
+  (name) => ({
+    name: `Access-Control-${name}`,
+    // The wildcard doesn't cover this one header.
+    value: name === "Allow-Headers" ? "*, authorization" : "*",
+  }),
+);
+
+export const fileOriginAccess: ContentsFeature = (page) => {
+  function judge({ frameId, request, ...response }: HeldRequest): Verdict | undefined {
+    const isFromFilePage = frameId === page.target?.id && page.url.startsWith("file:");
+    if (!isFromFilePage || !response.responseStatusCode) return undefined;
+    if (request.method === "OPTIONS") {
+      return { fulfill: { responseCode: 204, responseHeaders: ALLOW_ALL } };
+    }
+    const own = response.responseHeaders?.filter(({ name }) => !/^access-control-/i.test(name));
+    const responseHeaders = [...(own ?? []), ...ALLOW_ALL];
+    return { changeResponse: { responseCode: response.responseStatusCode, responseHeaders } };
+  }
+
+  page.signals.on("committed", function watchIfFile() {
+    if (!page.url.startsWith("file:")) return;
+    page.signals.off("committed", watchIfFile);
+    const patterns = [{ urlPattern: "http*", requestStage: "Response" as const }];
+    const added = page.target?.browser.gate.add({ patterns, judge }).catch(ignoreGone);
+    page.signals.once("closed", () => added?.then((remove) => remove?.()).catch(ignoreGone));
+  });
+  return {};
+};
