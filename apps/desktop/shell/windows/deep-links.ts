@@ -1,5 +1,5 @@
 // Links for the app's page: from notifications, command lines and the system.
-import { isAppLink } from "@ombrelay/foundation/build/build-identity";
+import { isLink } from "@ombrelay/foundation/process/relaunch-options";
 
 type Needs = {
   /** Whether the page that gets the links has loaded. */
@@ -27,4 +27,4 @@ export const forwardedDeepLinks = (commandLine: readonly string[]): string[] =>
   commandLine
     .slice(1)
     .map((argument) => argument.trim())
-    .filter((argument) => isAppLink(argument) || /^https?:\/\//.test(argument));
+    .filter(isLink);

@@ -6,7 +6,8 @@ export const STATE_LAUNCH_SWITCHES = Object.freeze({ reset: "--reset" });
 const isResetSwitch = (argument: string) =>
   argument.trim().toLowerCase() === STATE_LAUNCH_SWITCHES.reset;
 
-const isLink = (argument: string) => isAppLink(argument) || /^https?:\/\//.test(argument);
+/** An app link or a web address. */
+export const isLink = (argument: string) => isAppLink(argument) || /^https?:\/\//.test(argument);
 
 /** Whether a command line asks for a Reset. */
 export const hasResetSwitch = (commandLine: readonly string[]): boolean =>
