@@ -12,6 +12,7 @@ import { measureNpmStart } from "./npm-start.ts";
 import { measureBesideStreams, measureEventDelay, measureRate } from "./proxy.ts";
 import { measureMemory, measureStart } from "./start-and-memory.ts";
 import { measureWorkbook } from "./workbook.ts";
+import { measureTerminal } from "./terminal.ts";
 
 const ROWS: Record<string, () => Promise<Line[]>> = {
   proxy: measureRate,
@@ -26,6 +27,7 @@ const ROWS: Record<string, () => Promise<Line[]>> = {
   guards: measureGuards,
   workbook: measureWorkbook,
   log: measureLogScrub,
+  terminal: measureTerminal,
 };
 const WIDTHS = [76, 36, 28, 14];
 
