@@ -3,7 +3,7 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { IDENTITIES } from "@ombrelay/foundation/build/build-identity";
-import chromiumForLinux from "@sparticuz/chromium";
+import { findChromium } from "desktop-stand-in";
 import { chromium } from "playwright-core";
 
 const resources = join(import.meta.dirname, "../apps/desktop/resources");
@@ -20,11 +20,11 @@ const FORMS = [
 ];
 
 const drawing = await readFile(join(resources, "icons/icon.svg"), "utf8");
-await using browser = await chromium.launch(
-  process.platform === "linux"
-    ? { executablePath: await chromiumForLinux.executablePath(), args: ["--no-sandbox"] }
-    : { channel: "chrome" },
-);
+const { path, environment } = await findChromium();
+await using browser = await chromium.launch({
+  executablePath: path,
+  env: { ...process.env, ...environment },
+});
 for (const { file, pixels, style } of FORMS) {
   const page = await browser.newPage({ viewport: { width: pixels, height: pixels } });
   await page.setContent(

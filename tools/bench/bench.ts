@@ -11,8 +11,8 @@ import { measureModelAnswer } from "./model-answer.ts";
 import { measureNpmStart } from "./npm-start.ts";
 import { measureBesideStreams, measureEventDelay, measureRate } from "./proxy.ts";
 import { measureMemory, measureStart } from "./start-and-memory.ts";
-import { measureWorkbook } from "./workbook.ts";
 import { measureTerminal } from "./terminal.ts";
+import { measureWorkbook } from "./workbook.ts";
 
 const ROWS: Record<string, () => Promise<Line[]>> = {
   proxy: measureRate,

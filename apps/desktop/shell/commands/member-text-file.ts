@@ -1,10 +1,7 @@
 // Reads and saves a text file that the member also edits by hand.
 import { access, constants, readFile, realpath, stat } from "node:fs/promises";
-import { renameWithRetry, replaceFileWhole } from "@ombrelay/foundation/files/private-files";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
-
-/** The permissions of a new file, before the member's umask takes its part. */
-const USUAL_MODE = 0o666;
+import { replaceOrdinaryFile } from "../workspaces/ordinary-file.ts";
 
 /** The file's text, or undefined when there is no such file. */
 export const readIfPresent = (path: string) => readFile(path, "utf8").catch(unlessMissing);
@@ -15,9 +12,9 @@ export const readIfPresent = (path: string) => readFile(path, "utf8").catch(unle
  */
 export async function saveMemberFile(path: string, text: string): Promise<void> {
   const existing = await realpath(path).catch(unlessMissing);
-  if (existing) await access(existing, constants.W_OK);
-  const mode = existing ? (await stat(existing)).mode & 0o777 : USUAL_MODE;
-  await replaceFileWhole(existing ?? path, text, { mode, move: renameWithRetry });
+  if (!existing) return replaceOrdinaryFile(path, text);
+  await access(existing, constants.W_OK);
+  await replaceOrdinaryFile(existing, text, (await stat(existing)).mode & 0o777);
 }
 
 function unlessMissing(error: unknown): undefined {

@@ -31,7 +31,7 @@ function setUp(platform: NodeJS.Platform) {
     getWindow: async () => window,
     openNewWindow: note("new window"),
     openUrl: note("url"),
-    openFile: note("file"),
+    openFile: async (path) => note("file")(path) ?? "",
   });
   menu.install();
 

@@ -29,7 +29,8 @@ type Needs = {
   getWindow(): Promise<BrowserWindow>;
   openNewWindow(): unknown;
   openUrl(url: string): unknown;
-  openFile(path: string): unknown;
+  /** Resolves to why the file was not opened, or to "". */
+  openFile(path: string): Promise<string>;
 };
 
 export type ApplicationMenu = ReturnType<typeof createApplicationMenu>;
@@ -127,6 +128,9 @@ function menuClicks(needs: Needs): MenuClicks {
     openNewWindow: () => needs.openNewWindow(),
     openWebsite: () => needs.openUrl(needs.websiteUrl),
     openDocs: () => needs.openUrl(needs.docsUrl),
-    openLegalNotices: () => needs.openFile(needs.legalNoticesPath),
+    async openLegalNotices() {
+      const refusal = await needs.openFile(needs.legalNoticesPath);
+      if (refusal) console.warn("[shell] could not open the legal notices:", refusal);
+    },
   };
 }
