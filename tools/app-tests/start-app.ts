@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { after } from "node:test";
 import { type LaunchedApp, waitFor } from "desktop-stand-in";
 import { readOptions } from "../start/options.ts";
+import { signInMember } from "../start/sign-in.ts";
 import { startStandIns } from "../start/stand-ins.ts";
 import { connect } from "./connect.ts";
 import { createMember } from "./member.ts";
@@ -13,6 +14,8 @@ type Options = {
   /** Further options of `npm start`. */
   args?: string[];
   env?: NodeJS.ProcessEnv;
+  /** False leaves the app at its sign-in screen. */
+  signedIn?: boolean;
   /** Lays files into the app's home folder before the start. */
   prepare?(home: string): Promise<unknown>;
 };
@@ -23,7 +26,7 @@ const NOT_INHERITED = /^(OMBRELAY_|BRIVANE_|OPENCODE_|STAND_IN_(MODEL|FAULTS)|NO
 export type TestApp = Awaited<ReturnType<typeof startApp>>;
 
 /** Call it at the top of a test file. Everything stops and is removed after the file's last test. */
-export async function startApp({ args = [], env = {}, prepare }: Options = {}) {
+export async function startApp({ args = [], env = {}, signedIn = true, prepare }: Options = {}) {
   const started = new AsyncDisposableStack();
   after(() => started.disposeAsync());
 
@@ -33,7 +36,8 @@ export async function startApp({ args = [], env = {}, prepare }: Options = {}) {
   await prepare?.(join(data, "home"));
 
   const inherited = Object.entries(process.env).filter(([name]) => !NOT_INHERITED.test(name));
-  const options = readOptions(["--headless", "--json", "--data", data, ...args], {
+  const usual = ["--headless", "--json", "--data", data, ...(signedIn ? ["--signed-in"] : [])];
+  const options = readOptions([...usual, ...args], {
     ...Object.fromEntries(inherited),
     ...env,
   });
@@ -43,9 +47,10 @@ export async function startApp({ args = [], env = {}, prepare }: Options = {}) {
   let launched: LaunchedApp = standIns.launch();
   started.defer(async () => void (await launched.stop()));
 
-  async function connectToApp() {
+  async function connectToApp({ signIn = false } = {}) {
     try {
       const [report] = await Promise.all([launched.loaded(), standIns.pageBuilt]);
+      if (signIn) await signInMember(report, standIns.cloud);
       return await connect(report);
     } catch (cause) {
       throw new Error(`The app didn't start. It printed:\n${await standIns.lastOutput()}`, {
@@ -54,7 +59,7 @@ export async function startApp({ args = [], env = {}, prepare }: Options = {}) {
     }
   }
 
-  const app = Object.assign(await connectToApp(), {
+  const app = Object.assign(await connectToApp({ signIn: options["signed-in"] }), {
     cloud: standIns.cloud,
     /** The selected project's folder: the example "garden", unless --workspace names another. */
     project: options.workspace ?? join(standIns.home, "Examples", "garden"),

@@ -13,16 +13,30 @@ import { ROOT } from "./options.ts";
 /** The platform's folder variables lead out of the home folder. The key is the cloud's secret. */
 const SET_ASIDE = /^(XDG_.*|APPDATA|LOCALAPPDATA|STAND_IN_MODEL_KEY)$/i;
 
-type Needs = { callers: Environment; home: string; cloud: Cloud; pageUrl: string };
+type Needs = {
+  callers: Environment;
+  home: string;
+  cloud: Cloud;
+  pageUrl: string;
+  callbackPort: number;
+};
 
-export function appEnvironment({ callers, home, cloud, pageUrl }: Needs): Environment {
+export function appEnvironment({
+  callers,
+  home,
+  cloud,
+  pageUrl,
+  callbackPort,
+}: Needs): Environment {
   const standIns = {
     OMBRELAY_START_URL: pageUrl,
     OMBRELAY_OPENCODE_BIN: join(ROOT, "node_modules", ".bin", "opencode-stand-in"),
     BRIVANE_UPSTREAM_BASE: cloud.modelApi,
     BRIVANE_OIDC_ISSUER: cloud.signIn,
     BRIVANE_OIDC_CLIENT_ID: cloud.clientId,
+    BRIVANE_OIDC_CALLBACK_PORT: callbackPort ? String(callbackPort) : undefined,
     BRIVANE_TESSEL_API_URL: new URL(cloud.platform).origin,
+    BRIVANE_CONSOLE_URL: new URL(cloud.platform).origin,
     // No "git commit" of the agent's may reach the repository that the data folder may lie in.
     GIT_CEILING_DIRECTORIES: home,
     // Shell, server and engine run from their sources; most of their start is spent compiling those.

@@ -6,7 +6,7 @@ import {
   type Environment,
   environmentValue,
 } from "@ombrelay/foundation/process/environment-values";
-import { readOtherModel, UsageError } from "cloud-stand-in";
+import { readOtherModel, readTokenSeconds, UsageError } from "cloud-stand-in";
 
 export const ROOT = join(import.meta.dirname, "..", "..");
 
@@ -19,11 +19,13 @@ Starts the app with its stand-ins, and prints the address at which a browser sho
   --workspace DIR   makes that folder a project, and selects it
   --data DIR        where everything is kept (.data); the app's home folder is DIR/home
   --port NUMBER     the viewer's port (8787, or a free one when that is taken)
+  --signed-in       signs the member in, binds "org-example" and offers its models
   --headless        no viewer: a message box gets its cancel button, a picker is cancelled
   --json            opens the windows' debugging port, and prints one line of JSON for programs
 
 A small model with a few rules answers. For a real one, name any OpenAI-compatible address:
-  STAND_IN_MODEL_URL, STAND_IN_MODEL, STAND_IN_MODEL_KEY (where it needs one)`;
+  STAND_IN_MODEL_URL, STAND_IN_MODEL, STAND_IN_MODEL_KEY (where it needs one)
+STAND_IN_TOKEN_SECONDS says how long the access tokens of a sign-in live (3600).`;
 
 export type StartOptions = ReturnType<typeof readOptions>;
 
@@ -38,7 +40,7 @@ export function readOptions(args: string[], env: Environment) {
     data: values.data === undefined ? join(ROOT, ".data") : place(values.data),
     port: values.port === undefined ? undefined : readPort(values.port),
     appArgs: args.slice(end + 1),
-    model: readModel(env),
+    ...readCloudSettings(env),
     env,
   };
 }
@@ -51,6 +53,7 @@ function parse(args: string[]) {
         workspace: { type: "string" },
         data: { type: "string" },
         port: { type: "string" },
+        "signed-in": { type: "boolean", default: false },
         headless: { type: "boolean", default: false },
         json: { type: "boolean", default: false },
         help: { type: "boolean", short: "h", default: false },
@@ -71,10 +74,10 @@ function readPort(text: string) {
   throw new Problem(`--port takes a number from 0 to 65535, not "${text}".`);
 }
 
-/** The real model that answers in place of the rules. */
-function readModel(env: Environment) {
+/** `model` is the real model that answers in place of the rules. */
+function readCloudSettings(env: Environment) {
   try {
-    return readOtherModel(env);
+    return { model: readOtherModel(env), tokenSeconds: readTokenSeconds(env) };
   } catch (error) {
     if (error instanceof UsageError) throw new Problem(error.message);
     throw error;

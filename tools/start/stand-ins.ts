@@ -2,8 +2,10 @@
 import { appendFileSync } from "node:fs";
 import { mkdir, readFile, realpath, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { trustSwitch } from "@ombrelay/foundation/build/trust-switches";
 import { sortFaults, startCloud } from "cloud-stand-in";
 import { launchApp } from "desktop-stand-in";
+import { freePort } from "../../apps/desktop/shell/sign-in/testing/free-port.ts";
 import { checkModel } from "./check-model.ts";
 import { appEnvironment, rootsOfApp } from "./environment.ts";
 import { ROOT, type StartOptions } from "./options.ts";
@@ -29,11 +31,27 @@ export async function startStandIns(options: StartOptions) {
   await using started = new AsyncDisposableStack();
   const page = started.adopt(await startPageServer(data), (server) => server.stop());
   const faults = sortFaults(options.env["STAND_IN_FAULTS"] ?? "").known.join();
-  const cloud = await startCloud({ faults, otherModel: options.model, pauseMs: MODEL_PAUSE_MS });
+  // The sign-in's usual port belongs to the whole computer, and several starts may run side by side.
+  const callbackPort =
+    trustSwitch.oidcCallbackPort(options.env) || (options["signed-in"] ? await freePort() : 0);
+  const cloud = await startCloud({
+    faults,
+    otherModel: options.model,
+    pauseMs: MODEL_PAUSE_MS,
+    tokenSeconds: options.tokenSeconds,
+    signInsFile: join(data, "cloud-sign-ins.json"),
+    callbackPort,
+  });
   started.defer(cloud.stop);
   if (options.model) await checkModel(cloud);
 
-  const env = appEnvironment({ callers: options.env, home, cloud, pageUrl: page.url });
+  const env = appEnvironment({
+    callers: options.env,
+    home,
+    cloud,
+    pageUrl: page.url,
+    callbackPort,
+  });
   await listProjects(rootsOfApp(env, home), options.workspace);
   const running = started.move();
 

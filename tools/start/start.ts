@@ -1,6 +1,7 @@
 // `npm start`: runs the app on its stand-ins until it quits.
 import type { Report } from "desktop-stand-in";
 import { HELP, Problem, readOptions, type StartOptions } from "./options.ts";
+import { signInMember } from "./sign-in.ts";
 import { type StandIns, startStandIns } from "./stand-ins.ts";
 
 try {
@@ -29,6 +30,7 @@ async function run(options: StartOptions) {
   try {
     // An app that ends without a window says why through its exit code.
     const [report] = await Promise.all([app.loaded().catch(() => {}), standIns.pageBuilt]);
+    if (report && options["signed-in"]) await signInMember(report, standIns.cloud);
     if (report) announce(report, standIns, options);
     const code = await app.exited;
     if (code !== 0) {

@@ -1,13 +1,8 @@
-import { randomBytes } from "node:crypto";
 import { Refusal } from "./service.ts";
-
-export const newToken = () => randomBytes(32).toString("base64url");
+import type { Tokens } from "./tokens.ts";
 
 export type Organization = { id: string; role: string; name: string };
 export type Member = { sub: string; name: string; email: string; organizations: Organization[] };
-
-/** A member's sign-in. When it ends, every token made from it ends too. */
-export type SignedIn = { member: Member; ended: boolean };
 
 export const SHARED_ORGANIZATION = { id: "org-example", name: "Example Works" };
 
@@ -43,16 +38,14 @@ export function memberWithId(sub: string) {
 export type Members = ReturnType<typeof createMembers>;
 
 /** Which access token speaks for which member. */
-export function createMembers() {
-  const tokens = new Map<string, { signedIn: SignedIn; expiresAt: number }>();
+export function createMembers(tokens: Tokens) {
   let inBrowser = MEMBERS[0];
 
   /** Returns the member who made the call, and refuses a call that no signed-in member made. */
   function check(request: Request) {
     const token = /^Bearer (\S+)$/i.exec(request.headers.get("authorization") ?? "")?.[1];
-    const found = token === undefined ? undefined : tokens.get(token);
-    if (found && !found.signedIn.ended && found.expiresAt > Date.now())
-      return found.signedIn.member;
+    const signedIn = tokens.find("access", token ?? "");
+    if (signedIn) return memberWithId(signedIn.sub);
     throw new Refusal(401, "invalid_token", "The access token is missing, unknown or has expired.");
   }
 
@@ -63,13 +56,6 @@ export function createMembers() {
     inBrowser: () => inBrowser,
     switchMember(sub: string) {
       inBrowser = memberWithId(sub);
-    },
-
-    issueAccessToken(signedIn: SignedIn, lifetimeMs: number) {
-      for (const [token, { expiresAt }] of tokens) if (expiresAt < Date.now()) tokens.delete(token);
-      const token = newToken();
-      tokens.set(token, { signedIn, expiresAt: Date.now() + lifetimeMs });
-      return token;
     },
 
     /** Checks the member, and returns the organisation that the call names, if it names one. */

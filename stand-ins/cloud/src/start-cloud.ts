@@ -3,7 +3,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { createFaults } from "./faults.ts";
 import { createListener } from "./listener.ts";
-import { createMembers, MEMBERS, memberWithId, SHARED_ORGANIZATION } from "./members.ts";
+import { createMembers, MEMBERS, SHARED_ORGANIZATION } from "./members.ts";
 import type { OtherModel } from "./model/other-model.ts";
 import { createRequestLog } from "./request-log.ts";
 import { createAccount } from "./services/account.ts";
@@ -15,6 +15,7 @@ import { createOrganization } from "./services/organization.ts";
 import { createPage } from "./services/page.ts";
 import { createReports, type Report } from "./services/reports.ts";
 import { CLIENT_ID, createSignIn } from "./services/sign-in.ts";
+import { createTokens } from "./tokens.ts";
 
 export type CloudOptions = {
   /** 0, as when it is missing, takes any free port. */
@@ -26,25 +27,30 @@ export type CloudOptions = {
   pauseMs?: number;
   /** How long an access token from a sign-in lives; an hour when missing. */
   tokenSeconds?: number | undefined;
+  /** Where sign-ins are kept, so that they outlive this cloud. */
+  signInsFile?: string;
+  /** Sends the browser back to this port in place of the registered one. */
+  callbackPort?: number | undefined;
 };
 
 export type Cloud = Awaited<ReturnType<typeof startCloud>>;
 
 export async function startCloud(options: CloudOptions = {}) {
-  const { port = 0, otherModel, pauseMs = 0, tokenSeconds = 3600 } = options;
+  const { port = 0, otherModel, pauseMs = 0, tokenSeconds = 3600, callbackPort } = options;
   const faults = createFaults(options.faults);
   const log = createRequestLog();
-  const members = createMembers();
+  const tokens = createTokens(options.signInsFile);
+  const members = createMembers(tokens);
   const reports: Report[] = [];
   const lastingTokenOf = (sub: string) =>
-    members.issueAccessToken({ member: memberWithId(sub), ended: false }, Number.POSITIVE_INFINITY);
+    tokens.issue("access", { id: "lasting", sub }, Number.POSITIVE_INFINITY);
 
   const server = createServer();
   server.listen(port, "127.0.0.1");
   await once(server, "listening");
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const services = [
-    createSignIn({ origin, members, tokenSeconds }),
+    createSignIn({ origin, members, tokens, tokenSeconds, callbackPort }),
     createAccount(members),
     createReports(members, reports),
     createAppVersion(members),

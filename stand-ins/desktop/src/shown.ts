@@ -9,6 +9,7 @@ export type ShownRecord = ReturnType<typeof createShownRecord>;
 export function createShownRecord({ headless, changed }: { headless: boolean; changed(): void }) {
   const entries: Shown[] = [];
   const unanswered = new Map<number, (answer: Answer) => void>();
+  let heldAddresses: string[] | undefined;
   let lastId = 0;
   let holdsDialogs = !headless;
 
@@ -52,6 +53,14 @@ export function createShownRecord({ headless, changed }: { headless: boolean; ch
           resolve(given);
         });
       });
+    },
+    /** Until `releaseAddresses`, the addresses that the app opens are neither noted nor shown. */
+    holdAddresses() {
+      heldAddresses = [];
+    },
+    heldAddresses: () => heldAddresses,
+    releaseAddresses() {
+      heldAddresses = undefined;
     },
     holdDialogs(hold: boolean) {
       holdsDialogs = hold || !headless;

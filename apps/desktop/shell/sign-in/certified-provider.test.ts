@@ -9,7 +9,8 @@ import { type TestContext, test } from "node:test";
 import Provider from "oidc-provider";
 import { resolveBrivaneAuthConfig } from "./config.ts";
 import { createBrivaneAuthSession } from "./session.ts";
-import { freePort, manualClock, recordingLog, temporaryFolder } from "./testing/fixtures.ts";
+import { manualClock, recordingLog, temporaryFolder } from "./testing/fixtures.ts";
+import { freePort } from "./testing/free-port.ts";
 
 async function startProvider(t: TestContext) {
   const server = createServer().listen(0, "127.0.0.1");

@@ -1,7 +1,8 @@
 /** A member's own sign-in to an MCP connection of the organisation. Every connection id exists. */
-import { type Member, type Members, newToken } from "../members.ts";
+import type { Member, Members } from "../members.ts";
 import { platformService } from "../platform.ts";
 import { jsonBodyOf, Refusal, type Service } from "../service.ts";
+import { newToken } from "../tokens.ts";
 
 const RETURN_ADDRESS = /^http:\/\/127\.0\.0\.1:\d+\/mcp-connect\/[\w-]{22}\?lang=(en|sv|da|nb|fi)$/;
 

@@ -1,7 +1,8 @@
 /** The web console: the handoff that signs a browser in, and the sessions that it opens. */
-import { type Member, type Members, newToken, type Organization } from "../members.ts";
+import type { Member, Members, Organization } from "../members.ts";
 import { platformService } from "../platform.ts";
 import { jsonBodyOf, Refusal, type Service } from "../service.ts";
+import { newToken } from "../tokens.ts";
 import { webPage } from "../web-page.ts";
 
 const CODE_LIFETIME_MS = 60_000;

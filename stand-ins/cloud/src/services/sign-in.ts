@@ -1,20 +1,33 @@
 /** The identity provider: OpenID Connect, authorization code with PKCE, for one public client. */
 import { createHash, generateKeyPair, randomUUID, sign } from "node:crypto";
 import { promisify } from "node:util";
-import { type Member, type Members, newToken, type SignedIn } from "../members.ts";
+import { type Member, type Members, memberWithId } from "../members.ts";
 import { Refusal, type Service } from "../service.ts";
+import { newToken, type SignedIn, type Tokens } from "../tokens.ts";
 
 export const CLIENT_ID = "7c1f0a52-3d1e-4c7b-9a86-5e0d2b94f613";
 const REDIRECT_URI = "http://127.0.0.1:47813/callback";
 const CODE_LIFETIME_MS = 60_000;
+const REFRESH_TOKEN_LIFETIME_MS = 30 * 24 * 3_600_000;
 
-type Needs = { origin: string; members: Members; tokenSeconds: number };
+type Needs = {
+  origin: string;
+  members: Members;
+  tokens: Tokens;
+  tokenSeconds: number;
+  callbackPort: number | undefined;
+};
 type Code = { member: Member; challenge: string; nonce: string | null; expiresAt: number };
 
-export function createSignIn({ origin, members, tokenSeconds }: Needs): Service {
+export function createSignIn({
+  origin,
+  members,
+  tokens,
+  tokenSeconds,
+  callbackPort,
+}: Needs): Service {
   const issuer = `${origin}/`;
   const codes = new Map<string, Code>();
-  const refreshTokens = new Map<string, SignedIn>();
   const signer = createSigner();
 
   /** Nobody is asked: the member is signed in and agrees at once. */
@@ -26,6 +39,7 @@ export function createSignIn({ origin, members, tokenSeconds }: Needs): Service 
       throw new Refusal(400, "invalid_request", message);
     }
     const back = new URL(REDIRECT_URI);
+    if (callbackPort) back.port = String(callbackPort);
     const error = faultOf(query);
     if (error) {
       back.searchParams.set("error", error);
@@ -51,7 +65,7 @@ export function createSignIn({ origin, members, tokenSeconds }: Needs): Service 
     const grant = form.get("grant_type");
     if (grant === "authorization_code") {
       const { member, nonce } = redeem(form);
-      return await tokensFor({ member, ended: false }, nonce);
+      return await tokensFor({ id: randomUUID(), sub: member.sub }, nonce);
     }
     if (grant === "refresh_token") return await tokensFor(spend(form.get("refresh_token") ?? ""));
     throw new Refusal(400, "unsupported_grant_type", `"${grant}" is no grant of this server.`);
@@ -75,15 +89,15 @@ export function createSignIn({ origin, members, tokenSeconds }: Needs): Service 
   }
 
   function spend(refreshToken: string) {
-    const signedIn = refreshTokens.get(refreshToken);
-    refreshTokens.delete(refreshToken);
-    if (signedIn && !signedIn.ended) return signedIn;
+    const signedIn = tokens.find("refresh", refreshToken);
+    tokens.spend(refreshToken);
+    if (signedIn) return signedIn;
     throw new Refusal(400, "invalid_grant", "The refresh token is spent or revoked.");
   }
 
   async function tokensFor(signedIn: SignedIn, nonce: string | null = null) {
     const now = Math.floor(Date.now() / 1000);
-    const { organizations, ...person } = signedIn.member;
+    const { organizations, ...person } = memberWithId(signedIn.sub);
     const claims = {
       ...person,
       iss: issuer,
@@ -92,15 +106,12 @@ export function createSignIn({ origin, members, tokenSeconds }: Needs): Service 
       exp: now + tokenSeconds,
       ...(nonce !== null && { nonce }),
     };
-    const id_token = await signer.sign(claims);
-    const refresh_token = newToken();
-    refreshTokens.set(refresh_token, signedIn);
     const answer = {
       token_type: "Bearer",
-      access_token: members.issueAccessToken(signedIn, tokenSeconds * 1000),
+      access_token: tokens.issue("access", signedIn, tokenSeconds * 1000),
       expires_in: tokenSeconds,
-      refresh_token,
-      id_token,
+      refresh_token: tokens.issue("refresh", signedIn, REFRESH_TOKEN_LIFETIME_MS),
+      id_token: await signer.sign(claims),
     };
     return Response.json(answer, { headers: { "cache-control": "no-store" } });
   }
@@ -126,9 +137,8 @@ export function createSignIn({ origin, members, tokenSeconds }: Needs): Service 
       "GET /oauth/keys": async () => Response.json({ keys: [await signer.publicKey()] }),
       "POST /oauth/revoke": async (request) => {
         const form = new URLSearchParams(await request.text());
-        const signedIn = refreshTokens.get(form.get("token") ?? "");
-        if (signedIn) signedIn.ended = true;
-        refreshTokens.delete(form.get("token") ?? "");
+        const signedIn = tokens.find("refresh", form.get("token") ?? "");
+        if (signedIn) tokens.end(signedIn);
         return new Response(null, { status: 200 });
       },
     },

@@ -27,6 +27,10 @@ export function createControls(runtime: Runtime) {
     shown: () => [...shown.list()],
     /** In a headless run, keeps message boxes and pickers open until `answer` is called. */
     holdDialogs: (hold = true) => shown.holdDialogs(hold),
+    /** For a caller that plays the member's browser: until the release, addresses open nowhere. */
+    holdAddresses: shown.holdAddresses,
+    heldAddresses: () => shown.heldAddresses() ?? [],
+    releaseAddresses: shown.releaseAddresses,
     /** An empty answer cancels. */
     answer(id: number, answer: Answer = {}) {
       const entry = shown.list().find((candidate) => candidate.id === id);

@@ -29,6 +29,8 @@ export function createShell(context: Context, windows: Windows): Shell {
 
   return apiObject<Shell>("shell", {
     async openExternal(url) {
+      const held = shown.heldAddresses();
+      if (held) return void held.push(url);
       if (faults.has("browser-fails")) throw new Error("No application can open the address.");
       if (faults.has("browser-silent")) return new Promise(() => {});
       const { protocol } = new URL(url);

@@ -1,5 +1,6 @@
 // The one object that every component and action works with.
 import type { DesktopBridge } from "@ombrelay/types/desktop/bridge";
+import { createAccount } from "../account/account.ts";
 import { createChats } from "../chats/chats.ts";
 import { createDrafts } from "../chats/drafts.ts";
 import { createEngineReloads } from "../chats/engine-reloads.ts";
@@ -57,6 +58,7 @@ function createParts(bridge: DesktopBridge) {
     chats,
     notices,
     ...router,
+    account: createAccount({ bridge, server, projects }),
     startup: createStartup({ bridge, server, projects }),
     engineReloads: createEngineReloads({ server, projects, chats }),
     drafts: createDrafts(),

@@ -1,10 +1,13 @@
 // Every feature of the page, one line each.
+
+export { account } from "./account/account.tsx";
 export { addedFolders } from "./added-folders/added-folders.tsx";
 export { chat } from "./chat/chat.tsx";
 export { control } from "./control/control.ts";
 export { general } from "./general/general.tsx";
 export { projects } from "./projects/projects.tsx";
 export { reloads } from "./reloads/reloads.ts";
+export { reports } from "./reports/reports.tsx";
 export { search } from "./search/search.tsx";
 export { settings } from "./settings/settings.tsx";
 export { shell } from "./shell/shell.ts";

@@ -1,5 +1,6 @@
 import { CircleAlert } from "lucide-react";
-import { Component, type ReactNode } from "react";
+import { Component, type ReactNode, useEffect } from "react";
+import { useApp } from "../app/context.ts";
 import type { Load } from "../app/hooks.ts";
 import { toFailure } from "../clients/failure.ts";
 import { Button, Spinner } from "./button.tsx";
@@ -8,6 +9,10 @@ import { Empty } from "./layout.tsx";
 /** Every error that the page shows goes through here: its sentence, and its reference for support. */
 export function ErrorText({ error }: { error: unknown }) {
   const { message, reference } = toFailure(error);
+  const { support } = useApp().bridge;
+  useEffect(() => {
+    if (reference) void support.noteReference(reference);
+  }, [support, reference]);
   return (
     <div className="error-text" role="alert">
       <CircleAlert />

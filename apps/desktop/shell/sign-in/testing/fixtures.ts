@@ -3,19 +3,12 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { TestContext } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
-import { listenOnLoopback } from "../loopback-server.ts";
 import type { SetTimer } from "../timers.ts";
 
 export async function temporaryFolder(t: TestContext) {
   const folder = await mkdtemp(join(tmpdir(), "sign-in-"));
   t.after(() => rm(folder, { recursive: true, force: true }));
   return folder;
-}
-
-export async function freePort() {
-  const server = await listenOnLoopback(0, () => {});
-  server.close();
-  return server.port;
 }
 
 export function recordingLog() {

@@ -7,7 +7,8 @@ import type { Cloud } from "cloud-stand-in";
 import { resolveBrivaneAuthConfig } from "../config.ts";
 import type { Fetch } from "../network-failure.ts";
 import { createBrivaneAuthSession, type SessionOptions } from "../session.ts";
-import { freePort, manualClock, recordingLog, temporaryFolder } from "./fixtures.ts";
+import { manualClock, recordingLog, temporaryFolder } from "./fixtures.ts";
+import { freePort } from "./free-port.ts";
 
 type Interception = (send: () => Promise<Response>) => Promise<Response>;
 
