@@ -29,6 +29,10 @@ export function createStartup({ bridge, server, projects }: Needs) {
     state,
     start() {
       bridge.runtime.onFailed(state.set);
+      // Every boot resets the setup state, which is how "Try again" in another window shows here.
+      bridge.setup.onStateChanged(({ phase }) => {
+        if (phase === "idle" && typeof state.get() === "object") void boot("runtimeBootstrap");
+      });
       void boot("runtimeBootstrap");
     },
     retry: () => boot("runtimeBootstrapRetry"),
