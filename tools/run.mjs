@@ -56,11 +56,22 @@ for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) {
 }
 // A killed npm leaves its script running.
 if (process.env.npm_lifecycle_event) {
-  const npm = process.ppid;
+  const atStart = ancestors();
   const watch = setInterval(() => {
-    if (process.ppid === npm) return;
+    if (ancestors() === atStart) return;
     clearInterval(watch);
     child.kill();
   }, 500);
 }
 child.on("exit", (code, signal) => process.exit(code ?? (signal === "SIGINT" ? 130 : 1)));
+
+/** The parent's pid and, on Linux, the grandparent's: there a shell may stand between npm and this. */
+function ancestors() {
+  try {
+    const status = readFileSync(`/proc/${process.ppid}/status`, "utf8");
+    const isShell = /^Name:\s+(da|ba)?sh$/m.test(status);
+    return `${process.ppid} ${isShell ? /^PPid:\s+(\d+)/m.exec(status)?.[1] : ""}`;
+  } catch {
+    return `${process.ppid} `;
+  }
+}
