@@ -14,11 +14,16 @@ export function createAppearance(theme: NativeTheme, displays: Displays): Conten
 
     /** Zoom is a smaller layout at a higher density. */
     function layOut(send: Send): Promise<unknown>[] {
+      const density = displays.density() * page.zoom;
+      // Left alone, Chromium streams one pixel for each CSS pixel, which looks blurred when dense.
+      page.pictureScale = page.isViewed ? density : 1;
       const metrics = {
         width: Math.max(1, Math.round(page.size.width / page.zoom)),
         height: Math.max(1, Math.round(page.size.height / page.zoom)),
-        deviceScaleFactor: displays.density() * page.zoom,
+        deviceScaleFactor: density,
+        scale: page.pictureScale,
         mobile: false,
+        dontSetVisibleSize: true,
       };
       const wanted = JSON.stringify([metrics, page.transparent]);
       // The last session to set the metrics wins, so don't repeat ours over a debugger's.
@@ -26,6 +31,10 @@ export function createAppearance(theme: NativeTheme, displays: Displays): Conten
       applied = wanted;
       const color = page.transparent ? { r: 0, g: 0, b: 0, a: 0 } : undefined;
       return [
+        send("Emulation.setVisibleSize", {
+          width: Math.round(metrics.width * metrics.scale),
+          height: Math.round(metrics.height * metrics.scale),
+        }),
         send("Emulation.setDeviceMetricsOverride", metrics),
         send("Emulation.setDefaultBackgroundColorOverride", { color }),
       ];

@@ -26,7 +26,9 @@ export function followNavigationStarts(page: Page, tree: FrameTree) {
 
   // Chromium reports this before the request reaches the gate.
   page.frames.on("Page.frameRequestedNavigation", ({ frameId, url, disposition }, session) => {
-    if (disposition !== "currentTab") return;
+    // A window that is opened blank asks for the page that it has already.
+    const staysBlank = frameId === page.target?.id && url === "about:blank" && page.url === url;
+    if (disposition !== "currentTab" || staysBlank) return;
     const initiator = tree.byId(frameId);
     announce("did-start-navigation", frameId, url, { initiator });
     const isRefused =

@@ -46,7 +46,9 @@ export function navigationMembers(page: Page, { app, changed }: Context) {
 
   function reload(ignoreCache: boolean) {
     starts.beginAppCall("reload");
-    page.send("Page.reload", { ignoreCache }).catch(ignoreGone);
+    // Reloading a crashed page would leave it unable to pause, which synchronous calls need.
+    if (page.trouble === "crashed" && page.url) void loads.load(page.url);
+    else page.send("Page.reload", { ignoreCache }).catch(ignoreGone);
   }
 
   function go(offset: number) {

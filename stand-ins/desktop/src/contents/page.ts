@@ -96,6 +96,10 @@ export function createPage({ target: coming, ...options }: PageOptions) {
     url: options.isOpened ? "about:blank" : "",
     size: { width: 800, height: 600 },
     zoom: 1,
+    /** True while a viewer shows the page. */
+    isViewed: false,
+    /** Pixels of the page's picture for one CSS pixel. */
+    pictureScale: 1,
     transparent: false,
     /** Where the pointer was last, in the page's pixels. */
     pointer: { x: 0, y: 0 },

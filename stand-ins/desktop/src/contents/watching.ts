@@ -28,7 +28,11 @@ export function createWatching({ changed }: Context): ContentsFeature {
       if (name !== BINDING || page.isDestroyed) return;
       page.signals.emit("report", JSON.parse(payload) as PageReport);
     });
-    page.signals.on("committed", () => (title = ""));
+    page.signals.on("committed", () => {
+      title = "";
+      // A window that is opened blank gets a second document, and no script is run for that one.
+      if (page.url === "about:blank") void callWatcher(page, "watchDocument");
+    });
     page.signals.on("report", (report) => {
       if (report.kind === "title") {
         title = report.title;
@@ -45,7 +49,7 @@ export function createWatching({ changed }: Context): ContentsFeature {
 }
 
 /** Calls a function of the watcher in the page's top frame. */
-export async function callWatcher(page: Page, name: "fillClipboard", text: string) {
+export async function callWatcher(page: Page, name: "fillClipboard" | "watchDocument", text = "") {
   const frameId = (await page.ready).id;
   const call = async () => {
     const world = await page.send("Page.createIsolatedWorld", { frameId, worldName: WORLD });

@@ -24,7 +24,10 @@ export function watch(post: (text: string) => void) {
     if (links.length > 0) reportChange({ kind: "icons", urls: [...links].map(({ href }) => href) });
   }
 
-  function start() {
+  let watched: Document | undefined;
+  function watchDocument() {
+    if (watched === document) return;
+    watched = document;
     // A native list of options is drawn outside the page, where the viewer can't see it. A caret
     // that blinks would send pictures of an idle page.
     const sheet = new CSSStyleSheet();
@@ -38,8 +41,8 @@ export function watch(post: (text: string) => void) {
     new MutationObserver(readHead).observe(document.head, everything);
     readHead();
   }
-  if (document.readyState === "loading") addEventListener("DOMContentLoaded", start);
-  else start();
+  if (document.readyState === "loading") addEventListener("DOMContentLoaded", watchDocument);
+  else watchDocument();
 
   function cursorAt(element: Element, { clientX, clientY }: MouseEvent) {
     const { cursor, userSelect } = getComputedStyle(element);
@@ -124,6 +127,7 @@ export function watch(post: (text: string) => void) {
   });
 
   Object.assign(globalThis, {
+    watchDocument,
     fillClipboard(text: string) {
       filling = text;
       document.execCommand("copy");

@@ -68,3 +68,66 @@ export type WindowState = {
   /** From bottom to top. */
   layers: Layer[];
 };
+
+export type Modifiers = { alt: boolean; control: boolean; meta: boolean; shift: boolean };
+type Point = { x: number; y: number };
+
+export type KeyInput = Modifiers & {
+  type: "keyDown" | "keyUp";
+  key: string;
+  code: string;
+  keyCode: number;
+  isAutoRepeat: boolean;
+  /** What the key types, if anything. */
+  text?: string;
+};
+
+/** Points are in the pixels of the page's window or view. Buttons are numbered as in the DOM. */
+export type MouseInput = Modifiers &
+  Point & {
+    type: "mouseDown" | "mouseUp" | "mouseMove" | "mouseWheel";
+    button: number;
+    buttons: number;
+    clickCount: number;
+    deltaX?: number;
+    deltaY?: number;
+  };
+
+export type ViewerScreen = { width: number; height: number; density: number; isDark: boolean };
+
+export type FromViewer =
+  | { kind: "screen"; screen: ViewerScreen }
+  | { kind: "drawn"; pageId: number }
+  | { kind: "mouse"; pageId: number; input: MouseInput }
+  | { kind: "drop"; pageId: number; point: Point; paths: string[] }
+  | { kind: "key"; input: KeyInput }
+  | { kind: "text"; text: string }
+  | { kind: "paste"; text: string }
+  | { kind: "revive"; pageId: number };
+
+export type ViewerState = {
+  appName: string;
+  home: string;
+  isDark: boolean;
+  windows: WindowState[];
+  menu: MenuEntry[];
+  /** Message boxes, pickers and notifications that wait for an answer. */
+  open: Shown[];
+};
+
+/** A picture comes as a binary message: the page's id in four bytes, then a PNG or JPEG file. */
+export type ToViewer =
+  | { kind: "state"; state: ViewerState }
+  | { kind: "pointer"; pageId: number; cursor: string; tooltip: string }
+  | { kind: "copied"; text: string }
+  | { kind: "happened"; entry: Shown };
+
+export type FolderListing = {
+  path: string;
+  parent: string;
+  /** What to put between `path` and a name in it. */
+  separator: string;
+  /** The last part of the path that was asked for, when that was no folder. */
+  name: string;
+  entries: { name: string; isFolder: boolean }[];
+};

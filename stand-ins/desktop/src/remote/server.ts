@@ -7,6 +7,7 @@ import type { AddressInfo } from "node:net";
 import { json } from "node:stream/consumers";
 import type { Runtime } from "../runtime.ts";
 import { createControls } from "./controls.ts";
+import type { Viewer } from "./viewer.ts";
 
 const digest = (text: string) => createHash("sha256").update(text).digest();
 
@@ -15,6 +16,12 @@ export async function startRemote(
   { port = 0, token }: { port?: number; token: string },
 ) {
   const controls = createControls(runtime);
+
+  // A run that nobody looks at never loads the viewer.
+  let viewer: Promise<Viewer> | undefined;
+  const openViewer = () =>
+    (viewer ??= import("./viewer.ts").then(({ createViewer }) => createViewer(runtime)));
+  const { headless } = runtime.settings;
 
   /** The path after the token, or nothing for a request that must be refused. */
   function admit({ url = "", headers: { host = "", origin } }: IncomingMessage) {
@@ -39,7 +46,13 @@ export async function startRemote(
     const path = admit(request);
     if (!path) response.writeHead(403).end("Open the address that the app printed at its start.");
     else if (path === "/control" && request.method === "POST") void control(request, response);
-    else response.writeHead(404).end();
+    else if (headless) response.writeHead(404).end();
+    else void openViewer().then(({ serve }) => serve(path, request, response));
+  });
+  server.on("upgrade", (request, socket, head) => {
+    socket.on("error", () => socket.destroy());
+    if (admit(request) !== "/socket" || headless) socket.end("HTTP/1.1 403 Forbidden\r\n\r\n");
+    else void openViewer().then(({ connect }) => connect(request, socket, head));
   });
 
   const used = await listen(server, port).catch(() => listen(server, 0));
@@ -47,7 +60,7 @@ export async function startRemote(
   return {
     port: used,
     control: `${address}control`,
-    viewer: runtime.settings.headless ? undefined : address,
+    viewer: headless ? undefined : address,
   };
 }
 
