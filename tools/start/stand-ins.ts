@@ -17,8 +17,8 @@ const USUAL_VIEWER_PORT = 8787;
 /** Between the pieces of an answer, so that it is seen to stream. */
 const MODEL_PAUSE_MS = 15;
 const LAST_LINES = 20;
-
-export type StandIns = Awaited<ReturnType<typeof startStandIns>>;
+/** The server logs every request, which would bury what went wrong. */
+const REQUEST_LINE = /^[A-Z]+ \/\S* [23]\d\d /;
 
 /** The cloud and the page outlive the app, which can be launched on them again and again. */
 export async function startStandIns(options: StartOptions) {
@@ -64,7 +64,11 @@ export async function startStandIns(options: StartOptions) {
     outputFile,
     async lastOutput() {
       const text = await readFile(outputFile, "utf8").catch(() => "");
-      return text.trimEnd().split("\n").slice(-LAST_LINES).join("\n");
+      const lines = text
+        .trimEnd()
+        .split("\n")
+        .filter((line) => !REQUEST_LINE.test(line));
+      return lines.slice(-LAST_LINES).join("\n");
     },
     launch: (args = options.appArgs, moreEnv: NodeJS.ProcessEnv = {}) =>
       launchApp({

@@ -61,8 +61,7 @@ test("one command opens the app in the named folder, and Ctrl-C leaves nothing r
   const { debugging, cloud, home, userData, pid } = JSON.parse(await nextLine());
   assert.equal(home, join(folder, "data", "home"));
   assert.ok(userData.startsWith(home) && existsSync(userData));
-  assert.match(viewer, /^http:\/\/127\.0\.0\.1:\d+\/\w+/);
-  assert.ok((await fetch(cloud)).ok);
+  for (const address of [viewer, cloud]) assert.ok((await fetch(address)).ok, address);
 
   const { page } = await connectPlaywright(debugging);
   const boot = await page.evaluate<{ engine: { pid: number; projectDir: string } }>(
