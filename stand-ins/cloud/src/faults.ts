@@ -12,6 +12,9 @@
  *     quota          refuses model calls: the member's daily cap is reached
  *     no-quota       refuses model calls: the organisation has no quota
  *     rate-limit=S   refuses model calls: too many, again in S seconds (1)
+ *     rail-WHY       the rail refuses: expired, token, revoked, membership, scope, forbidden, missing
+ *     upload-busy    the mail upload server is busy
+ *     endless        sends an answer without end
  *
  *     only=PATH      the faults hold for paths that begin so
  *     times=N        the faults hold for the next N calls they meet
@@ -19,12 +22,27 @@
  * `curl -d 'cut=5,times=1' ADDRESS` cuts the next answer; `curl -d '' ADDRESS` ends all faults.
  */
 import { Refusal } from "./service.ts";
+import { RAIL_PATH } from "./services/rail/rail.ts";
 
 type Call = { path: string; hasToken: boolean };
 
 const everyCall = () => true;
 const callsWithToken = ({ hasToken }: Call) => hasToken;
 const modelCalls = ({ path }: Call) => path.startsWith("/v1/chat/");
+const railCalls = ({ path }: Call) => path.startsWith(RAIL_PATH);
+const uploads = ({ path }: Call) => path === "/attachment";
+
+/** Clients sort the rail's refusals by their words, so each has only its own. */
+const REFUSALS = {
+  "rail-expired": [401, "invalid_token", "The token has expired."],
+  "rail-token": [401, "invalid_token", "The token is unknown."],
+  "rail-revoked": [400, "invalid_grant", "The sign-in was revoked."],
+  "rail-membership": [400, "membership", "A membership is required."],
+  "rail-scope": [400, "insufficient_scope", "The token may not do this."],
+  "rail-forbidden": [403, "forbidden", "The organisation's policy refuses this."],
+  "rail-missing": [404, "missing", "The rail was not found."],
+  "upload-busy": [503, "busy", "Other files are being taken."],
+} as const;
 
 /** Each fault with its default value and the calls it applies to. */
 const FAULTS = {
@@ -38,6 +56,15 @@ const FAULTS = {
   quota: { usual: 1, meets: modelCalls },
   "no-quota": { usual: 1, meets: modelCalls },
   "rate-limit": { usual: 1, meets: modelCalls },
+  "rail-expired": { usual: 1, meets: railCalls },
+  "rail-token": { usual: 1, meets: railCalls },
+  "rail-revoked": { usual: 1, meets: railCalls },
+  "rail-membership": { usual: 1, meets: railCalls },
+  "rail-scope": { usual: 1, meets: railCalls },
+  "rail-forbidden": { usual: 1, meets: railCalls },
+  "rail-missing": { usual: 1, meets: railCalls },
+  "upload-busy": { usual: 1, meets: uploads },
+  endless: { usual: 1, meets: everyCall },
 };
 type FaultName = keyof typeof FAULTS;
 export type Fault = Partial<Record<FaultName, number>>;
@@ -115,6 +142,9 @@ export function createFaults(text = "") {
 
 /** The refusal that a fault asks for, if it asks for one. */
 export function refusalOf(fault: Fault): Refusal | undefined {
+  for (const [name, [status, code, message]] of Object.entries(REFUSALS)) {
+    if (name in fault) return new Refusal(status, code, message);
+  }
   if (fault.token) return new Refusal(401, "invalid_token", "The access token is refused.");
   if (fault.quota) {
     const details = { resets_at: new Date(new Date().setUTCHours(24, 0, 0, 0)).toISOString() };

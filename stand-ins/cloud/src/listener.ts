@@ -129,8 +129,8 @@ function errorAnswer(error: unknown, service: Service, reference: string) {
 
 const CUT_OFF = new Error("Cut off on request.");
 
-/** Slows a response down or breaks it off, as its fault says. */
-const troubled = ({ slow, cut }: Fault) =>
+/** Slows a response down, breaks it off or never ends it, as its fault says. */
+const troubled = ({ slow, cut, endless }: Fault) =>
   async function* (pieces: AsyncIterable<Uint8Array>) {
     let sent = 0;
     for await (const piece of pieces) {
@@ -139,4 +139,6 @@ const troubled = ({ slow, cut }: Fault) =>
       yield piece;
       sent += 1;
     }
+    const blanks = endless ? Buffer.alloc(64 * 1024, " ") : undefined;
+    while (blanks) yield blanks;
   };

@@ -13,6 +13,7 @@ import { createConsole } from "./services/console.ts";
 import { createModelApi } from "./services/model-api.ts";
 import { createOrganization } from "./services/organization.ts";
 import { createPage } from "./services/page.ts";
+import { createRail } from "./services/rail/rail.ts";
 import { createReports, type Report } from "./services/reports.ts";
 import { CLIENT_ID, createSignIn } from "./services/sign-in.ts";
 import { createTokens } from "./tokens.ts";
@@ -49,6 +50,7 @@ export async function startCloud(options: CloudOptions = {}) {
   server.listen(port, "127.0.0.1");
   await once(server, "listening");
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const rail = createRail({ origin, members, tokenSeconds });
   const services = [
     createSignIn({ origin, members, tokens, tokenSeconds, callbackPort }),
     createAccount(members),
@@ -56,6 +58,7 @@ export async function startCloud(options: CloudOptions = {}) {
     createAppVersion(members),
     ...createConsole({ origin, members }).services,
     ...createConnections({ origin, members }),
+    ...rail.services,
     createOrganization(members),
     createModelApi({ members, otherModel, pauseMs }),
   ];
@@ -89,6 +92,7 @@ export async function startCloud(options: CloudOptions = {}) {
     switchMember: members.switchMember,
     /** The bug reports that came in. */
     reports,
+    rail: rail.state,
     changeFaults: faults.change,
     async stop() {
       const closed = once(server, "close");
