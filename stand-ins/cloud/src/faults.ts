@@ -15,6 +15,18 @@
  *     rail-WHY       the rail refuses: expired, token, revoked, membership, scope, forbidden, missing
  *     upload-busy    the mail upload server is busy
  *     endless        sends an answer without end
+ *     publish-limit=S  refuses publishing, withdrawing and importing: again in S seconds (1)
+ *
+ * These are an organisation's settings, and hold until the faults are changed:
+ *
+ *     no-artifacts     the cloud has no artifact routes
+ *     publish-ask      the agent publishes only when the member approves
+ *     publish-deny     nobody may publish
+ *     max-files=N      files in one version of an artifact (3)
+ *     max-bytes=N      bytes in one version (1000)
+ *     artifact-room=N  bytes in all of the organisation's artifacts (1000)
+ *     no-versions      an artifact can't be published again
+ *     data-off         pages keep no records
  *
  *     only=PATH      the faults hold for paths that begin so
  *     times=N        the faults hold for the next N calls they meet
@@ -24,12 +36,16 @@
 import { Refusal } from "./service.ts";
 import { RAIL_PATH } from "./services/rail/rail.ts";
 
-type Call = { path: string; hasToken: boolean };
+type Call = { method: string; path: string; hasToken: boolean };
 
 const everyCall = () => true;
 const callsWithToken = ({ hasToken }: Call) => hasToken;
 const modelCalls = ({ path }: Call) => path.startsWith("/v1/chat/");
 const railCalls = ({ path }: Call) => path.startsWith(RAIL_PATH);
+const artifactWrites = ({ method, path }: Call) =>
+  method !== "GET" && path.includes("/v1/artifacts");
+/** For a setting, which its service reads by itself. */
+const noCall = () => false;
 const uploads = ({ path }: Call) => path === "/attachment";
 
 /** Clients sort the rail's refusals by their words, so each has only its own. */
@@ -64,6 +80,15 @@ const FAULTS = {
   "rail-forbidden": { usual: 1, meets: railCalls },
   "rail-missing": { usual: 1, meets: railCalls },
   "upload-busy": { usual: 1, meets: uploads },
+  "publish-limit": { usual: 1, meets: artifactWrites },
+  "no-artifacts": { usual: 1, meets: noCall },
+  "publish-ask": { usual: 1, meets: noCall },
+  "publish-deny": { usual: 1, meets: noCall },
+  "max-files": { usual: 3, meets: noCall },
+  "max-bytes": { usual: 1000, meets: noCall },
+  "artifact-room": { usual: 1000, meets: noCall },
+  "no-versions": { usual: 1, meets: noCall },
+  "data-off": { usual: 1, meets: noCall },
   endless: { usual: 1, meets: everyCall },
 };
 type FaultName = keyof typeof FAULTS;
@@ -128,6 +153,8 @@ export function createFaults(text = "") {
     },
     /** The current faults; empty when there are none. */
     text: () => (asked.times > 0 ? asked.text : ""),
+    /** Every fault that was asked for, whatever `only` and `times` say. */
+    settings: (): Fault => asked.fault,
     /** The faults that apply to this call. */
     meet(call: Call): Fault {
       if (asked.times <= 0 || !call.path.startsWith(asked.only)) return {};
@@ -155,8 +182,8 @@ export function refusalOf(fault: Fault): Refusal | undefined {
     const message = "Your organisation has no quota for this model. Ask an administrator.";
     return new Refusal(429, "quota_not_configured", message);
   }
-  if (fault["rate-limit"] !== undefined) {
-    const seconds = fault["rate-limit"];
+  const seconds = fault["rate-limit"] ?? fault["publish-limit"];
+  if (seconds !== undefined) {
     const headers = { "retry-after": String(seconds) };
     const message = `Too many calls. Try again in ${seconds} seconds.`;
     return new Refusal(429, "rate_limited", message, { headers });

@@ -45,7 +45,7 @@ export function createListener({ origin, services, page, faults, log }: Needs) {
     const isCall = isWelcome && service !== page;
     const entry = isCall ? await log.add(request, service.showsContent) : undefined;
     const hasToken = request.headers.has("authorization");
-    const fault = isCall ? faults.meet({ path: pathname, hasToken }) : {};
+    const fault = isCall ? faults.meet({ method: request.method, path: pathname, hasToken }) : {};
     if (fault.drop) return outgoing.destroy();
     if (fault.hang) return;
 

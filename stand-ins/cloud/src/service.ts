@@ -56,3 +56,8 @@ export async function jsonBodyOf(request: Request): Promise<Record<string, unkno
   if (typeof body === "object" && body !== null) return body as Record<string, unknown>;
   throw new Refusal(400, "invalid_request", "The body must be a JSON object.");
 }
+
+export type JsonObject = Record<string, unknown>;
+
+export const isJsonObject = (value: unknown): value is JsonObject =>
+  typeof value === "object" && value !== null && !Array.isArray(value);

@@ -1,6 +1,7 @@
 import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { createArtifactStore } from "./artifacts/store.ts";
 import { createFaults } from "./faults.ts";
 import { createListener } from "./listener.ts";
 import { createMembers, MEMBERS, SHARED_ORGANIZATION } from "./members.ts";
@@ -8,6 +9,7 @@ import type { OtherModel } from "./model/other-model.ts";
 import { createRequestLog } from "./request-log.ts";
 import { createAccount } from "./services/account.ts";
 import { createAppVersion } from "./services/app-version.ts";
+import { createArtifacts } from "./services/artifacts.ts";
 import { createConnections } from "./services/connections.ts";
 import { createConsole } from "./services/console.ts";
 import { createModelApi } from "./services/model-api.ts";
@@ -51,6 +53,7 @@ export async function startCloud(options: CloudOptions = {}) {
   await once(server, "listening");
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const rail = createRail({ origin, members, tokenSeconds });
+  const artifacts = createArtifactStore({ origin, faults });
   const services = [
     createSignIn({ origin, members, tokens, tokenSeconds, callbackPort }),
     createAccount(members),
@@ -60,6 +63,7 @@ export async function startCloud(options: CloudOptions = {}) {
     ...createConnections({ origin, members }),
     ...rail.services,
     createOrganization(members),
+    createArtifacts({ members, store: artifacts }),
     createModelApi({ members, otherModel, pauseMs }),
   ];
   server.on(
@@ -93,6 +97,8 @@ export async function startCloud(options: CloudOptions = {}) {
     /** The bug reports that came in. */
     reports,
     rail: rail.state,
+    /** What was published, with its records. */
+    artifacts,
     changeFaults: faults.change,
     async stop() {
       const closed = once(server, "close");

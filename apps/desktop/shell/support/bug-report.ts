@@ -1,7 +1,9 @@
 // Composes the report that the account API takes, within its limits.
+
+import { cutAt } from "@ombrelay/foundation/values/cut";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type { InterviewEntry, InterviewReport, ReportKind } from "@ombrelay/types/desktop/support";
-import { CUT_MARK, cutAt, cutMiddle, longestCut } from "./cut-text.ts";
+import { CUT_MARK, cutMiddle, longestCut } from "./cut-text.ts";
 
 const BUG_REPORT_SUMMARY_LIMIT = 200;
 export const BUG_REPORT_DETAIL_LIMIT = 8000;

@@ -1,11 +1,7 @@
 // Cuts texts to the API's limits, which count UTF-16 code units. No cut splits a surrogate pair.
+import { cutAt, splitsPair } from "@ombrelay/foundation/values/cut";
 
 export const CUT_MARK = "\n[cut to fit]";
-
-const splitsPair = (text: string, at: number) => (text.codePointAt(at - 1) ?? 0) > 0xffff;
-
-export const cutAt = (text: string, end: number) =>
-  text.slice(0, splitsPair(text, end) ? end - 1 : end);
 
 /** At most `limit` characters, the mark included: the start and the end of the text. */
 export function cutMiddle(text: string, limit: number) {

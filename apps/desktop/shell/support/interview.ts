@@ -1,11 +1,13 @@
 // One step of the interview that writes a report. It keeps no state: each request carries all of it.
 // The model is asked from the shell, so that this works when the engine or the server is what broke.
+
+import { cutAt } from "@ombrelay/foundation/values/cut";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type { InterviewReport, InterviewStep } from "@ombrelay/types/desktop/support";
 import { ATTACHMENT_KINDS } from "../cloud/report-files.ts";
 import { type Language, shippedLanguage } from "../sign-in/small-page.ts";
 import { BUG_REPORT_DETAIL_LIMIT, readEntries, readReport } from "./bug-report.ts";
-import { CUT_MARK, cutAt, cutMiddle } from "./cut-text.ts";
+import { CUT_MARK, cutMiddle } from "./cut-text.ts";
 import { interviewerInstructions } from "./interviewer-instructions.ts";
 
 const MODEL = "zur-5.3-udido";

@@ -11,7 +11,7 @@ import { ApiError } from "../http/errors.ts";
 /** Makes an open fail at a link; Windows has no such flag. */
 export const NO_FOLLOW: number = constants.O_NOFOLLOW ?? 0;
 /** So that opening a named pipe can't hang. */
-const NON_BLOCKING: number = constants.O_NONBLOCK ?? 0;
+export const NON_BLOCKING: number = constants.O_NONBLOCK ?? 0;
 
 /**
  * The longest file name on Windows. Other systems allow as many bytes, so never more characters.

@@ -3,6 +3,7 @@
 
 import { pathRulesOf } from "@ombrelay/foundation/files/paths";
 import { plenvoFolders, type Roots } from "@ombrelay/foundation/layout/folder-layout";
+import { WITHDRAW_RECORDS_PATTERN_PREFIX } from "@ombrelay/types/artifacts";
 import {
   RUN_ATTACHED_FILE_PERMISSION,
   RUN_OUTSIDE_SANDBOX_PERMISSION,
@@ -66,7 +67,7 @@ const artifactRules = (isOffered: boolean, publish: PublishPermission): Rules =>
         publish,
         // Withdrawing a page is allowed, but asks first when that would remove what others wrote
         // there.
-        withdraw: { "*": "allow", "records:*": "ask" },
+        withdraw: { "*": "allow", [`${WITHDRAW_RECORDS_PATTERN_PREFIX}*`]: "ask" },
         read_artifact: "allow",
       }
     : { publish: "deny", withdraw: "deny", read_artifact: "deny" };

@@ -1,0 +1,52 @@
+// The member's one-time approvals of what the agent wants to publish or withdraw. The agent's shell
+// holds the same token as its tools, so only an approval that the window recorded proves that the
+// member was asked.
+import { resolve } from "node:path";
+
+/** The tool goes on the moment the member answers, so an older approval wasn't meant for it. */
+export const APPROVAL_TTL_MS = 2 * 60_000;
+
+/** Subjects for each kind. */
+export const MAX_APPROVALS = 100;
+
+/** The subject of a publish is an absolute path, and that of a withdraw an artifact's id. */
+type Kind = "publish" | "withdraw";
+
+export type MemberApprovals = ReturnType<typeof createMemberApprovals>;
+
+export function createMemberApprovals(now = Date.now) {
+  /** By subject: when each of its approvals expires. */
+  const held = { publish: new Map<string, number[]>(), withdraw: new Map<string, number[]>() };
+
+  const keyOf = (kind: Kind, subject: string) => (kind === "publish" ? resolve(subject) : subject);
+  const live = (expiries: number[] = []) => expiries.filter((expiry) => expiry > now());
+
+  function keep(kind: Kind, key: string, expiries: number[]) {
+    if (expiries.length > 0) held[kind].set(key, expiries);
+    else held[kind].delete(key);
+  }
+
+  return {
+    grantApproval(kind: Kind, subject: string): void {
+      const subjects = held[kind];
+      for (const [key, expiries] of subjects) keep(kind, key, live(expiries));
+      const [oldest = ""] = subjects.keys();
+      if (subjects.size >= MAX_APPROVALS) subjects.delete(oldest);
+      const key = keyOf(kind, subject);
+      keep(kind, key, [...(subjects.get(key) ?? []), now() + APPROVAL_TTL_MS]);
+    },
+
+    /** Uses up one approval, and returns whether there was one. */
+    consumeApproval(kind: Kind, subject: string): boolean {
+      const key = keyOf(kind, subject);
+      const expiries = live(held[kind].get(key));
+      keep(kind, key, expiries.slice(1));
+      return expiries.length > 0;
+    },
+
+    clearApprovals(): void {
+      held.publish.clear();
+      held.withdraw.clear();
+    },
+  };
+}
