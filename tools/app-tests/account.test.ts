@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { waitFor } from "desktop-stand-in";
 import { freePort } from "../../apps/desktop/shell/sign-in/testing/free-port.ts";
-import { ROOT } from "../start/options.ts";
+import { ROOT } from "../start/places.ts";
 import { startApp } from "./start-app.ts";
 
 const port = await freePort();

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
 import { waitFor } from "desktop-stand-in";
-import { ROOT } from "../start/options.ts";
+import { ROOT } from "../start/places.ts";
 import { startApp } from "./start-app.ts";
 
 const app = await startApp({ env: { SHELL: "/bin/sh" } });

@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { launchApp } from "desktop-stand-in";
 import { connectPlaywright } from "../app-tests/connect.ts";
-import { ROOT } from "../start/options.ts";
+import { ROOT } from "../start/places.ts";
 import type { Line } from "./lines.ts";
 import { compare } from "./measuring.ts";
 import { makeFolder } from "./processes.ts";

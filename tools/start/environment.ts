@@ -8,7 +8,7 @@ import {
 } from "@ombrelay/foundation/layout/folder-layout";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import type { Cloud } from "cloud-stand-in";
-import { ROOT } from "./options.ts";
+import { COMPILE_CACHE, ROOT } from "./places.ts";
 
 /** The platform's folder variables lead out of the home folder. The key is the cloud's secret. */
 const SET_ASIDE = /^(XDG_.*|APPDATA|LOCALAPPDATA|STAND_IN_MODEL_KEY)$/i;
@@ -39,8 +39,7 @@ export function appEnvironment({
     BRIVANE_CONSOLE_URL: new URL(cloud.platform).origin,
     // No "git commit" of the agent's may reach the repository that the data folder may lie in.
     GIT_CEILING_DIRECTORIES: home,
-    // Shell, server and engine run from their sources; most of their start is spent compiling those.
-    NODE_COMPILE_CACHE: join(ROOT, "node_modules", ".cache", "compiled"),
+    NODE_COMPILE_CACHE: COMPILE_CACHE,
   };
   const passedOn = Object.entries(callers).filter(([name]) => !SET_ASIDE.test(name));
   // Windows spells it "Path".

@@ -7,8 +7,7 @@ import {
   environmentValue,
 } from "@ombrelay/foundation/process/environment-values";
 import { readOtherModel, readTokenSeconds, UsageError } from "cloud-stand-in";
-
-export const ROOT = join(import.meta.dirname, "..", "..");
+import { ROOT } from "./places.ts";
 
 /** Something that the person at the terminal can fix; its message says how. */
 export class Problem extends Error {}

@@ -8,8 +8,9 @@ import { launchApp } from "desktop-stand-in";
 import { freePort } from "../../apps/desktop/shell/sign-in/testing/free-port.ts";
 import { checkModel } from "./check-model.ts";
 import { appEnvironment, rootsOfApp } from "./environment.ts";
-import { ROOT, type StartOptions } from "./options.ts";
+import type { StartOptions } from "./options.ts";
 import { startPageServer } from "./page-server.ts";
+import { ROOT } from "./places.ts";
 import { listProjects } from "./projects.ts";
 
 const APP = join(ROOT, "apps", "desktop", "shell", "main.ts");

@@ -1,60 +1,6 @@
-// `npm start`: runs the app on its stand-ins until it quits.
-import type { Cloud } from "cloud-stand-in";
-import type { Report } from "desktop-stand-in";
-import { HELP, Problem, readOptions, type StartOptions } from "./options.ts";
-import { signInMember } from "./sign-in.ts";
-import { startStandIns } from "./stand-ins.ts";
+// The entry of `npm start`. The cache only serves modules that are loaded after it is switched on.
+import { enableCompileCache } from "node:module";
+import { COMPILE_CACHE } from "./places.ts";
 
-try {
-  const options = readOptions(process.argv.slice(2), process.env);
-  if (options.help) console.log(HELP);
-  else process.exitCode = await run(options);
-} catch (error) {
-  console.error(error instanceof Problem ? error.message : error);
-  process.exitCode = 1;
-}
-// The bundler's process and idle connections would keep this one alive for a while.
-process.exit();
-
-/** Returns the app's exit code. */
-async function run(options: StartOptions) {
-  const standIns = await startStandIns(options);
-  const app = standIns.launch();
-  let isStopping = false;
-  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
-    process.on(signal, () => {
-      isStopping = true;
-      void app.stop();
-    });
-  }
-
-  try {
-    // An app that ends without a window says why through its exit code.
-    const [report] = await Promise.all([app.loaded().catch(() => {}), standIns.pageBuilt]);
-    if (report && options["signed-in"]) await signInMember(report, standIns.cloud);
-    if (report) announce(report, standIns.cloud, options);
-    const code = await app.exited;
-    if (code !== 0) {
-      console.error(await standIns.lastOutput());
-      console.error(`The app ended with exit code ${code}. ${standIns.outputFile} tells more.`);
-    } else if (!report && !isStopping) {
-      console.log("The app is already running on this data folder, and has taken this start over.");
-    }
-    return code;
-  } catch (error) {
-    // What fails because everything is ending is no news.
-    if (isStopping) return await app.exited;
-    throw error;
-  } finally {
-    await app.stop();
-    await standIns.stop();
-  }
-}
-
-function announce(report: Report, { page }: Cloud, { json }: StartOptions) {
-  const { viewer, debugging, home, userData, pid } = report;
-  const cloud = new URL(page).origin;
-  if (viewer) console.log(`Open ${viewer}`);
-  if (json) console.log(JSON.stringify({ debugging, cloud, home, userData, pid }));
-  else console.log(`The app's home folder is ${home}. Ctrl-C here ends everything.`);
-}
+enableCompileCache(COMPILE_CACHE);
+await import("./command.ts");

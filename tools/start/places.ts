@@ -1,0 +1,6 @@
+import { join } from "node:path";
+
+export const ROOT = join(import.meta.dirname, "..", "..");
+
+/** Everything runs from its sources, and most of a start would be spent compiling those. */
+export const COMPILE_CACHE = join(ROOT, "node_modules", ".cache", "compiled");
