@@ -3,6 +3,7 @@
 import { execFileSync } from "node:child_process";
 import { join } from "node:path";
 import { measureChatList } from "./chat-list.ts";
+import { measureDesktop } from "./desktop.ts";
 import { measureFirstWindow } from "./first-window.ts";
 import { measureGuards } from "./guards.ts";
 import { cellsOf, type Line } from "./lines.ts";
@@ -21,6 +22,7 @@ const ROWS: Record<string, () => Promise<Line[]>> = {
   streams: measureBesideStreams,
   start: measureStart,
   memory: measureMemory,
+  desktop: measureDesktop,
   window: measureFirstWindow,
   "npm-start": measureNpmStart,
   chats: measureChatList,

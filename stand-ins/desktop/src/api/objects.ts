@@ -58,6 +58,14 @@ export function addMembers<Api extends object>(
 
 type AnyClass = abstract new (...args: never[]) => object;
 
+/** For a class of which an app uses only the static members. */
+export function apiStatics<Class extends AnyClass>(name: string, statics: Partial<Class>): Class {
+  const refuse = () => {
+    throw lacking(`new ${name}()`);
+  };
+  return apiClass(name, refuse, statics);
+}
+
 /** Turns a factory of `apiEmitter(name)` objects into a class that works with `new` and `instanceof`. */
 export function apiClass<Class extends AnyClass>(
   name: string,

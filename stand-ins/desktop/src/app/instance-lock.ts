@@ -6,6 +6,7 @@ import { join } from "node:path";
 import type { App } from "electron";
 import { raise } from "../api/events.ts";
 import type { Context } from "../context.ts";
+import { identityOf } from "../process-identity.ts";
 
 export function instanceLockMembers({ app }: Pick<Context, "app">) {
   let release: (() => void) | undefined;
@@ -66,17 +67,5 @@ function take(lock: string, draft: string): boolean {
     throw error;
   } finally {
     fs.rmSync(draft);
-  }
-}
-
-/** Names a running process, on Linux with its start time, since ids are reused. Nothing once it has ended. */
-export function identityOf(pid: number): string | undefined {
-  try {
-    process.kill(pid, 0);
-    if (process.platform !== "linux") return String(pid);
-    const fields = fs.readFileSync(`/proc/${pid}/stat`, "utf8").split(") ").at(-1)!.split(" ");
-    return fields[0] === "Z" ? undefined : `${pid} ${fields[19]}`;
-  } catch {
-    return undefined; // no such process
   }
 }

@@ -15,6 +15,7 @@ export function followLoads(page: Page, tree: FrameTree) {
   let pending: Load | undefined;
   /** The load that made the current document; nothing for the first blank page and error pages. */
   let current: string | undefined;
+  let finished: string | undefined;
 
   const isMain = (frameId: string) => frameId === page.target?.id && !page.isDestroyed;
 
@@ -87,6 +88,7 @@ export function followLoads(page: Page, tree: FrameTree) {
     // A page without content never reports a first paint.
     if (name === "firstPaint" || name === "load") page.signals.emit("painted");
     if (name !== "load") return;
+    finished = loaderId;
     if (pending?.loaderId === loaderId) settle(pending);
     raise(contents, "did-finish-load");
   });
@@ -110,7 +112,8 @@ export function followLoads(page: Page, tree: FrameTree) {
     const { errorText, isDownload, loaderId } = await page.send("Page.navigate", { url: load.url });
     load.loaderId = loaderId;
     // Without a loader, only the fragment has changed.
-    if (errorText || !loaderId) end(load, isDownload ? "ERR_FAILED" : errorText);
+    if (errorText || !loaderId || loaderId === finished)
+      end(load, isDownload ? "ERR_FAILED" : errorText);
   }
 
   function end(load: Load, errorText?: string) {

@@ -1,7 +1,7 @@
 // Makes pages from their features, finds them again, and ends them.
 import type { WebContents, WebPreferences } from "electron";
 import { raise } from "../api/events.ts";
-import { addMembers, apiClass, lacking } from "../api/objects.ts";
+import { addMembers, apiStatics, lacking } from "../api/objects.ts";
 import type { Target } from "../chromium/browser.ts";
 import { ignoreGone } from "../chromium/connection.ts";
 import type { Context } from "../context.ts";
@@ -76,16 +76,13 @@ export function createPages({ app, sessions, features, changed }: Needs) {
   }
 
   const visible = () => [...pages.values()].filter((page) => !isForeign(page));
-  const refuse = () => {
-    throw lacking("new WebContents()");
-  };
   return {
     create,
     close,
     destroy,
     all: () => [...pages.values()],
     byId: (id: number) => pages.get(id),
-    webContents: apiClass<typeof Electron.WebContents>("webContents", refuse, {
+    webContents: apiStatics<typeof Electron.WebContents>("webContents", {
       getAllWebContents: () => visible().map((page) => page.contents),
       getFocusedWebContents: () => visible().find((page) => page.isFocused)?.contents ?? null,
       fromId: (id) => visible().find((page) => page.id === id)?.contents,

@@ -33,6 +33,12 @@ export function watch(post: (text: string) => void) {
     const sheet = new CSSStyleSheet();
     sheet.replaceSync(`@layer stand-in {
       select:not([multiple], [size]), ::picker(select) { appearance: base-select }
+      ::picker(select) {
+        padding: 4px; border: 1px solid #8884; border-radius: 8px; box-shadow: 0 4px 16px #0003;
+      }
+      select:open option { padding: 3px 8px; border-radius: 5px; outline: 0 }
+      select:open option:focus { background: #8883 }
+      ::picker-icon { font-size: 0.65em; align-self: center }
       :root { caret-animation: manual }
     }`);
     document.adoptedStyleSheets.push(sheet);

@@ -4,7 +4,7 @@ import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { join, resolve } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { identityOf } from "../app/instance-lock.ts";
+import { identityOf } from "../process-identity.ts";
 import {
   type LauncherMessage,
   type Report,
@@ -72,11 +72,8 @@ export function launchApp({
 
   async function run(appArgs: string[]): Promise<number> {
     const { code, relaunchArgs } = await runOnce(appArgs);
-    if (relaunchArgs && !isStopping) {
-      if (loaded.isSettled()) loaded = nextReport();
-      return run(relaunchArgs);
-    }
     if (loaded.isSettled()) loaded = nextReport();
+    if (relaunchArgs && !isStopping) return run(relaunchArgs);
     loaded.reject(new Error(`The app has ended (exit code ${code}) without a loaded window.`));
     return code;
   }

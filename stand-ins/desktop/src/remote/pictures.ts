@@ -3,67 +3,82 @@ import type { Protocol } from "devtools-protocol";
 import { ignoreGone } from "../chromium/connection.ts";
 import type { Page } from "../contents/page.ts";
 
-type Stream = { format: string; data?: string; message?: Buffer; stop(): void };
-
 /** From this density on, JPEG's faults are too small to see, and PNG is too slow. */
 const DENSE = 1.5;
+const SETTLE_MS = 200;
 
 export function createPictures(onPicture: (pageId: number) => void) {
-  const streams = new Map<Page, Stream>();
-
-  const formatOf = (page: Page) =>
-    page.transparent || page.pictureScale / page.zoom < DENSE ? "png" : "jpeg";
-
-  function start(page: Page) {
-    function onFrame({ data, sessionId }: Protocol.Page.ScreencastFrameEvent) {
-      page.send("Page.screencastFrameAck", { sessionId }).catch(ignoreGone);
-      if (data === stream.data) return;
-      const message = Buffer.allocUnsafe(4 + Buffer.byteLength(data, "base64"));
-      message.writeUInt32BE(page.id);
-      message.write(data, 4, "base64");
-      Object.assign(stream, { data, message });
-      onPicture(page.id);
-    }
-    function cast() {
-      const format = formatOf(page);
-      stream.format = format;
-      page.send("Page.stopScreencast").catch(ignoreGone);
-      page.send("Page.startScreencast", { format, quality: 90 }).catch(ignoreGone);
-    }
-    const onResized = () => formatOf(page) === stream.format || cast();
-    const stream: Stream = {
-      format: "",
-      stop() {
-        page.events.off("Page.screencastFrame", onFrame);
-        page.signals.off("committed", cast).off("resized", onResized);
-        page.send("Page.stopScreencast").catch(ignoreGone);
-        setViewed(page, false);
-      },
-    };
-    streams.set(page, stream);
-    setViewed(page, true);
-    page.events.on("Page.screencastFrame", onFrame);
-    // A cast that was asked for while the page was crashed or between documents has failed.
-    page.signals.on("committed", cast).on("resized", onResized);
-    cast();
-  }
-
+  const streams = new Map<number, ReturnType<typeof startStream>>();
   return {
     /** Streams exactly these pages from now on. */
     show(pages: Page[]) {
-      for (const [page, stream] of streams) {
-        if (pages.includes(page)) continue;
-        streams.delete(page);
+      for (const [pageId, stream] of streams) {
+        if (pages.some(({ id }) => id === pageId)) continue;
+        streams.delete(pageId);
         stream.stop();
       }
-      for (const page of pages) if (!streams.has(page)) start(page);
+      for (const page of pages) {
+        if (!streams.has(page.id)) streams.set(page.id, startStream(page, onPicture));
+      }
     },
     /** The page's newest picture, as the message for a viewer. */
-    latest: (pageId: number) => [...streams].find(([page]) => page.id === pageId)?.[1].message,
+    latest: (pageId: number) => streams.get(pageId)?.latest(),
   };
 }
 
-function setViewed(page: Page, isViewed: boolean) {
-  page.isViewed = isViewed;
-  page.signals.emit("resized");
+function startStream(page: Page, onPicture: (pageId: number) => void) {
+  let latest: { data: string; message: Buffer } | undefined;
+  let settling: NodeJS.Timeout | undefined;
+  let isStopped = false;
+
+  /**
+   * Chromium drops pictures while it is behind, even the last of a burst, and some around a resize or
+   * a navigation. A new start always brings the current one, so there is one after every change.
+   */
+  function castWhenSettled() {
+    clearTimeout(settling);
+    if (!isStopped) settling = setTimeout(cast, SETTLE_MS);
+  }
+
+  function cast() {
+    // A crashed page takes no commands; its next document starts the stream again.
+    if (page.trouble === "crashed") return;
+    const format = page.transparent || page.pictureScale / page.zoom < DENSE ? "png" : "jpeg";
+    page.send("Page.stopScreencast").catch(ignoreGone);
+    // This fails while the page is between two documents.
+    page.send("Page.startScreencast", { format, quality: 90 }).catch(castWhenSettled);
+  }
+
+  function onFrame({ data, sessionId }: Protocol.Page.ScreencastFrameEvent) {
+    page.send("Page.screencastFrameAck", { sessionId }).catch(ignoreGone);
+    if (data === latest?.data) return;
+    const message = Buffer.allocUnsafe(4 + Buffer.byteLength(data, "base64"));
+    message.writeUInt32BE(page.id);
+    message.write(data, 4, "base64");
+    latest = { data, message };
+    onPicture(page.id);
+    castWhenSettled();
+  }
+
+  function setViewed(isViewed: boolean) {
+    page.isViewed = isViewed;
+    page.signals.emit("resized");
+  }
+
+  setViewed(true);
+  page.events.on("Page.screencastFrame", onFrame);
+  page.signals.on("committed", castWhenSettled).on("resized", castWhenSettled);
+  cast();
+
+  return {
+    latest: () => latest?.message,
+    stop() {
+      isStopped = true;
+      clearTimeout(settling);
+      page.events.off("Page.screencastFrame", onFrame);
+      page.signals.off("committed", castWhenSettled).off("resized", castWhenSettled);
+      page.send("Page.stopScreencast").catch(ignoreGone);
+      setViewed(false);
+    },
+  };
 }

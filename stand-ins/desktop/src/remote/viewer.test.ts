@@ -9,6 +9,7 @@ import type { BrowserContextOptions, Page } from "playwright-core";
 import { WebSocket } from "ws";
 import { waitFor } from "../launch/control-client.ts";
 import { runApp } from "../testing/run-app.ts";
+import { startSite } from "../testing/site.ts";
 import { launchViewerBrowser } from "../testing/viewer-browser.ts";
 
 const { report, control, inPage, inMain, pageId, viewId, stop } = await runApp({ headless: false });
@@ -134,6 +135,62 @@ test("a picker browses the app's folders, and a dropped file reaches the page wi
   const path = String(await inPage("news.textContent"));
   assert.match(path, /drop-\w+.letter\.txt$/);
   assert.equal(await readFile(path, "utf8"), "Dear all");
+});
+
+test("the app hears of clicks and keys in a frame of another site, and can refuse a key", async (t) => {
+  const site = await startSite();
+  t.after(site.stop);
+  await using viewer = await openViewer();
+  const other = site.address.replace("127.0.0.1", "localhost");
+  await inMain(
+    async ({ webContents, WebContentsView }, id, address) => {
+      const contents = webContents.fromId(id)!;
+      await contents.loadURL(address);
+      const heard = new Set<string>();
+      Object.assign(globalThis, { heard });
+      contents.on("will-frame-navigate", ({ isMainFrame }) => heard.add(`top ${isMainFrame}`));
+      contents.on("context-menu", (_event, { x, selectionText }) =>
+        heard.add(`menu ${x} ${selectionText}`),
+      );
+      contents.on("before-input-event", (event, { key }) => key === "x" && event.preventDefault());
+      contents.setWindowOpenHandler(({ disposition }) => ({
+        action: "allow",
+        createWindow(options) {
+          heard.add(`${disposition} ${"webContents" in options}`);
+          return new WebContentsView(options).webContents;
+        },
+      }));
+    },
+    viewId,
+    site.address,
+  );
+  const hears = (line: string) =>
+    waitFor(line, () => inMain((_, line) => Reflect.get(globalThis, "heard").has(line), line));
+  await control.evaluate(
+    viewId,
+    `document.body.innerHTML = '<a href="/a" target="_blank">A link</a><br><iframe src="${other}/field"></iframe>';
+    new Promise((resolve) => (document.querySelector("iframe").onload = () => resolve()))`,
+  );
+  await hears("top false");
+  // The view's picture follows to the new page, which is white where the old one was green.
+  await waitFor("the new picture", () =>
+    viewer.evaluate(`{
+    const pixel = new OffscreenCanvas(1, 1).getContext("2d");
+    pixel.drawImage(document.querySelectorAll("canvas")[1], 0, 0);
+    pixel.getImageData(0, 0, 1, 1).data[0] === 255;
+  }`),
+  );
+
+  await viewer.mouse.click(540, BAR_HEIGHT + 40, { button: "middle" });
+  await hears("background-tab false");
+  await viewer.mouse.click(540, BAR_HEIGHT + 40);
+  await hears("foreground-tab true");
+
+  await viewer.mouse.click(560, BAR_HEIGHT + 70);
+  await viewer.keyboard.type("texa");
+  await viewer.keyboard.press("Control+a");
+  await viewer.mouse.click(546, BAR_HEIGHT + 70, { button: "right" });
+  await hears("menu 26 tea");
 });
 
 test("with two viewers the window follows the one used last, and both show it", async () => {

@@ -16,7 +16,8 @@ import { createViewerLink, type ViewerLink } from "./viewer-link.ts";
 export type Viewer = ReturnType<typeof createViewer>;
 
 const MAX_DENSITY = 2;
-const PASTE_LIMIT_MS = 2000;
+/** A page that hangs must not hold up the input for the others. */
+const INPUT_LIMIT_MS = 500;
 
 export function createViewer(runtime: Runtime) {
   const { app, windows, pages, shown, news } = runtime;
@@ -89,7 +90,6 @@ export function createViewer(runtime: Runtime) {
   }
 
   async function receive(link: ViewerLink, message: FromViewer) {
-    if (message.kind === "drawn") return link.drawn(message.pageId);
     if (message.kind === "screen") link.screen = message.screen;
     adoptScreen(link.screen);
     const page = "pageId" in message ? pages.byId(message.pageId) : windows.focused()?.keyboardPage;
@@ -114,14 +114,15 @@ export function createViewer(runtime: Runtime) {
 
   function accept(socket: WebSocket) {
     const link = createViewerLink(socket, pictures.latest);
-    // A paste takes two steps, and the keys that follow it must not overtake it.
-    let pasting: Promise<unknown> = Promise.resolve();
+    // Keys would overtake a paste, which takes two steps, and a click into a frame of another site.
+    let turn: Promise<unknown> = Promise.resolve();
     links.add(link);
     socket.on("message", (data) => {
       const message = JSON.parse(String(data)) as FromViewer;
-      const waits = ["key", "text", "paste"].includes(message.kind) ? pasting : Promise.resolve();
-      const done = waits.then(() => receive(link, message)).catch(ignoreGone);
-      if (message.kind === "paste") pasting = Promise.race([done, pause(PASTE_LIMIT_MS)]);
+      if (message.kind === "drawn") return link.drawn(message.pageId);
+      const done = turn.then(() => receive(link, message)).catch(ignoreGone);
+      const isPress = message.kind === "mouse" && message.input.type === "mouseDown";
+      if (isPress || message.kind === "paste") turn = Promise.race([done, pause(INPUT_LIMIT_MS)]);
     });
     socket.on("error", () => socket.terminate());
     socket.on("close", () => {

@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Session } from "electron";
 import { emitSafely } from "../api/events.ts";
-import { addMembers, apiClass, apiEmitter, type Emitting, lacking } from "../api/objects.ts";
+import { addMembers, apiEmitter, apiStatics, type Emitting } from "../api/objects.ts";
 import type { Browser } from "../chromium/browser.ts";
 import { type Context, requireReady } from "../context.ts";
 
@@ -82,10 +82,7 @@ export function createSessions(needs: Needs) {
     return partition(name).session;
   }
 
-  const refuse = () => {
-    throw lacking("new Session()");
-  };
-  const session = apiClass<typeof Electron.Session>("session", refuse, {
+  const session = apiStatics<typeof Electron.Session>("session", {
     fromPartition: sessionOf,
   });
   Object.defineProperty(session, "defaultSession", { get: () => sessionOf("") });

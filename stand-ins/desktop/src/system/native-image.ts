@@ -2,7 +2,7 @@
 import { readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import type { NativeImage, Rectangle, Size } from "electron";
-import { apiClass, apiObject, lacking } from "../api/objects.ts";
+import { apiObject, apiStatics, lacking } from "../api/objects.ts";
 
 /** Red, green, blue and alpha, in rows from the top. */
 type Pixels = Size & { data: Buffer };
@@ -88,10 +88,7 @@ export const plainIcon = (side: number) =>
   imageOf({ width: side, height: side, data: Buffer.alloc(side * side * 4, "9aa0a6ff", "hex") });
 
 export function createNativeImage() {
-  const refuse = () => {
-    throw lacking("new NativeImage()");
-  };
-  return apiClass<typeof Electron.NativeImage>("nativeImage", refuse, {
+  return apiStatics<typeof Electron.NativeImage>("nativeImage", {
     createEmpty: () => imageOf(NO_PIXELS),
     createFromBuffer: (buffer) => imageOfPng(buffer),
     createFromDataURL: (url) => imageOfPng(Buffer.from(url.split(",")[1] ?? "", "base64")),

@@ -1,7 +1,8 @@
 // `shell`: the trash is a folder, and an address opens in a window that the app doesn't see.
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { cp, lstat, mkdir, mkdtemp, rename, rm, stat } from "node:fs/promises";
-import { basename, join } from "node:path";
-import type { BrowserWindow, Shell } from "electron";
+import { basename, dirname, join } from "node:path";
+import type { BrowserWindow, Shell, ShortcutDetails } from "electron";
 import { apiObject } from "../api/objects.ts";
 import { openLink } from "../app/system-members.ts";
 import { FOREIGN_PARTITION } from "../contents/pages.ts";
@@ -43,6 +44,15 @@ export function createShell(context: Context, windows: Windows): Shell {
       return exists ? "" : "Failed to open path";
     },
     showItemInFolder: (path) => void shown.note({ kind: "revealed-path", path }),
+    // A shortcut is a JSON file that only the stand-in can read.
+    readShortcutLink: (path) => JSON.parse(readFileSync(path, "utf8")),
+    writeShortcutLink(path: string, operation: string | ShortcutDetails, given?: ShortcutDetails) {
+      const needsOld = operation === "update" || operation === "replace";
+      if (!existsSync(needsOld ? path : dirname(path))) return false;
+      const old = operation === "update" ? JSON.parse(readFileSync(path, "utf8")) : {};
+      writeFileSync(path, JSON.stringify({ ...old, ...(given ?? (operation as ShortcutDetails)) }));
+      return true;
+    },
     async trashItem(path) {
       if (faults.has("trash-fails")) throw new Error("Failed to move item to trash");
       await lstat(path);
