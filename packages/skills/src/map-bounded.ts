@@ -5,12 +5,13 @@ const AT_ONCE = 32;
 export async function mapBounded<Item, Result>(
   items: readonly Item[],
   work: (item: Item) => Promise<Result>,
+  atOnce = AT_ONCE,
 ): Promise<Result[]> {
   const results = new Array<Result>(items.length);
   const waiting = items.entries();
   const takeTurns = async () => {
     for (const [at, item] of waiting) results[at] = await work(item);
   };
-  await Promise.all(Array.from({ length: AT_ONCE }, takeTurns));
+  await Promise.all(Array.from({ length: atOnce }, takeTurns));
   return results;
 }

@@ -1,4 +1,5 @@
 // What the engine lets its plugins do: the hooks that the plugins here implement.
+import type { ChatMessage } from "./present/chat-messages.ts";
 import type { BeforeToolCall } from "./present/tool-calls.ts";
 
 /** What the engine hands its plugins to call its own API. It returns a failure as `error`. */
@@ -54,6 +55,8 @@ type ModelCall = { sessionID?: string; agent: string; providerID: string; modelI
 export type EngineHooks = {
   /** The system texts of a model call. */
   "system.texts"?(call: ModelCall, output: { system: string[] }): void | Promise<void>;
+  /** The messages of a model call, with the bytes of their files. Changes are not stored. */
+  "message.items"?(call: ModelCall, output: { messages: ChatMessage[] }): Promise<void>;
   /** A tool as the model is going to be offered it. The engine doesn't say which model. */
   "tool.describe"?(
     call: { tool: string },

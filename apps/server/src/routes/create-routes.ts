@@ -20,10 +20,13 @@ import { createDevelopmentLogRoutes } from "./development-log.ts";
 import { createDiagnosticPageRoutes } from "./diagnostic-page.ts";
 import { createEngineConfigurationRoutes } from "./engine-configuration.ts";
 import { createExtensionRoutes } from "./extensions.ts";
+import { createFileRoutes } from "./files.ts";
+import { createInboxRoutes } from "./inbox.ts";
 import { createMcpServerRoutes } from "./mcp-servers.ts";
 import { createModelRoutes } from "./models.ts";
 import type { ReloadEngine, WorkspaceOf } from "./needs.ts";
 import { createPluginRoutes } from "./plugins.ts";
+import { createPresentedFileRoutes } from "./presented-files.ts";
 import { createProjectTransferRoutes } from "./project-transfer.ts";
 import { createProviderRoutes } from "./providers.ts";
 import { createReportingRoutes } from "./reporting.ts";
@@ -76,6 +79,9 @@ export function createRoutes(services: RouteServices): Route[] {
     createWorkspaceSettingsRoutes({ config, workspaceOf, resolveWorkspace }),
     createEngineConfigurationRoutes({ config, workspaceOf, resolveWorkspace }),
     createAuditRoutes({ workspaceOf }),
+    createInboxRoutes({ workspaceOf }),
+    createPresentedFileRoutes({ config, workspaceOf }),
+    createFileRoutes({ config, workspaceOf }),
     createPluginRoutes({ config, workspaceOf, resolveWorkspace }),
     createSkillRoutes({ config, workspaceOf }),
     createMcpServerRoutes({ config, workspaceOf, resolveWorkspace }),

@@ -17,6 +17,7 @@ import { parseOptionalBoolean, readOptionalJsonBody } from "../core/http/bodies.
 import { ApiError, invalidPayload, jsonResponse } from "../core/http/errors.ts";
 import type { RouteHandler } from "../core/http/routing.ts";
 import { verifyToken } from "../core/http/tokens.ts";
+import { deleteArtifacts } from "../core/state/workspace-artifacts.ts";
 import { markMissingWorkspaces } from "../core/workspaces/registry.ts";
 import { writeOmbrelayRuntimeConfigFile } from "../engine/configuration/file.ts";
 import type { ReloadEngine, WorkspaceOf } from "./needs.ts";
@@ -148,6 +149,7 @@ export function createWorkspaceRoutes(needs: Needs): RouteHandlers {
         config.authorizedRoots = config.authorizedRoots.filter(isBroader);
       }
       const answer = await list.save();
+      if (deleted) await deleteArtifacts(config, workspace.id);
       await auditChange(context, workspace, {
         action: "workspace.delete",
         target: "workspace",

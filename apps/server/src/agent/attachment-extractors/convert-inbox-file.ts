@@ -3,7 +3,7 @@ import { readFile, stat } from "node:fs/promises";
 import { basename } from "node:path";
 import type { SheetSize } from "./copies/excel-layout.ts";
 import { type CopyKind, kindOf, MAX_SOURCE_BYTES } from "./copies/kinds.ts";
-import { createTextCopies } from "./copies/text-copies.ts";
+import { createTextCopies, ensureCopyOfKind } from "./copies/text-copies.ts";
 import type { PageCount } from "./copies/text-layout.ts";
 import { type Unreadable, unreadable } from "./copies/unreadable.ts";
 
@@ -36,10 +36,7 @@ export async function convertInboxFile(job: ConversionJob): Promise<Conversion |
     return { status: "unreadable", kind, code: "damaged", reason };
   }
   const source = { bytes, filename: basename(job.name), directory: job.directory };
-  const copies = createTextCopies();
-  const result = await (kind === "xlsx"
-    ? copies.ensureExcelTextCopy(source)
-    : copies.ensureTextCopy({ ...source, kind }));
+  const result = await ensureCopyOfKind(createTextCopies(), kind, source);
   if (!result.ok) return { status: "unreadable", kind, code: result.code, reason: result.reason };
   const { ok: _ok, ...copy } = result;
   return { status: "ready", kind, ...copy };

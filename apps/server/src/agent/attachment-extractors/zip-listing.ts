@@ -124,7 +124,7 @@ function entryData(zip: Buffer, header: ZipHeader): Buffer | undefined {
   }
 }
 
-function looksLikeText(data: Buffer): boolean {
+export function looksLikeText(data: Buffer): boolean {
   const head = data.subarray(0, SNIFF_BYTES);
   if (head.includes(0)) return false;
   const controls = head.filter((byte) => byte < 9 || (byte > 13 && byte < 32));

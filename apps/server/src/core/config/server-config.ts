@@ -27,6 +27,8 @@ export type ServerConfig = {
   /** "json" for one record a line; anything else for plain lines. */
   logFormat: string;
   logRequests: boolean;
+  /** How long an upload waits for the text copy, when not the default. */
+  textCopyWaitMs?: number;
 
   opencodeBaseUrl?: string;
   opencodeDirectory?: string;

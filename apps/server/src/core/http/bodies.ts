@@ -17,10 +17,19 @@ export async function readBoundedBody(
   maxBytes: number,
   errorCode: string,
 ): Promise<{ buffer: Uint8Array<ArrayBuffer> }> {
+  return { buffer: Buffer.concat(await readBoundedChunks(request, maxBytes, errorCode)) };
+}
+
+/** The same in the chunks it arrived in, for a body that is too large to copy. */
+export async function readBoundedChunks(
+  request: HttpRequest,
+  maxBytes: number,
+  errorCode: string,
+): Promise<Uint8Array[]> {
   const tooLarge = () => new ApiError(413, errorCode, "Request body is too large");
   const declared = Number(request.headers.get("content-length"));
   if (Number.isFinite(declared) && declared > maxBytes) throw tooLarge();
-  if (!request.body) return { buffer: new Uint8Array() };
+  if (!request.body) return [];
 
   const reader = request.body.getReader();
   const chunks: Uint8Array[] = [];
@@ -28,7 +37,7 @@ export async function readBoundedBody(
   try {
     for (;;) {
       const { done, value } = await reader.read();
-      if (done) return { buffer: Buffer.concat(chunks, size) };
+      if (done) return chunks;
       size += value.byteLength;
       if (size > maxBytes) break;
       chunks.push(value);

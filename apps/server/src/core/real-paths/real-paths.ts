@@ -18,7 +18,7 @@ export const NON_BLOCKING: number = constants.O_NONBLOCK ?? 0;
  */
 const NAME_MAX = 255;
 
-const invalidPath = (message: string) => new ApiError(400, "invalid_path", message);
+export const invalidPath = (message: string) => new ApiError(400, "invalid_path", message);
 const leavesRoot = () => invalidPath("Path leaves the workspace through a link");
 
 /** The system refuses to look up a path. */

@@ -32,8 +32,6 @@ type EnginePluginName = (typeof ENGINE_PLUGINS)[number];
 const TO_COME: ReadonlySet<EnginePluginName> = new Set<EnginePluginName>([
   "ombrelay-browser",
   "ombrelay-extensions-preview",
-  "ombrelay-attached-files",
-  "ombrelay-vision-prepass",
   "ombrelay-publish",
   "ombrelay-pdf",
   "ombrelay-org-skills",

@@ -11,7 +11,7 @@ import { chatCopiesDir } from "../../core/added-folders/read-record.ts";
 import type { EngineClient } from "../engine-hooks.ts";
 import { ombrelayPresent } from "../ombrelay-present.ts";
 import { firstCopyPath } from "./first-copies.ts";
-import { attachmentsDirFor } from "./scratch-and-inbox.ts";
+import { attachmentsDirFor, inboxDirFor, scratchDirFor } from "./scratch-and-inbox.ts";
 import { createMemberDisk } from "./testing/member-disk.ts";
 
 const disk = await createMemberDisk();
@@ -91,10 +91,14 @@ test("the agent's turns name its folders, and other requests are left alone", as
   };
   await disk.setProjects({ [disk.a]: ["/srv/$&"], [disk.b]: [], [disk.chat]: [] });
   const ofProject = PROMPT_SECTIONS["refused-folder-project"];
-  assert.deepEqual(await sectionsFor(disk.b, "one"), [ofProject]);
-  assert.ok((await sectionsFor(disk.a, "one"))[1]?.endsWith("\n- /srv/$&"));
-  assert.deepEqual(await sectionsFor(disk.chat, "two"), [PROMPT_SECTIONS["refused-folder-chat"]]);
-  const [, folders = ""] = await sectionsFor(disk.chat, "sub");
+  const [refused, artifacts = "", ...others] = await sectionsFor(disk.b, "one");
+  assert.deepEqual([refused, others], [ofProject, []]);
+  assert.ok(artifacts.includes(`The inbox (${inboxDirFor(disk.b)})`));
+  assert.ok(artifacts.endsWith(`in ${scratchDirFor(disk.b)}.`) && !artifacts.includes("{{"));
+  assert.ok((await sectionsFor(disk.a, "one")).at(-1)?.endsWith("\n- /srv/$&"));
+  const [ofChat, , ...listed] = await sectionsFor(disk.chat, "two");
+  assert.deepEqual([ofChat, listed], [PROMPT_SECTIONS["refused-folder-chat"], []]);
+  const [, , folders = ""] = await sectionsFor(disk.chat, "sub");
   assert.ok(folders.includes(`- ${added} (`) && folders.includes(copyOf(added)));
   assert.deepEqual(await sectionsFor(disk.chat, "one", "Write a title."), []);
 });

@@ -14,6 +14,9 @@ import { realPathNow } from "../../core/added-folders/real-place.ts";
  */
 export const INBOX_DIR = join(".opencode", "ombrelay", "inbox");
 
+/** Inside an inbox: the text copies, and a folder for each chat with the files attached to it. */
+export const ATTACHMENTS_DIR = "chat-attachments";
+
 const ROOTS = ["OMBRELAY_SCRATCH_ROOT", "OMBRELAY_INBOX_ROOT"] as const;
 
 function keptIn(name: (typeof ROOTS)[number], directory: string, env: Environment) {
@@ -36,9 +39,13 @@ export const scratchWording = (directory: string, env: Environment = process.env
 export const keptInboxDirFor = (directory: string, env: Environment = process.env) =>
   keptIn("OMBRELAY_INBOX_ROOT", directory, env);
 
+/** The inbox that new attachments go to. */
+export const inboxDirFor = (directory: string, env: Environment = process.env): string =>
+  keptInboxDirFor(directory, env) ?? join(directory, INBOX_DIR);
+
 /** Where the text copies of attached files are put. */
 export const attachmentsDirFor = (directory: string, env: Environment = process.env): string =>
-  join(keptInboxDirFor(directory, env) ?? join(directory, INBOX_DIR), "chat-attachments");
+  join(inboxDirFor(directory, env), ATTACHMENTS_DIR);
 
 /**
  * Returns the scratch folder and the inbox for a project's real path. Links in their place are not

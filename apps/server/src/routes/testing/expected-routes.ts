@@ -99,6 +99,11 @@ export const ROUTES_BY_MODE: Record<Exclude<AuthMode, "client">, RouteName[]> = 
 
 /** Client writes that a viewer may make: they change nothing, or only report. */
 export const OPEN_TO_VIEWERS: RouteName[] = [
+  "POST /workspace/:id/artifacts/resolve",
+  "POST /workspace/:id/files/sessions",
+  "POST /files/sessions/:sessionId/renew",
+  "DELETE /files/sessions/:sessionId",
+  "POST /files/sessions/:sessionId/read-batch",
   "POST /workspace/:id/extensions/export",
   "POST /workspace/:id/import/preview",
 ];
@@ -136,28 +141,6 @@ export const TO_COME: RouteName[] = [
   "POST /workspace/:id/claude-plugins",
   "POST /workspace/:id/cloud-plugins/states",
   "DELETE /workspace/:id/cloud-plugins/:pluginId",
-  // files
-  "GET /workspace/:id/inbox",
-  "GET /workspace/:id/inbox/:inboxId",
-  "POST /workspace/:id/inbox",
-  "DELETE /workspace/:id/inbox/:inboxId",
-  "POST /workspace/:id/artifacts/resolve",
-  "POST /artifacts/presented",
-  "POST /workspace/:id/artifacts/rename",
-  "GET /workspace/:id/artifacts",
-  "POST /workspace/:id/files/sessions",
-  "POST /files/sessions/:sessionId/renew",
-  "DELETE /files/sessions/:sessionId",
-  "GET /files/sessions/:sessionId/catalog/snapshot",
-  "GET /files/sessions/:sessionId/catalog/events",
-  "POST /files/sessions/:sessionId/read-batch",
-  "POST /files/sessions/:sessionId/write-batch",
-  "POST /files/sessions/:sessionId/ops",
-  "GET /workspace/:id/files/content",
-  "GET /workspace/:id/files/stat",
-  "GET /workspace/:id/files/raw",
-  "POST /workspace/:id/files/raw",
-  "POST /workspace/:id/files/content",
   // published artifacts
   "POST /app/artifacts/publish",
   "POST /app/artifacts/withdraw",

@@ -3,12 +3,17 @@
 import { lstat, mkdir, realpath } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
+import type { CopyKind } from "./kinds.ts";
+
+/** The folder of a workbook's copy, or the file of any other, for bytes with this SHA-256. */
+export const copyPlaceFor = (directory: string, digest: string, kind?: CopyKind): string =>
+  join(directory, kind === "xlsx" ? digest : `${digest}.txt`);
 
 export const textCopyPathFor = (directory: string, bytes: Uint8Array): string =>
-  join(directory, `${digestOf(bytes)}.txt`);
+  copyPlaceFor(directory, digestOf(bytes));
 
 export const excelCopyDirectoryFor = (directory: string, bytes: Uint8Array): string =>
-  join(directory, digestOf(bytes));
+  copyPlaceFor(directory, digestOf(bytes), "xlsx");
 
 /**
  * Makes `folder`, which is `directory` or lies directly in it. Its name can be foreseen, so a link

@@ -101,6 +101,10 @@ export function createTextCopies({ pdfReader = createPdfReader() } = {}) {
   };
 }
 
+/** A workbook's copy or a plain one, whichever the kind gets. */
+export const ensureCopyOfKind = (copies: TextCopies, kind: CopyKind, source: Source) =>
+  kind === "xlsx" ? copies.ensureExcelTextCopy(source) : copies.ensureTextCopy({ ...source, kind });
+
 async function readAsText(kind: TextKind, bytes: Uint8Array, pdf: PdfReader): Promise<Layout> {
   checkSize(kind, bytes);
   switch (kind) {

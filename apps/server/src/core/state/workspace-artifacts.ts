@@ -1,0 +1,164 @@
+// Each workspace's deliverables: the files and folders that were presented to the member or published.
+import type { SQLOutputValue } from "node:sqlite";
+import type { ServerConfig } from "../config/server-config.ts";
+import {
+  inOneStep,
+  openOnce,
+  openRuntimeSqliteDatabase,
+  runtimeDbPath,
+} from "./runtime-database.ts";
+
+export type ArtifactKind = "file" | "folder";
+
+export type WorkspaceArtifact = {
+  /** Below the workspace's folder, with slashes, in NFC. */
+  path: string;
+  title: string | null;
+  firstPresentedAt: number;
+  lastPresentedAt: number;
+  /** Empty when no hand-over named a chat. */
+  lastSessionId: string;
+  /** The number of hand-overs. Several in one turn count once. */
+  count: number;
+};
+
+type Listed = {
+  path: string;
+  title: string | null;
+  /** The page's own title. It only fills a row that has none. */
+  pageTitle?: string | null;
+  kind: ArtifactKind;
+};
+type Presented = Listed & { sessionId: string; turnId?: string | null };
+
+const stores = new Map<string, ReturnType<typeof openTable>>();
+const open = (config: ServerConfig) => openOnce(stores, runtimeDbPath(config), openTable);
+
+/** Records one hand-over and returns the row as it now is. */
+export async function recordArtifact(
+  config: ServerConfig,
+  workspaceId: string,
+  presented: Presented,
+): Promise<WorkspaceArtifact> {
+  const { handOver } = await open(config);
+  const chat = { session: presented.sessionId, turn: presented.turnId || null };
+  return artifactOf(handOver.get({ ...valuesOf(workspaceId, presented), ...chat }));
+}
+
+/** Lists a path that the member published. Nobody handed it over, so nothing is counted. */
+export async function recordMemberPublish(
+  config: ServerConfig,
+  workspaceId: string,
+  published: Listed,
+): Promise<WorkspaceArtifact> {
+  return artifactOf((await open(config)).memberPublish.get(valuesOf(workspaceId, published)));
+}
+
+/** Newest first. Rows from before kinds were recorded have none. */
+export async function listArtifacts(
+  config: ServerConfig,
+  workspaceId: string,
+): Promise<(WorkspaceArtifact & { kind: ArtifactKind | null })[]> {
+  return (await open(config)).list.all(workspaceId).map((row) => ({
+    ...artifactOf(row),
+    kind: row.kind === "file" || row.kind === "folder" ? row.kind : null,
+  }));
+}
+
+/** Moves a row, over any row at `to`. A title that was only the file's name follows the name. */
+export async function renameArtifact(
+  config: ServerConfig,
+  workspaceId: string,
+  from: string,
+  to: string,
+): Promise<void> {
+  const paths = { from: from.normalize("NFC"), to: to.normalize("NFC") };
+  const stems = { fromStem: stemOf(paths.from), toStem: stemOf(paths.to) };
+  (await open(config)).rename.run({ workspace: workspaceId, ...paths, ...stems });
+}
+
+export async function deleteArtifacts(config: ServerConfig, workspaceId: string): Promise<void> {
+  (await open(config)).remove.run(workspaceId);
+}
+
+const stemOf = (path: string) => path.slice(path.lastIndexOf("/") + 1).replace(/\.[^.]+$/, "");
+
+const valuesOf = (workspace: string, { path, title, pageTitle = null, kind }: Listed) => ({
+  workspace,
+  path: path.normalize("NFC"),
+  title,
+  pageTitle,
+  kind,
+  now: Date.now(),
+});
+
+function artifactOf(row: Record<string, SQLOutputValue> | undefined): WorkspaceArtifact {
+  if (!row) throw new Error("workspace_artifacts returned no row");
+  return {
+    path: String(row.path),
+    title: typeof row.title === "string" ? row.title : null,
+    firstPresentedAt: Number(row.first_presented_at),
+    lastPresentedAt: Number(row.last_presented_at),
+    lastSessionId: String(row.last_session_id),
+    count: Number(row.count),
+  };
+}
+
+const LATER_COLUMNS = ["last_turn_id", "kind"];
+
+const INSERT = `INSERT INTO workspace_artifacts (workspace_id, path, title, kind, first_presented_at,
+  last_presented_at, last_session_id, last_turn_id, count)`;
+
+async function openTable(path: string) {
+  const { sqlite } = await openRuntimeSqliteDatabase(
+    path,
+    `CREATE TABLE IF NOT EXISTS workspace_artifacts (
+      workspace_id TEXT NOT NULL,
+      path TEXT NOT NULL,
+      title TEXT,
+      first_presented_at INTEGER NOT NULL,
+      last_presented_at INTEGER NOT NULL,
+      last_session_id TEXT NOT NULL,
+      count INTEGER NOT NULL DEFAULT 1,
+      PRIMARY KEY (workspace_id, path)
+    )`,
+  );
+  inOneStep(sqlite, () => {
+    const columns = sqlite.prepare("PRAGMA table_info(workspace_artifacts)").all();
+    for (const column of LATER_COLUMNS) {
+      if (columns.some(({ name }) => name === column)) continue;
+      sqlite.exec(`ALTER TABLE workspace_artifacts ADD COLUMN ${column} TEXT`);
+    }
+  });
+  return {
+    handOver: sqlite.prepare(
+      `${INSERT}
+       VALUES ($workspace, $path, coalesce($title, $pageTitle), $kind, $now, $now, $session, $turn, 1)
+       ON CONFLICT (workspace_id, path) DO UPDATE SET
+         title = coalesce($title, title, $pageTitle),
+         last_presented_at = $now,
+         last_session_id = coalesce(nullif($session, ''), last_session_id),
+         count = count + iif($turn = last_turn_id, 0, 1),
+         last_turn_id = $turn,
+         kind = $kind
+       RETURNING *`,
+    ),
+    memberPublish: sqlite.prepare(
+      `${INSERT}
+       VALUES ($workspace, $path, coalesce($title, $pageTitle), $kind, $now, $now, '', NULL, 0)
+       ON CONFLICT (workspace_id, path) DO UPDATE SET
+         title = coalesce($title, title, $pageTitle),
+         kind = $kind
+       RETURNING *`,
+    ),
+    list: sqlite.prepare(
+      "SELECT * FROM workspace_artifacts WHERE workspace_id = ? ORDER BY last_presented_at DESC, path",
+    ),
+    rename: sqlite.prepare(
+      `UPDATE OR REPLACE workspace_artifacts
+       SET path = $to, title = iif(title = $fromStem, $toStem, title)
+       WHERE workspace_id = $workspace AND path = $from`,
+    ),
+    remove: sqlite.prepare("DELETE FROM workspace_artifacts WHERE workspace_id = ?"),
+  };
+}

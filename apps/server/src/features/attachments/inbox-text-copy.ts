@@ -1,0 +1,50 @@
+// The text copy of a stored attachment: started at its upload, and removed with it.
+import { rm } from "node:fs/promises";
+import { digestOfFile } from "@ombrelay/foundation/files/digest";
+import type {
+  Conversion,
+  ConversionJob,
+} from "../../agent/attachment-extractors/convert-inbox-file.ts";
+import { convertOffThread } from "../../agent/attachment-extractors/convert-off-thread.ts";
+import { type CopyKind, kindOf } from "../../agent/attachment-extractors/copies/kinds.ts";
+import { copyPlaceFor } from "../../agent/attachment-extractors/copies/places.ts";
+import { entryAt } from "../files/file-state.ts";
+import { walkFolder } from "../files/walk.ts";
+
+export type InboxTextCopyResult = Conversion | { status: "pending"; kind: CopyKind };
+
+/** Undefined for a kind of file that gets no copy. Never throws. */
+export async function makeInboxTextCopy(
+  job: ConversionJob,
+  waitMs?: number,
+): Promise<InboxTextCopyResult | undefined> {
+  const kind = kindOf(job.name, job.mime);
+  if (!kind) return undefined;
+  return (await convertOffThread(job, { waitMs })) ?? { status: "pending", kind };
+}
+
+/** Removes the file, and its text copy in `directory` unless a chat keeps a file of the same bytes. */
+export async function removeInboxFile(original: string, directory: string): Promise<void> {
+  const kind = kindOf(original);
+  const size = (await entryAt(original))?.size;
+  const digest = kind && (await digestIfReadable(original));
+  await rm(original);
+  if (!kind || !digest) return;
+  for (const kept of await keptFiles(directory)) {
+    if ((await entryAt(kept))?.size === size && (await digestIfReadable(kept)) === digest) return;
+  }
+  const copy = copyPlaceFor(directory, digest, kind);
+  if (await entryAt(copy)) await rm(copy, { recursive: true, force: true });
+}
+
+const digestIfReadable = (path: string) => digestOfFile(path).catch(() => undefined);
+
+/** The convertible files in the attachments folder and in the chats' folders directly below it. */
+async function keptFiles(directory: string): Promise<string[]> {
+  const files: string[] = [];
+  await walkFolder(directory, ({ kind, name, path, fullPath }) => {
+    if (kind === "file" && kindOf(name)) files.push(fullPath);
+    return !path.includes("/");
+  });
+  return files;
+}

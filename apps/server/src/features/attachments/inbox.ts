@@ -1,0 +1,151 @@
+// A workspace's inbox of attached files. New ones are stored in the agent area; those of older chats
+// may still lie in an inbox inside the workspace's folder.
+import { join, posix } from "node:path";
+import { Readable } from "node:stream";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { nonBlank } from "@ombrelay/foundation/values/texts";
+import { mapBounded } from "@ombrelay/skills/map-bounded";
+import { requireApproval } from "../../core/changes/approvals.ts";
+import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
+import { ApiError } from "../../core/http/errors.ts";
+import type { RouteContext } from "../../core/http/routing.ts";
+import {
+  assertParentUnmoved,
+  resolveRealChildPath,
+  resolveRealReadPath,
+  strictRealPath,
+} from "../../core/real-paths/real-paths.ts";
+import { replaceFile } from "../../core/real-paths/replace-file.ts";
+import { inboxDirForWorkspace } from "../../core/workspaces/chat-folders.ts";
+import { ATTACHMENTS_DIR, INBOX_DIR } from "../../opencode-plugins/present/scratch-and-inbox.ts";
+import { entryAt } from "../files/file-state.ts";
+import { fileResponse, openFile } from "../files/read-file.ts";
+import { normalizeWorkspaceRelativePath } from "../files/relative-path.ts";
+import { type FoundEntry, walkFolder } from "../files/walk.ts";
+import { auditDoneWrite, makeFoldersAbove } from "../files/write-file.ts";
+import { makeInboxTextCopy, removeInboxFile } from "./inbox-text-copy.ts";
+import { markFromInternet } from "./internet-mark.ts";
+import { readUploadForm } from "./upload-form.ts";
+
+/** The real path of each of an inbox's files must lie inside its `boundary`. */
+type Inbox = { folder: string; boundary: string };
+
+/** The newer one first. */
+function inboxDirsOf({ path }: WorkspaceInfo): [Inbox, Inbox] {
+  const folder = inboxDirForWorkspace(serverRoots().agent.inbox, path);
+  return [
+    { folder, boundary: folder },
+    { folder: join(path, INBOX_DIR), boundary: path },
+  ];
+}
+
+const realFolderOf = ({ folder, boundary }: Inbox) =>
+  folder === boundary ? strictRealPath(folder) : resolveRealChildPath(boundary, folder);
+
+const attachmentsFolderOf = async (inbox: Inbox) =>
+  join(await realFolderOf(inbox).catch(() => inbox.folder), ATTACHMENTS_DIR);
+
+const encodeInboxId = (path: string) => Buffer.from(path).toString("base64url");
+
+function decodeInboxId(id: string): string {
+  try {
+    return normalizeWorkspaceRelativePath(Buffer.from(id, "base64url").toString());
+  } catch (cause) {
+    throw new ApiError(400, "invalid_inbox_item", "Inbox item id is invalid", undefined, { cause });
+  }
+}
+
+const itemNotFound = () => new ApiError(404, "inbox_item_not_found", "Inbox item not found");
+
+/** Of a path in both inboxes only the newer one's is listed, which is the one that a download gets. */
+export async function listAttachments(workspace: WorkspaceInfo) {
+  const [newer = [], older = []] = await Promise.all(inboxDirsOf(workspace).map(listInbox));
+  const listed = new Set(newer.map(({ id }) => id));
+  return [...newer, ...older.filter(({ id }) => !listed.has(id))];
+}
+
+async function listInbox(inbox: Inbox) {
+  const folder = await realFolderOf(inbox).catch(() => undefined);
+  if (!folder) return [];
+  const files: FoundEntry[] = [];
+  await walkFolder(folder, (entry) => {
+    if (entry.kind === "file") files.push(entry);
+    return true;
+  });
+  const items = await mapBounded(files, async ({ path, fullPath }) => {
+    const entry = await entryAt(fullPath);
+    const named = { id: encodeInboxId(path), path, name: posix.basename(path) };
+    return entry ? [{ ...named, size: entry.size, updatedAt: entry.mtimeMs }] : [];
+  });
+  return items.flat().sort((a, b) => b.updatedAt - a.updatedAt);
+}
+
+export async function downloadAttachment(workspace: WorkspaceInfo, id: string) {
+  const path = decodeInboxId(id);
+  for (const { folder, boundary } of inboxDirsOf(workspace)) {
+    const file = await openFile(boundary, join(folder, path));
+    const type = "application/octet-stream";
+    if (file) return fileResponse(file, { path, type, disposition: "attachment" });
+  }
+  throw itemNotFound();
+}
+
+export async function uploadAttachment(
+  context: RouteContext,
+  workspace: WorkspaceInfo,
+  maxBytes: number,
+) {
+  const { file, path: formPath } = await readUploadForm(context.request, maxBytes);
+  const asked = nonBlank(context.url.searchParams.get("path")) ?? nonBlank(formPath);
+  const path = normalizeWorkspaceRelativePath(asked ?? file.name);
+  const [inbox] = inboxDirsOf(workspace);
+  const target = await resolveRealChildPath(inbox.folder, path);
+  const action = "workspace.inbox.upload";
+  const approval = { action, summary: `Upload ${path} to inbox`, paths: [target] };
+  await requireApproval(context, { workspaceId: workspace.id, ...approval });
+
+  await makeFoldersAbove(target);
+  // Taken out of the form, so that the bytes are freed while the text copy is awaited.
+  await replaceFile(target, Readable.from(file.chunks.splice(0)));
+  const mark = await markFromInternet(target);
+  if (!mark.marked && mark.reason === "failed") {
+    console.error(
+      `[ombrelay-server] could not mark an attached file as from the internet: ${mark.message}`,
+    );
+  }
+  const summary = `Uploaded ${path} to inbox`;
+  await auditDoneWrite(context, workspace, { action, target, summary });
+
+  const directory = await attachmentsFolderOf(inbox);
+  const job = { original: target, name: file.name || path, mime: file.mime, directory };
+  const textCopy = await makeInboxTextCopy(job, context.config.textCopyWaitMs);
+  return { ok: true, path, bytes: file.size, absolutePath: target, textCopy };
+}
+
+export async function removeAttachment(
+  context: RouteContext,
+  workspace: WorkspaceInfo,
+  id: string,
+) {
+  const path = decodeInboxId(id);
+  const { inbox, target } = await findStored(workspace, path);
+  await requireApproval(context, {
+    workspaceId: workspace.id,
+    action: "workspace.inbox.delete",
+    summary: `Remove ${path} from inbox`,
+    paths: [target],
+  });
+  await assertParentUnmoved(target);
+  await removeInboxFile(target, await attachmentsFolderOf(inbox));
+  return { ok: true, path };
+}
+
+async function findStored(workspace: WorkspaceInfo, path: string) {
+  for (const inbox of inboxDirsOf(workspace)) {
+    const target = await resolveRealReadPath(inbox.boundary, join(inbox.folder, path));
+    const entry = await entryAt(target);
+    if (entry?.isFile()) return { inbox, target };
+    if (entry) break;
+  }
+  throw itemNotFound();
+}

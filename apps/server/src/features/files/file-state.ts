@@ -1,0 +1,31 @@
+// What reads and writes both know about a file: its size limit, its revision and its kind.
+import type { Stats } from "node:fs";
+import { lstat } from "node:fs/promises";
+import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { ApiError } from "../../core/http/errors.ts";
+
+/** The largest file that is read or written in one piece. */
+export const FILE_SESSION_MAX_FILE_BYTES = 5_000_000;
+
+export function assertWithinLimit(size: number): void {
+  if (size <= FILE_SESSION_MAX_FILE_BYTES) return;
+  const details = { maxBytes: FILE_SESSION_MAX_FILE_BYTES, size };
+  throw new ApiError(413, "file_too_large", "File exceeds size limit", details);
+}
+
+export const fileRevision = ({ mtimeMs, size }: Pick<Stats, "mtimeMs" | "size">): string =>
+  `${Math.floor(mtimeMs)}:${size}`;
+
+export function entryKindOf(entry: Stats): "file" | "dir" | "other" {
+  if (entry.isFile()) return "file";
+  return entry.isDirectory() ? "dir" : "other";
+}
+
+const ABSENT = ["ENOENT", "ENOTDIR", "EACCES", "EPERM", "ENAMETOOLONG"];
+
+/** The entry at a real path; undefined when there is none that this server may look at. */
+export const entryAt = (realPath: string): Promise<Stats | undefined> =>
+  lstat(realPath).catch((error) => {
+    if (ABSENT.includes(errorCodeOf(error) ?? "")) return undefined;
+    throw error;
+  });

@@ -1,0 +1,84 @@
+// Makes folders, deletes entries and renames them, several under one approval. They act on the entry
+// itself: a link is deleted or moved, never what it points to.
+import { mkdir, rename, rm } from "node:fs/promises";
+import { messageOf } from "@ombrelay/foundation/values/errors";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { requireApproval } from "../../core/changes/approvals.ts";
+import { invalidPayload } from "../../core/http/errors.ts";
+import { entryExists, resolveRealEntryPath } from "../../core/real-paths/real-paths.ts";
+import { parseBatchList } from "./batches.ts";
+import { asText, normalizeWorkspaceRelativePath } from "./relative-path.ts";
+import { makeFoldersAbove, type Writer } from "./write-file.ts";
+
+type Operation = ReturnType<typeof parseOperation>;
+
+export async function applyOperations(writer: Writer, list: unknown) {
+  if (!Array.isArray(list) || list.length === 0) {
+    throw invalidPayload("operations must be a non-empty array");
+  }
+  const operations = parseBatchList("operations", list).map(parseOperation);
+  const paths: string[] = [];
+  for (const name of operations.flatMap(({ path, from, to }) => [path, from, to])) {
+    if (name.trim()) paths.push((await locate(writer, name)).entry);
+  }
+  if (paths.length > 0) {
+    await requireApproval(writer, {
+      workspaceId: writer.workspace.id,
+      action: "workspace.files.session.ops",
+      summary: `Apply ${operations.length} file operation(s) via file session`,
+      paths,
+    });
+  }
+  const items: object[] = [];
+  for (const operation of operations) {
+    const outcome = await apply(writer, operation).catch((error) =>
+      failed("operation_failed", messageOf(error) || "Operation failed"),
+    );
+    items.push({ type: operation.type, ...outcome });
+  }
+  return items;
+}
+
+function parseOperation(entry: unknown) {
+  const fields = fieldsOf(entry);
+  function nameIn(key: string): string {
+    const { [key]: name = "" } = fields;
+    if (typeof name !== "string") throw invalidPayload(`${key} must be a string`);
+    return name;
+  }
+  const names = { path: nameIn("path"), from: nameIn("from"), to: nameIn("to") };
+  return { type: asText(fields["type"]).trim(), ...names, recursive: fields["recursive"] === true };
+}
+
+async function locate({ workspace }: Writer, name: string) {
+  const path = normalizeWorkspaceRelativePath(name);
+  return { path, entry: await resolveRealEntryPath(workspace.path, path) };
+}
+
+const failed = (code: string, message: string) => ({ ok: false, code, message });
+
+/** Resolves the names again: the approval, or an earlier operation, may have changed the folders. */
+async function apply(writer: Writer, operation: Operation): Promise<object> {
+  const { type, recursive } = operation;
+  const workspaceId = writer.workspace.id;
+  if (type === "rename") {
+    const [from, to] = [await locate(writer, operation.from), await locate(writer, operation.to)];
+    const names = { from: from.path, to: to.path };
+    if (!(await entryExists(from.entry))) {
+      return { ...names, ...failed("file_not_found", "Source path not found") };
+    }
+    await makeFoldersAbove(to.entry);
+    await rename(from.entry, to.entry);
+    writer.log.recordWorkspaceEvent({ workspaceId, type, path: from.path, toPath: to.path });
+    return { ok: true, ...names };
+  }
+  if (type !== "mkdir" && type !== "delete") {
+    return failed("invalid_operation", `Unsupported operation type: ${type}`);
+  }
+  const { path, entry } = await locate(writer, operation.path);
+  if (type === "mkdir") await mkdir(entry, { recursive: true });
+  else if (await entryExists(entry)) await rm(entry, { recursive });
+  else return { path, ...failed("file_not_found", "Path not found") };
+  writer.log.recordWorkspaceEvent({ workspaceId, type, path });
+  return { ok: true, path };
+}

@@ -1,0 +1,71 @@
+// Works out what a file's line says: keeps its bytes, and makes its text copy or lists its entries.
+import { basename } from "node:path";
+import { messageOf } from "@ombrelay/foundation/values/errors";
+import {
+  ensureCopyOfKind,
+  type TextCopies,
+} from "../../agent/attachment-extractors/copies/text-copies.ts";
+import type { AttachedFile } from "../../agent/attachment-extractors/lines/file-line.ts";
+import { looksLikeText, readZipListing } from "../../agent/attachment-extractors/zip-listing.ts";
+import { bytesOf, type FilePart, IMAGE_EXTENSIONS } from "./file-part.ts";
+import { imageReferenceOf, keepCopy } from "./kept-copies.ts";
+
+const LISTED_ZIP_NAMES = 20;
+
+export type Described = {
+  file: AttachedFile;
+  /** False when another try may give a better result. */
+  isFinal: boolean;
+};
+
+type Place = { directory: string; chat: string; copies: TextCopies };
+
+/** Never throws: one bad file must not fail every later turn of its chat. */
+export async function describeFile(part: FilePart, place: Place): Promise<Described> {
+  const { name, kind } = part;
+  const bytes = bytesOf(part);
+  if (!bytes) {
+    return { file: { name, kind, unreadable: "only its address was attached" }, isFinal: true };
+  }
+  const known = { name, kind, bytes: bytes.length };
+  try {
+    const imageReference = kind === "image" ? imageReferenceOf(bytes) : undefined;
+    const keptName = imageReference ? imageReference + IMAGE_EXTENSIONS.get(part.mime) : name;
+    const copyPath = await keepCopy(place, keptName, bytes);
+    const { isFinal = true, ...content } = await contentOf(part, bytes, place);
+    return { file: { ...known, copyPath, imageReference, ...content }, isFinal };
+  } catch (error) {
+    console.error("[attached-files] could not keep an attached file:", error);
+    return {
+      file: { ...known, unreadable: "it could not be saved on this computer" },
+      isFinal: false,
+    };
+  }
+}
+
+async function contentOf(
+  { name, mime, kind }: FilePart,
+  bytes: Buffer,
+  { directory, copies }: Place,
+): Promise<Partial<AttachedFile> & { isFinal?: boolean }> {
+  if (kind === "image") return {};
+  if (kind === "zip") return listingOf(bytes);
+  if (kind === "text" || kind === "other") {
+    return looksLikeText(bytes) ? { kind: "text" } : { kind: "other", type: mime };
+  }
+  const copy = await ensureCopyOfKind(copies, kind, { bytes, filename: basename(name), directory });
+  if (!copy.ok) return { unreadable: copy.reason, isFinal: copy.code !== "unavailable" };
+  if (!("sheets" in copy)) return { textCopy: copy };
+  return { textCopy: { path: copy.path, pages: 0, estimated: false }, sheets: copy.sheets };
+}
+
+function listingOf(bytes: Buffer): Partial<AttachedFile> {
+  try {
+    const { entries } = readZipListing(bytes);
+    const names = entries.slice(0, LISTED_ZIP_NAMES).map(({ name }) => name);
+    return { listing: { names, total: entries.length } };
+  } catch (error) {
+    // The listing fails with a sentence, and the line takes a phrase.
+    return { unreadable: messageOf(error).replace(/^It/, "it").replace(/\.$/, "") };
+  }
+}

@@ -1,0 +1,61 @@
+// The attached bytes are kept in a folder for each chat, where the agent's tools can reach them.
+import { randomUUID } from "node:crypto";
+import { lstat, rename, rm, writeFile } from "node:fs/promises";
+import { extname, join } from "node:path";
+import { digestOfFile } from "@ombrelay/foundation/files/digest";
+import { digestOf } from "@ombrelay/foundation/values/secrets";
+import { fileNameForWorkspaceId } from "@ombrelay/foundation/workspaces/ids";
+import { makeFolderInInbox } from "../../agent/attachment-extractors/copies/places.ts";
+
+/** A chat's id as a folder's name. */
+export const folderNameOfChat: (chat: string) => string = fileNameForWorkspaceId;
+
+/** What the agent names an image by. It is also the stem of the image's kept copy. */
+export const imageReferenceOf = (bytes: Uint8Array): string => `img_${digestOf(bytes).slice(0, 8)}`;
+
+/**
+ * Returns the path of the kept copy. When other bytes have the name in this chat, the name gets part
+ * of the digest. Calls for one chat must not overlap.
+ */
+export async function keepCopy(
+  { directory, chat }: { directory: string; chat: string },
+  name: string,
+  bytes: Buffer,
+): Promise<string> {
+  const folder = join(directory, folderNameOfChat(chat));
+  await makeFolderInInbox(directory, folder);
+  const digest = digestOf(bytes);
+  const { stem, extension } = safeName(name);
+  let path = "";
+  for (const suffix of ["", ` (${digest.slice(0, 8)})`]) {
+    path = join(folder, stem + suffix + extension);
+    const found = await lstat(path).catch(() => undefined);
+    if (!found) break;
+    if (found.isFile() && found.size === bytes.length && (await digestOfFile(path)) === digest) {
+      return path;
+    }
+  }
+  const temporary = join(folder, `${randomUUID()}.tmp`);
+  try {
+    await writeFile(temporary, bytes, { flag: "wx", flush: true });
+    await rename(temporary, path);
+  } finally {
+    await rm(temporary, { force: true });
+  }
+  return path;
+}
+
+/** Of 255 bytes in a name, this leaves room for the digest and the extension. */
+const MAX_STEM_BYTES = 160;
+const WINDOWS_DEVICE = /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i;
+
+/** The name comes from anyone. The result is one path segment that every system can write. */
+function safeName(name: string) {
+  const last = name.slice(Math.max(name.lastIndexOf("/"), name.lastIndexOf("\\")) + 1);
+  const cleaned = last.replace(/[\x00-\x1f\x7f<>:"|?*]/g, "_").replace(/[. ]$/, "_") || "file";
+  const extension = extname(cleaned).length <= 16 ? extname(cleaned) : "";
+  const whole = Buffer.from(cleaned.slice(0, cleaned.length - extension.length));
+  // In streaming mode the decoder leaves out a character that was cut in two.
+  const stem = new TextDecoder().decode(whole.subarray(0, MAX_STEM_BYTES), { stream: true });
+  return { stem: WINDOWS_DEVICE.test(cleaned) ? `_${stem}` : stem, extension };
+}

@@ -1,0 +1,100 @@
+// Replaces the file parts of a request's messages with their lines.
+import { createJobQueue, type JobQueue } from "@ombrelay/foundation/async/job-queue";
+import { textOf } from "@ombrelay/foundation/values/texts";
+import type { TextCopies } from "../../agent/attachment-extractors/copies/text-copies.ts";
+import {
+  attachedFileLine,
+  pendingFileLine,
+} from "../../agent/attachment-extractors/lines/file-line.ts";
+import {
+  budgetAttachedLines,
+  MAX_LISTED_FILES,
+} from "../../agent/attachment-extractors/lines/line-budget.ts";
+import { entryExists } from "../../core/real-paths/real-paths.ts";
+import type { EngineHooks } from "../engine-hooks.ts";
+import { type ChatMessage, isHidden } from "../present/chat-messages.ts";
+import type { PresentContext } from "../present/feature.ts";
+import { attachmentsDirFor } from "../present/scratch-and-inbox.ts";
+import { createRecent } from "../recent.ts";
+import { type Described, describeFile } from "./describe-file.ts";
+import { type FilePart, readFilePart } from "./file-part.ts";
+
+const MAX_REMEMBERED_FILES = 2000;
+const MAX_REMEMBERED_CHATS = 200;
+
+/** The text part that stands for a file. `keptImage` is the path that the vision plugin describes. */
+type LinePart = { id: unknown; type: "text"; text: string; synthetic: true; keptImage?: string };
+type Swapped = { file: FilePart; part: LinePart };
+
+export function createMessageLines(
+  { directory: served, env }: Pick<PresentContext, "directory" | "env">,
+  copies: TextCopies,
+): NonNullable<EngineHooks["message.items"]> {
+  // Every file of a chat comes again at every step, and decoding a large one takes a while.
+  const described = createRecent<Described>(MAX_REMEMBERED_FILES);
+  const queues = createRecent<JobQueue>(MAX_REMEMBERED_CHATS);
+
+  async function describe({ file, part }: Swapped, chat: string, directory: string) {
+    const key = textOf(part.id) && `${chat}/${part.id}`;
+    const known = key && described.get(key);
+    if (known && (await isStillTrue(known))) return known.file;
+    const queue = queues.get(chat) ?? queues.set(chat, createJobQueue());
+    const found = await queue.run(() => describeFile(file, { directory, chat, copies }));
+    if (key) described.set(key, found);
+    return found.file;
+  }
+
+  return async ({ sessionID: chat = "no-chat" }, { messages }) => {
+    // Before the first wait: the engine makes the title's request from these same messages.
+    const turns = swapForPendingLines(messages);
+    if (turns.length === 0) return;
+    const directory = attachmentsDirFor(served, env);
+    for (const { swapped, newest } of turns) {
+      for (const [at, one] of swapped.entries()) {
+        const file = await describe(one, chat, directory);
+        one.part.text = attachedFileLine(file);
+        const isListed = newest && at < MAX_LISTED_FILES;
+        if (isListed && file.imageReference) one.part.keptImage = file.copyPath;
+      }
+    }
+    const allLines = turns.map(({ turn, newest, swapped }) => {
+      return { turn, newest, lines: swapped.map(({ part }) => part.text) };
+    });
+    const budgeted = await budgetAttachedLines(allLines, directory);
+    for (const [at, { message, swapped }] of turns.entries()) {
+      putLines(message, swapped, budgeted[at] ?? []);
+    }
+  };
+}
+
+/** Returns the messages that had files. A hidden message of the app starts no new turn. */
+function swapForPendingLines(messages: readonly ChatMessage[]) {
+  const written = messages.filter((one) => one.info["role"] === "user" && !isHidden(one));
+  return written.flatMap((message, at) => {
+    const swapped: Swapped[] = [];
+    message.parts = message.parts.map((original) => {
+      if (original["type"] !== "file") return original;
+      const file = readFilePart(original);
+      const { id, messageID, sessionID } = original;
+      const text = pendingFileLine(file.name, file.kind);
+      const part = { id, messageID, sessionID, type: "text", text, synthetic: true } as const;
+      swapped.push({ file, part });
+      return part;
+    });
+    const newest = at === written.length - 1;
+    return swapped.length > 0 ? [{ message, swapped, turn: at + 1, newest }] : [];
+  });
+}
+
+/** There are never more lines than parts. The parts that are left over go. */
+function putLines(message: ChatMessage, swapped: readonly Swapped[], lines: readonly string[]) {
+  for (const [at, text] of lines.entries()) swapped[at]!.part.text = text;
+  const leftOver = new Set<object>(swapped.slice(lines.length).map(({ part }) => part));
+  message.parts = message.parts.filter((part) => !leftOver.has(part));
+}
+
+/** The member may have removed the kept copy or the text copy from the inbox. */
+async function isStillTrue({ file, isFinal }: Described): Promise<boolean> {
+  const paths = [file.copyPath, file.textCopy?.path].filter((path) => path !== undefined);
+  return isFinal && (await Promise.all(paths.map(entryExists))).every(Boolean);
+}

@@ -1,0 +1,60 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import type { Environment } from "@ombrelay/foundation/process/environment-values";
+import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+
+const LIMIT_MS = 120_000;
+const MAX_OUTPUT_CHARS = 30_000;
+
+type Options = { cwd: string; env: Environment; signal: AbortSignal; limitMs?: number };
+
+/** Runs a program without a shell. Returns its output and how it ended, in words for the model. */
+export async function runProgram(
+  [program = "", ...args]: readonly string[],
+  { cwd, env, signal, limitMs = LIMIT_MS }: Options,
+): Promise<string> {
+  signal.throwIfAborted();
+  const child = spawn(program, args, {
+    cwd,
+    env,
+    stdio: ["ignore", "pipe", "pipe"],
+    // In a process group of its own, so that what it starts can be ended with it.
+    detached: process.platform !== "win32",
+    windowsHide: true,
+  });
+  let output = "";
+  for (const stream of [child.stdout, child.stderr]) {
+    stream.setEncoding("utf8").on("data", (text: string) => {
+      if (output.length <= MAX_OUTPUT_CHARS) output += text;
+    });
+  }
+  const stopped = AbortSignal.any([signal, AbortSignal.timeout(limitMs)]);
+  const stop = () => end(child);
+  stopped.addEventListener("abort", stop);
+  try {
+    await once(child, "close");
+  } catch (error) {
+    if (errorCodeOf(error) !== "ENOENT") throw error;
+    throw new Error(`The file can't be run: the program it needs is not installed (${program}).`);
+  } finally {
+    stopped.removeEventListener("abort", stop);
+  }
+  signal.throwIfAborted();
+  const cut = output.length > MAX_OUTPUT_CHARS ? "\n(The rest of the output was left out.)" : "";
+  const ending = stopped.aborted
+    ? `It was stopped after ${limitMs / 1000} seconds.`
+    : `It ended with ${child.signalCode ?? `exit code ${child.exitCode}`}.`;
+  return `${output.slice(0, MAX_OUTPUT_CHARS).trimEnd()}${cut}\n\n${ending}`.trimStart();
+}
+
+function end(child: ChildProcess) {
+  try {
+    if (child.pid && process.platform !== "win32") process.kill(-child.pid, "SIGKILL");
+    else child.kill("SIGKILL");
+  } catch {
+    // It has ended by itself.
+  }
+  // A process that left the group may still hold the pipes open.
+  child.stdout?.destroy();
+  child.stderr?.destroy();
+}
