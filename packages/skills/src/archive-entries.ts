@@ -74,6 +74,10 @@ const unsafePart = (part: string): boolean =>
 export const isFolderEntry = ({ name, parts, type }: ArchiveEntry): boolean =>
   type === "folder" || /[\\/]$/.test(name) || parts.length === 0;
 
+/** Entries that share their data would have the same megabytes inflated thousands of times. */
+export const sharesItsData = (zip: Buffer, entries: readonly ArchiveEntry[]): boolean =>
+  entries.reduce((sum, entry) => sum + entry.compressedSize, 0) > zip.length;
+
 /** The entry's bytes, never more than it declares. */
 export function entryBytes(zip: Buffer, entry: ArchiveEntry): Buffer | ArchiveRefused {
   const { method, uncompressedSize } = entry;

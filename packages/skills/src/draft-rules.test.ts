@@ -109,7 +109,8 @@ test("a draft is refused for a link, and for a secret in any text file", () => {
   const bySecret = validateSkillDraft(leaky);
   const found = { file: "b.env", kind: "secret-assignment" };
   assert.deepEqual(!bySecret.ok && bySecret.secret, found);
-  assert.deepEqual(secretsInFolder(leaky), [found]);
+  symlinkSync(join(leaky, "b.env"), join(leaky, "a-link"));
+  assert.deepEqual(secretsInFolder(leaky), [found], "a link neither is read nor ends the scan");
 });
 
 test("each kind of secret is told by its form", () => {

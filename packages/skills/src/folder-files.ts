@@ -10,8 +10,8 @@ export type SkillDraftFile = { path: string; size: number };
 export type SkillFolderListing =
   { files: SkillDraftFile[] } | { error: string; refusal: SkillRefusal };
 
-/** A skill folder's files without noise, or the first symbolic link met. */
-export function listFiles(folder: string): SkillFolderListing {
+/** A skill folder's files without noise, or the first symbolic link met unless links are skipped. */
+export function listFiles(folder: string, { skipsLinks = false } = {}): SkillFolderListing {
   const files: SkillDraftFile[] = [];
   const walk = (inside: string): SkillRefusal | undefined => {
     const entries = readdirSync(join(folder, inside), { withFileTypes: true })
@@ -19,7 +19,7 @@ export function listFiles(folder: string): SkillFolderListing {
       .sort((a, b) => (a.name < b.name ? -1 : 1));
     for (const entry of entries) {
       const path = inside + entry.name;
-      if (entry.isSymbolicLink()) return linkRefusal(path, "symbolic");
+      if (entry.isSymbolicLink() && !skipsLinks) return linkRefusal(path, "symbolic");
       if (entry.isFile()) files.push({ path, size: lstatSync(join(folder, path)).size });
       const refusal = entry.isDirectory() ? walk(`${path}/`) : undefined;
       if (refusal) return refusal;

@@ -3,6 +3,9 @@
 /** Marks a skill that an earlier version of the app put among the member's, with its digest. */
 export const BUNDLED_SKILL_STAMP = ".brivane-work-bundled";
 
+/** Lies at the top of each copy of an organisation skill, and says which skill it is. */
+export const ORG_SKILL_MANIFEST = ".brivane-org-skill.json";
+
 /** Lower-case letters and digits in groups joined by single hyphens, at any length. */
 export const isSkillName = (value: unknown): value is string =>
   typeof value === "string" && /^[a-z0-9]+(?:-[a-z0-9]+)*$/.test(value);

@@ -18,36 +18,52 @@ export class NotOwnFileError extends Error {
   }
 }
 
-const isLink = (path: string, kind: "symbolic" | "hard") => {
-  const refusal = linkRefusal(basename(path), kind);
+const isLink = (label: string, kind: "symbolic" | "hard") => {
+  const refusal = linkRefusal(label, kind);
   return new NotOwnFileError(refusal.error, refusal);
 };
 
-const isNotRegular = (path: string) =>
-  new NotOwnFileError(
-    `\`${basename(path)}\` is not a regular file; remove it or replace it with one.`,
-  );
+const isNotRegular = (label: string) =>
+  new NotOwnFileError(`\`${label}\` is not a regular file; remove it or replace it with one.`);
 
-/** Opens a regular file that has one name, else throws `NotOwnFileError` or the system's error. */
+/**
+ * Opens a regular file that has one name, else throws the system's error or `NotOwnFileError`, which
+ * calls the file `label`.
+ */
 export async function openRegularFile(
   path: string,
   access: number = constants.O_RDONLY,
+  label: string = basename(path),
 ): Promise<FileHandle> {
   // Checked before opening, which would hang at a pipe and would follow a link on Windows.
   const named = await lstat(path);
-  if (named.isSymbolicLink()) throw isLink(path, "symbolic");
-  if (!named.isFile()) throw isNotRegular(path);
+  if (named.isSymbolicLink()) throw isLink(label, "symbolic");
+  if (!named.isFile()) throw isNotRegular(label);
 
   const file = await open(path, access | (constants.O_NOFOLLOW ?? 0)).catch((error) => {
-    throw error?.code === "ELOOP" ? isLink(path, "symbolic") : error;
+    throw error?.code === "ELOOP" ? isLink(label, "symbolic") : error;
   });
   try {
     const opened = await file.stat();
-    if (!opened.isFile()) throw isNotRegular(path);
-    if (opened.nlink > 1) throw isLink(path, "hard");
+    if (!opened.isFile()) throw isNotRegular(label);
+    if (opened.nlink > 1) throw isLink(label, "hard");
     return file;
   } catch (error) {
     await file.close();
     throw error;
+  }
+}
+
+/** Runs `use` on a file that `openRegularFile` accepts for reading, and closes it. */
+export async function withRegularFile<Result>(
+  path: string,
+  use: (file: FileHandle) => Promise<Result>,
+  label?: string,
+): Promise<Result> {
+  const file = await openRegularFile(path, constants.O_RDONLY, label);
+  try {
+    return await use(file);
+  } finally {
+    await file.close();
   }
 }

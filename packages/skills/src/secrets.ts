@@ -42,8 +42,9 @@ export const secretsInFiles = (folder: string, files: readonly SkillDraftFile[])
       findSecrets(textOf(join(folder, file))).map((kind) => ({ file, kind })),
     );
 
+/** Links are skipped, as sharing skips them: one link must not hide the secrets in other files. */
 export function secretsInFolder(folder: string): SkillSecret[] {
-  const listing = listFiles(folder);
+  const listing = listFiles(folder, { skipsLinks: true });
   return "files" in listing ? secretsInFiles(folder, listing.files) : [];
 }
 

@@ -10,6 +10,7 @@ import {
   isFolderEntry,
   MAX_ENTRIES,
   MAX_UNPACKED,
+  sharesItsData,
   tooLargeRefusal,
   unreadableRefusal,
   unsafePathRefusal,
@@ -53,9 +54,7 @@ function filesToUnpack(zip: Buffer): ArchiveEntry[] | Refusal {
     if (unpackedBytes > MAX_UNPACKED) return tooLargeRefusal();
     files.push(entry);
   }
-  // Entries that share their data would have the same megabytes inflated thousands of times.
-  const packedBytes = files.reduce((sum, file) => sum + file.compressedSize, 0);
-  return packedBytes > zip.length ? unreadableRefusal() : files;
+  return sharesItsData(zip, files) ? unreadableRefusal() : files;
 }
 
 /** Returns false when the name is taken, or when a file stands where a folder is needed. */

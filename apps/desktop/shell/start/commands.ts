@@ -13,6 +13,7 @@ export function commandTableOf(parts: Parts) {
     ...parts.workspaces.commands,
     ...parts.runtime.commands,
     ...parts.system.commands,
+    ...parts.skills.commands,
     ...parts.windows.commands,
     ...parts.menu.commands,
     ...parts.uiControl.commands,

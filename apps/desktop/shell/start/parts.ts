@@ -12,6 +12,7 @@ import { openMainLog } from "./log.ts";
 import { wireMenu } from "./menu.ts";
 import { type Runtime, wireRuntime } from "./runtime.ts";
 import { wireShutdown } from "./shutdown.ts";
+import { wireSkills } from "./skills.ts";
 import { wireSystem } from "./system.ts";
 import { wireUiControl } from "./ui-control.ts";
 import { wireWindows } from "./windows.ts";
@@ -48,6 +49,7 @@ export async function wireParts(launch: Launch) {
     memberKey,
     serverInfo: () => runtime.manager.ombrelayServerInfo(),
   });
+  const skills = wireSkills(launch, { account });
   const runtime: Runtime = wireRuntime(launch, { registry, workspaces, account });
   const shutdown = wireShutdown({ windows, runtime, uiControl });
 
@@ -62,6 +64,7 @@ export async function wireParts(launch: Launch) {
     uiControl,
     memberKey,
     account,
+    skills,
     runtime,
     shutdown,
   };

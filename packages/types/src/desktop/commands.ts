@@ -11,6 +11,7 @@ import type { PickerCommands, SurfaceProbeCommands } from "./pickers.ts";
 import type { RuntimeCommands } from "./runtime.ts";
 import type { SetupCommands } from "./setup.ts";
 import type { SecureStorageProbeCommands } from "./sign-in.ts";
+import type { SkillCommands } from "./skills.ts";
 import type { AppSurfaceCommands, FetchCommands, LocalFileCommands } from "./system.ts";
 import type { UiControlCommands } from "./ui-control.ts";
 import type { WindowCommands } from "./windows.ts";
@@ -31,6 +32,7 @@ export type DesktopCommandMap =
   & PickerCommands
   & RuntimeCommands
   & SetupCommands
+  & SkillCommands
   & UiControlCommands
   & WindowCommands
   & WorkspaceCommands;

@@ -1,0 +1,182 @@
+import assert from "node:assert/strict";
+import { existsSync } from "node:fs";
+import { link, lstat, mkdir, readdir, rename, symlink } from "node:fs/promises";
+import { join } from "node:path";
+import { test } from "node:test";
+import { makeZip } from "@ombrelay/foundation/zip/testing/make-zip";
+import { filesBelow, put, skillMd, skillsDesk } from "./testing/skills-desk.ts";
+
+const REPORT = { "SKILL.md": skillMd("report"), "scripts/run.sh": "echo", ".hidden": "" };
+
+test("a folder or an archive is imported whole, under its skill's name", async (t) => {
+  const { home, skills, commands } = await skillsDesk(t);
+  await put(join(home, "picked/Report copy"), REPORT);
+  await put(join(home, "picked"), { "__MACOSX/x": "" });
+  assert.partialDeepStrictEqual(await commands.importSkill(null, join(home, "picked")), {
+    ok: true,
+    name: "report",
+  });
+  assert.deepEqual(await filesBelow(join(skills, "report")), REPORT);
+
+  const bare = "---\nname: report\n---\n";
+  await put(home, { "a.skill": makeZip([{ name: "top/SKILL.md", data: bare, method: 8 }]) });
+  const archive = join(home, "a.skill");
+  assert.partialDeepStrictEqual(await commands.importSkill(null, archive), {
+    refusal: { code: "exists" },
+    name: "report",
+  });
+  const replaced = await commands.importSkill(null, archive, { overwrite: true });
+  assert.equal(replaced.note, "no_description");
+  assert.deepEqual(await filesBelow(skills), { "report/SKILL.md": bare });
+
+  const itself = await commands.importSkill(null, join(skills, "report"), { overwrite: true });
+  assert.equal(itself.ok, true);
+  assert.deepEqual(await filesBelow(skills), { "report/SKILL.md": bare });
+});
+
+test("what breaks a rule is refused by its code, and nothing is written", async (t) => {
+  const { home, skills, commands } = await skillsDesk(t);
+  const cases: Record<string, Record<string, string>> = {
+    no_skill_md: { "a/SKILL.md.txt": "", "b/x": "" },
+    second_skill_md: { ...REPORT, "docs/Skill.md": "" },
+    plain_opening: { "SKILL.md": "---js\nname: report\n---\n" },
+    no_name: { "SKILL.md": "---\ndescription: x\n---\n" },
+    folder_name: { "SKILL.md": skillMd("../Report") },
+    link: { ...REPORT, ".git/HEAD": "" },
+  };
+  for (const [code, files] of Object.entries(cases)) {
+    const folder = await put(join(home, code), files);
+    if (code === "link") await symlink(home, join(folder, ".git/out"));
+    assert.equal((await commands.importSkill(null, folder)).refusal?.code, code);
+  }
+  await put(home, { "bad.zip": makeZip([{ name: "SKILL.md" }, { name: "../out" }]) });
+  const { archive } = await commands.importSkill(null, join(home, "bad.zip"));
+  assert.deepEqual(archive, { code: "unsafe_path", path: "../out" });
+  assert.deepEqual(await filesBelow(skills), {});
+});
+
+test("a link is replaced or removed as a link, and its target is never touched", async (t) => {
+  const { home, skills, commands } = await skillsDesk(t);
+  const theirs = { "report/SKILL.md": skillMd("report", "theirs") };
+  const other = await put(join(home, "other-app"), theirs);
+  const picked = await put(join(home, "picked"), REPORT);
+  await mkdir(skills, { recursive: true });
+
+  await symlink(other, join(skills, "group"));
+  const behindGroup = await commands.importSkill(null, picked, { overwrite: true });
+  assert.deepEqual(behindGroup.refusal, { code: "link", path: "group" });
+  assert.equal((await commands.uninstallSkill(null, "report")).ok, true);
+  assert.deepEqual(await readdir(skills), []);
+
+  await symlink(join(other, "report"), join(skills, "report"));
+  await commands.importSkill(null, picked, { overwrite: true });
+  assert.ok((await lstat(join(skills, "report"))).isDirectory());
+  assert.deepEqual(await filesBelow(other), theirs);
+});
+
+test("a failed swap puts the old skill back, or the next write does", async (t) => {
+  let refusedRenames: RegExp | undefined;
+  const { skills, staging, commands } = await skillsDesk(t, async (from, to) => {
+    if (refusedRenames?.test(from)) throw Object.assign(new Error("no"), { code: "EIO" });
+    await rename(from, to);
+  });
+  await put(join(skills, "report"), REPORT);
+  const install = async (overwrite: boolean) =>
+    commands.installSkillTemplate(null, "report", skillMd("report", "new"), { overwrite });
+
+  refusedRenames = /saving/;
+  await assert.rejects(install(true), { code: "EIO" });
+  assert.deepEqual(await filesBelow(join(skills, "report")), REPORT);
+
+  refusedRenames = /saving|replaced/;
+  await assert.rejects(install(true), /could not be put back: it is at .*\.report\.replaced-/);
+  refusedRenames = undefined;
+  assert.match((await install(false)).stderr, /^Skill already exists at /);
+  assert.deepEqual(await filesBelow(join(skills, "report")), REPORT);
+
+  const together = await Promise.all([install(true), install(true), install(true)]);
+  assert.ok(together.every(({ ok }) => ok));
+  assert.deepEqual(await filesBelow(skills), { "report/SKILL.md": skillMd("report", "new") });
+  assert.deepEqual(await readdir(staging), []);
+});
+
+test("a skill is listed, read, saved and removed by its name, never through a link", async (t) => {
+  const { home, skills, commands } = await skillsDesk(t);
+  assert.deepEqual(await commands.listLocalSkills(null), []);
+  assert.equal(existsSync(skills), false);
+  await put(skills, { "reports/weekly/SKILL.md": skillMd("report"), "linked/x": "" });
+  await put(home, { private: "mine" });
+  await link(join(home, "private"), join(skills, "linked/SKILL.md"));
+  assert.deepEqual(await commands.listLocalSkills(null), [
+    { name: "linked", path: join(skills, "linked") },
+    { name: "report", path: join(skills, "reports/weekly"), description: "About report" },
+  ]);
+
+  const refusal = { code: "link", path: "SKILL.md" };
+  assert.partialDeepStrictEqual(await commands.readLocalSkill(null, "linked"), { refusal });
+  assert.deepEqual((await commands.writeLocalSkill(null, "linked", "---\n")).refusal, refusal);
+  assert.equal((await filesBelow(home)).private, "mine");
+
+  const heading = await commands.writeLocalSkill(null, "report", "# Report");
+  assert.equal(heading.refusal?.code, "plain_opening");
+  const edited = skillMd("report", `password: ${"a1B2".repeat(5)}`);
+  await commands.writeLocalSkill(null, " report ", edited.trimEnd());
+  assert.partialDeepStrictEqual(await commands.readLocalSkill(null, "report"), {
+    content: edited,
+    secrets: [{ file: "SKILL.md" }],
+  });
+
+  await assert.rejects(async () => commands.uninstallSkill(null, "../x"), /kebab-case/);
+  await commands.uninstallSkill(null, "report");
+  assert.equal((await commands.uninstallSkill(null, "report")).stderr, "Skill not found");
+});
+
+test("files are listed only for skills in the app's own places", async (t) => {
+  const { home, roots, skills, commands } = await skillsDesk(t);
+  const only = { "SKILL.md": "1" };
+  const copy = join(roots.desktop.orgSkills, "a".repeat(16), "b".repeat(16));
+  await put(copy, { ...only, ".brivane-org-skill.json": '{"plugin":"p","skill":"s:1"}' });
+  for (const folder of [join(skills, "own"), join(home, "shipped/x"), join(home, "outside")]) {
+    await put(folder, only);
+  }
+  for (const [reference, isListed] of [
+    [{ name: "own" }, true],
+    [{ name: "none", path: join(home, "shipped/x/SKILL.md") }, true],
+    [{ path: join(home, "outside") }, false],
+    [{ capability: "plugin:p:s:1" }, true],
+    [{ capability: "plugin:p:s", name: "own" }, false],
+  ] as const) {
+    const files = isListed ? [{ path: "SKILL.md", size: 1 }] : null;
+    assert.deepEqual(await commands.skillFiles(null, reference), files, JSON.stringify(reference));
+  }
+});
+
+test("other apps' skills are offered once, unless the member has the name", async (t) => {
+  const { home, roots, skills, commands } = await skillsDesk(t);
+  const entries = [
+    { name: "folder", source: "custom" },
+    { name: "theirs", source: "vendor" },
+  ];
+  await put(home, {
+    ".claude/skills/both/SKILL.md": skillMd("both", "first"),
+    ".agents/skills/both/SKILL.md": skillMd("both", "second"),
+    ".agents/skills/had/SKILL.md": skillMd("had"),
+    ".claude/skills/synced/account/manifest.json": JSON.stringify({ skills: entries }),
+    ".claude/skills/synced/account/folder/SKILL.md": skillMd("synced"),
+    ".claude/skills/synced/account/theirs/SKILL.md": skillMd("theirs"),
+    "project/.claude/skills/local/SKILL.md": skillMd("local"),
+  });
+  await put(skills, { "had/SKILL.md": skillMd("had") });
+  const inApp = await put(join(roots.agent.scratch, "app"), { "SKILL.md": skillMd("app") });
+  await symlink(inApp, join(home, ".agents/skills/app"));
+
+  const found = await commands.listSkillsElsewhere(null, join(home, "project"));
+  assert.deepEqual(
+    found.map(({ name, refused }) => refused ?? name),
+    ["own", "both", "local", "synced"],
+  );
+  const [own, both] = found;
+  assert.match((await commands.importSkillElsewhere(null, own!.path)).stderr, /^app cannot be/);
+  await commands.importSkillElsewhere(null, both!.path);
+  assert.equal((await filesBelow(skills))["both/SKILL.md"], skillMd("both", "first"));
+});

@@ -1,0 +1,95 @@
+// A skill that the agent drafted: the state of its card, and the member's Save.
+import { mkdir, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { validateSkillDraft } from "@ombrelay/skills/draft-rules";
+import { digestFolder } from "@ombrelay/skills/folder-files";
+import { refusalCode } from "@ombrelay/skills/refusals";
+import { NotOwnFileError, withRegularFile } from "@ombrelay/skills/regular-file";
+import type { SkillDraftSaveResult, SkillDraftState } from "@ombrelay/types/desktop/skills";
+import { entryAt } from "./disk.ts";
+import { diskSkillClash } from "./disk-clash.ts";
+import { assertInScratch, type DraftOptions } from "./draft-place.ts";
+import { filesIn } from "./local-skills.ts";
+import { OldSkillSetAside, reasonOf, type SkillsFolder } from "./skills-folder.ts";
+
+export async function skillDraftState(options: DraftOptions): Promise<SkillDraftState> {
+  if (!(await entryAt(options.draftPath))) return { exists: false };
+  const draft = await assertInScratch(options);
+  const judged = validateSkillDraft(draft);
+  if (!judged.ok) {
+    const { ok, error, ...details } = judged;
+    return { exists: true, invalid: error, ...details };
+  }
+  const { name, total } = judged;
+  const digest = digestFolder(draft);
+  const clash = await diskSkillClash(options, name);
+  const savedFolder = join(options.skillsRoot, name);
+  const isSaved = (await entryAt(savedFolder)) !== undefined;
+  const saved = !isSaved ? "none" : holds(savedFolder, total, digest) ? "same" : "different";
+  return { exists: true, name, digest, saved, ...(clash && { clash }) };
+}
+
+/** Sizes are compared first: unlike a draft, a saved skill may be of any size. */
+function holds(folder: string, totalBytes: number, digest: string): boolean {
+  const savedBytes = filesIn(folder)?.reduce((sum, { size }) => sum + size, 0);
+  return savedBytes === totalBytes && digestFolder(folder) === digest;
+}
+
+class DraftChanged extends Error {}
+
+type Save = { folder: SkillsFolder; digest: unknown; replace: boolean };
+
+/** Saves all or nothing, and only the content whose `digest` the member was shown. */
+export async function saveSkillDraft(
+  options: DraftOptions,
+  { folder, digest, replace }: Save,
+): Promise<SkillDraftSaveResult> {
+  const draft = await assertInScratch(options);
+  const judged = validateSkillDraft(draft);
+  if (!judged.ok) {
+    const { secret, ...failure } = judged;
+    return failure;
+  }
+  const { name, files } = judged;
+  const destination = join(folder.path, name);
+  const fill = async (staged: string) => {
+    for (const { path } of files) await copyDraftFile(draft, staged, path);
+    // Of the copy, since the agent may still be changing the draft.
+    if (digestFolder(staged) !== digest) throw new DraftChanged();
+  };
+  return folder.write(name, async (swapIn): Promise<SkillDraftSaveResult> => {
+    if (!replace && (await entryAt(destination))) {
+      return { ok: false, error: `A skill named ${name} is already saved.` };
+    }
+    return swapIn(destination, fill).then(() => ({ ok: true, name }), failureOf);
+  });
+}
+
+/** Refuses a file that has become a link since the draft was validated. */
+const copyDraftFile = (draft: string, staged: string, path: string) =>
+  withRegularFile(
+    join(draft, path),
+    async (file) => {
+      const copy = join(staged, path);
+      const isExecutable = ((await file.stat()).mode & 0o100) !== 0;
+      await mkdir(dirname(copy), { recursive: true });
+      await writeFile(copy, await file.readFile(), {
+        flag: "wx",
+        mode: isExecutable ? 0o777 : 0o666,
+      });
+    },
+    path,
+  );
+
+function failureOf(error: unknown): SkillDraftSaveResult {
+  if (error instanceof DraftChanged) {
+    const sentence = "The draft changed after it was shown; ask the agent to show it again.";
+    return { ok: false, code: "changed", error: sentence };
+  }
+  if (error instanceof NotOwnFileError) {
+    const refusal = error.refusal && { refusal: refusalCode(error.refusal) };
+    return { ok: false, code: "unsafe", error: error.message, ...refusal };
+  }
+  if (error instanceof OldSkillSetAside) return { ok: false, error: error.message };
+  return { ok: false, error: `The skill could not be saved (${reasonOf(error)}).` };
+}

@@ -1,0 +1,83 @@
+// Brings a skill into the member's skills folder: from a folder, an archive or a template's text.
+import { mkdir, mkdtemp, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { basename, dirname, join } from "node:path";
+import { copyFolder } from "@ombrelay/foundation/files/copy-folder";
+import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
+import { linkRefusal, noNameRefusal, plainOpeningRefusal } from "@ombrelay/skills/refusals";
+import { unpackSkillArchive } from "@ombrelay/skills/unpack-archive";
+import type { SkillWriteResult } from "@ombrelay/types/desktop/skills";
+import { entryAt, liesStrictlyInside, realPathOf } from "./disk.ts";
+import { type JudgedSkill, judgeSkillFolder } from "./judge-folder.ts";
+import { findSkillFolder } from "./local-skills.ts";
+import type { SkillsFolder } from "./skills-folder.ts";
+import { failed, refused, written } from "./write-results.ts";
+
+type Target = { folder: SkillsFolder; overwrite: boolean };
+
+/** `sourceDir` is a folder, or an archive whatever its name ends in. */
+export async function importSkill({
+  sourceDir,
+  ...target
+}: Target & { sourceDir: string }): Promise<SkillWriteResult> {
+  if (!(await entryAt(sourceDir))?.isFile()) return importFolder(sourceDir, target);
+  const unpacked = await mkdtemp(join(tmpdir(), "brivane-skill-"));
+  try {
+    const refusal = await unpackSkillArchive(sourceDir, unpacked);
+    if (!refusal) return await importFolder(unpacked, target);
+    if (!("archive" in refusal)) return refused(refusal);
+    return { ...failed(refusal.error), archive: refusal.archive };
+  } finally {
+    await removeRetrying(unpacked);
+  }
+}
+
+async function importFolder(picked: string, target: Target): Promise<SkillWriteResult> {
+  const judged = await judgeSkillFolder(picked);
+  return "failure" in judged ? judged.failure : importSkillFolder(judged, target);
+}
+
+const importSkillFolder = (
+  { sourceDir, name, content }: JudgedSkill,
+  { folder, overwrite }: Target,
+): Promise<SkillWriteResult> =>
+  folder.write(name, async (swapIn) => {
+    const destination = (await findSkillFolder([folder.path], name)) ?? join(folder.path, name);
+    const imported = { ...written(`Imported skill to ${destination}`, content), name };
+    if (await entryAt(destination)) {
+      if (!overwrite) return { ...refused({ code: "exists", error: taken(destination) }), name };
+      if ((await realPathOf(destination)) === (await realPathOf(sourceDir))) return imported;
+      // Behind a linked group folder lie another app's files, which aren't ours to replace.
+      const group = dirname(destination);
+      if (group !== folder.path && !(await liesStrictlyInside(folder.path, group))) {
+        return refused(linkRefusal(basename(group), "symbolic"));
+      }
+    }
+    await swapIn(destination, (staged) =>
+      // The picked folder may hold the staging folder, and the copy must not walk into itself.
+      copyFolder(sourceDir, staged, { leavesOut: (path) => basename(path) === basename(staged) }),
+    );
+    return imported;
+  });
+
+const taken = (destination: string) => `Skill already exists at ${destination}`;
+
+/** Makes the skill `name` with `content` as its only file. */
+export async function createSkillFolder({
+  folder,
+  overwrite,
+  name,
+  content,
+}: Target & { name: string; content: string }): Promise<SkillWriteResult> {
+  const refusal = plainOpeningRefusal(content) ?? noNameRefusal(content);
+  if (refusal) return refused(refusal);
+  const destination = join(folder.path, name);
+  return folder.write(name, async (swapIn) => {
+    if (!overwrite && (await entryAt(destination))) return failed(taken(destination));
+    await swapIn(destination, async (staged) => {
+      await mkdir(staged);
+      await writeFile(join(staged, "SKILL.md"), content, { flag: "wx" });
+    });
+    return written(`Installed skill to ${destination}`, content);
+  });
+}

@@ -1,0 +1,105 @@
+// The member's skills folder. A skill enters it by a staged swap: it is copied beside the folder,
+// the old skill is set aside, and the copy is renamed into place. Nobody ever sees half a skill,
+// and the old one is deleted only once the new one stands.
+import { randomBytes } from "node:crypto";
+import { mkdir, readdir, realpath, stat } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
+import { renameWithRetry } from "@ombrelay/foundation/files/private-files";
+import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
+import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
+import { entryAt } from "./disk.ts";
+
+/** Beside the skills folder, so that no scan for skills finds a staged copy. */
+export const STAGING_FOLDER = ".skill-staging";
+
+/** Has `fill` make a new folder at `staged`, then puts it in place of whatever is at `destination`. */
+export type SwapIn = (
+  destination: string,
+  fill: (staged: string) => Promise<void>,
+) => Promise<void>;
+
+export const reasonOf = (error: unknown): string =>
+  errorCodeOf(error) || messageOf(error) || "unknown error";
+
+/** The swap failed, and so did putting the old skill back. */
+export class OldSkillSetAside extends Error {
+  constructor(setAside: string, cause: unknown) {
+    super(
+      `The skill could not be saved (${reasonOf(cause)}), ` +
+        `and the old copy could not be put back: it is at ${setAside}.`,
+      { cause },
+    );
+  }
+}
+
+export type SkillsFolder = ReturnType<typeof createSkillsFolder>;
+
+export function createSkillsFolder(
+  path: string,
+  rename: (from: string, to: string) => Promise<void> = renameWithRetry,
+) {
+  const writes = createJobQueue();
+
+  async function ensure(): Promise<string> {
+    await mkdir(path, { recursive: true });
+    return path;
+  }
+
+  /** A crash between the two renames leaves the only copy of a skill set aside: put it back. */
+  async function recover(staging: string, name: string) {
+    const leftovers = (await readdir(staging)).filter((entry) => entry.startsWith(`.${name}.`));
+    const setAside = leftovers.find((entry) => entry.startsWith(`.${name}.replaced-`));
+    const home = join(path, name);
+    if (setAside && !(await entryAt(home))) await rename(join(staging, setAside), home);
+    for (const entry of leftovers) await removeRetrying(join(staging, entry));
+  }
+
+  async function swap(staged: string, destination: string, setAside: string) {
+    if (!(await entryAt(destination))) return rename(staged, destination);
+    await rename(destination, setAside);
+    try {
+      await rename(staged, destination);
+    } catch (error) {
+      await rename(setAside, destination).catch(() => {
+        throw new OldSkillSetAside(setAside, error);
+      });
+      throw error;
+    }
+    // Deleted under the staged name, so that a half-deleted skill is never taken for one to put back.
+    await rename(setAside, staged).catch(() => {});
+  }
+
+  return {
+    path,
+    /** Makes the folder when it is missing, and returns its path. */
+    ensure,
+
+    /** Runs a write of the skill `name`, which must be a valid skill name. Writes take turns. */
+    write: <Result>(name: string, job: (swapIn: SwapIn) => Promise<Result>): Promise<Result> =>
+      writes.run(async () => {
+        const staging = await makeStagingFolder(await ensure());
+        await recover(staging, name);
+        return job(async (destination, fill) => {
+          const suffix = randomBytes(4).toString("hex");
+          const staged = join(staging, `.${name}.saving-${suffix}`);
+          try {
+            await fill(staged);
+            await swap(staged, destination, join(staging, `.${name}.replaced-${suffix}`));
+          } finally {
+            // The next write of this name removes what stays.
+            await removeRetrying(staged).catch(() => {});
+          }
+        });
+      }),
+  };
+}
+
+/** A rename can't cross volumes, so a skills folder that links to another is staged over there. */
+async function makeStagingFolder(skills: string): Promise<string> {
+  const [own, parent] = await Promise.all([stat(skills), stat(dirname(skills))]);
+  const beside = own.dev === parent.dev ? skills : await realpath(skills);
+  const staging = join(dirname(beside), STAGING_FOLDER);
+  await mkdir(staging, { recursive: true });
+  return staging;
+}

@@ -1,0 +1,19 @@
+import { join } from "node:path";
+import { messageOf } from "@ombrelay/foundation/values/errors";
+import { removeReadOnlyTree } from "@ombrelay/skills/read-only-tree";
+import { createSkillCommands } from "../skills/commands.ts";
+import { createSkillsFolder } from "../skills/skills-folder.ts";
+import type { WiredAccount } from "./account.ts";
+import type { Launch } from "./launch.ts";
+
+export function wireSkills({ roots, resources }: Launch, { account }: { account: WiredAccount }) {
+  // The copies of organisation skills belong to whoever was signed in.
+  account.onMemberLeft(() => {
+    removeReadOnlyTree(roots.desktop.orgSkills).catch((error) =>
+      console.warn("[org-skills] removing the copies at sign-out failed:", messageOf(error)),
+    );
+  });
+  const folder = createSkillsFolder(roots.member.skills);
+  const bundledSkillsDir = join(resources, "skills");
+  return { folder, commands: createSkillCommands({ roots, folder, bundledSkillsDir }) };
+}

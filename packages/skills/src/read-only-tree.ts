@@ -1,0 +1,76 @@
+// Removes the read-only copies of organisation skills. A folder without write permission keeps its
+// entries, and Windows refuses to delete a read-only file, so they are made writable first.
+import { chmodSync, type Dirent, lstatSync, readdirSync } from "node:fs";
+import { chmod, lstat, readdir, rm } from "node:fs/promises";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { mapBounded } from "./map-bounded.ts";
+
+const BUSY_CODES = ["EBUSY", "EPERM", "ENOTEMPTY"];
+const TRIES = 4;
+
+/** Retries on Windows, where a virus scan or an indexer holds a file open for a moment. */
+export async function retryWhileBusy<Result>(
+  operation: () => Promise<Result>,
+  platform: NodeJS.Platform = process.platform,
+  pauseMs = 250,
+): Promise<Result> {
+  for (let tried = 1; ; tried += 1) {
+    try {
+      return await operation();
+    } catch (error) {
+      const isBusy = platform === "win32" && BUSY_CODES.includes(errorCodeOf(error) ?? "");
+      if (!isBusy || tried === TRIES) throw error;
+      await wait(pauseMs);
+    }
+  }
+}
+
+/** Links are left out: `chmod` would change their targets, which may lie anywhere. */
+const isOwn = (entry: Dirent) => !entry.isSymbolicLink();
+const writableMode = (entry: Dirent) => (entry.isDirectory() ? 0o755 : 0o644);
+
+/** Makes everything below the folder writable. Failures are left for the removal to report. */
+export async function makeWritableBelow(folder: string): Promise<void> {
+  if (!(await isRealFolder(folder))) return;
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  await mapBounded(entries.filter(isOwn), async (entry) => {
+    const path = join(folder, entry.name);
+    await chmod(path, writableMode(entry)).catch(() => {});
+    if (entry.isDirectory()) await makeWritableBelow(path);
+  });
+}
+
+export function makeWritableBelowSync(folder: string): void {
+  if (!attempt(() => lstatSync(folder).isDirectory())) return;
+  const entries = attempt(() => readdirSync(folder, { withFileTypes: true })) ?? [];
+  for (const entry of entries.filter(isOwn)) {
+    const path = join(folder, entry.name);
+    attempt(() => chmodSync(path, writableMode(entry)));
+    if (entry.isDirectory()) makeWritableBelowSync(path);
+  }
+}
+
+/** Does nothing for a link or a missing folder. */
+export async function makeFolderWritable(folder: string): Promise<void> {
+  if (await isRealFolder(folder)) await chmod(folder, 0o755).catch(() => {});
+}
+
+/** Removes the folder with all it holds. A missing one is no error. */
+export async function removeReadOnlyTree(folder: string): Promise<void> {
+  await makeFolderWritable(folder);
+  await makeWritableBelow(folder);
+  await retryWhileBusy(() => rm(folder, { recursive: true, force: true }));
+}
+
+const isRealFolder = async (path: string) =>
+  (await lstat(path).catch(() => undefined))?.isDirectory() === true;
+
+function attempt<Result>(operation: () => Result): Result | undefined {
+  try {
+    return operation();
+  } catch {
+    return undefined;
+  }
+}
