@@ -3,6 +3,7 @@
 import { execFileSync } from "node:child_process";
 import { join } from "node:path";
 import { measureChatList } from "./chat-list.ts";
+import { measureCloud } from "./cloud.ts";
 import { measureDesktop } from "./desktop.ts";
 import { measureFirstWindow } from "./first-window.ts";
 import { measureGuards } from "./guards.ts";
@@ -25,6 +26,7 @@ const ROWS: Record<string, () => Promise<Line[]>> = {
   desktop: measureDesktop,
   window: measureFirstWindow,
   "npm-start": measureNpmStart,
+  cloud: measureCloud,
   chats: measureChatList,
   guards: measureGuards,
   workbook: measureWorkbook,

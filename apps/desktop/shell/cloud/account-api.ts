@@ -1,7 +1,9 @@
 // The maker's account API: the member's organisations, reports, and the model that interviews.
+
 import { BRIVANE_API_BASE } from "@ombrelay/foundation/build/build-settings";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { textOf } from "@ombrelay/foundation/values/texts";
 import type { Memberships } from "@ombrelay/types/desktop/cloud";
 import { type AccountOptions, requestAccountApi, unavailable } from "./account-requests.ts";
 import { admitFiles, encodeFilePart, type ReportFile } from "./report-files.ts";
@@ -94,8 +96,6 @@ const asJson = (value: unknown) => ({
   body: JSON.stringify(value),
 });
 
-const textOr = <Other>(value: unknown, other: Other) => (typeof value === "string" ? value : other);
-
 function idOf(body: unknown, what: string) {
   const { id } = fieldsOf(body);
   if (typeof id === "string") return id;
@@ -109,12 +109,14 @@ function readMemberships(body: unknown): Memberships {
     throw unavailable("brivaneai returned no membership list.", { status: 502 });
   }
   return {
-    sub: textOr(sub, null),
+    sub: textOf(sub) ?? null,
     orgs: orgs
       .map(fieldsOf)
       .flatMap(({ id, role, name }) =>
-        typeof id === "string" ? { id, role: textOr(role, "member"), name: textOr(name, "") } : [],
+        typeof id === "string"
+          ? { id, role: textOf(role) ?? "member", name: textOf(name) ?? "" }
+          : [],
       ),
-    asOf: textOr(as_of, null),
+    asOf: textOf(as_of) ?? null,
   };
 }

@@ -2,6 +2,7 @@
 
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { textOf } from "@ombrelay/foundation/values/texts";
 import type { ErrorFields } from "@ombrelay/types/desktop/tagged-result";
 import type { GetAccessToken } from "../sign-in/access-tokens.ts";
 import { BrivaneSignInError, type Log } from "../sign-in/errors.ts";
@@ -101,7 +102,7 @@ function refusalOf(status: number, { message, code }: Record<string, unknown>) {
       : `brivaneai request failed with ${status}.`,
     {
       status,
-      code: typeof code === "string" ? code : undefined,
+      code: textOf(code),
       kind: status === 401 ? "auth-after-refresh" : "unavailable",
     },
   );

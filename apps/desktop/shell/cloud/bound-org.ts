@@ -1,6 +1,9 @@
 // Reads the organisation that the member chose, which the page keeps in the local server's settings.
+
 import { setTimeout as wait } from "node:timers/promises";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { nonBlank } from "@ombrelay/foundation/values/texts";
+import type { OmbrelayServerInfo } from "@ombrelay/types/desktop/runtime";
 import type { Fetch } from "../sign-in/network-failure.ts";
 
 const DEFAULT_CACHE_MS = 5000;
@@ -9,12 +12,10 @@ const DEFAULT_POLL_MS = 100;
 /** The limit of the single request of a reader that does not wait for the server. */
 const SINGLE_REQUEST_MS = 5000;
 
-export type ServerInfo = {
-  running: boolean;
-  baseUrl: string | null;
-  ownerToken: string | null;
-  clientToken: string | null;
-};
+export type ServerInfo = Pick<
+  OmbrelayServerInfo,
+  "running" | "baseUrl" | "ownerToken" | "clientToken"
+>;
 
 type Options = {
   serverInfo(): Promise<ServerInfo | undefined>;
@@ -47,7 +48,7 @@ export function createBoundOrgReader(options: Options) {
       });
       const body: unknown = await response.json().catch(() => undefined);
       const id = fieldsOf(fieldsOf(body)["ombrelay"])["brivaneOrgId"];
-      return (response.ok && typeof id === "string" && id.trim()) || null;
+      return (response.ok && nonBlank(id)) || null;
     } catch {
       return undefined;
     }

@@ -1,5 +1,7 @@
 // The page's calls to the cloud. It names what it wants; token and organisation are added here.
+
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { textOf } from "@ombrelay/foundation/values/texts";
 import type { CloudChannels } from "@ombrelay/types/desktop/cloud";
 import type { Handlers } from "../bridge/handlers.ts";
 import { toTaggedResult } from "../sign-in/tagged-result.ts";
@@ -31,7 +33,7 @@ export const createCloudChannels = ({
     const { method, path, body, timeoutMs } = fieldsOf(input);
     return invokeVantor(() =>
       vantor.request({
-        method: typeof method === "string" ? method : "GET",
+        method: textOf(method),
         path,
         body,
         timeoutMs: typeof timeoutMs === "number" ? timeoutMs : undefined,
@@ -43,7 +45,7 @@ export const createCloudChannels = ({
     const { capability, body } = fieldsOf(input);
     return invokeVantor(() =>
       vantor.approveMcpCapability({
-        capability: typeof capability === "string" ? capability : "",
+        capability: textOf(capability) ?? "",
         body: fieldsOf(body),
       }),
     );

@@ -1,4 +1,5 @@
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { nonBlank } from "@ombrelay/foundation/values/texts";
 import type { ConsoleDestination, ConsoleRequest } from "@ombrelay/types/desktop/cloud";
 import { isArtifactId } from "./artifact-id.ts";
 import { vantorError } from "./vantor-errors.ts";
@@ -14,7 +15,7 @@ export const CONSOLE_DESTINATIONS: readonly ConsoleDestination[] = [
 /** What of the page's input may reach `openConsole`. */
 export function consoleRequestFromRenderer(input: unknown): ConsoleRequest {
   const fields = fieldsOf(input);
-  const text = (name: string) => (typeof fields[name] === "string" && fields[name].trim()) || null;
+  const text = (name: string) => nonBlank(fields[name]) ?? null;
   const destination =
     CONSOLE_DESTINATIONS.find((known) => known === fields["destination"]) ?? "dashboard";
   const [orgId, mcpServerUrl] = [text("orgId"), text("mcpServerUrl")];

@@ -1,6 +1,8 @@
 // The page tells failures of the cloud platform apart by their code.
+
 import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { textOf } from "@ombrelay/foundation/values/texts";
 import type { VantorAnswer } from "@ombrelay/types/desktop/cloud";
 import { NOT_SIGNED_IN } from "./token-retry.ts";
 
@@ -43,18 +45,16 @@ export function vantorError(
   return new VantorClientError(message, { status, code, ...more });
 }
 
-export function answerCodeOf(json: unknown) {
-  const { error } = fieldsOf(json);
-  return typeof error === "string" ? error : "request_failed";
-}
+export const answerCodeOf = (json: unknown) => textOf(fieldsOf(json)["error"]) ?? "request_failed";
 
 /** Every 5xx is an outage; only one of the account service behind the platform is told apart. */
 export function errorFromAnswer({ status, json, reference }: VantorAnswer) {
   const { message } = fieldsOf(json);
   const named = answerCodeOf(json);
   const code = status < 500 || named === "brivane_unavailable" ? named : "vantor_unavailable";
-  return new VantorClientError(
-    typeof message === "string" ? message : `vantor-api request failed with ${status}.`,
-    { status, code, reference },
-  );
+  return new VantorClientError(textOf(message) ?? `vantor-api request failed with ${status}.`, {
+    status,
+    code,
+    reference,
+  });
 }

@@ -1,4 +1,5 @@
 // One request to the cloud platform and its response.
+import { nonBlank } from "@ombrelay/foundation/values/texts";
 import type { VantorAnswer } from "@ombrelay/types/desktop/cloud";
 import type { Fetch } from "../sign-in/network-failure.ts";
 import { vantorError } from "./vantor-errors.ts";
@@ -32,8 +33,7 @@ export type Exchange = {
 /** A setting's text, trimmed. One that cannot be read counts as unset and fails no call. */
 export async function readSetting(read: (() => unknown) | undefined): Promise<string> {
   try {
-    const value = await read?.();
-    return typeof value === "string" ? value.trim() : "";
+    return nonBlank(await read?.()) ?? "";
   } catch {
     return "";
   }

@@ -1,6 +1,8 @@
 // Hands out the access token, refreshing it when needed. Refresh tokens rotate: the one sent is
 // spent, so nothing here may lose the tokens that replace it, or send one twice.
+
 import { messageOf } from "@ombrelay/foundation/values/errors";
+import { textOf } from "@ombrelay/foundation/values/texts";
 import { type Log, OAuthTokenError } from "./errors.ts";
 import { decodeIdToken } from "./id-token.ts";
 import type { IdentityProvider } from "./identity-provider.ts";
@@ -134,8 +136,7 @@ function ifEnded(error: unknown): undefined {
 
 function uncheckedSubjectOf(idToken: string) {
   try {
-    const { sub } = decodeIdToken(idToken).claims;
-    return typeof sub === "string" ? sub : undefined;
+    return textOf(decodeIdToken(idToken).claims["sub"]);
   } catch {
     return undefined;
   }

@@ -1,4 +1,5 @@
 // One sign-in in the system browser at a time, from the press of Sign in to the saved record.
+import { nonBlank } from "@ombrelay/foundation/values/texts";
 import type { BrivaneAuthState } from "@ombrelay/types/desktop/sign-in";
 import type { OpenExternalResult } from "@ombrelay/types/desktop/system";
 import { buildAuthorizationUrl, createPkce, randomText } from "./authorization-url.ts";
@@ -96,7 +97,7 @@ export function createAttempts(needs: Needs) {
     const response = await provider.redeemCode(await code, redirectUri, verifier);
     const tokens = tokenSetFromResponse(response, null, needs.now());
     const { sub, email, name } = await provider.checkIdToken(tokens.idToken, nonce);
-    const user = { sub, email: textOrNull(email), name: textOrNull(name) };
+    const user = { sub, email: nonBlank(email) ?? null, name: nonBlank(name) ?? null };
     return { version: 1, user, tokens } satisfies SignInRecord;
   }
 
@@ -180,8 +181,6 @@ export function createAttempts(needs: Needs) {
     },
   };
 }
-
-const textOrNull = (claim: unknown) => (typeof claim === "string" && claim.trim()) || null;
 
 function logOpening(log: Log, opening: OpenExternalResult, what: string) {
   if (opening.ok) {

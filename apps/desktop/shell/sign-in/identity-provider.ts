@@ -1,5 +1,7 @@
 // The requests of a public OpenID Connect client: discovery, key set, tokens and revocation.
+
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { textOf } from "@ombrelay/foundation/values/texts";
 import type { BrivaneAuthConfig } from "./config.ts";
 import { BrivaneSignInError, type Log, OAuthTokenError } from "./errors.ts";
 import { validateIdTokenClaims, verifyIdTokenSignature } from "./id-token.ts";
@@ -85,7 +87,7 @@ export function createIdentityProvider({ config, fetchImpl, requestTimeoutMs, no
       body: new URLSearchParams(fields).toString(),
     });
     const { error, access_token } = body;
-    if (!ok) throw new OAuthTokenError(typeof error === "string" ? error : undefined, status);
+    if (!ok) throw new OAuthTokenError(textOf(error), status);
     if (typeof access_token !== "string") {
       throw new Error("Brivane token response had no access_token.");
     }

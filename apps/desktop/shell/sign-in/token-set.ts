@@ -1,3 +1,5 @@
+import { textOf } from "@ombrelay/foundation/values/texts";
+
 const USUAL_LIFETIME_SECONDS = 3600;
 
 export type TokenSet = {
@@ -19,9 +21,8 @@ export function tokenSetFromResponse(
   const seconds = Number(expires_in ?? USUAL_LIFETIME_SECONDS);
   return {
     accessToken: access_token,
-    refreshToken:
-      typeof refresh_token === "string" ? refresh_token : (previous?.refreshToken ?? null),
-    idToken: typeof id_token === "string" ? id_token : (previous?.idToken ?? null),
+    refreshToken: textOf(refresh_token) ?? previous?.refreshToken ?? null,
+    idToken: textOf(id_token) ?? previous?.idToken ?? null,
     expiresAt: now + (Number.isFinite(seconds) ? seconds : USUAL_LIFETIME_SECONDS) * 1000,
   };
 }

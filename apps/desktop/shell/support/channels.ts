@@ -1,5 +1,7 @@
 // The report dialog's and the support button's channels.
+
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { textOf } from "@ombrelay/foundation/values/texts";
 import type { ReportContext, SupportChannels } from "@ombrelay/types/desktop/support";
 import type { Handlers } from "../bridge/handlers.ts";
 import type { BrivaneApi } from "../cloud/account-api.ts";
@@ -39,10 +41,10 @@ export function createSupportChannels({
     const composed = composeBugReport({
       ...reportContext(),
       kind: kind === "feature" ? "feature" : "bug",
-      text: typeof text === "string" ? text : "",
+      text: textOf(text) ?? "",
       report: readReport(report),
       interview: readEntries(interview),
-      diagnostics: typeof diagnostics === "string" ? diagnostics : undefined,
+      diagnostics: textOf(diagnostics),
     });
     if (!composed.summary) {
       throw new BrivaneApiError("The report is empty.", { status: 400, code: "empty_report" });

@@ -3,6 +3,7 @@
 
 import { cutAt } from "@ombrelay/foundation/values/cut";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { nonBlank } from "@ombrelay/foundation/values/texts";
 import type { InterviewReport, InterviewStep } from "@ombrelay/types/desktop/support";
 import { ATTACHMENT_KINDS } from "../cloud/report-files.ts";
 import { type Language, shippedLanguage } from "../sign-in/small-page.ts";
@@ -118,7 +119,7 @@ function readAttachments(value: unknown) {
 function readStep(completion: unknown, isFinal: boolean): InterviewStep {
   const answer = fieldsOf(jsonContentOf(completion));
   const { ready, message } = answer;
-  const text = typeof message === "string" ? message.trim() : "";
+  const text = nonBlank(message);
   if (!text || typeof ready !== "boolean") return UNAVAILABLE;
   const flag = answer[ready ? "diagnostics_useful" : "ask_diagnostics"] ?? false;
   if (typeof flag !== "boolean") return UNAVAILABLE;

@@ -1,7 +1,7 @@
 // Lets the agent offer a bug report or a feature request. The tool sends nothing: it keeps the
 // member's answer with the call, and on a Yes the window opens its report dialog from there.
 import { messageOf } from "@ombrelay/foundation/values/errors";
-import { z } from "zod";
+import * as z from "zod";
 import type { EnginePlugin, ToolContext } from "./engine-hooks.ts";
 
 /** How the engine's error begins when the member said no. */
