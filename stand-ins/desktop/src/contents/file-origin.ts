@@ -24,9 +24,10 @@ export const fileOriginAccess: ContentsFeature = (page) => {
     return { changeResponse: { responseCode: response.responseStatusCode, responseHeaders } };
   }
 
-  page.signals.on("committed", function watchIfFile() {
-    if (!page.url.startsWith("file:")) return;
-    page.signals.off("committed", watchIfFile);
+  // At the commit it would be too late for the page's first requests.
+  page.events.on("Page.frameStartedNavigating", function watchIfFile({ url }) {
+    if (!url.startsWith("file:")) return;
+    page.events.off("Page.frameStartedNavigating", watchIfFile);
     const patterns = [{ urlPattern: "http*", requestStage: "Response" as const }];
     const added = page.target?.browser.gate.add({ patterns, judge }).catch(ignoreGone);
     page.signals.once("closed", () => added?.then((remove) => remove?.()).catch(ignoreGone));

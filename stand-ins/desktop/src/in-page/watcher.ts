@@ -129,6 +129,8 @@ export function watch(post: (text: string) => void) {
   listen("copy", onCopy);
   listen("cut", onCopy);
   addEventListener("stand-in-clipboard-write", (event) => {
+    // Any page can raise this event, so it counts only when a real copy would be allowed too.
+    if (!navigator.userActivation.isActive) return;
     report({ kind: "copied", text: String((event as CustomEvent).detail) });
   });
 
