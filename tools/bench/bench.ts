@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { measureChatList } from "./chat-list.ts";
 import { measureCloud } from "./cloud.ts";
 import { measureDesktop } from "./desktop.ts";
+import { measureCatalog, measureUploads } from "./files.ts";
 import { measureFirstWindow } from "./first-window.ts";
 import { measureGuards } from "./guards.ts";
 import { cellsOf, type Line } from "./lines.ts";
@@ -30,6 +31,8 @@ const ROWS: Record<string, () => Promise<Line[]>> = {
   chats: measureChatList,
   guards: measureGuards,
   workbook: measureWorkbook,
+  uploads: measureUploads,
+  catalog: measureCatalog,
   log: measureLogScrub,
   terminal: measureTerminal,
 };

@@ -29,3 +29,10 @@ export async function compare(rounds: number, ours: Side, theirs: Side): Promise
   const ratios = own.map((value, at) => value / (others[at] ?? Number.NaN));
   return { ratio: median(ratios), ours: median(own), theirs: median(others) };
 }
+
+/** In milliseconds. */
+export async function timed(work: () => unknown): Promise<number> {
+  const began = performance.now();
+  await work();
+  return performance.now() - began;
+}

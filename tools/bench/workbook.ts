@@ -1,7 +1,7 @@
 import ExcelJS from "exceljs";
 import { extractWorkbook } from "../../apps/server/src/agent/attachment-extractors/excel/workbook.ts";
 import type { Line } from "./lines.ts";
-import { compare } from "./measuring.ts";
+import { compare, timed } from "./measuring.ts";
 
 const ROWS = 20_000;
 
@@ -24,8 +24,9 @@ export async function measureWorkbook(): Promise<Line[]> {
 }
 
 /** Ten columns as in a list of orders: texts, a date, numbers and a formula. */
-function makeWorkbook() {
+export function makeWorkbook(title = "Orders") {
   const workbook = new ExcelJS.Workbook();
+  workbook.title = title;
   const sheet = workbook.addWorksheet("Orders");
   for (let row = 1; row <= ROWS; row++) {
     const texts = [`Order ${row}`, `Customer ${row % 700}`, `Town ${row % 40}`];
@@ -35,10 +36,4 @@ function makeWorkbook() {
     sheet.addRow([row, ...texts, date, count, price, total, row % 2 === 0, row / 7]);
   }
   return workbook.xlsx.writeBuffer();
-}
-
-async function timed(work: () => unknown): Promise<number> {
-  const began = performance.now();
-  await work();
-  return performance.now() - began;
 }

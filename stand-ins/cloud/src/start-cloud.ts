@@ -94,6 +94,8 @@ export async function startCloud(options: CloudOptions = {}) {
     lastingTokenOf,
     /** Says whom the next sign-in is for. */
     switchMember: members.switchMember,
+    /** The latest requests that came in. */
+    requests: log.requests,
     /** The bug reports that came in. */
     reports,
     rail: rail.state,

@@ -2,6 +2,7 @@
  * The model behind the cloud when no other one is set: a few rules that look at the member's words
  * and at the offered tools, and go on from the tool results in the history.
  */
+import { ABOUT_FILES, aboutAttachments, aboutImage } from "./attachments.ts";
 import { type ChatRequest, type Message, textsOf } from "./chat-request.ts";
 import { interviewerAnswer } from "./interviewer.ts";
 import { examplesFor, type Step, stepsIn } from "./steps.ts";
@@ -22,15 +23,23 @@ export function replyTo({ messages, tools = [] }: ChatRequest, effort: string): 
     const task = messages.filter(({ role }) => role === "system").flatMap(textsOf);
     if (task.some((text) => /\btitle\b/i.test(text))) return say(titleOf(words));
     if (task.some((text) => /\bsummary\b/i.test(text))) return say(summaryOf(messages));
+    const seen = messages[asked] && aboutImage(messages[asked]);
+    if (seen) return say(seen);
   }
 
-  const plan = stepsIn(words, offered);
+  const answers = messages.slice(asked).filter(({ role }) => role === "tool");
+  let plan = stepsIn(words, offered);
+  if (messages[asked] && plan.every((step) => typeof step === "string")) {
+    const results = answers.map((answer) => textsOf(answer).join("\n"));
+    const { orders, remarks } = aboutAttachments(messages[asked], results);
+    if (orders.length > 0) plan = [...stepsIn(orders.join(" then "), offered), ...remarks];
+    else if (remarks.length > 0) return say(remarks.join("\n\n"));
+  }
   const steps = plan.filter((step) => typeof step !== "string");
   const remarks = plan.filter((step) => typeof step === "string");
   if (steps.length === 0) return say([...remarks, helpFor(offered)].join("\n\n"));
 
   // Each step makes one tool call, so the results since the member's message show how far it got.
-  const answers = messages.slice(asked).filter(({ role }) => role === "tool");
   const done = answers.slice(0, steps.length).map((message, at) => {
     const answer = textsOf(message).join("\n").trim();
     return { step: steps[at]!, answer, isRefused: isRefusal(steps[at]!, answer) };
@@ -81,6 +90,7 @@ const AROUND = [
   /<system-reminder>[\s\S]*?(?:<\/system-reminder>|$)/g,
   /<file name=[\s\S]*?\n<\/file>/g,
   /^\(.* is attached but can't be shown here\.\)$/gm,
+  ...ABOUT_FILES,
 ];
 
 const wordsOf = (message: Message) =>

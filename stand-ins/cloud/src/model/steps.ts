@@ -127,6 +127,14 @@ const RULES: Rule[] = [
     brings: true,
   },
   {
+    example: "present poem.txt",
+    words: /^present (?<file>"[^"]+"|`[^`]+`|\S+)(?: as (?<title>.+))?$/i,
+    verb: ["present", "presented"],
+    object: ({ file }) => bare(file),
+    calls: ({ file, title }) => [["present", { path: bare(file), title: title && bare(title) }]],
+    brings: false,
+  },
+  {
     example: 'call NAME with {"key": "value"}',
     words: /^(?:call|use)(?: the)?(?: tool)? (?<tool>[\w-]+)(?: with (?<json>\{.*\}))?$/is,
     verb: ["call", "called"],
@@ -162,7 +170,7 @@ export const examplesFor = (offered: string[]) =>
 
 const QUOTED = /"[^"]*"|`[^`]*`|\{[^{}]*\}/;
 const THEN = /(?<!;)[,.]?\s+(?:and\s+)?then\b[,:]?/;
-const AND = /,?\s+and\s+(?=(?:list|read|write|create|run|search)\b)/;
+const AND = /,?\s+and\s+(?=(?:list|read|write|create|run|search|present)\b)/;
 const QUOTED_OR_JOINT = new RegExp([QUOTED, THEN, AND].map(({ source }) => source).join("|"), "gi");
 
 /**

@@ -5,7 +5,7 @@ import {
 } from "@ombrelay/types/refusal-tags";
 import type { ToolPart } from "../../clients/engine-types.ts";
 
-/** For each of the engine's own tools: what it does, and the argument that says to what. */
+/** For each known tool: what it does, and the argument that says to what. */
 const TOOLS = new Map([
   ["read", { verb: "Read", argument: "filePath" }],
   ["write", { verb: "Write", argument: "filePath" }],
@@ -17,6 +17,10 @@ const TOOLS = new Map([
   ["webfetch", { verb: "Fetch", argument: "url" }],
   ["skill", { verb: "Use the skill", argument: "name" }],
   ["task", { verb: "Delegate", argument: "description" }],
+  ["present", { verb: "Present", argument: "path" }],
+  ["unpack", { verb: "Unpack", argument: "path" }],
+  ["run_attached_file", { verb: "Run", argument: "path" }],
+  ["look_at_image", { verb: "Look at an image", argument: "question" }],
   ["question", { verb: "Ask you", argument: "" }],
 ]);
 

@@ -1,0 +1,128 @@
+import assert from "node:assert/strict";
+import { readFile, rm } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { after, test } from "node:test";
+import { makeZip } from "@ombrelay/foundation/zip/testing/make-zip";
+import { fixture } from "../../agent/attachment-extractors/testing/documents.ts";
+import { ombrelayAttachedFiles } from "../ombrelay-attached-files.ts";
+import { ombrelayVisionPrepass } from "../ombrelay-vision-prepass.ts";
+import type { ChatMessage } from "../present/chat-messages.ts";
+import { attachmentsDirFor } from "../present/scratch-and-inbox.ts";
+import { createMemberDisk } from "../present/testing/member-disk.ts";
+import { toolContext } from "../present/testing/tool-context.ts";
+
+const disk = await createMemberDisk();
+after(() => disk.remove());
+Object.assign(process.env, disk.env, { OMBRELAY_SERVER_URL: "http://server" });
+
+const inputWith = (models: object) => ({
+  directory: disk.a,
+  client: { call: async () => ({ data: { provider: { brivane: { models } } } }) },
+});
+const attached = await ombrelayAttachedFiles(inputWith({}));
+const call = { sessionID: "one", agent: "ombrelay", providerID: "brivane", modelID: "zur" };
+
+function file(filename: string, content: string | Buffer, mime = "application/octet-stream") {
+  const url = `data:${mime};base64,${Buffer.from(content).toString("base64")}`;
+  return { id: crypto.randomUUID(), type: "file", filename, mime, url };
+}
+const user = (...parts: ChatMessage["parts"]): ChatMessage => ({ info: { role: "user" }, parts });
+const textsOf = (messages: ChatMessage[]) =>
+  messages.flatMap(({ parts }) => parts.map(({ text }) => String(text)));
+
+async function linesOf(...messages: ChatMessage[]) {
+  await attached["message.items"](call, { messages });
+  return textsOf(messages);
+}
+const copyIn = (line = "") => /Copy: (.+?)\. [A-Z]/.exec(line)?.[1] ?? "";
+
+test("no bytes are left in the messages by the time the hook first waits", async () => {
+  const messages = [user(file("lease.docx", fixture("lease.docx")))];
+  const working = attached["message.items"](call, { messages });
+  assert.match(textsOf(messages)[0] ?? "", /Word document, being read/);
+  assert.doesNotMatch(JSON.stringify(messages), /base64/);
+  await working;
+});
+
+test("every kind of file gets its line", async () => {
+  const zip = makeZip(Array.from({ length: 25 }, (_, at) => ({ name: `f${at}` })));
+  for (const [part, line] of [
+    [file("harvest.xlsx", fixture("harvest.xlsx")), /sheets?: .*Text copy: .*sheets\.txt/],
+    [file("noise.pptx", "noise"), /Copy: .*Can't be read: damaged, or not a PowerPoint file\./],
+    [file("run.py", "print('marker')"), /text file, 15 B\. Copy: .*run\.py\. Read it with Read/],
+    [file("a.bin", "\0\0"), /: file, type application\/octet-stream, 2 B.*It is not text/],
+    [file("a.zip", zip), /25 entries.*f19; and 5 more\./],
+    [file("b.zip", "noise"), /Can't be read: it is not a zip archive that can be read\. Its/],
+    [{ ...file("web.pdf", ""), url: "https://example.com/a" }, /only its address was attached/],
+  ] as const) {
+    assert.match((await linesOf(user(part)))[0] ?? "", line);
+  }
+});
+
+test("kept copies stay in the chat's folder, and two files of one name don't collide", async () => {
+  const names = ["a.txt", "a.txt", "../../up.txt", "..", "nul.txt", `${"å".repeat(300)}.txt`];
+  const parts = names.map((name, at) => file(name, `text ${at}`));
+  const copies = (await linesOf(user(...parts))).map(copyIn);
+  for (const [at, copy] of copies.entries()) {
+    assert.equal(dirname(copy), join(attachmentsDirFor(disk.a), "one"));
+    assert.equal(await readFile(copy, "utf8"), `text ${at}`);
+  }
+  assert.deepEqual(
+    [copies[0], copies[4]].map((copy = "") => basename(copy)),
+    ["a.txt", "_nul.txt"],
+  );
+  assert.equal(copyIn((await linesOf(user(file("a.txt", "text 1"))))[0]), copies[1]);
+
+  await rm(copies[0]!);
+  await linesOf(user(parts[0]!));
+  assert.equal(await readFile(copies[0]!, "utf8"), "text 0");
+});
+
+test("older messages shrink to a summary, but not for a hidden message of the app", async () => {
+  const two = () => user(file("x.txt", "x"), file("y.txt", "y"));
+  const hidden = user({ type: "text", text: "go on", synthetic: true });
+  const texts = await linesOf(user({ type: "text", text: "hi" }), two(), two(), hidden);
+  assert.deepEqual(
+    texts.map((text) => text.slice(0, 26)),
+    [
+      "hi",
+      "2 files attached on turn 2",
+      'Attached file "x.txt": tex',
+      'Attached file "y.txt": tex',
+      "go on",
+    ],
+  );
+});
+
+test("an image is described once by the first model that sees, or a sentence says why not", async (t) => {
+  const asked: { model: string }[] = [];
+  let reply = () => Response.json({ choices: [{ message: { content: "A cat." } }] });
+  t.mock.method(globalThis, "fetch", async (_url: string, { body }: RequestInit) => {
+    asked.push(JSON.parse(String(body)));
+    return reply();
+  });
+  const vision = await ombrelayVisionPrepass(inputWith({ blind: {}, sees: { attachment: true } }));
+  async function lineOf(part: ChatMessage["parts"][number], plugin = vision) {
+    const messages = [user(part)];
+    for (const hooks of [attached, plugin]) await hooks["message.items"](call, { messages });
+    return textsOf(messages).join();
+  }
+  const cat = file("cat.png", "pixels", "image/png");
+  assert.match(await lineOf(cat), /look_at_image with image "img_\w{8}".*\n.*\nA cat\.$/);
+  await lineOf(cat);
+  assert.deepEqual(
+    asked.map(({ model }) => model),
+    ["sees"],
+  );
+  assert.ok(JSON.stringify(asked).includes(cat.url));
+
+  const blind = await ombrelayVisionPrepass(inputWith({ blind: { attachment: false } }));
+  assert.match(await lineOf(cat, blind), /None of the organisation's models can see images/);
+  reply = () => Response.json({ error: { message: "Too busy" } }, { status: 429 });
+  assert.match(await lineOf(file("dog.png", "other", "image/png")), /failed: Too busy$/);
+  const look = vision.tools.look_at_image.execute(
+    { image: "../x", question: "?" },
+    toolContext(disk.a),
+  );
+  await assert.rejects(look, /No image "\.\.\/x" is attached/);
+});

@@ -1,0 +1,82 @@
+import assert from "node:assert/strict";
+import { existsSync } from "node:fs";
+import { readFile, symlink, writeFile } from "node:fs/promises";
+import { join, relative } from "node:path";
+import { after, type TestContext, test } from "node:test";
+import { fixture } from "../../agent/attachment-extractors/testing/documents.ts";
+import { ombrelayPresent } from "../ombrelay-present.ts";
+import { inboxDirFor, scratchDirFor } from "./scratch-and-inbox.ts";
+import { createMemberDisk } from "./testing/member-disk.ts";
+import { toolContext } from "./testing/tool-context.ts";
+
+const disk = await createMemberDisk();
+after(() => disk.remove());
+Object.assign(process.env, disk.env, { OMBRELAY_SERVER_URL: "http://server" });
+
+const client = { call: async () => ({ data: { info: { parentID: "turn" } } }) };
+const hooks = await ombrelayPresent({ directory: disk.a, client });
+const present = (path: string) => hooks.tools["present"]!.execute({ path }, toolContext(disk.a));
+const putIn = (folder: string, name: string, text: string) =>
+  disk.put(relative(disk.home, join(folder, name)), text);
+
+function recordPosts(t: TestContext, status = 200) {
+  const posted: unknown[] = [];
+  t.mock.method(globalThis, "fetch", async (_url: string, { body }: RequestInit) => {
+    posted.push(JSON.parse(String(body)));
+    return Response.json({ message: "Server is read-only" }, { status });
+  });
+  return posted;
+}
+
+test("a file is presented in place, moved from scratch or copied from the inbox", async (t) => {
+  const posted = recordPosts(t);
+  const own = await disk.put("A/sub/own.md", "own");
+  const draft = await putIn(scratchDirFor(disk.a), "deep/draft.md", "draft");
+  const attached = await putIn(inboxDirFor(disk.a), "attached.md", "attached");
+  for (const path of ["sub/own.md", draft, attached, attached]) await present(path);
+
+  const chat = { directory: disk.a, sessionId: "one", turnId: "turn" };
+  const paths = ["sub/own.md", "draft.md", "attached.md", "attached.md"];
+  assert.deepEqual(
+    posted,
+    paths.map((path) => ({ ...chat, path })),
+  );
+  assert.deepEqual([own, draft, attached].map(existsSync), [true, false, true]);
+  assert.equal(await readFile(join(disk.a, "draft.md"), "utf8"), "draft");
+});
+
+test("nothing is presented over a different file, or from outside the chat's folder", async (t) => {
+  const posted = recordPosts(t);
+  const clash = await putIn(scratchDirFor(disk.a), "notes.md", "other");
+  await symlink(disk.b, join(scratchDirFor(disk.a), "link"), "junction");
+  await disk.setProjects({ [disk.a]: [join(disk.home, "Extra")], [disk.b]: [] });
+  for (const [path, refusal] of [
+    [clash, /is not the same file/],
+    [join(scratchDirFor(disk.a), "link/notes.md"), /^Error: \[/],
+    [await disk.put("Extra/x.md"), /is not in this chat's own folder/],
+    ["none.md", /doesn't exist/],
+    [".", /is not a file/],
+  ] as const) {
+    await assert.rejects(present(path), refusal, path);
+  }
+  const notes = await readFile(join(disk.a, "notes.md"), "utf8");
+  assert.deepEqual([posted, notes, existsSync(clash)], [[], "text", true]);
+});
+
+test("a hand-over that the server refuses is not reported as done", async (t) => {
+  recordPosts(t, 403);
+  await assert.rejects(present("notes.md"), /presenting it failed: Server is read-only/);
+});
+
+test("a read of a document gets its text copy, or the reason why there is none", async () => {
+  async function read(filePath: string) {
+    const args = { filePath };
+    await hooks["tool.execute.before"]({ tool: "read", sessionID: "one" }, { args });
+    return args.filePath;
+  }
+  await writeFile(join(disk.a, "lease.docx"), fixture("lease.docx"));
+  assert.match(await readFile(await read("lease.docx"), "utf8"), /\[page 1\]/);
+  assert.deepEqual([await read("notes.md"), await read("none.pdf")], ["notes.md", "none.pdf"]);
+  await disk.put("A/noise.xlsx", "noise");
+  await assert.rejects(read("noise.xlsx"), /can't be read: damaged, or not an Excel file\./);
+});

@@ -1,0 +1,155 @@
+import assert from "node:assert/strict";
+import { existsSync } from "node:fs";
+import { mkdir, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { fixture } from "../agent/attachment-extractors/testing/documents.ts";
+import { type Items, MANUAL, runFileServer } from "./testing/file-server.ts";
+
+type Stored = Record<string, unknown> & {
+  absolutePath: string;
+  textCopy?: Record<string, unknown> & { path: string };
+};
+
+const idOf = (path: string) => Buffer.from(path).toString("base64url");
+const PATIENT = { config: { textCopyWaitMs: 60_000 } };
+
+async function runInbox(t: TestContext, files = {}, settings: object = PATIENT) {
+  const server = await runFileServer(t, files, settings);
+  async function post(body: FormData | string, query = "", headers = {}) {
+    const response = await fetch(`${server.address}/workspace/${server.id}/inbox${query}`, {
+      method: "POST",
+      headers: { authorization: `Bearer ${server.config.token}`, ...headers },
+      body,
+    });
+    return (await response.json()) as Stored;
+  }
+  function upload(
+    name: string,
+    content: string | Buffer,
+    { path = "", query = "", type = "" } = {},
+  ) {
+    const form = new FormData();
+    form.append("file", new Blob([Buffer.from(content)], { type }), name);
+    form.append("path", path);
+    return post(form, query);
+  }
+  return { ...server, post, upload };
+}
+
+test("an upload is stored under the query's path, the form's or its own name", async (t) => {
+  const { upload, read, left } = await runInbox(t);
+  for (const [options, path] of [
+    [{ query: "?path=reports/q1.txt", path: "form.txt" }, "reports/q1.txt"],
+    [{ query: "?path=%20", path: "form.txt" }, "form.txt"],
+    [{}, "dir/5 € 100%.txt"],
+  ] as const) {
+    const { absolutePath, ...stored } = await upload("dir/5 € 100%.txt", path, options);
+    assert.deepEqual(stored, { ok: true, path, bytes: Buffer.byteLength(path) });
+    assert.equal(await readFile(absolutePath, "utf8"), path);
+    const { body, headers } = await read(`GET inbox/${idOf(path)}`);
+    assert.deepEqual([body, headers.get("content-type")], [path, "application/octet-stream"]);
+    assert.deepEqual(await left(), [`Uploaded ${path} to inbox`]);
+  }
+});
+
+test("an upload tells at once what became of its text copy", async (t) => {
+  const { upload } = await runInbox(t);
+  for (const [name, content, type, expected] of [
+    ["LEASE.PDF", fixture("lease.pdf"), "", { status: "ready", kind: "pdf" }],
+    ["mail.pdf", "Subject: Hi\n\nText", "message/rfc822", { status: "ready", kind: "eml" }],
+    ["noise.docx", "noise", "", { status: "unreadable", reason: "damaged, or not a Word file" }],
+  ] as const) {
+    assert.partialDeepStrictEqual((await upload(name, content, { type })).textCopy, expected);
+  }
+});
+
+test("a text copy that takes longer than the wait is pending", async (t) => {
+  const { upload } = await runInbox(t, {}, { config: { textCopyWaitMs: 0 } });
+  assert.deepEqual((await upload("a.docx", "noise")).textCopy, { status: "pending", kind: "docx" });
+});
+
+test("a removal takes the text copy along, unless a chat keeps the same bytes", async (t) => {
+  const { upload, write } = await runInbox(t);
+  const bytes = fixture("harvest.xlsx");
+  const copy = dirname((await upload("a.xlsx", bytes)).textCopy?.path ?? "");
+  await upload("b.xlsx", bytes);
+  const chat = join(dirname(copy), "chat");
+  await mkdir(chat);
+  await writeFile(join(chat, "kept.xlsx"), bytes);
+  assert.deepEqual((await write(`DELETE inbox/${idOf("a.xlsx")}`)).body, {
+    ok: true,
+    path: "a.xlsx",
+  });
+  assert.ok(existsSync(copy));
+  await rm(chat, { recursive: true });
+  await write(`DELETE inbox/${idOf("b.xlsx")}`);
+  assert.deepEqual(await readdir(join(copy, "../.."), { recursive: true }), ["chat-attachments"]);
+});
+
+test("the older inbox is read behind the newer one, and never through a link", async (t) => {
+  const older = ".opencode/ombrelay/inbox";
+  const server = await runInbox(t, { [`${older}/both.txt`]: "old", [`${older}/old.txt`]: "old" });
+  await server.upload("both.txt", "newer");
+  const listed = async () =>
+    ((await server.read("GET inbox")).body["items"] as Items).map(
+      ({ name, size }) => `${name} ${size}`,
+    );
+  assert.deepEqual(await listed(), ["both.txt 5", "old.txt 3"]);
+  const download = async (path: string) => (await server.read(`GET inbox/${idOf(path)}`)).body;
+  assert.deepEqual([await download("both.txt"), await download("old.txt")], ["newer", "old"]);
+  assert.equal((await download("none"))["code"], "inbox_item_not_found");
+  assert.equal((await download("../x"))["code"], "invalid_inbox_item");
+
+  await server.linkOut(older);
+  assert.deepEqual(await listed(), ["both.txt 5"]);
+  assert.equal((await download("secret.md"))["code"], "invalid_path");
+  assert.equal(
+    (await server.write(`DELETE inbox/${idOf("secret.md")}`)).body["code"],
+    "invalid_path",
+  );
+});
+
+test("a folder swapped for a link during the approval is neither written nor removed from", async (t) => {
+  const server = await runInbox(t, {}, MANUAL);
+  const [stored] = await Promise.all([server.upload("sub/secret.md", "x"), server.decide("allow")]);
+  const sub = dirname(stored.absolutePath);
+  const removing = server.write(`DELETE inbox/${idOf("sub/secret.md")}`);
+  const uploading = server.upload("sub/new/x.md", "x");
+  const waiting = async () =>
+    (await server.ask("GET /approvals", { as: "host" })).body["items"] as Items;
+  while ((await waiting()).length < 2);
+  await rm(sub, { recursive: true });
+  await symlink(server.outside, sub, "junction");
+  await server.decide("allow");
+  await server.decide("allow");
+  const codes = [(await removing).body["code"], (await uploading)["code"]];
+  assert.deepEqual(
+    [codes, await readdir(server.outside)],
+    [["invalid_path", "invalid_path"], ["secret.md"]],
+  );
+});
+
+test("bad uploads are refused, and a switched-off inbox is empty", async (t) => {
+  const { post, upload, read } = await runInbox(t);
+  t.mock.method(console, "error", () => {});
+  const noFile = new FormData();
+  noFile.append("file", "text");
+  const cut = '--b\r\nContent-Disposition: form-data; name="file"; filename="a"\r\n\r\nhalf';
+  assert.equal((await post("x"))["message"], "Expected multipart/form-data");
+  assert.equal((await post(noFile))["code"], "file_required");
+  const multipart = { "content-type": "multipart/form-data; boundary=b" };
+  assert.equal((await post(cut, "", multipart))["code"], "internal_error");
+  assert.equal((await upload("../x", ""))["message"], "Path traversal is not allowed");
+  assert.deepEqual((await read("GET inbox")).body, { items: [] });
+
+  t.after(() => delete process.env.OMBRELAY_INBOX_MAX_BYTES);
+  t.after(() => delete process.env.OMBRELAY_INBOX_ENABLED);
+  process.env.OMBRELAY_INBOX_MAX_BYTES = "1000";
+  assert.equal((await upload("a.txt", "x".repeat(1000)))["code"], "file_too_large");
+  await upload("a.txt", "x");
+  process.env.OMBRELAY_INBOX_ENABLED = "off";
+  assert.deepEqual((await read("GET inbox")).body, { items: [] });
+  assert.equal((await read(`GET inbox/${idOf("a.txt")}`)).body["code"], "inbox_disabled");
+  assert.equal((await upload("a.txt", "x"))["code"], "inbox_disabled");
+});

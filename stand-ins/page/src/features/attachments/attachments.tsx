@@ -1,0 +1,46 @@
+// Attaches files to a message, and asks before the agent runs one.
+import { Paperclip } from "lucide-react";
+import { useApp } from "../../app/context.ts";
+import type { ComposerProps, Feature, PermissionCardProps } from "../../app/feature.ts";
+import { Button } from "../../ui/button.tsx";
+import { PermissionCard } from "../../ui/permission-card.tsx";
+import { attach, MAX_ATTACHMENT_BYTES } from "./attach.ts";
+
+export const attachments: Feature = {
+  order: 10,
+  composerActions: [Attach],
+  permissionCards: [{ permission: "run_attached_file", View: RunQuestion }],
+};
+
+function Attach({ place, draft }: ComposerProps) {
+  const app = useApp();
+  async function pick() {
+    const options = { title: "Attach files", maxBytes: MAX_ATTACHMENT_BYTES };
+    const files = await app.bridge.invokeDesktop("pickFilesToAttach", options);
+    if (!files) return;
+    const projectId = place.projectId ?? (await app.projects.ensureChatFolder());
+    for (const file of files) void attach(app, { projectId, draft }, file);
+  }
+  return (
+    <Button look="quiet" icon={Paperclip} onClick={pick}>
+      Attach
+    </Button>
+  );
+}
+
+function RunQuestion({ request: { metadata = {}, always }, reply }: PermissionCardProps) {
+  const { file, archive, command } = metadata;
+  return (
+    <PermissionCard
+      title={`Run ${file}?`}
+      reply={reply}
+      always={always.length > 0 ? "Don't ask again while this file stays the same" : undefined}
+    >
+      <p>
+        {archive ? `It came out of ${archive}.` : "It was attached to a chat."} It can do anything
+        that you can do on this computer, so run it only if you trust its sender.
+      </p>
+      <pre className="code">{String(command)}</pre>
+    </PermissionCard>
+  );
+}
