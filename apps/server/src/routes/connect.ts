@@ -1,31 +1,52 @@
-// The Connect switch, and the state of the capability rail.
+// The Connect switch, the state of the capability rail, and the skills that it lists.
 
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { getConnectSnapshot } from "../agent/connectors/connect-snapshot.ts";
 import { writeConnectState } from "../agent/connectors/connect-state.ts";
+import { railChangesWhatIsCopied, skillsTheAgentIsOffered } from "../agent/skills/built-shares.ts";
+import { askEveryProjectForSkillsReload } from "../agent/skills/folder-watch.ts";
 import { plainWrite } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { invalidPayload, jsonResponse } from "../core/http/errors.ts";
+import {
+  forgetOmbrelayConnectSkillCatalog,
+  readOmbrelayConnectSkillCatalogResult,
+} from "../features/rail/catalogue/catalogue.ts";
+import { renderOmbrelayConnectSkillInstruction } from "../features/rail/catalogue/prompt-block.ts";
 import type { RouteHandlers } from "./table.ts";
 
 type Needs = { config: ServerConfig };
 
 export function createConnectRoutes({ config }: Needs): RouteHandlers {
-  const snapshot = async (choice?: Parameters<typeof getConnectSnapshot>[1]) => ({
-    ok: true,
-    schemaVersion: 1,
-    ...(await getConnectSnapshot(config, choice)),
-  });
+  async function snapshot(query = new URLSearchParams()) {
+    const given = (...names: string[]) =>
+      names.map((name) => query.get(name)?.trim()).find((value) => value);
+    const [provider, model] = [given("provider"), given("model")];
+    const providerModel = provider && model ? { provider, model } : undefined;
+    const { readOmbrelayCloudMcpHealth } = await import("../features/rail/health/report.ts");
+    const state = await getConnectSnapshot(config, {
+      workspaceId: given("workspaceId", "workspace"),
+      directory: given("directory", "worktree"),
+      readHealth: (workspace) => readOmbrelayCloudMcpHealth({ config, workspace, providerModel }),
+    });
+    return { ok: true, schemaVersion: 1, ...state };
+  }
 
   return {
-    "GET /experimental/connect/state": async ({ url }) => {
-      const given = (...names: string[]) =>
-        names.map((name) => url.searchParams.get(name)?.trim()).find((value) => value);
-      return jsonResponse(
-        await snapshot({
-          workspaceId: given("workspaceId", "workspace"),
-          directory: given("directory", "worktree"),
-        }),
-      );
+    "GET /experimental/connect/state": async ({ url }) =>
+      jsonResponse(await snapshot(url.searchParams)),
+
+    "GET /experimental/connect/skills": async ({ url, reloadEvents }) => {
+      if (url.searchParams.get("fresh") === "1") forgetOmbrelayConnectSkillCatalog(config);
+      const catalogue = await readOmbrelayConnectSkillCatalogResult(config);
+      const roots = serverRoots({ configPath: config.configPath });
+      const skills = catalogue.ok ? skillsTheAgentIsOffered(roots, catalogue.skills) : [];
+      if (catalogue.ok && railChangesWhatIsCopied(roots, catalogue.skills)) {
+        askEveryProjectForSkillsReload(config, reloadEvents);
+      }
+      const read = catalogue.ok || catalogue.noRail === true;
+      const instruction = renderOmbrelayConnectSkillInstruction(skills);
+      return jsonResponse({ ok: true, schemaVersion: 1, skills, read, instruction });
     },
 
     "PUT /experimental/connect/state": plainWrite(async ({ readBody }) => {

@@ -29,6 +29,7 @@ import { createPluginRoutes } from "./plugins.ts";
 import { createPresentedFileRoutes } from "./presented-files.ts";
 import { createProjectTransferRoutes } from "./project-transfer.ts";
 import { createProviderRoutes } from "./providers.ts";
+import { createRailRoutes } from "./rail.ts";
 import { createReportingRoutes } from "./reporting.ts";
 import { createSavedVariableRoutes } from "./saved-variables.ts";
 import { createSkillRoutes } from "./skills.ts";
@@ -72,6 +73,7 @@ export function createRoutes(services: RouteServices): Route[] {
     createWorkspaceRoutes({ config, workspaceOf, list, reloadEngine }),
     createChatRoutes({ config, workspaceOf }),
     createChatFolderRoutes({ config, workspaceOf }),
+    createRailRoutes({ config, workspaceOf }),
     createModelRoutes({ config, workspaceOf, brivaneFetch }),
     createProviderRoutes({ config, reloadEngine: reloadEveryFolder }),
     createAppSettingsRoutes({ config }),

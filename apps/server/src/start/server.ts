@@ -21,6 +21,7 @@ import {
   invalidateEngineMcpServerState,
 } from "../engine/hosting/mcp-server-state.ts";
 import { reloadOpencodeEngineAfterInternalBootstrap } from "../engine/hosting/reload.ts";
+import { joinRail } from "../features/rail/join.ts";
 import { startServerTelemetry, type TelemetryStartOptions } from "../features/telemetry/start.ts";
 import { createRoutes } from "../routes/create-routes.ts";
 import { SERVER_VERSION } from "../version.ts";
@@ -66,6 +67,7 @@ export async function startServer(
     const approvals = createApprovalService(config.approval);
     const reloadEvents = createReloadEventStore();
     watchSkillsFolder(config, reloadEvents);
+    joinRail(config);
     const tokens = createTokenService(config);
     telemetry = startServerTelemetry({
       config,

@@ -5,13 +5,13 @@ import { type ChildProcess, spawn } from "node:child_process";
 import type { Readable, Writable } from "node:stream";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { BodyTooLargeError } from "../../core/http/bounded-read.ts";
 import { localMcpEnvironment } from "../environment/engine-environment.ts";
 import { layEnvironments } from "../environment/lay-environments.ts";
 import { launchOf } from "./launch.ts";
 import {
   ANSWER_MAX_LENGTH,
   ANSWER_TIMEOUT_MS,
-  answerTooLong,
   INITIALIZE,
   INITIALIZED,
   LIST_TOOLS,
@@ -67,7 +67,7 @@ const converse = (child: Program) =>
     let unfinished = "";
     stdout.setEncoding("utf8").on("data", (text: string) => {
       length += text.length;
-      if (length > ANSWER_MAX_LENGTH) return fail(answerTooLong());
+      if (length > ANSWER_MAX_LENGTH) return fail(new BodyTooLargeError());
       unfinished += text;
       if (!text.includes("\n")) return; // don't rescan a long line for every chunk
       const lines = unfinished.split("\n");

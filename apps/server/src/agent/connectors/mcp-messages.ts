@@ -19,8 +19,6 @@ export const INITIALIZE = {
 export const INITIALIZED = { jsonrpc: "2.0", method: "notifications/initialized", params: {} };
 export const LIST_TOOLS = { jsonrpc: "2.0", id: 2, method: "tools/list", params: {} };
 
-export const answerTooLong = () => new Error("The server's answer is too long.");
-
 export type ListedTool = { name: string; title: string | null };
 
 /** The tools in a response; undefined when it holds no list. */

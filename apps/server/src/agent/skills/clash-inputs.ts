@@ -31,10 +31,11 @@ export type SkillSources = {
   installedSkillFile(recordPath: string): string | null;
 };
 
-const sourcesOf = perServer<SkillSources>();
+const sourcesOf = perServer<Partial<SkillSources>>();
 
-export function handInSkillSources(config: ServerConfig, sources: SkillSources): void {
-  sourcesOf.set(config, sources);
+/** Adds to the readers that the server already has. */
+export function handInSkillSources(config: ServerConfig, sources: Partial<SkillSources>): void {
+  sourcesOf.set(config, { ...sourcesOf.get(config), ...sources });
 }
 
 export type ClashInputs = {
@@ -54,7 +55,10 @@ export async function readClashInputs(config: ServerConfig, roots: Roots): Promi
 }
 
 export async function readRailSkillNames(config: ServerConfig) {
-  const catalog = (await sourcesOf.get(config)?.readCatalog(config)) ?? { ok: false, noRail: true };
+  const catalog = (await sourcesOf.get(config)?.readCatalog?.(config)) ?? {
+    ok: false,
+    noRail: true,
+  };
   return catalog.ok
     ? { names: railSkillNames(catalog.skills), read: true }
     : { names: railSkillNames([]), read: catalog.noRail === true };
@@ -65,13 +69,14 @@ export async function readInstalledShareSkills(
   config: ServerConfig,
   roots: Roots,
 ): Promise<InstalledShareSkill[]> {
-  const sources = sourcesOf.get(config);
-  if (!sources || !existsSync(join(roots.agent.plugins, "skills"))) return [];
-  const plugins = await sources.readInstalledPlugins(config);
+  const { readInstalledPlugins, installedSkillFile } = sourcesOf.get(config) ?? {};
+  if (!readInstalledPlugins || !installedSkillFile) return [];
+  if (!existsSync(join(roots.agent.plugins, "skills"))) return [];
+  const plugins = await readInstalledPlugins(config);
   const shared = plugins.filter(({ owner }) => owner?.kind === "member");
   const skills = shared.flatMap(({ pluginId, files }) =>
     files.map(async ({ configObjectId, path }) => {
-      const file = sources.installedSkillFile(path);
+      const file = installedSkillFile(path);
       if (file === null) return [];
       const { name, description } = await readSkillHead(file);
       const capability = `plugin:${pluginId}:${configObjectId}`;

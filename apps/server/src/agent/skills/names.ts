@@ -14,7 +14,7 @@ export type SkillIndexEntry = {
   /** "skill:" and a name, or "plugin:", a plugin, ":" and a skill. */
   capability: string;
   provenance?: {
-    source: { kind: string; ownerName?: string };
+    source: { kind: string; ownerName?: string | null };
     trust: "organization" | "untrusted";
   };
 };

@@ -80,8 +80,10 @@ export const readJsonBody = (request: HttpRequest): Promise<unknown> =>
 /** For a body that may be left out: whatever isn't an object counts as an empty one. */
 export async function readOptionalJsonBody(request: HttpRequest): Promise<Record<string, unknown>> {
   const text = await readBoundedTextBody(request);
-  return text.trim() ? ensurePlainObject(parsed(() => text)) : {};
+  return text.trim() ? ensurePlainObject(parseJsonText(text)) : {};
 }
+
+export const parseJsonText = (text: string): unknown => parsed(() => text);
 
 export const ensurePlainObject = fieldsOf;
 

@@ -28,16 +28,21 @@ function delaySetBy(variable: string, usualMs: number): number {
 export const hasRetryableMcpSyncFailure = (failures: readonly EngineMcpSyncFailure[]): boolean =>
   failures.some(({ status }) => status === undefined || status >= 500);
 
-/** Never throws: an error is returned as the registration's `failure`. */
+/**
+ * Never throws: an error is returned as the registration's `failure`. `onPost` is called after each
+ * attempt.
+ */
 export async function postMcpEntryWithRetry(
   address: URL,
   headers: Record<string, string>,
   name: string,
   entry: unknown,
+  onPost?: (isAccepted: boolean) => void,
 ): Promise<EngineMcpRegistration> {
   for (let attempt = 1; ; attempt += 1) {
     const registration = await postMcpEntry(address, headers, name, entry);
     const { failure } = registration;
+    onPost?.(!failure);
     if (!failure || !hasRetryableMcpSyncFailure([failure]) || attempt === ATTEMPTS) {
       return registration;
     }

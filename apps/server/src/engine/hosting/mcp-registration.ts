@@ -11,7 +11,7 @@ import { createServerLogger } from "../../core/http/server-log.ts";
 import { readStoredOrgControls } from "../../core/state/app-rows.ts";
 import { readRuntimeOpencodeConfig, runtimeMcpMap } from "../../core/state/engine-record.ts";
 import { orgControlOffServers } from "../../core/state/organisation-controls.ts";
-import { withoutUnvouchedRail } from "../../core/state/rail-origin.ts";
+import { OMBRELAY_CLOUD_MCP_NAME, withoutUnvouchedRail } from "../../core/state/rail-origin.ts";
 import { buildOmbrelayRuntimeConfigObject } from "../configuration/file.ts";
 import { engineMcpEntries } from "../configuration/render.ts";
 import { recordEngineMcpSyncResult } from "./mcp-evidence.ts";
@@ -29,6 +29,7 @@ import {
   type HeldState,
   trustedOpencodeProcessIdentity,
 } from "./mcp-server-state.ts";
+import { railHooks } from "./rail-hooks.ts";
 
 export type EngineMcpSyncResult = {
   status: "ok" | "failed" | "skipped";
@@ -64,7 +65,9 @@ export async function syncRuntimeMcpToOpencodeEngine(
   const { entries, posted } = await readEntries(config, onlyNames);
   const registrations: EngineMcpRegistration[] = [];
   for (const [name, entry] of Object.entries(posted)) {
-    registrations.push(await postMcpEntryWithRetry(address, headers, name, entry));
+    const rail = name === OMBRELAY_CLOUD_MCP_NAME ? railHooks.get(config) : undefined;
+    const onPost = (isAccepted: boolean) => rail?.recordRegistrationPost(workspace, isAccepted);
+    registrations.push(await postMcpEntryWithRetry(address, headers, name, entry, onPost));
   }
 
   const syncedNames = Object.keys(entries);
@@ -155,6 +158,7 @@ export async function syncRuntimeMcpToEngineAtStartup(
   } catch (error) {
     logRuntimeMcpSyncError(config, workspace, "startup", error);
   }
+  await railHooks.get(config)?.reconcile(workspace, "startup");
 }
 
 export function logRuntimeMcpSyncError(

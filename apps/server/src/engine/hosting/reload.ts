@@ -32,6 +32,7 @@ import { ENGINE_ANSWER_WAIT_MS, type EngineQuestions } from "./loaded-by-engine.
 import { refreshEngineInputs } from "./managed-engine.ts";
 import { logRuntimeMcpSyncError, syncRuntimeMcpToOpencodeEngine } from "./mcp-registration.ts";
 import { activeEngineMcpServerState, invalidateEngineMcpWorkspace } from "./mcp-server-state.ts";
+import { railHooks } from "./rail-hooks.ts";
 
 type ReloadOptions = {
   /** Every folder the engine has open, not only the workspace's. */
@@ -109,12 +110,15 @@ async function reloadOpencodeEngineOnce(
     forgetVersions();
   }
 
+  const rail = railHooks.get(config);
+  rail?.markStale(workspace);
   await noteEngineRebuilt(config);
   try {
     await syncRuntimeMcpToOpencodeEngine(config, workspace, { serverState: state });
   } catch (error) {
     logRuntimeMcpSyncError(config, workspace, "engine_reload", error);
   }
+  await rail?.reconcile(workspace, "engine_reload");
 }
 
 /** `held` is the engine that was asked to reload. It exists only under supervision. */

@@ -110,8 +110,6 @@ export const OPEN_TO_VIEWERS: RouteName[] = [
 
 /** The rows that have no handler yet, in the table's order. Remove a row when you build it. */
 export const TO_COME: RouteName[] = [
-  // core
-  "GET /experimental/connect/skills",
   // scheduled tasks
   "GET /scheduled-tasks",
   "POST /scheduled-tasks",
@@ -123,10 +121,6 @@ export const TO_COME: RouteName[] = [
   "POST /scheduled-task-runs/:id/seen",
   "POST /scheduled-task-runs/:id/run-again",
   "POST /scheduled-tasks/:id/dismiss-missed",
-  // capability rail
-  "GET /workspace/:id/mcp/brivane-cloud/health",
-  "POST /workspace/:id/mcp/brivane-cloud/engine-refresh",
-  "POST /workspace/:id/mcp/brivane-cloud/reconcile",
   // settings, models and reporting
   "POST /workspace/:id/diagnostics/agent-context",
   "PUT /app/usage/person",

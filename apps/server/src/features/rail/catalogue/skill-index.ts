@@ -1,0 +1,71 @@
+// Reads the index of the organisation's skills, which the rail publishes as an MCP resource.
+import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { z } from "zod";
+import {
+  createMcpSession,
+  eventsIn,
+  isEventStream,
+  type McpFetch,
+  type McpReply,
+} from "../../../agent/connectors/mcp-http.ts";
+import type { RailAddress } from "../../../agent/connectors/rail-address.ts";
+import type { SkillIndexEntry } from "../../../agent/skills/names.ts";
+
+const SKILL_INDEX_URI = "skill://index.json";
+const CLIENT = { name: "ombrelay-server-skill-catalog", version: "1.0.0" };
+const REQUEST_TIMEOUT_MS = 5000;
+
+const text = z.string().refine(({ length }) => length <= 1024);
+
+const provenance = z.object({
+  source: z.looseObject({ kind: z.string(), ownerName: text.nullish() }),
+  trust: z.enum(["organization", "untrusted"]),
+});
+
+const skillIndex = z.object({
+  $schema: z.literal("https://schemas.agentskills.io/discovery/0.2.0/schema.json"),
+  skills: z.array(
+    z.looseObject({
+      name: z
+        .string()
+        .max(64)
+        .regex(/^[a-z0-9]+(-[a-z0-9]+)*$/),
+      type: z.literal("skill-md"),
+      title: text.optional(),
+      description: text,
+      marketplaceName: text.optional(),
+      pluginName: text.optional(),
+      url: z.string().startsWith("skill://"),
+      capability: z.string().regex(/^(skill|plugin:[^:]+):[^:]+$/),
+      // The only field whose fault doesn't make the whole index unreadable.
+      provenance: provenance.optional().catch(undefined),
+    }),
+  ),
+});
+
+/** Null when the rail gives no index. Throws for a failed request and for an invalid index. */
+export async function readMcpSkillIndex(
+  { url, headers }: RailAddress,
+  fetch?: McpFetch,
+): Promise<SkillIndexEntry[] | null> {
+  const session = createMcpSession({ url, headers, timeoutMs: REQUEST_TIMEOUT_MS, fetch });
+  if (!resultOf(await session.initialize(CLIENT))) return null;
+  await session.notifyInitialized();
+  const contents = resultOf(
+    await session.request("resources/read", { uri: SKILL_INDEX_URI }),
+  )?.contents;
+  const index = (Array.isArray(contents) ? contents : [])
+    .map(fieldsOf)
+    .find(({ uri, text }) => uri === SKILL_INDEX_URI && typeof text === "string");
+  return index ? skillIndex.parse(JSON.parse(String(index.text))).skills : null;
+}
+
+/** Of an event stream, the first event counts. */
+function resultOf(reply: McpReply): Record<string, unknown> | undefined {
+  if (!reply.ok) return undefined;
+  const json = isEventStream(reply) ? eventsIn(reply.text).find((data) => data) : reply.text;
+  const message = [JSON.parse(json ?? "null")].flat().find(isPlainObject);
+  return message && !("error" in message) && isPlainObject(message.result)
+    ? message.result
+    : undefined;
+}

@@ -1,0 +1,98 @@
+// The stored rail entry: reading it with its metadata, and writing it to its two places.
+import { isDeepStrictEqual } from "node:util";
+import { createJobQueue, type JobQueue } from "@ombrelay/foundation/async/job-queue";
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { digestOf } from "@ombrelay/foundation/values/secrets";
+import { nonBlank } from "@ombrelay/foundation/values/texts";
+import { writeConnectCloudMcp } from "../../../agent/connectors/connect-state.ts";
+import {
+  type RailCandidates,
+  type RailEntry,
+  readRailCandidates,
+} from "../../../agent/connectors/rail-address.ts";
+import { readBrivaneOrganization } from "../../../agent/models/facts-cache.ts";
+import { perServer } from "../../../core/config/per-server.ts";
+import type { ServerConfig } from "../../../core/config/server-config.ts";
+import { readCloudMcpTokenOrg, writeCloudMcpTokenOrg } from "../../../core/state/app-rows.ts";
+import {
+  readRuntimeMcpConfig,
+  writeRuntimeOpencodeConfig,
+} from "../../../core/state/engine-record.ts";
+import { OMBRELAY_CLOUD_MCP_NAME } from "../../../core/state/rail-origin.ts";
+import type { Delivery } from "../delivery.ts";
+import { type CloudMcpFailure, failure } from "../health/failure.ts";
+import { PREREQUISITE_FAILURES } from "../health/failure-rows.ts";
+import { authorizationHeader, canonicalizeCloudMcpConfig } from "./entry.ts";
+import {
+  type CloudMcpDesiredMetadata,
+  calculateCloudMcpDesiredRevision,
+  defaultDesiredMetadata,
+} from "./metadata.ts";
+
+export type DesiredRail = { entry: RailEntry; metadata: CloudMcpDesiredMetadata; revision: string };
+
+/** Null when no entry is stored. */
+export async function readDesiredState(
+  config: ServerConfig,
+  delivery: Delivery,
+): Promise<DesiredRail | null> {
+  const stored = await readRuntimeMcpConfig(config, OMBRELAY_CLOUD_MCP_NAME);
+  if (!isPlainObject(stored)) return null;
+  const entry = canonicalizeCloudMcpConfig(stored);
+  const metadata = delivery.latestMetadata() ?? defaultDesiredMetadata(entry);
+  return { entry, metadata, revision: calculateCloudMcpDesiredRevision(entry, metadata) };
+}
+
+const writesOf = perServer<JobQueue>();
+
+/**
+ * Runs the write alone. With `read`, only while both places still hold what the caller read: a slow
+ * caller would otherwise bring a replaced token back. Returns whether it ran.
+ */
+const writeAlone = (config: ServerConfig, write: () => Promise<unknown>, read?: RailCandidates) =>
+  writesOf.getOrCreate(config, createJobQueue).run(async () => {
+    if (read && !isDeepStrictEqual(await readRailCandidates(config), read)) return false;
+    await write();
+    return true;
+  });
+
+/** Stores the entry in the record and as the Connect copy, and a fresh token's organisation. */
+export function persistDesiredConfig(
+  config: ServerConfig,
+  { entry, metadata }: DesiredRail,
+  read?: RailCandidates,
+): Promise<boolean> {
+  const write = async () => {
+    await writeRuntimeOpencodeConfig(config, (record) => ({
+      ...record,
+      mcp: { ...record.mcp, [OMBRELAY_CLOUD_MCP_NAME]: entry },
+    }));
+    await writeConnectCloudMcp(config, entry);
+    // Only a mint names it. The same token sent again must not erase what its mint recorded.
+    const brivaneOrgId = mintedFor(metadata);
+    if (!brivaneOrgId) return;
+    await writeCloudMcpTokenOrg(config, { brivaneOrgId, tokenHash: tokenHashOf(entry) });
+  };
+  return writeAlone(config, write, read);
+}
+
+/** Makes the record's entry the Connect copy. */
+export const promoteRecordEntry = (config: ServerConfig, read: RailCandidates) =>
+  writeAlone(config, () => writeConnectCloudMcp(config, read.record), read);
+
+const mintedFor = ({ token }: CloudMcpDesiredMetadata) => nonBlank(token.metadata.brivaneOrgId);
+const tokenHashOf = (entry: RailEntry) => digestOf(authorizationHeader(entry) ?? "");
+
+/** A token keeps serving the organisation it was minted for, also after the member chose another. */
+export async function tokenOrgMismatch(
+  config: ServerConfig,
+  { entry, metadata }: DesiredRail,
+): Promise<CloudMcpFailure | null> {
+  const stored = await readCloudMcpTokenOrg(config);
+  const recorded = stored?.tokenHash === tokenHashOf(entry) ? stored.brivaneOrgId : undefined;
+  const minted = mintedFor(metadata) ?? recorded;
+  const bound = await readBrivaneOrganization(config);
+  if (!minted || !bound || minted === bound) return null;
+  const details = { tokenOrganizationId: minted, activeOrganizationId: bound };
+  return failure(PREREQUISITE_FAILURES.otherOrganisation, details);
+}

@@ -1,0 +1,56 @@
+// The versions, plugin files and engine features behind a health report.
+import { readFile } from "node:fs/promises";
+import { messageOf } from "@ombrelay/foundation/values/errors";
+import { digestOf } from "@ombrelay/foundation/values/secrets";
+import { sanitizeDiagnosticText } from "../../../agent/connectors/diagnostic-text.ts";
+import { ombrelayPluginPath } from "../../../engine/configuration/plugin-files.ts";
+import { OPENCODE_VERSION, SERVER_VERSION } from "../../../version.ts";
+import type { SafeRecord } from "../desired/metadata.ts";
+import type { CloudMcpInspection } from "./inspection.ts";
+import { experimentalProviderToolsFromProjection } from "./projection.ts";
+
+const PLUGINS = ["ombrelay-extensions-preview", "ombrelay-capabilities-knowledge"] as const;
+
+/** Never throws. */
+export const pluginFileHashes = () =>
+  Promise.all(
+    PLUGINS.map((name) =>
+      readFile(ombrelayPluginPath(name)).then(
+        (bytes) => ({ name, sha256: digestOf(bytes) }),
+        (error: unknown) => ({
+          name,
+          sha256: null,
+          error: sanitizeDiagnosticText(messageOf(error)),
+        }),
+      ),
+    ),
+  );
+
+type Facts = {
+  app: SafeRecord | undefined;
+  directory: string | null;
+  inspection: CloudMcpInspection;
+  hashes: Awaited<ReturnType<typeof pluginFileHashes>>;
+};
+
+export function compatibilitySnapshot({ app, directory, inspection, hashes }: Facts) {
+  const { failures, providerProjection, experimentalToolIds } = inspection;
+  const couldNotAskForModel = failures.some(
+    ({ stage, code }) =>
+      stage === "provider_projection" && code !== "provider_tool_projection_missing",
+  );
+  return {
+    ombrelay: { serverVersion: SERVER_VERSION, app: app ?? null },
+    opencode: { expectedVersion: OPENCODE_VERSION, ...inspection.opencodeVersion },
+    pluginFileHashes: hashes,
+    supportedFeatures: {
+      dynamicMcp: true,
+      directoryScoping: directory !== null,
+      toolIds: !failures.some(({ code }) => code.startsWith("opencode_tool_ids_")),
+      providerToolProjection: providerProjection.checked && !couldNotAskForModel,
+      pluginCanaries: true,
+    },
+    experimentalToolIds,
+    experimentalProviderTools: experimentalProviderToolsFromProjection(providerProjection),
+  };
+}

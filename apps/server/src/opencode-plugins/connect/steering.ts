@@ -1,0 +1,47 @@
+// What the agent is told, at each turn, about reaching the organisation's services and skills.
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { textOf } from "@ombrelay/foundation/values/texts";
+import type { PromptSections } from "../../agent/prompts/compose.ts";
+import { PROMPT_SECTIONS } from "../../agent/prompts/section-texts.ts";
+import { callLocalServer } from "../loopback-call.ts";
+
+/** A turn goes on without the server's response after this long. */
+const WAIT_MS = 2000;
+/** Several hundred skills fit. A block without a limit could fill the model's whole context. */
+const MAX_SKILLS_LENGTH = 150_000;
+
+type Turn = { directory: string; provider: string; model: string };
+
+export async function readSteering(turn: Turn): Promise<PromptSections> {
+  const signal = AbortSignal.timeout(WAIT_MS);
+  const ask = (path: string) =>
+    callLocalServer(`/experimental/connect/${path}`, { signal }).then(fieldsOf, () => undefined);
+  const [state, skills] = await Promise.all([
+    ask(`state?${new URLSearchParams(turn)}`),
+    ask("skills"),
+  ]);
+  const discovery = PROMPT_SECTIONS["extension-discovery"].trim();
+  const routing = PROMPT_SECTIONS[routingOf(state?.cloudHealth)];
+  return {
+    routing: { body: routing.replace("{{discovery}}", () => discovery) },
+    agentSurface: PROMPT_SECTIONS["agent-surface"],
+    connectSkills: withinLimit(textOf(skills?.instruction) ?? ""),
+  };
+}
+
+/** The section for the rail's health report, which is missing when it couldn't be read. */
+export function routingOf(health: unknown) {
+  const { usable, usableByCurrentModel, phase, desired } = fieldsOf(health);
+  if (usable === true && usableByCurrentModel !== false) return "cloud-connection";
+  if (phase === "engine_disabled") return "connect-disabled";
+  const needsSignIn = fieldsOf(desired).present === false || phase === "engine_needs_auth";
+  return needsSignIn ? "connect-sign-in" : "extension-discovery";
+}
+
+/** Cuts the list after the last whole skill that fits, and says so. */
+export function withinLimit(block: string): string {
+  if (block.length <= MAX_SKILLS_LENGTH) return block;
+  const end = "</skill>\n";
+  const kept = block.slice(0, block.lastIndexOf(end, MAX_SKILLS_LENGTH) + end.length);
+  return `${kept}</available_skills>\nThe organisation has more skills than are listed here. Find the others with brivane-cloud_search_capabilities.`;
+}
