@@ -32,6 +32,7 @@ export function appEnvironment({
     OMBRELAY_START_URL: pageUrl,
     OMBRELAY_OPENCODE_BIN: join(ROOT, "node_modules", ".bin", "opencode-stand-in"),
     BRIVANE_UPSTREAM_BASE: cloud.modelApi,
+    BRIVANE_UPLOAD_ORIGIN: cloud.rail.uploadOrigin,
     BRIVANE_OIDC_ISSUER: cloud.signIn,
     BRIVANE_OIDC_CLIENT_ID: cloud.clientId,
     BRIVANE_OIDC_CALLBACK_PORT: callbackPort ? String(callbackPort) : undefined,

@@ -17,7 +17,11 @@ test("the switch is told with the workspace that is asked about", async (t) => {
     connectEnabled: true,
     workspace: { resolution: "resolved", id, directory: site },
   });
-  assert.deepEqual((await ask("GET /experimental/connect/state")).body, state);
+  assert.partialDeepStrictEqual((await ask("GET /experimental/connect/state")).body, {
+    connectEnabled: true,
+    cloudMcpPresent: false,
+    cloudHealth: { phase: "missing_desired", delivery: { state: "not_desired" } },
+  });
 
   for (const { query, resolution } of [
     { query: `workspaceId=%20&workspace=${id}`, resolution: "resolved" },

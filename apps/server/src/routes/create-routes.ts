@@ -12,6 +12,7 @@ import { createAddedWorkspaceRoutes } from "./added-workspaces.ts";
 import { createAppSettingsRoutes } from "./app-settings.ts";
 import { createApprovalAndReloadRoutes } from "./approvals-and-reloads.ts";
 import { createAuditRoutes } from "./audit.ts";
+import { createCapabilityRelayRoutes } from "./capability-relay.ts";
 import { createChatFolderRoutes } from "./chat-folders.ts";
 import { createChatRoutes } from "./chats.ts";
 import { createCommandRoutes } from "./commands.ts";
@@ -89,6 +90,7 @@ export function createRoutes(services: RouteServices): Route[] {
     createMcpServerRoutes({ config, workspaceOf, resolveWorkspace }),
     createCommandRoutes({ config, workspaceOf, resolveWorkspace }),
     createProjectTransferRoutes({ config, workspaceOf, resolveWorkspace }),
+    createCapabilityRelayRoutes({ config }),
     createApprovalAndReloadRoutes({ workspaceOf, reloadEngine }),
   ]);
 }

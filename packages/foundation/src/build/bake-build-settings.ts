@@ -37,6 +37,7 @@ export function settingsToBake(env: Environment): BuildSettings {
     upstreamBase: address("BRIVANE_UPSTREAM_BASE") || usual.upstreamBase,
     defaultConsoleUrl: address("DESKTOP_DEFAULT_CONSOLE_URL") || usual.defaultConsoleUrl,
     defaultTesselApiUrl: address("DESKTOP_DEFAULT_TESSEL_API_URL") || usual.defaultTesselApiUrl,
+    uploadOrigin: address("BRIVANE_UPLOAD_ORIGIN") || usual.uploadOrigin,
     vantorBaseUrl: address("DESKTOP_VANTOR_BASE_URL"),
     tesselApiUrl,
     consoleUrl,

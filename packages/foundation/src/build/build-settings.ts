@@ -17,6 +17,7 @@ export const SOURCE_SETTINGS = {
   upstreamBase: "https://api.brivane.example/v1",
   defaultConsoleUrl: "https://console.brivane.example",
   defaultTesselApiUrl: "https://tessel.brivane.example",
+  uploadOrigin: "https://upload.brivane.example",
   vantorBaseUrl: "",
   tesselApiUrl: "",
   consoleUrl: "",
@@ -53,6 +54,8 @@ const settings: BuildSettings =
         upstreamBase:
           environmentValue(process.env, "BRIVANE_UPSTREAM_BASE")?.replace(/\/+$/, "") ??
           SOURCE_SETTINGS.upstreamBase,
+        uploadOrigin:
+          environmentValue(process.env, "BRIVANE_UPLOAD_ORIGIN") ?? SOURCE_SETTINGS.uploadOrigin,
         oidcIssuer:
           environmentValue(process.env, "BRIVANE_OIDC_ISSUER") ?? SOURCE_SETTINGS.oidcIssuer,
       }
@@ -82,6 +85,8 @@ export const BRIVANE_OIDC_DEV_CLIENT_ID = settings.oidcDevClientId;
 export const DEFAULT_CONSOLE_URL = settings.defaultConsoleUrl;
 export const DEFAULT_VANTOR_BASE_URL = DEFAULT_CONSOLE_URL;
 export const DEFAULT_TESSEL_API_URL = settings.defaultTesselApiUrl;
+/** The mail connection's upload server: the only place that attachments are sent to. */
+export const DEFAULT_UPLOAD_ORIGIN = settings.uploadOrigin;
 /** This build's overrides of the addresses above; empty where it has none. */
 export const BUILD_VANTOR_BASE_URL = settings.vantorBaseUrl;
 export const BUILD_TESSEL_API_URL = settings.tesselApiUrl;

@@ -19,7 +19,7 @@ export type McpToolDeny = {
 };
 
 /** The second one is the app's own tool, which asks the rail. */
-const RAIL_TOOLS = [`${OMBRELAY_CLOUD_MCP_NAME}_search_capabilities`, "execute_capability"];
+export const RAIL_TOOLS = [`${OMBRELAY_CLOUD_MCP_NAME}_search_capabilities`, "execute_capability"];
 
 export type DenyQuestion = {
   projectConfig?: EngineConfig;

@@ -35,6 +35,11 @@ export type ServerConfig = {
   opencodeUsername?: string;
   opencodePassword?: string;
 
+  // Where and how mail attachments are uploaded. No file, variable or option sets these.
+  attachmentUploadOrigin?: string;
+  attachmentBusyBackoffMs?: readonly number[];
+  attachmentUploadTimeoutMs?: number;
+
   // Set by the embedded start. The standalone one sets `stopManagedEngine` alone.
   tesselApiOrigins?: () => string[];
   scratchRoot?: string;

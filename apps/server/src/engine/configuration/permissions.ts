@@ -5,6 +5,10 @@ import { pathRulesOf } from "@ombrelay/foundation/files/paths";
 import { plenvoFolders, type Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { WITHDRAW_RECORDS_PATTERN_PREFIX } from "@ombrelay/types/artifacts";
 import {
+  EXECUTE_CAPABILITY_PERMISSION,
+  EXECUTE_LOCKED_CAPABILITY_PERMISSION,
+} from "@ombrelay/types/capabilities";
+import {
   RUN_ATTACHED_FILE_PERMISSION,
   RUN_OUTSIDE_SANDBOX_PERMISSION,
 } from "@ombrelay/types/run-permissions";
@@ -42,8 +46,8 @@ export function permissionRules(decided: Decided): Rules {
     ...artifactRules(decided.artifactsOffered, publish),
     // The app's own tool of that name takes its place, and waits for the member's answer.
     [`${OMBRELAY_CLOUD_MCP_NAME}_execute_capability`]: "deny",
-    execute_capability: capability,
-    execute_locked_capability: capability,
+    [EXECUTE_CAPABILITY_PERMISSION]: capability,
+    [EXECUTE_LOCKED_CAPABILITY_PERMISSION]: capability,
     ...stored,
     // After the record's rules, so that nothing stored can allow them.
     [RUN_ATTACHED_FILE_PERMISSION]: "ask",

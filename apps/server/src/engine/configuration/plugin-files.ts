@@ -34,7 +34,6 @@ const TO_COME: ReadonlySet<EnginePluginName> = new Set<EnginePluginName>([
   "ombrelay-publish",
   "ombrelay-pdf",
   "ombrelay-org-skills",
-  "ombrelay-cloud-capability",
   "ombrelay-create-skill",
   "ombrelay-oauth-page",
 ]);

@@ -154,8 +154,6 @@ export const TO_COME: RouteName[] = [
   "POST /app/print",
   // organisation skill copies
   "POST /app/org-skills/copy",
-  // capability relay
-  "POST /app/cloud-capability",
   // MCP tool settings
   "GET /app/mcp-tool-settings/resolve",
   "GET /app/mcp-servers/:server/tools",

@@ -1,14 +1,11 @@
 // The tools that a working rail needs, and the time limit of every check.
-import { OMBRELAY_CLOUD_MCP_NAME } from "../../../core/state/rail-origin.ts";
+import { RAIL_TOOLS } from "../../../agent/connectors/tool-denies.ts";
 
 /** As the rail itself lists them. */
 export const OMBRELAY_CLOUD_DIRECT_TOOL_NAMES = ["search_capabilities", "execute_capability"];
 
-/** As the engine offers them. The second is the app's own plugin tool, which replaces the rail's. */
-export const OMBRELAY_CLOUD_EXPECTED_TOOLS = [
-  `${OMBRELAY_CLOUD_MCP_NAME}_search_capabilities`,
-  "execute_capability",
-];
+/** As the engine offers them. */
+export const OMBRELAY_CLOUD_EXPECTED_TOOLS = RAIL_TOOLS;
 
 /** When the engine has these tools, it has loaded the app's plugins. */
 export const OMBRELAY_CLOUD_PLUGIN_CANARIES = ["ombrelay_docs_search", "ombrelay_query"];

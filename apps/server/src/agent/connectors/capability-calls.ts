@@ -1,0 +1,73 @@
+// What the capability relay and the engine plugin that calls it both know.
+import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import type { AttachFacts, SendFacts } from "@ombrelay/types/capabilities";
+
+export const CLOUD_CAPABILITY_ROUTE = "/app/cloud-capability";
+
+/** The mail connection's tools that put a file on a draft, and that send a draft. */
+export const ATTACH_TOOL = "add_attachment";
+export const SEND_DRAFT_TOOL = "send_draft";
+
+/** The organisation names its connections, so only the tool's part of the name is known. */
+export const capabilityToolIs = (capability: string, tool: string): boolean =>
+  capability.endsWith(`.${tool}`) && !/^(skill|plugin):/.test(capability);
+
+export type ToolResult = {
+  content: { type: string; text?: string }[];
+  isError?: boolean;
+  _meta?: unknown;
+};
+
+/** What the relay adds to the result of a mail draft's capability. */
+export type RelayResult = ToolResult & {
+  /** The inputs that were sent to the rail in place of the agent's. */
+  filledBody?: Record<string, unknown>;
+  attachFacts?: AttachFacts;
+  sendFacts?: SendFacts;
+};
+
+export const textResult = (text: string): ToolResult => ({ content: [{ type: "text", text }] });
+
+/** Tells the agent why its call was not carried out. */
+export const refusal = (sentence: string): ToolResult => ({
+  ...textResult(sentence),
+  isError: true,
+});
+
+/** Which entry of its catalogue the cloud found for the connection, judged by its address. */
+export function catalogueIdOf(meta: unknown): string | undefined {
+  const id = fieldsOf(meta)["brivane/catalogue"];
+  return typeof id === "string" ? id : undefined;
+}
+
+export const textPartsOf = ({ content }: ToolResult): string[] =>
+  content.flatMap(({ type, text }) => (type === "text" && text !== undefined ? text : []));
+
+/** What the connection's tool wrote: the texts without the part that the cloud puts first. */
+export function textOf(result: ToolResult): string {
+  const texts = textPartsOf(result);
+  const { provenance, notice } = fieldsOf(jsonIn(texts[0]));
+  const hasProvenance = isPlainObject(provenance) && typeof notice === "string";
+  return texts.slice(hasProvenance ? 1 : 0).join("\n");
+}
+
+/** The rail's request for the member's approval; undefined for any other result. */
+export function approvalQuestionOf(result: ToolResult) {
+  if (result.isError !== true) return undefined;
+  const { error, connection, locked } = fieldsOf(jsonIn(textPartsOf(result)[0]));
+  if (error !== "needs_approval") return undefined;
+  return {
+    connection: typeof connection === "string" ? connection : undefined,
+    /** Whether the capability delivers something to other people. */
+    isLocked: locked === true,
+  };
+}
+
+/** Undefined for a text that is not JSON. */
+export function jsonIn(text = ""): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

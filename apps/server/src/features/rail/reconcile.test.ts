@@ -1,0 +1,163 @@
+import assert from "node:assert/strict";
+import { after, afterEach, test } from "node:test";
+import type { CloudMcpHealth } from "./health/report.ts";
+import { startRailServer, until } from "./testing/rail-server.ts";
+
+const { cloud, server, ask, mint, reconcile, health, stop } = await startRailServer();
+after(stop);
+afterEach(() => cloud.changeFaults(""));
+
+const { readRailCandidates } = await import("../../agent/connectors/rail-address.ts");
+const { reconcileOmbrelayCloudMcp } = await import("./reconcile.ts");
+
+const REFRESH = "POST ~/mcp/brivane-cloud/engine-refresh";
+const RECONCILE = "POST ~/mcp/brivane-cloud/reconcile";
+type Skills = { skills: { name: string }[]; read: boolean; instruction: string };
+const skills = (query = "") => ask<Skills>(`GET /experimental/connect/skills?${query}`);
+
+test("without an entry there is nothing to refresh or list, and a bad entry isn't stored", async () => {
+  const body = await mint();
+  const foreign = { ...body.config, url: "https://elsewhere.example/mcp/agent" };
+  assert.partialDeepStrictEqual(await reconcile({ ...body, config: foreign }), {
+    usable: false,
+    firstFailure: { code: "cloud_endpoint_invalid" },
+    desired: { present: false },
+    delivery: { state: "not_desired" },
+  });
+  assert.partialDeepStrictEqual(await ask(REFRESH, "  "), {
+    refresh: { performed: false, reason: "desired_missing" },
+    health: { phase: "missing_desired", engine: { status: "not_checked" } },
+  });
+  assert.partialDeepStrictEqual(await skills(), { read: true, instruction: "" });
+});
+
+test("malformed requests are refused", async () => {
+  for (const [route, body, code] of [
+    [REFRESH, "[]", "invalid_payload"],
+    [REFRESH, "{", "invalid_json"],
+    [RECONCILE, "", "invalid_json"],
+    [RECONCILE, { config: [] }, "invalid_payload"],
+    [RECONCILE, { name: "other" }, "invalid_mcp_name"],
+    [RECONCILE, { workspaceId: "ws_other" }, "workspace_id_mismatch"],
+    [RECONCILE, { context: { provider: "brivane" } }, "invalid_payload"],
+    ["GET ~/mcp/brivane-cloud/health?provider=brivane", undefined, "invalid_payload"],
+  ] as const) {
+    assert.equal((await ask(route, body)).code, code, `${route} ${JSON.stringify(body)}`);
+  }
+});
+
+test("a minted token makes the rail ready, and the report doesn't show it", async () => {
+  await ask("POST ~/engine/reload");
+  const body = await mint();
+  const report = await reconcile(body);
+  assert.partialDeepStrictEqual(report, {
+    phase: "ready",
+    usable: true,
+    usableByCurrentModel: true,
+    desired: { config: { url: cloud.rail.url }, org: { id: cloud.organizationId } },
+    delivery: { state: "ready", appliedRevision: report.desired.revision },
+    tools: { direct: { checked: true, trace: { serverInfo: { name: "stand-in-rail" } } } },
+  });
+  assert.deepEqual(
+    report.delivery.registrations.recent.map(({ accepted }) => accepted),
+    [true],
+  );
+  assert.ok(!JSON.stringify(report).includes(body.config.headers.Authorization.slice(7)));
+  assert.equal((await health()).tools.direct.checked, false);
+});
+
+for (const [fault, code, phase] of [
+  ["rail-expired", "invalid_mcp_token", "engine_needs_auth"],
+  ["rail-token", "invalid_mcp_token", "engine_needs_auth"],
+  ["rail-revoked", "mcp_session_revoked", "engine_needs_auth"],
+  ["rail-membership", "mcp_membership_revoked", "engine_needs_auth"],
+  ["rail-scope", "insufficient_mcp_scope", "engine_needs_auth"],
+  ["rail-forbidden", "wrong_mcp_resource", "engine_needs_auth"],
+  ["rail-missing", "wrong_mcp_resource", "engine_needs_auth"],
+  ["not-json,only=/api/vantor/mcp", "opencode_mcp_sync_failed", "registration_failed"],
+] as const) {
+  test(`the fault ${fault} is reported as ${code}, and a refresh fixes it`, async () => {
+    cloud.changeFaults(fault);
+    assert.partialDeepStrictEqual(await reconcile(), {
+      phase,
+      firstFailure: { code },
+      delivery: { state: "failed", failure: { code } },
+    });
+    cloud.changeFaults("");
+    assert.partialDeepStrictEqual(await ask(REFRESH), {
+      refresh: {
+        steps: [
+          { step: "engine_disconnect", ok: true },
+          { step: "reapply", ok: true },
+        ],
+      },
+      health: { phase: "ready", delivery: { trigger: "engine-refresh" } },
+    });
+  });
+}
+
+test("only the probe finds a token refused after the engine connected", async () => {
+  cloud.changeFaults("rail-expired");
+  assert.equal((await health()).phase, "ready");
+  assert.equal((await health("probe=TRUE")).firstFailure?.code, "invalid_mcp_token");
+  // A rail that this server can't reach may still work for the engine.
+  cloud.changeFaults("drop");
+  assert.partialDeepStrictEqual(await health("probe=1"), {
+    phase: "ready",
+    tools: { direct: { checked: false, failure: { code: "probe_unreachable" } } },
+  });
+});
+
+test("a token of another organisation is still known as such after a reload", async () => {
+  assert.equal(
+    (await reconcile(await mint("org-other"))).firstFailure?.code,
+    "cloud_token_org_mismatch",
+  );
+  await ask("POST ~/engine/reload");
+  assert.partialDeepStrictEqual(await health(), {
+    firstFailure: { code: "cloud_token_org_mismatch" },
+    delivery: { trigger: "engine_reload" },
+    engine: { status: "connected" },
+  });
+});
+
+test("a slow reconcile of the stored entry doesn't bring a replaced token back", async () => {
+  const { config } = server;
+  const read = await readRailCandidates(config);
+  const renewed = await mint();
+  await reconcile(renewed);
+  const target = { config, workspace: config.workspaces[0]! };
+  assert.ok((await reconcileOmbrelayCloudMcp(target, { config: read.record }, read)).usable);
+  assert.deepEqual(await readRailCandidates(config), {
+    copy: renewed.config,
+    record: renewed.config,
+  });
+});
+
+test("the catalogue is kept, failures too, until it is asked for afresh", async () => {
+  assert.match((await skills("fresh=1")).instruction, /<capability>skill:weekly-report</);
+  cloud.rail.setSkills([{ name: "Not-A-Name", description: "" }]);
+  assert.equal((await skills()).skills.length, 1);
+  await ask("GET ~/skills?fresh=1");
+  assert.partialDeepStrictEqual(await skills(), { read: false, instruction: "" });
+  cloud.rail.setSkills([]);
+  assert.equal((await skills()).read, false);
+  assert.equal((await skills("fresh=1")).read, true);
+});
+
+test("a working record replaces a Connect copy whose token is refused", async () => {
+  const { writeConnectCloudMcp } = await import("../../agent/connectors/connect-state.ts");
+  const { record } = await readRailCandidates(server.config);
+  await writeConnectCloudMcp(server.config, {
+    ...record,
+    headers: { Authorization: "Bearer old" },
+  });
+  assert.equal((await skills()).read, true);
+  assert.deepEqual((await readRailCandidates(server.config)).copy, record);
+});
+
+test("the rail comes back by itself after the engine is killed", async () => {
+  process.kill(server.managedOpencode!.pid!, "SIGKILL");
+  const isBack = ({ usable, delivery }: CloudMcpHealth) => usable && delivery.trigger === "startup";
+  await until(async () => isBack(await health()));
+});

@@ -1,0 +1,60 @@
+// Sends the agent's capability calls to the rail. The engine plugin that makes them has no token.
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { nonBlank } from "@ombrelay/foundation/values/texts";
+import {
+  ATTACH_TOOL,
+  approvalQuestionOf,
+  capabilityToolIs,
+  type RelayResult,
+  refusal,
+  SEND_DRAFT_TOOL,
+} from "../../../agent/connectors/capability-calls.ts";
+import {
+  railUnavailable,
+  readOmbrelayConnectRail,
+} from "../../../agent/connectors/rail-address.ts";
+import { shareAsBuilt, shareGivingWay } from "../../../agent/skills/built-shares.ts";
+import type { ServerConfig } from "../../../core/config/server-config.ts";
+import { createAttachCalls } from "../attachments/attach-call.ts";
+import { readDraft, sendFacts } from "../attachments/draft-facts.ts";
+import { callRail } from "./call-rail.ts";
+import type { CapabilityCall, RailConnection } from "./capability-call.ts";
+
+export function createRelay(config: ServerConfig) {
+  const roots = serverRoots({ configPath: config.configPath });
+  const attach = createAttachCalls(config);
+
+  /** Why the agent must load a colleague's skill locally instead; undefined for any other call. */
+  function shareRefusal(capability: string): string | undefined {
+    const own = shareGivingWay(roots, capability);
+    if (own !== null) {
+      return `This colleague's skill is not used: the member has a skill of their own named ${own}, which is the one to use. Load that one with the skill tool instead.`;
+    }
+    const built = shareAsBuilt(roots, capability);
+    if (!built?.copied) return undefined;
+    return `This colleague's skill is installed on this computer as ${built.share.name}. Load it with the skill tool by that name instead.`;
+  }
+
+  async function connect({ name }: CapabilityCall): Promise<RailConnection> {
+    const rail = await readOmbrelayConnectRail(config);
+    if (!rail) throw railUnavailable();
+    return {
+      run: (inputs) => callRail(rail, name, inputs),
+      readDraft: (messageId) => readDraft(rail, name, messageId),
+    };
+  }
+
+  /** Returns the rail's result, which may be an error or a question for the member. */
+  return async function relay(call: CapabilityCall): Promise<RelayResult> {
+    const { name, body } = call;
+    const refused = shareRefusal(name);
+    if (refused) return refusal(refused);
+    if (capabilityToolIs(name, ATTACH_TOOL)) return attach(call, () => connect(call));
+
+    const rail = await connect(call);
+    const result = await rail.run(body);
+    const draftId = capabilityToolIs(name, SEND_DRAFT_TOOL) && nonBlank(body.messageId);
+    if (!draftId || !approvalQuestionOf(result)) return result;
+    return { ...result, sendFacts: sendFacts(await rail.readDraft(draftId)) };
+  };
+}

@@ -1,0 +1,86 @@
+// The agent's tool for the organisation's capabilities. It goes through the local server, which
+// has the rail's token, and asks the member when the rail wants an approval.
+import {
+  type CapabilityQuestion,
+  EXECUTE_CAPABILITY_PERMISSION,
+  EXECUTE_LOCKED_CAPABILITY_PERMISSION,
+} from "@ombrelay/types/capabilities";
+import { z } from "zod";
+import {
+  ATTACH_TOOL,
+  approvalQuestionOf,
+  CLOUD_CAPABILITY_ROUTE,
+  capabilityToolIs,
+  type RelayResult,
+  textPartsOf,
+} from "../agent/connectors/capability-calls.ts";
+import type { EnginePlugin, ToolContext } from "./engine-hooks.ts";
+import { callLocalServer } from "./loopback-call.ts";
+
+const ARGS = z.object({
+  name: z.string().describe("The capability's exact name, from a search or the list of skills."),
+  body: z.record(z.string(), z.unknown()).optional().describe("The capability's inputs."),
+});
+
+const ASKED_AGAIN =
+  "The member's approval doesn't cover this call, so nothing was done. Its inputs may have changed since, or the approval has lapsed. Call it again if the member still wants it.";
+
+export const cloudCapability: EnginePlugin = async () => ({
+  tools: {
+    [EXECUTE_CAPABILITY_PERMISSION]: {
+      description:
+        "Runs one of the organisation's capabilities: a tool of a connection, or a remote skill. The member is asked before anything is changed or sent, so don't ask yourself. To attach a file to a mail draft, give only messageId and the file's path.",
+      args: ARGS,
+      execute: (args, context) => execute(ARGS.parse(args), context),
+    },
+  },
+});
+
+async function execute({ name, body }: z.infer<typeof ARGS>, context: ToolContext) {
+  const { sessionID, messageID, callID, abort: signal } = context;
+  // The same ids and inputs at every post: by them the rail and the server find the member's yes.
+  async function post(more?: { preview: true }): Promise<RelayResult> {
+    const call = { name, body, sessionID, messageID, callID, ...more };
+    const result = (await callLocalServer(CLOUD_CAPABILITY_ROUTE, {
+      body: call,
+      signal,
+    })) as RelayResult;
+    if (result.filledBody) context.metadata({ filledBody: result.filledBody });
+    if (result._meta) context.metadata({ railMeta: result._meta });
+    return result;
+  }
+
+  // Lets the chat show the file's size while the call is pending.
+  const preview = capabilityToolIs(name, ATTACH_TOOL) ? await post({ preview: true }) : undefined;
+  if (preview?.isError) return outputOf(preview);
+
+  const first = await post();
+  const question = approvalQuestionOf(first);
+  if (!question) return outputOf(first);
+
+  const { connection, isLocked } = question;
+  const { filledBody = body ?? {}, attachFacts, sendFacts } = first;
+  const metadata: CapabilityQuestion = {
+    capability: name,
+    body: filledBody,
+    connection,
+    attachFacts,
+    sendFacts,
+  };
+  await context.ask({
+    permission: isLocked ? EXECUTE_LOCKED_CAPABILITY_PERMISSION : EXECUTE_CAPABILITY_PERMISSION,
+    patterns: [connection ? `${name}#connection:${connection}` : name],
+    always: [],
+    metadata,
+  });
+  const second = await post();
+  if (approvalQuestionOf(second)) throw new Error(ASKED_AGAIN);
+  return outputOf(second);
+}
+
+/** Throws the text of an error result. */
+function outputOf(result: RelayResult): string {
+  const text = textPartsOf(result).join("\n");
+  if (result.isError) throw new Error(text || "The capability failed without saying why.");
+  return text;
+}
