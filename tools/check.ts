@@ -12,6 +12,7 @@ const failed = [
   ["biome", [...(write ? ["check", "--write"] : ["ci"]), ...colours, "."]],
   ["tsc", ["--noEmit"]],
   ["tsc", ["--noEmit", "-p", "apps/server/src/features/diagnostic-page/browser"]],
+  ["tsc", ["--noEmit", "-p", "apps/server/src/features/artifacts/pages/kit"]],
   ["tsc", ["--noEmit", "-p", "stand-ins/page/src"]],
   ["tsc", ["--noEmit", "-p", "stand-ins/desktop/src/in-page"]],
 ].filter(([program, args]) => {

@@ -1,0 +1,33 @@
+// The addresses that a page names, and where they lead.
+import type { PageTag } from "./read-page.ts";
+
+export const DATA_GUIDE = "the data guide, /a/lib/v2/data.md";
+
+/** The trimmed values of the named attributes, without the empty ones. */
+export const valuesOf = ({ attributes }: PageTag, ...names: string[]): string[] =>
+  names.flatMap((name) => attributes.get(name)?.trim() || []);
+
+export const addressesOf = (tag: PageTag): string[] =>
+  tag.name === "base" ? [] : valuesOf(tag, "src", "href", "poster", "data");
+
+export const isFileBeside = (address: string) => !/^(?:[a-z][a-z0-9+.-]*:|[#?/])/i.test(address);
+
+export const isFromRoot = (address: string) => /^\/(?!\/|a\/lib\/)/.test(address);
+
+/** What the page's script and link tags load. */
+export const loadedAddresses = (tags: readonly PageTag[]): string[] =>
+  tags.flatMap((tag) => {
+    if (tag.name === "script") return valuesOf(tag, "src");
+    return tag.name === "link" ? valuesOf(tag, "href") : [];
+  });
+
+/** Every text of a script that stands between two equal quotes and holds no white space. */
+export const quotedWords = (script: string): string[] =>
+  // The closing quote is only looked at, since a scan can't tell it from the next opening one.
+  Array.from(script.matchAll(/(["'`])([^\s"'`]+)(?=\1)/g), ([, , word]) => word as string);
+
+/** The host of an address on the web, and its path, query and fragment. */
+export function externalAddress(address: string) {
+  const [, host, rest = ""] = /^(?:https?:)?\/\/([^/?#]+)(.*)$/is.exec(address) ?? [];
+  return host ? { host, rest } : undefined;
+}

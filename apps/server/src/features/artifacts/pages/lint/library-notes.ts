@@ -1,0 +1,52 @@
+// Notes on libraries that a page loads from another host although the console's library has them.
+import { externalAddress, loadedAddresses, quotedWords } from "./addresses.ts";
+import type { PageTag } from "./read-page.ts";
+
+const CDN_HOSTS = [
+  "jsdelivr.net",
+  "unpkg.com",
+  "cdnjs.cloudflare.com",
+  "esm.sh",
+  "esm.run",
+  "skypack.dev",
+  "jspm.io",
+  "jspm.dev",
+  "ajax.googleapis.com",
+  "bootstrapcdn.com",
+  "d3js.org",
+  "threejs.org",
+];
+
+const BUNDLE_LIBRARIES = [
+  { name: "D3", path: /\/d3(?:@|[/.?#]|$)/i, use: "/a/lib/v2/d3.js" },
+  {
+    name: "highlight.js",
+    path: /highlight\.?js|\/highlight\.min\.js/i,
+    use: "/a/lib/v2/highlight.js with /a/lib/v2/highlight-light.css or highlight-dark.css",
+  },
+  { name: "Lucide", path: /lucide/i, use: "/a/lib/v2/lucide.js" },
+  { name: "PapaParse", path: /papaparse|\/papa(?:\.min)?\.js/i, use: "/a/lib/v2/papaparse.js" },
+  {
+    name: "Three.js",
+    path: /\/three(?:@|[/.?#]|$)|three\.js/i,
+    use: `/a/lib/v2/three.module.js, as import * as THREE from '/a/lib/v2/three.module.js' in a <script type="module">`,
+  },
+  { name: "Mermaid", path: /mermaid/i, use: "/a/lib/v2/mermaid.js" },
+  { name: "KaTeX", path: /katex/i, use: "/a/lib/v2/katex.js with /a/lib/v2/katex.css" },
+];
+
+export function bundleLibraryNotes(tags: readonly PageTag[], script: string): string[] {
+  const external = (addresses: string[]) => addresses.flatMap((one) => externalAddress(one) ?? []);
+  const addresses = [
+    ...external(loadedAddresses(tags)),
+    // An address in a script may be a mere link, so only a CDN's counts.
+    ...external(quotedWords(script)).filter(({ host }) => isCdn(host.toLowerCase())),
+  ];
+  return BUNDLE_LIBRARIES.flatMap(({ name, path, use }) => {
+    const found = addresses.find(({ rest }) => path.test(rest));
+    if (!found) return [];
+    return `The page loads ${name} from ${found.host}, which the viewer's content policy blocks: load ${use} instead (the bundle's index is /a/lib/v2/index.json).`;
+  });
+}
+
+const isCdn = (host: string) => CDN_HOSTS.some((cdn) => host === cdn || host.endsWith(`.${cdn}`));

@@ -1,0 +1,68 @@
+// What a page does that the viewer's sandbox blocks without telling anyone. The notes go back to the
+// agent with the publish result, so that it can repair the page.
+import { addressesOf, DATA_GUIDE, isFileBeside, isFromRoot, valuesOf } from "./addresses.ts";
+import { bundleLibraryNotes } from "./library-notes.ts";
+import { type PageInput, type PageTag, readPages } from "./read-page.ts";
+
+const MAX_NAMED_FILES = 3;
+
+const CODE_FROM_TEXT = /\beval\s*\(|\bnew\s+Function\s*\(/;
+const DIALOG = /(?:(?<![.\w$])|\bwindow\.)(?:alert|confirm|prompt)\s*\(/;
+const STOPS_SUBMIT = /preventDefault|\bsubmit\b/;
+
+const BLOCKED = {
+  localStorage: /\blocalStorage\b/,
+  sessionStorage: /\bsessionStorage\b/,
+  indexedDB: /\bindexedDB\b/,
+  fetch: /(?<![.\w$])fetch\s*\(|\bwindow\.fetch\b/,
+  XMLHttpRequest: /\bXMLHttpRequest\b/,
+};
+
+export function pageNotes(input: PageInput): string[] {
+  const { tags, scripts } = readPages(input);
+  const script = scripts.join("\n");
+  const addresses = tags.flatMap(addressesOf);
+  const bases = tags.flatMap((tag) => (tag.name === "base" ? valuesOf(tag, "href") : []));
+  const inScripts = (pattern: RegExp) => scripts.some((text) => pattern.test(text));
+  return [
+    input.single && filesBesideNote(addresses),
+    [...bases, ...addresses].some(isFromRoot) &&
+      'The page uses addresses from the root (/style.css, or <base href="/">), which lead out of the artifact: make them relative.',
+    inScripts(CODE_FROM_TEXT) &&
+      "The page runs code from text (eval or new Function), which the viewer's content policy blocks: write the code out instead.",
+    tags.some(framesOwnFile) &&
+      "The page frames its own files (<iframe>, <object> or <embed>), which the viewer blocks: put that content in the page.",
+    inScripts(DIALOG) &&
+      "The page calls alert, confirm or prompt, which do nothing in the viewer (they return undefined, false and null): show the message in the page.",
+    tags.some(isGetForm) &&
+      !inScripts(STOPS_SUBMIT) &&
+      "The page has a form that submits by GET with no script to stop it, which does nothing in the viewer: handle its submit in script.",
+    blockedNote(script),
+    ...bundleLibraryNotes(tags, script),
+  ].filter((note) => typeof note === "string");
+}
+
+function filesBesideNote(addresses: string[]): string | undefined {
+  const files = [...new Set(addresses.filter(isFileBeside))];
+  if (files.length === 0) return undefined;
+  const more = files.length > MAX_NAMED_FILES ? ", …" : "";
+  const names = files.slice(0, MAX_NAMED_FILES).join(", ") + more;
+  return `The page refers to files beside it (${names}), which publishing one page leaves out: publish its folder instead, or put them in the page.`;
+}
+
+function framesOwnFile(tag: PageTag): boolean {
+  if (!["iframe", "frame", "embed", "object"].includes(tag.name)) return false;
+  const framed = valuesOf(tag, tag.name === "object" ? "data" : "src");
+  return framed.some((address) => isFileBeside(address) || isFromRoot(address));
+}
+
+const isGetForm = ({ name, attributes }: PageTag) =>
+  name === "form" &&
+  !attributes.has("onsubmit") &&
+  (attributes.get("method") ?? "get").trim().toLowerCase() === "get";
+
+function blockedNote(script: string): string | undefined {
+  const names = Object.entries(BLOCKED).flatMap(([name, use]) => (use.test(script) ? name : []));
+  if (names.length === 0) return undefined;
+  return `The page uses ${names.join(", ")}, which the sandbox blocks: keep what must last with brivane.data, and put nothing else in storage or on the network (${DATA_GUIDE}).`;
+}

@@ -1,0 +1,56 @@
+// Collects a page's tags and script texts in one pass from left to right, without building a tree.
+
+/** The texts as their author wrote them: a compiled page also holds its libraries' code. */
+export type PageInput = {
+  pages: readonly string[];
+  scripts: readonly string[];
+  /** One page published alone, without the files beside it. */
+  single?: boolean;
+};
+
+export type PageTag = { name: string; attributes: Map<string, string> };
+
+export type PageText = { tags: PageTag[]; scripts: string[] };
+
+export function readPages({ pages, scripts }: PageInput): PageText {
+  const text: PageText = { tags: [], scripts: [...scripts] };
+  for (const page of pages) readPage(page, text);
+  return text;
+}
+
+/** A comment, tag or script that is left open ends the read. */
+function readPage(page: string, { tags, scripts }: PageText): void {
+  const opening = /<!--|<([a-z][a-z0-9:-]*)/gi;
+  for (let found = opening.exec(page); found; found = opening.exec(page)) {
+    const name = found[1]?.toLowerCase();
+    const ending = name ? ">" : "-->";
+    const end = page.indexOf(ending, opening.lastIndex);
+    if (end < 0) return;
+    const inside = page.slice(opening.lastIndex, end);
+    opening.lastIndex = end + ending.length;
+    if (!name) continue;
+
+    const attributes = attributesOf(inside);
+    tags.push({ name, attributes });
+    for (const [key, value] of attributes) if (key.startsWith("on")) scripts.push(value);
+    if (name !== "script" && name !== "style") continue;
+
+    const closing = new RegExp(`</${name}\\s*>`, "gi");
+    closing.lastIndex = opening.lastIndex;
+    const closed = closing.exec(page);
+    if (name === "script") scripts.push(page.slice(opening.lastIndex, closed?.index));
+    if (!closed) return;
+    opening.lastIndex = closing.lastIndex;
+  }
+}
+
+const ATTRIBUTE = /([^\s"'`=<>/]+)(?:\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s"'`=<>]+)))?/g;
+
+function attributesOf(text: string): Map<string, string> {
+  const attributes = new Map<string, string>();
+  for (const [, name = "", double, single, bare] of text.matchAll(ATTRIBUTE)) {
+    const key = name.toLowerCase();
+    if (!attributes.has(key)) attributes.set(key, double ?? single ?? bare ?? "");
+  }
+  return attributes;
+}
