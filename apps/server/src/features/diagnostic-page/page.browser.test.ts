@@ -8,7 +8,7 @@ import chromiumForLinux from "@sparticuz/chromium";
 import { type Browser, chromium } from "playwright-core";
 import { runServer } from "../../testing/running-server.ts";
 
-test("a chat that is begun with the address's token grows as the answer comes, and outlives a reload", async (t) => {
+test("a chat begun with the address's token grows as the answer comes and outlives a reload; a file uploads", async (t) => {
   const browser = await startBrowser().catch((error: Error) => error);
   if (browser instanceof Error) return t.skip(`No browser starts here: ${browser.message}`);
   t.after(() => browser.close());
@@ -37,6 +37,12 @@ test("a chat that is begun with the address's token grows as the answer comes, a
   await page.reload();
   await shows("What's for <b>lunch</b>?");
   await shows("Soup and bread.");
+
+  await page.locator("#config-tab").click();
+  const menu = { name: "menu.txt", mimeType: "text/plain", buffer: Buffer.from("Soup") };
+  await page.getByLabel("File to upload").setInputFiles(menu);
+  await page.getByRole("button", { name: "Upload to inbox" }).click();
+  await shows("Uploaded");
 });
 
 /** The packaged browser where it runs, else the machine's own. */

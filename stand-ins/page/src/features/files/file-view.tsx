@@ -79,12 +79,19 @@ function Editor({ file: { projectId, path }, text, edit, setEdit, reload }: Edit
           {text.editable ? path : `${path} is not UTF-8 text, so it can't be edited here.`}
         </span>
         {edit && <Button onClick={discard}>Discard my changes</Button>}
-        <Button look="primary" disabled={!edit} onClick={() => save(hasConflict)}>
-          {hasConflict ? "Replace the file" : "Save"}
+        <Button look="primary" disabled={!edit} onClick={() => save(false)}>
+          Save
         </Button>
       </div>
       {hasConflict && (
-        <ErrorText error="Not saved: the file has changed since you began to edit it." />
+        <div className="line">
+          <div className="grow">
+            <ErrorText error="Not saved: the file has changed since you began to edit it." />
+          </div>
+          <Button look="danger" onClick={() => save(true)}>
+            Replace it
+          </Button>
+        </div>
       )}
       <textarea
         aria-label={`Text of ${path}`}
