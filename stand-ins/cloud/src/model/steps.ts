@@ -84,6 +84,25 @@ const RULES: Rule[] = [
     brings: true,
   },
   {
+    example: "ask the organisation for tickets",
+    words: /^ask the organi[sz]ation (?:for|about) (?<query>.+)$/is,
+    verb: ["ask for", "asked for"],
+    object: ({ query }) => `"${bare(query)}"`,
+    calls: ({ query }) => [["brivane-cloud_search_capabilities", { query: bare(query) }]],
+    brings: true,
+  },
+  {
+    example: 'use tickets.create with {"title": "No coffee"}',
+    words: /^(?:call|use) (?<name>[\w-]+[.:][\w.:-]+)(?: with (?<json>\{.*\}))?$/is,
+    verb: ["use", "used"],
+    object: ({ name }) => bare(name),
+    calls({ name, json }) {
+      const body = parse(json ?? "{}");
+      return [["execute_capability", body && { name, body }]];
+    },
+    brings: true,
+  },
+  {
     example: "search for tea",
     words:
       /^(?:search|look|grep)(?: for)? (?<text>.+?)(?: in (?<place>(?:the |this |all )*\S+(?: folder)?))?$/is,

@@ -1,6 +1,7 @@
 // The one object that every component and action works with.
 import type { DesktopBridge } from "@ombrelay/types/desktop/bridge";
 import { createAccount } from "../account/account.ts";
+import { createRail } from "../account/rail.ts";
 import { createChats } from "../chats/chats.ts";
 import { createDrafts } from "../chats/drafts.ts";
 import { createEngineReloads } from "../chats/engine-reloads.ts";
@@ -50,6 +51,9 @@ function createParts(bridge: DesktopBridge) {
   const events = createEngineEvents(server);
   const projects = createProjects({ bridge, server });
   const chats = createChats({ server, events, projects, onFailure: notices.fail });
+  const account = createAccount({ bridge, server, projects });
+  const engineReloads = createEngineReloads({ server, projects, chats });
+  const reloadEveryProject = () => engineReloads.request({ everyProject: true });
   return {
     bridge,
     server,
@@ -58,9 +62,10 @@ function createParts(bridge: DesktopBridge) {
     chats,
     notices,
     ...router,
-    account: createAccount({ bridge, server, projects }),
+    account,
+    rail: createRail({ bridge, server, projects, account, reloadEveryProject }),
     startup: createStartup({ bridge, server, projects }),
-    engineReloads: createEngineReloads({ server, projects, chats }),
+    engineReloads,
     drafts: createDrafts(),
     appearance: createAppearance(bridge),
     dialogs: createDialogs(),

@@ -4,6 +4,7 @@ export { account } from "./account/account.tsx";
 export { addedFolders } from "./added-folders/added-folders.tsx";
 export { attachments } from "./attachments/attachments.tsx";
 export { chat } from "./chat/chat.tsx";
+export { connectors } from "./connectors/connectors.tsx";
 export { control } from "./control/control.ts";
 export { files } from "./files/files.tsx";
 export { general } from "./general/general.tsx";

@@ -36,7 +36,7 @@ export const APP_TOOLS: Record<string, PluginTool> = {
     "/query",
   ),
   ombrelay_execute: action(
-    'Makes the app do something: "session.create" {prompt?}, "settings.panel.open" {panel}, or "extension.call" {extensionId, action, args} for an action of an extension.',
+    'Makes the app do something: "session.create" {title?, prompt?}, "settings.panel.open" {panel}, or "extension.call" {extensionId, action, args} for an action of an extension.',
     "/command",
   ),
   ombrelay_docs_search: {

@@ -21,6 +21,11 @@ const TOOLS = new Map([
   ["unpack", { verb: "Unpack", argument: "path" }],
   ["run_attached_file", { verb: "Run", argument: "path" }],
   ["look_at_image", { verb: "Look at an image", argument: "question" }],
+  ["brivane-cloud_search_capabilities", { verb: "Search the organisation for", argument: "query" }],
+  ["execute_capability", { verb: "Use", argument: "name" }],
+  ["ombrelay_context", { verb: "Look at the app", argument: "" }],
+  ["ombrelay_query", { verb: "Ask the app", argument: "id" }],
+  ["ombrelay_execute", { verb: "Have the app do", argument: "id" }],
   ["question", { verb: "Ask you", argument: "" }],
 ]);
 

@@ -4,8 +4,10 @@ import type { App } from "../../app/app.ts";
 import type { Feature } from "../../app/feature.ts";
 import { titleOf } from "../../chats/chats.ts";
 import { toFailure } from "../../clients/failure.ts";
+import { CHAT_ACTIONS } from "./chat-actions.ts";
 
 export const control: Feature = {
+  actions: CHAT_ACTIONS,
   start: (app) => Object.assign(window, { __ombrelayControl: createControlSurface(app) }),
 };
 
