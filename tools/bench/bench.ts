@@ -13,6 +13,7 @@ import { measureLogScrub } from "./log.ts";
 import { measureModelAnswer } from "./model-answer.ts";
 import { measureNpmStart } from "./npm-start.ts";
 import { measureBesideStreams, measureEventDelay, measureRate } from "./proxy.ts";
+import { measureRail } from "./rail.ts";
 import { measureMemory, measureStart } from "./start-and-memory.ts";
 import { measureTerminal } from "./terminal.ts";
 import { measureWorkbook } from "./workbook.ts";
@@ -33,6 +34,7 @@ const ROWS: Record<string, () => Promise<Line[]>> = {
   workbook: measureWorkbook,
   uploads: measureUploads,
   catalog: measureCatalog,
+  rail: measureRail,
   log: measureLogScrub,
   terminal: measureTerminal,
 };

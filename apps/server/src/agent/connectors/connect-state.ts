@@ -2,9 +2,11 @@
 // skills that the rail lists belong to no project.
 import { join } from "node:path";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
+import { createFileCache, type FileCache } from "@ombrelay/foundation/files/file-cache";
 import { replaceFileWhole } from "@ombrelay/foundation/files/private-files";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { perServer } from "../../core/config/per-server.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { assertCloudRailWritable } from "../../core/state/rail-origin.ts";
 import { runtimeStorageDir } from "../../core/state/runtime-database.ts";
@@ -57,8 +59,24 @@ function stateIn(document: unknown): ConnectState | undefined {
   };
 }
 
-export const readConnectState = async (config: ServerConfig): Promise<ConnectState> =>
-  (await inspectConnectState(config)).state;
+const caches = perServer<FileCache<ConnectState>>();
+
+/** Every capability call and every turn of the agent reads the state. */
+const cacheOf = (config: ServerConfig) =>
+  caches.getOrCreate(config, () =>
+    createFileCache(async () => {
+      const { status, state } = await inspectConnectState(config);
+      // Thrown so that it isn't kept: the next read may succeed.
+      if (status === "unreadable") throw new Error("The Connect state is unreadable.");
+      return state;
+    }),
+  );
+
+/** The default state when the file can't give one. */
+export const readConnectState = (config: ServerConfig): Promise<ConnectState> =>
+  cacheOf(config)
+    .read(pathOf(config))
+    .catch(() => DEFAULT_STATE);
 
 export const readConnectCloudMcp = async (config: ServerConfig) =>
   (await readConnectState(config)).cloudMcp;
@@ -74,6 +92,7 @@ const update = (
     const before = await readConnectState(config);
     const state = { ...before, ...change(before), updatedAt: Date.now() };
     await replaceFileWhole(pathOf(config), `${JSON.stringify(state, null, 2)}\n`);
+    cacheOf(config).forget(pathOf(config));
     return state;
   });
 

@@ -39,7 +39,7 @@ export function routingOf(health: unknown) {
 }
 
 /** Cuts the list after the last whole skill that fits, and says so. */
-export function withinLimit(block: string): string {
+function withinLimit(block: string): string {
   if (block.length <= MAX_SKILLS_LENGTH) return block;
   const end = "</skill>\n";
   const kept = block.slice(0, block.lastIndexOf(end, MAX_SKILLS_LENGTH) + end.length);

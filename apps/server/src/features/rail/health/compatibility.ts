@@ -1,8 +1,11 @@
 // The versions, plugin files and engine features behind a health report.
 import { readFile } from "node:fs/promises";
+import { createFileCache, type FileCache } from "@ombrelay/foundation/files/file-cache";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { sanitizeDiagnosticText } from "../../../agent/connectors/diagnostic-text.ts";
+import { perServer } from "../../../core/config/per-server.ts";
+import type { ServerConfig } from "../../../core/config/server-config.ts";
 import { ombrelayPluginPath } from "../../../engine/configuration/plugin-files.ts";
 import { OPENCODE_VERSION, SERVER_VERSION } from "../../../version.ts";
 import type { SafeRecord } from "../desired/metadata.ts";
@@ -11,12 +14,16 @@ import { experimentalProviderToolsFromProjection } from "./projection.ts";
 
 const PLUGINS = ["ombrelay-extensions-preview", "ombrelay-capabilities-knowledge"] as const;
 
+const digestsOf = perServer<FileCache<string>>();
+const digestOfFile = async (path: string) => digestOf(await readFile(path));
+
 /** Never throws. */
-export const pluginFileHashes = () =>
-  Promise.all(
+export function pluginFileHashes(config: ServerConfig) {
+  const digests = digestsOf.getOrCreate(config, () => createFileCache(digestOfFile));
+  return Promise.all(
     PLUGINS.map((name) =>
-      readFile(ombrelayPluginPath(name)).then(
-        (bytes) => ({ name, sha256: digestOf(bytes) }),
+      digests.read(ombrelayPluginPath(name)).then(
+        (sha256) => ({ name, sha256 }),
         (error: unknown) => ({
           name,
           sha256: null,
@@ -25,6 +32,7 @@ export const pluginFileHashes = () =>
       ),
     ),
   );
+}
 
 type Facts = {
   app: SafeRecord | undefined;

@@ -33,7 +33,6 @@ export type CloudMcpHealth = Awaited<ReturnType<typeof readOmbrelayCloudMcpHealt
 export async function readOmbrelayCloudMcpHealth(asked: Asked) {
   const { config, workspace } = asked;
   const started = Date.now();
-  const readingHashes = pluginFileHashes();
   const directory = resolveOpencodeDirectory(workspace) ?? null;
   const delivery = deliveryOf(config, workspace);
   const desired = await readDesiredState(config, delivery);
@@ -80,7 +79,7 @@ export async function readOmbrelayCloudMcpHealth(asked: Asked) {
       app,
       directory,
       inspection,
-      hashes: await readingHashes,
+      hashes: await pluginFileHashes(config),
     }),
     toolDenies,
     firstFailure,

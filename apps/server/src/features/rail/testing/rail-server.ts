@@ -6,7 +6,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { buildCloudMcpReconcilePayload } from "@ombrelay/types/cloud-mcp-reconcile";
 import type { McpTokenMint } from "@ombrelay/types/desktop/cloud";
-import { startCloud } from "cloud-stand-in";
+import { type Cloud, startCloud } from "cloud-stand-in";
 import type { ArtifactsPort } from "../../../core/desktop-slots/artifacts-port.ts";
 import type { CloudMcpHealth } from "../health/report.ts";
 
@@ -21,6 +21,16 @@ export type RailServer = Awaited<ReturnType<typeof startRailServer>>;
 /** At most one in a process, which must not have loaded the build settings yet. */
 export async function startRailServer() {
   const cloud = await startCloud();
+  const started = await startServerOf(cloud);
+  return { ...started, cloud, stop: () => started.stop().finally(cloud.stop) };
+}
+
+/** The same for a cloud that runs elsewhere. */
+export async function startServerOf(
+  cloud: Pick<Cloud, "modelApi" | "platform" | "accessToken" | "organizationId"> & {
+    rail: { uploadOrigin: string };
+  },
+) {
   const home = await realpath(await mkdtemp(join(tmpdir(), "rail-server-")));
   const site = join(home, "site");
   await mkdir(site);
@@ -99,7 +109,6 @@ export async function startRailServer() {
   await ask("PATCH /runtime-config/providers", { provider: { brivane: { models } } });
 
   return {
-    cloud,
     server,
     home,
     site,
@@ -110,7 +119,6 @@ export async function startRailServer() {
     health: (query = "") => ask<CloudMcpHealth>(`GET ~/mcp/brivane-cloud/health?${query}`),
     async stop() {
       await server.stop();
-      await cloud.stop();
       closeRuntimeDatabasesUnder(home);
       await rm(home, { recursive: true });
     },
