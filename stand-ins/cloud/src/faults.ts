@@ -27,6 +27,7 @@
  *     artifact-room=N  bytes in all of the organisation's artifacts (1000)
  *     no-versions      an artifact can't be published again
  *     data-off         pages keep no records
+ *     browser-off      the built-in browser is switched off
  *
  *     only=PATH      the faults hold for paths that begin so
  *     times=N        the faults hold for the next N calls they meet
@@ -89,6 +90,7 @@ const FAULTS = {
   "artifact-room": { usual: 1000, meets: noCall },
   "no-versions": { usual: 1, meets: noCall },
   "data-off": { usual: 1, meets: noCall },
+  "browser-off": { usual: 1, meets: noCall },
   endless: { usual: 1, meets: everyCall },
 };
 type FaultName = keyof typeof FAULTS;

@@ -62,7 +62,7 @@ export async function startCloud(options: CloudOptions = {}) {
     ...createConsole({ origin, members }).services,
     ...createConnections({ origin, members }),
     ...rail.services,
-    createOrganization(members),
+    createOrganization(members, faults),
     createArtifacts({ members, store: artifacts }),
     createModelApi({ members, otherModel, pauseMs }),
   ];

@@ -12,11 +12,12 @@ import { createIpc } from "./bridge/ipc-main.ts";
 import { createBrowsers } from "./chromium/browsers.ts";
 import type { ChromiumProgram } from "./chromium/find.ts";
 import { createAppearance } from "./contents/appearance.ts";
+import { inProcessDebugger } from "./contents/debugger.ts";
 import { createEditing } from "./contents/editing.ts";
 import { fileOriginAccess } from "./contents/file-origin.ts";
 import { createHealth } from "./contents/health.ts";
 import { navigationMembers } from "./contents/navigation.ts";
-import type { ContentsFeature } from "./contents/page.ts";
+import type { ContentsFeature, Page } from "./contents/page.ts";
 import { createPageDialogs } from "./contents/page-dialogs.ts";
 import { createPages, isForeign, type Pages } from "./contents/pages.ts";
 import { scripting } from "./contents/scripting.ts";
@@ -25,10 +26,13 @@ import { createWindowOpen } from "./contents/window-open.ts";
 import type { Context } from "./context.ts";
 import { createFaults } from "./faults.ts";
 import { createMenus } from "./menu/menu.ts";
+import { createDownloads } from "./session/downloads.ts";
 import { createNetwork } from "./session/network.ts";
 import { createPermissions } from "./session/permissions.ts";
 import { createSessions } from "./session/sessions.ts";
+import { createSignIns } from "./session/sign-ins.ts";
 import { createStorage } from "./session/storage.ts";
+import { createWebRequest } from "./session/web-request.ts";
 import type { LauncherMessage, Settings } from "./settings.ts";
 import { createShownRecord } from "./shown.ts";
 import { createClipboard } from "./system/clipboard.ts";
@@ -93,11 +97,21 @@ export function createRuntime(needs: Needs) {
   const permissions = createPermissions();
   const storage = createStorage(context);
   const ipc = createIpc();
+  const pageOfFrame = (id: string): Page | undefined =>
+    pages.all().find(({ frameIds }) => frameIds.has(id));
+  const downloads = createDownloads({ ...context, dialog, pageOfFrame });
 
   const sessions = createSessions({
     ...context,
     startBrowser: browsers.start,
-    features: [network.sessionFeature, permissions.sessionFeature, storage.sessionFeature],
+    features: [
+      network.sessionFeature,
+      permissions.sessionFeature,
+      storage.sessionFeature,
+      downloads.sessionFeature,
+      createWebRequest(pageOfFrame),
+      createSignIns(context, pageOfFrame),
+    ],
   });
 
   const keyboard: ContentsFeature = (page) => {
@@ -117,12 +131,14 @@ export function createRuntime(needs: Needs) {
       fileOriginAccess,
       createWatching(context),
       createBridge(ipc),
-      createEditing(clipboard.clipboard),
+      createEditing(clipboard.clipboard, context),
       createHealth(context, (page) => windows.isVisible(page)),
       createPageDialogs(dialog, (page) => windows.entryOf(page)?.window),
       createWindowOpen({ pages: () => pages, createWindow: (...args) => windows.create(...args) }),
       permissions.contentsFeature,
       storage.contentsFeature,
+      downloads.contentsFeature,
+      inProcessDebugger,
       keyboard,
     ],
   });

@@ -1,4 +1,5 @@
 // The static page that a browser tab is left on after a sign-in. It has no script.
+import { escapeHtml } from "@ombrelay/foundation/values/html";
 
 const LANGUAGES = ["en", "sv", "da", "nb", "fi"] as const;
 export type Language = (typeof LANGUAGES)[number];
@@ -7,16 +8,6 @@ export type Language = (typeof LANGUAGES)[number];
 export const shippedLanguage = (value: unknown) => LANGUAGES.find((code) => code === value);
 
 export const pageLanguage = (value: unknown): Language => shippedLanguage(value) ?? "en";
-
-const HTML_ESCAPES: Record<string, string> = {
-  "&": "&amp;",
-  "<": "&lt;",
-  ">": "&gt;",
-  '"': "&quot;",
-  "'": "&#39;",
-};
-
-const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (found) => HTML_ESCAPES[found]!);
 
 const STYLE = `
 :root{color-scheme:light dark;--page:#faf9f7;--ink:#1d2023;--quiet:#5b6269;--line:#d4d6d9;--mark:#7c3260;--fold:#f08a4b}

@@ -22,6 +22,7 @@ async function runStartupAfterReady(parts: Parts) {
   const { workspaces, system, windows, menu, uiControl, runtime } = parts;
 
   installMediaPermissionHandlers(session.defaultSession, windows.registry.liveAppWindows);
+  parts.browser.preparePartition();
   nativeTheme.on("updated", windows.appearance.applyWindowsTitleBarOverlay);
 
   const { brandAppName } = await workspaces.store.getDesktopBootstrapConfig();
@@ -43,6 +44,8 @@ async function runStartupAfterReady(parts: Parts) {
   void runGuardedSteps([
     { name: "Start menu shortcut", run: system.shortcut.registerWindowsDisplayShortcut },
   ]);
+  // So that the agent's first call has an answer.
+  parts.browser.switches.askOrganisation();
   parts.account.startBrivaneKeepFresh().catch((error) => {
     console.warn(`[brivane-auth] keep-fresh could not start: ${messageOf(error)}`);
   });

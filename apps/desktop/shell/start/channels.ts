@@ -21,6 +21,7 @@ export function registerChannels(parts: Parts) {
     ...createCommandChannel(commandTableOf(parts)),
     ...createShellChannels({ openExternalUrl: system.openExternalUrl, relaunch: launch.relaunch }),
     ...parts.account.channels,
+    ...parts.browser.panel.channels,
     ...system.terminalChannels,
     ...runtime.setupChannels,
   };
@@ -44,5 +45,6 @@ export function registerChannels(parts: Parts) {
     "ombrelay:last-run-sync": earlierRuns.lastRun.facts,
   } satisfies { [Channel in keyof DesktopReads]: () => DesktopReads[Channel] });
 
+  parts.browser.panel.listenToMenuOverlay(ipcMain);
   ipcMain.on("ombrelay:setup:reportState", (_event, state) => runtime.setupStateStore.set(state));
 }

@@ -16,6 +16,7 @@ export function commandTableOf(parts: Parts) {
     ...parts.skills.commands,
     ...parts.windows.commands,
     ...parts.menu.commands,
+    ...parts.browser.commands,
     ...parts.uiControl.commands,
   };
   return {

@@ -6,6 +6,7 @@ import { setWebViewSwitches } from "../lifecycle/web-view-switches.ts";
 import { createWindowRegistry } from "../windows/registry.ts";
 import { chooseKeyring, wireAccount } from "./account.ts";
 import { locateBridgeScripts } from "./bridge-scripts.ts";
+import { type Browser, wireBrowser } from "./browser.ts";
 import { readEarlierRuns } from "./earlier-runs.ts";
 import type { Launch } from "./launch.ts";
 import { openMainLog } from "./log.ts";
@@ -37,7 +38,13 @@ export async function wireParts(launch: Launch) {
 
   const workspaces = wireWorkspaces(launch);
   const system = wireSystem(launch, { registry, mainLog, workspaces });
-  const windows = wireWindows(launch, { registry, bridgeScript, workspaces, system });
+  const windows = wireWindows(launch, {
+    registry,
+    bridgeScript,
+    workspaces,
+    system,
+    openWebAddress: (url) => browser.openWebAddress(url),
+  });
   const menu = wireMenu(launch, { windows, system });
   const uiControl = wireUiControl(launch, { windows });
   const memberKey = createMemberKey();
@@ -50,7 +57,8 @@ export async function wireParts(launch: Launch) {
     serverInfo: () => runtime.manager.ombrelayServerInfo(),
   });
   const skills = wireSkills(launch, { account });
-  const runtime: Runtime = wireRuntime(launch, { registry, workspaces, account });
+  const browser: Browser = wireBrowser(launch, { bridgeScript, system, windows, account });
+  const runtime: Runtime = wireRuntime(launch, { registry, workspaces, account, browser });
   const shutdown = wireShutdown({ windows, runtime, uiControl });
 
   return {
@@ -65,6 +73,7 @@ export async function wireParts(launch: Launch) {
     memberKey,
     account,
     skills,
+    browser,
     runtime,
     shutdown,
   };

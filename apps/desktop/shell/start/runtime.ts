@@ -13,14 +13,20 @@ import {
 import { createRuntimeBootstrap, engineGaveUpFailure } from "../runtime/startup-outcome.ts";
 import type { WindowRegistry } from "../windows/registry.ts";
 import type { WiredAccount } from "./account.ts";
+import type { Browser } from "./browser.ts";
 import type { Launch } from "./launch.ts";
 import type { Workspaces } from "./workspaces.ts";
 
-type Needs = { registry: WindowRegistry; workspaces: Workspaces; account: WiredAccount };
+type Needs = {
+  registry: WindowRegistry;
+  workspaces: Workspaces;
+  account: WiredAccount;
+  browser: Browser;
+};
 
 export type Runtime = ReturnType<typeof wireRuntime>;
 
-export function wireRuntime(launch: Launch, { registry, workspaces, account }: Needs) {
+export function wireRuntime(launch: Launch, { registry, workspaces, account, browser }: Needs) {
   const { roots } = launch;
   const workspaceStore = workspaces.store;
   const agentEngine = createAgentEngineStore({ userDataPath: roots.userData });
@@ -34,6 +40,7 @@ export function wireRuntime(launch: Launch, { registry, workspaces, account }: N
     recordStartedFolder: workspaceStore.recordStartedFolder,
     resolveProxy: (url) => session.defaultSession.resolveProxy(url),
     ...account.serverPorts,
+    browser: browser.agent,
     onEngineGaveUp(reason): void {
       const failure = runtimeBootstrap.fail(engineGaveUpFailure(reason));
       if (failure) registry.sendToAppWindows("ombrelay:runtime:failed", failure);

@@ -23,18 +23,21 @@ type Needs = {
   bridgeScript: BridgeScriptPath;
   workspaces: Workspaces;
   system: System;
+  /** Shows a web address that an app window turned away. */
+  openWebAddress(url: string): Promise<unknown>;
 };
 
 export type Windows = ReturnType<typeof wireWindows>;
 
-export function wireWindows(launch: Launch, { registry, bridgeScript, workspaces, system }: Needs) {
+export function wireWindows(launch: Launch, needs: Needs) {
+  const { registry, bridgeScript, workspaces, system, openWebAddress } = needs;
   const { platform, roots } = launch;
   const { liveAppWindows } = registry;
   const { openExternalUrl, openLocalPath } = system;
   const displayName = () => launch.display.name;
 
   const dialogWords = createDialogWords({ file: join(roots.userData, "dialog-words.json") });
-  const ownPages = createOwnPages({ openExternalUrl, openWebAddress: openExternalUrl });
+  const ownPages = createOwnPages({ openExternalUrl, openWebAddress });
   const popouts = createPopoutWindows({ getMainWindow: registry.mainWindow });
   /** Every window that a native view may be in. */
   const viewHostWindows = () => [...new Set([...liveAppWindows(), ...popouts.all()])];

@@ -1,5 +1,6 @@
 // Tells the agent how to reach the organisation's services, and gives it the tools for the app itself.
 import { composeOmbrelaySystemPrompt, isOmbrelayAgentRequest } from "../agent/prompts/compose.ts";
+import { PROMPT_SECTIONS } from "../agent/prompts/section-texts.ts";
 import { APP_TOOLS } from "./connect/app-tools.ts";
 import { readSteering } from "./connect/steering.ts";
 import type { EnginePlugin } from "./engine-hooks.ts";
@@ -8,7 +9,8 @@ export const extensionsPreview: EnginePlugin = async ({ directory }) => ({
   tools: APP_TOOLS,
   async "system.texts"({ providerID, modelID }, { system }) {
     if (!isOmbrelayAgentRequest(system)) return;
-    const sections = await readSteering({ directory, provider: providerID, model: modelID });
+    const steering = await readSteering({ directory, provider: providerID, model: modelID });
+    const sections = { ...steering, browser: PROMPT_SECTIONS.browser };
     system.push(...composeOmbrelaySystemPrompt({ sections }).map(({ body }) => body));
   },
 });

@@ -12,6 +12,7 @@ import { createAddedWorkspaceRoutes } from "./added-workspaces.ts";
 import { createAppSettingsRoutes } from "./app-settings.ts";
 import { createApprovalAndReloadRoutes } from "./approvals-and-reloads.ts";
 import { createAuditRoutes } from "./audit.ts";
+import { createBrowserRoutes } from "./browser.ts";
 import { createCapabilityRelayRoutes } from "./capability-relay.ts";
 import { createChatFolderRoutes } from "./chat-folders.ts";
 import { createChatRoutes } from "./chats.ts";
@@ -75,6 +76,7 @@ export function createRoutes(services: RouteServices): Route[] {
     createChatRoutes({ config, workspaceOf }),
     createChatFolderRoutes({ config, workspaceOf }),
     createRailRoutes({ config, workspaceOf }),
+    createBrowserRoutes(),
     createModelRoutes({ config, workspaceOf, brivaneFetch }),
     createProviderRoutes({ config, reloadEngine: reloadEveryFolder }),
     createAppSettingsRoutes({ config }),

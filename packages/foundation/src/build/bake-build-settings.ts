@@ -48,6 +48,8 @@ export function settingsToBake(env: Environment): BuildSettings {
 
     websiteUrl: address("DESKTOP_WEBSITE_URL") || usual.websiteUrl,
     docsUrl: address("DESKTOP_DOCS_URL") || usual.docsUrl,
+    browserNewTabUrl: address("DESKTOP_BROWSER_NEW_TAB_URL") || usual.browserNewTabUrl,
+    browserSearchUrl: address("DESKTOP_BROWSER_SEARCH_URL") || usual.browserSearchUrl,
 
     oidcIssuer: issuer ? `${issuer}/` : usual.oidcIssuer,
     oidcClientId: text("DESKTOP_OIDC_CLIENT_ID") ?? usual.oidcClientId,

@@ -28,6 +28,8 @@ export const SOURCE_SETTINGS = {
 
   websiteUrl: "https://www.brivane.example",
   docsUrl: "https://docs.brivane.example",
+  browserNewTabUrl: "https://search.brivane.example",
+  browserSearchUrl: "https://search.brivane.example/search",
 
   oidcIssuer: "https://id.brivane.example/",
   // A packaged build without a client id has no sign-in. The two never share a client.
@@ -97,6 +99,10 @@ export const RETIRED_ORIGINS: readonly string[] = settings.retiredOrigins;
 /** Where the Help menu leads. */
 export const WEBSITE_URL = settings.websiteUrl;
 export const DEFAULT_DOCS_PAGE_URL = settings.docsUrl;
+
+/** A search engine's home page, and its page that takes the words as the parameter "q". */
+export const BROWSER_NEW_TAB_URL = settings.browserNewTabUrl;
+export const BROWSER_SEARCH_URL = settings.browserSearchUrl;
 
 /** The public package registries; empty when this build doesn't query them. */
 export const PUBLIC_NPM_REGISTRY = settings.publicNpmRegistry;

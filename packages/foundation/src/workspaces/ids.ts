@@ -8,6 +8,9 @@ const REMOTE_ID_PREFIX = "rem_";
 
 const hashedId = (key: string) => `ws_${digestOf(key).slice(0, 12)}`;
 
+/** A scratch folder is named by its project's id. Nothing else in the scratch root is one. */
+export const SCRATCH_DIR_NAME = /^ws_[0-9a-f]{12}$/;
+
 const remoteKey = (kind: string, address: string, place = "") =>
   [kind, address.trim(), ...(place.trim() ? [place.trim()] : [])].join("::");
 

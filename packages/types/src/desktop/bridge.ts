@@ -90,6 +90,38 @@ export type DesktopBridge = {
     onData: Subscription<"ombrelay:terminal:data">;
     onExit: Subscription<"ombrelay:terminal:exit">;
   };
+  browser: {
+    show: Request<"ombrelay:browser:show">;
+    hide: Request<"ombrelay:browser:hide">;
+    still: Request<"ombrelay:browser:still">;
+    setScreen: Request<"ombrelay:browser:screen">;
+    navigate: Request<"ombrelay:browser:navigate">;
+    back: Request<"ombrelay:browser:back">;
+    forward: Request<"ombrelay:browser:forward">;
+    reload: Request<"ombrelay:browser:reload">;
+    stop: Request<"ombrelay:browser:stop">;
+    setBounds: Request<"ombrelay:browser:bounds">;
+    getState: Request<"ombrelay:browser:state">;
+    setText: Request<"ombrelay:browser:setText">;
+    createTab: Request<"ombrelay:browser:createTab">;
+    closeTab: Request<"ombrelay:browser:closeTab">;
+    closeAllTabs: Request<"ombrelay:browser:closeAllTabs">;
+    closeChatTabs: Request<"ombrelay:browser:closeChatTabs">;
+    selectTab: Request<"ombrelay:browser:selectTab">;
+    reorderTabs: Request<"ombrelay:browser:reorderTabs">;
+    listTabs: Request<"ombrelay:browser:listTabs">;
+    siteQuestions: Request<"ombrelay:browser:siteQuestions">;
+    answerSiteQuestion: Request<"ombrelay:browser:answerSiteQuestion">;
+    showTabContextMenu: Request<"ombrelay:browser:tabContextMenu">;
+    showMessageMenu: Request<"ombrelay:browser:messageContextMenu">;
+    destroy: Request<"ombrelay:browser:destroy">;
+    onStateChange: Subscription<"ombrelay:browser:state">;
+    onPanelOpened: Subscription<"ombrelay:browser:panel-opened">;
+    onPanelClosed: Subscription<"ombrelay:browser:panel-closed">;
+    onLinkCopied: Subscription<"ombrelay:browser:link-copied">;
+    onShownElsewhere: Subscription<"ombrelay:browser:shown-elsewhere">;
+    onSiteQuestions: Subscription<"ombrelay:browser:site-questions">;
+  };
   runtime: { onFailed: Subscription<"ombrelay:runtime:failed"> };
   setup: {
     getState: Command<"setupStateGet">;

@@ -3,6 +3,7 @@
 
 import type { AppChannels, AppReads, MemberKeyChannels, ShellChannels } from "./app.ts";
 import type { BootstrapReads } from "./bootstrap.ts";
+import type { BrowserChannels, BrowserPushes } from "./browser.ts";
 import type { CloudChannels } from "./cloud.ts";
 import type { MenuPushes } from "./menu.ts";
 import type { RuntimePushes } from "./runtime.ts";
@@ -20,6 +21,7 @@ export type CommandChannel = { "ombrelay:desktop"(command: string, ...args: unkn
 export type DesktopChannels =
   & CommandChannel
   & AppChannels
+  & BrowserChannels
   & CloudChannels
   & MemberKeyChannels
   & MicrophoneChannels
@@ -44,6 +46,7 @@ export type DesktopMessages =
 /** Pushes from the shell, each with its payload. */
 // biome-ignore format: one subject a line
 export type DesktopPushes =
+  & BrowserPushes
   & MenuPushes
   & RuntimePushes
   & SetupPushes

@@ -3,6 +3,7 @@
 
 import type { AppCommands, RelaunchProbeCommands } from "./app.ts";
 import type { BootstrapCommands } from "./bootstrap.ts";
+import type { BrowserCommands } from "./browser.ts";
 import type { CommandFileCommands } from "./command-files.ts";
 import type { ComputerUseCommands } from "./computer-use.ts";
 import type { EngineConfigCommands, InstructionCommands } from "./member-files.ts";
@@ -22,6 +23,7 @@ export type DesktopCommandMap =
   & AppCommands
   & AppSurfaceCommands
   & BootstrapCommands
+  & BrowserCommands
   & CommandFileCommands
   & ComputerUseCommands
   & EngineConfigCommands

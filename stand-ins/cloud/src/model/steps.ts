@@ -130,6 +130,14 @@ const RULES: Rule[] = [
     brings: true,
   },
   {
+    example: "browse https://example.com",
+    words: /^browse (?<address>\S+)$/i,
+    verb: ["open", "opened"],
+    object: ({ address }) => bare(address),
+    calls: ({ address }) => [["web_open", { url: bare(address) }]],
+    brings: true,
+  },
+  {
     example: "fetch https://example.com",
     words: /^(?:fetch|open|get|read) (?<address>https?:\/\/\S+)$/i,
     verb: ["fetch", "fetched"],

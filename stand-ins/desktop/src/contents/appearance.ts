@@ -17,24 +17,26 @@ export function createAppearance(theme: NativeTheme, displays: Displays): Conten
       const density = displays.density() * page.zoom;
       // Left alone, Chromium streams one pixel for each CSS pixel, which looks blurred when dense.
       page.pictureScale = page.isViewed ? density : 1;
+      const inCssPixels = (length: number) => Math.max(1, Math.round(length / page.zoom));
+      const { width, height, scale } = page.emulated ?? { ...page.size, scale: 1 };
+      const picture = {
+        width: Math.round(inCssPixels(page.size.width) * page.pictureScale),
+        height: Math.round(inCssPixels(page.size.height) * page.pictureScale),
+      };
       const metrics = {
-        width: Math.max(1, Math.round(page.size.width / page.zoom)),
-        height: Math.max(1, Math.round(page.size.height / page.zoom)),
+        width: inCssPixels(width),
+        height: inCssPixels(height),
         deviceScaleFactor: density,
-        scale: page.pictureScale,
+        scale: page.pictureScale * scale,
         mobile: false,
         dontSetVisibleSize: true,
       };
-      const wanted = JSON.stringify([metrics, page.transparent]);
-      // The last session to set the metrics wins, so don't repeat ours over a debugger's.
+      const wanted = JSON.stringify([metrics, picture, page.transparent]);
       if (wanted === applied) return [];
       applied = wanted;
       const color = page.transparent ? { r: 0, g: 0, b: 0, a: 0 } : undefined;
       return [
-        send("Emulation.setVisibleSize", {
-          width: Math.round(metrics.width * metrics.scale),
-          height: Math.round(metrics.height * metrics.scale),
-        }),
+        send("Emulation.setVisibleSize", picture),
         send("Emulation.setDeviceMetricsOverride", metrics),
         send("Emulation.setDefaultBackgroundColorOverride", { color }),
       ];
@@ -57,6 +59,7 @@ export function createAppearance(theme: NativeTheme, displays: Displays): Conten
     page.signals.on("resized", () => {
       if (page.target) Promise.all(layOut(page.send)).catch(ignoreGone);
     });
+    page.signals.on("layout-wanted", (commands) => commands.push(...layOut(page.send)));
     const onTheme = () => applyTheme(page.send).catch(ignoreGone);
     theme.on("updated", onTheme);
     page.signals.once("closed", () => theme.off("updated", onTheme));

@@ -2,10 +2,14 @@
 // is filled from every copy, and written into Chromium's before every paste.
 import type { Clipboard } from "electron";
 import { ignoreGone } from "../chromium/connection.ts";
+import type { Context } from "../context.ts";
 import type { ContentsFeature } from "./page.ts";
 import { callWatcher } from "./watching.ts";
 
-export function createEditing(clipboard: Clipboard): ContentsFeature {
+export function createEditing(
+  clipboard: Clipboard,
+  { shown }: Pick<Context, "shown">,
+): ContentsFeature {
   return (page) => {
     /** The protocol runs editing commands only as part of a key press. */
     async function run(command: string) {
@@ -30,6 +34,7 @@ export function createEditing(clipboard: Clipboard): ContentsFeature {
       pasteAndMatchStyle: paste,
       delete: () => void run("delete"),
       selectAll: () => void run("selectAll"),
+      copyImageAt: (x, y) => shown.noteCall("webContents.copyImageAt", x, y),
       insertText: (text) => page.send("Input.insertText", { text }),
     };
   };

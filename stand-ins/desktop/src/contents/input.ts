@@ -39,7 +39,7 @@ export async function sendKey(page: Page, input: KeyInput): Promise<void> {
   const { key, code, text, keyCode, isAutoRepeat } = input;
   if (raise(page.contents, "before-input-event", {}, { ...input, isComposing: false })) return;
   const type = input.type === "keyDown" && !text ? "rawKeyDown" : input.type;
-  raise(page.contents, "input-event", {}, { type });
+  raise(page.contents, "input-event", {}, { type, key });
   await page
     .send("Input.dispatchKeyEvent", {
       type,

@@ -8,6 +8,8 @@ import type { Page } from "./page.ts";
 type Load = PromiseWithResolvers<void> & { url: string; loaderId?: string };
 type DocumentRequest = { url: string; frameId: string; status: number; statusText: string };
 
+const DOWNLOAD_START_LIMIT_MS = 5000;
+
 export function followLoads(page: Page, tree: FrameTree) {
   const { contents, events } = page;
   const requests = new Map<string, DocumentRequest>();
@@ -104,6 +106,10 @@ export function followLoads(page: Page, tree: FrameTree) {
     settle(pending, "ERR_FAILED");
     setLoading(false);
   });
+  page.signals.on("download", (url) => {
+    const isOwn = pending && URL.parse(pending.url)?.href.split("#", 1)[0] === url.split("#", 1)[0];
+    if (pending && isOwn) end(pending, "ERR_FAILED");
+  });
   page.signals.on("closed", () => settle(pending, "ERR_FAILED"));
 
   async function navigate(load: Load) {
@@ -111,9 +117,12 @@ export function followLoads(page: Page, tree: FrameTree) {
     if (load !== pending) return;
     const { errorText, isDownload, loaderId } = await page.send("Page.navigate", { url: load.url });
     load.loaderId = loaderId;
+    // The download's own signal ends the load, so that it is announced right after, however busy
+    // the machine is.
+    if (isDownload)
+      return void setTimeout(end, DOWNLOAD_START_LIMIT_MS, load, "ERR_FAILED").unref();
     // Without a loader, only the fragment has changed.
-    if (errorText || !loaderId || loaderId === finished)
-      end(load, isDownload ? "ERR_FAILED" : errorText);
+    if (errorText || !loaderId || loaderId === finished) end(load, errorText);
   }
 
   function end(load: Load, errorText?: string) {

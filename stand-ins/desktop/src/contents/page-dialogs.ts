@@ -52,6 +52,7 @@ export function createPageDialogs(
 
     page.onSetUp(({ send }) => [send("Page.setInterceptFileChooserDialog", { enabled: true })]);
     page.frames.on("Page.fileChooserOpened", async ({ mode, backendNodeId }, { send }) => {
+      if (page.hasOwnChoosers) return;
       const { filePaths: files } = await dialog.showOpenDialog(windowOf(page)!, {
         properties: mode === "selectMultiple" ? ["openFile", "multiSelections"] : ["openFile"],
       });

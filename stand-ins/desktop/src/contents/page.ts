@@ -21,6 +21,10 @@ type Signals = {
   /** Chromium's page is gone, or the app has closed it. */
   closed: [];
   resized: [];
+  /** Asks for the layout to be applied, and collects the commands that do it. */
+  "layout-wanted": [commands: Promise<unknown>[]];
+  /** A request for this address has become a download, which is announced on the next turn. */
+  download: [url: string];
   /** The app asks for the keyboard to go to this page. */
   "focus-wanted": [];
   report: [PageReport];
@@ -70,8 +74,11 @@ export function createPage({ target: coming, ...options }: PageOptions) {
     ]);
   }
 
+  frames.on("Page.frameAttached", ({ frameId }) => page.frameIds.add(frameId));
+
   const ready = coming.then(async (target) => {
     page.target = target;
+    page.frameIds.add(target.id);
     signals.emit("attached", target);
     await setUp(target.session, true, target).catch(ignoreGone);
     return target;
@@ -100,6 +107,12 @@ export function createPage({ target: coming, ...options }: PageOptions) {
     isViewed: false,
     /** Pixels of the page's picture for one CSS pixel. */
     pictureScale: 1,
+    /** The layout that the app's debugger has set in place of the view's size, and its drawn scale. */
+    emulated: undefined as { width: number; height: number; scale: number } | undefined,
+    /** True once the app's debugger takes the page's file choosers. */
+    hasOwnChoosers: false,
+    /** The ids of all frames that the page has had, the main frame's included. */
+    frameIds: new Set<string>(),
     transparent: false,
     /** Where the pointer was last, in the page's pixels. */
     pointer: { x: 0, y: 0 },

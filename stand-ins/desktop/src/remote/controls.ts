@@ -4,11 +4,15 @@ import type { WebFrameMain } from "electron";
 import { raise } from "../api/events.ts";
 import type { Emitting } from "../api/objects.ts";
 import { apiObject } from "../api/objects.ts";
+import { sendKey, sendMouse } from "../contents/input.ts";
 import { isForeign } from "../contents/pages.ts";
 import type { FaultName } from "../faults.ts";
 import type { Runtime } from "../runtime.ts";
 import type { PermissionQuestion } from "../session/permissions.ts";
-import type { Answer } from "./messages.ts";
+import { askCertificate, type OfferedCertificate } from "../session/sign-ins.ts";
+import type { Answer, Modifiers } from "./messages.ts";
+
+const NO_MODIFIERS = { alt: false, control: false, meta: false, shift: false };
 
 export type Controls = ReturnType<typeof createControls>;
 export type WindowAction = "focus" | "close" | "minimize" | "maximize" | "full-screen" | "windowed";
@@ -59,6 +63,34 @@ export function createControls(runtime: Runtime) {
     evaluate: (pageId: number, code: string): Promise<unknown> =>
       pageOf(pageId).contents.executeJavaScript(code, true),
     crashPage: (pageId: number) => pageOf(pageId).contents.forcefullyCrashRenderer(),
+    /** Clicks as a member does, at a point in the pixels of the page's window or view. */
+    async click(
+      pageId: number,
+      point: { x: number; y: number },
+      button: "left" | "right" = "left",
+    ) {
+      const page = pageOf(pageId);
+      const press = { ...NO_MODIFIERS, ...point, button: button === "left" ? 0 : 2, clickCount: 1 };
+      windows.focusPage(page);
+      await sendMouse(page, { ...press, type: "mouseDown", buttons: button === "left" ? 1 : 2 });
+      await sendMouse(page, { ...press, type: "mouseUp", buttons: 0 });
+    },
+    /** Presses a key that types nothing, such as a shortcut. */
+    async pressKey(pageId: number, key: string, modifiers: Partial<Modifiers> = {}) {
+      const press = {
+        ...NO_MODIFIERS,
+        ...modifiers,
+        key,
+        code: key,
+        keyCode: 0,
+        isAutoRepeat: false,
+      };
+      const page = pageOf(pageId);
+      for (const type of ["keyDown", "keyUp"] as const) await sendKey(page, { ...press, type });
+    },
+    /** A site asks for a client certificate. Resolves to the fingerprint that is sent, or null. */
+    askCertificate: (pageId: number, url: string, offered: OfferedCertificate[]) =>
+      askCertificate(pageOf(pageId), url, offered),
     askPermission: (pageId: number, question: PermissionQuestion) =>
       runtime.permissions.isAllowed(pageOf(pageId), question),
     /** Calls a channel as an embedded frame of the page would, if it had a bridge script. */

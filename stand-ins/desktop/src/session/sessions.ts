@@ -48,8 +48,6 @@ export function createSessions(needs: Needs) {
       : (await partition("").open()).browser;
     const context = folder ? undefined : await browser.send("Target.createBrowserContext", {});
     const browserContextId = context?.browserContextId;
-    // Left alone, Chromium would save downloads into the machine's own folders.
-    await browser.send("Browser.setDownloadBehavior", { behavior: "deny", browserContextId });
     return { browser, browserContextId };
   }
 

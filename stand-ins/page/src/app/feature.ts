@@ -1,6 +1,6 @@
 // What a feature can add to the page. Every field is optional; README.md shows an example.
 import type { LucideIcon } from "lucide-react";
-import type { ComponentType, ReactNode } from "react";
+import type { ComponentType, MouseEvent, ReactNode } from "react";
 import type { Draft } from "../chats/drafts.ts";
 import type { PermissionReply, PermissionRequest, ToolPart } from "../clients/engine-types.ts";
 import type { App } from "./app.ts";
@@ -56,6 +56,8 @@ export type PanelTabKind = {
   View: ComponentType<{ tab: PanelTab; shown: boolean }>;
   /** How the panel offers a new tab of this kind. */
   offer?: { title: string; open(app: App): unknown };
+  /** The member asked for the tab's menu, by a right-click or from the keyboard. */
+  onMenu?(tab: PanelTab, app: App, event: MouseEvent): unknown;
   /** The member closed the tab. */
   onClose?(tab: PanelTab, app: App): unknown;
 };

@@ -3,6 +3,7 @@
 export { account } from "./account/account.tsx";
 export { addedFolders } from "./added-folders/added-folders.tsx";
 export { attachments } from "./attachments/attachments.tsx";
+export { browser } from "./browser/browser.tsx";
 export { chat } from "./chat/chat.tsx";
 export { connectors } from "./connectors/connectors.tsx";
 export { control } from "./control/control.ts";

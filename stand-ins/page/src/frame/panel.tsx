@@ -42,6 +42,7 @@ export function Panel() {
                   className="line"
                   aria-selected={tab === active}
                   onClick={() => app.panel.select(tab.id)}
+                  onContextMenu={(event) => kindOf(tab).onMenu?.(tab, app, event)}
                 >
                   <Icon />
                   <span className="clip">{tab.title}</span>

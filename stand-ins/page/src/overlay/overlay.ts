@@ -2,28 +2,19 @@
 // measures in overlay.css, so those are fixed.
 import "../ui/theme.css";
 import "./overlay.css";
+import {
+  MENU_OVERLAY_GLOBAL,
+  type MenuOverlayBridge,
+  type OverlayMenu,
+  type OverlayMenuItem,
+} from "@ombrelay/types/desktop/menu-overlay";
 import { focusNeighbour } from "../ui/focus.ts";
 
-type Item = {
-  id: string;
-  label: string;
-  shortcut?: string;
-  disabled?: boolean;
-  separatorBefore?: boolean;
-};
-type Menu = { id: string; label: string; theme: "dark" | "light"; pointer: boolean; items: Item[] };
-type OverlayBridge = {
-  ready(): void;
-  onShow(callback: (menu: Menu) => void): () => void;
-  choose(requestId: string, itemId: string): void;
-  close(requestId: string): void;
-};
-
-const overlay: OverlayBridge = Reflect.get(window, "__OMBRELAY_MENU_OVERLAY__");
+const overlay: MenuOverlayBridge = Reflect.get(window, MENU_OVERLAY_GLOBAL);
 overlay.onShow(show);
 overlay.ready();
 
-function show(menu: Menu) {
+function show(menu: OverlayMenu) {
   const list = create("div", { role: "menu", ariaLabel: menu.label, tabIndex: -1 });
   for (const item of menu.items) {
     if (item.separatorBefore) list.append(create("hr", {}));
@@ -44,7 +35,7 @@ function show(menu: Menu) {
   };
 }
 
-function rowOf(menu: Menu, { id, label, shortcut = "", disabled = false }: Item) {
+function rowOf(menu: OverlayMenu, { id, label, shortcut = "", disabled = false }: OverlayMenuItem) {
   const row = create("button", { role: "menuitem", disabled });
   row.append(create("span", { textContent: label }), create("kbd", { textContent: shortcut }));
   row.onclick = () => overlay.choose(menu.id, id);

@@ -7,7 +7,7 @@ import { firstExisting } from "@ombrelay/foundation/files/first-existing";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { folderRecordFile } from "@ombrelay/foundation/workspaces/folder-record";
-import { workspaceIdForPath } from "@ombrelay/foundation/workspaces/ids";
+import { SCRATCH_DIR_NAME, workspaceIdForPath } from "@ombrelay/foundation/workspaces/ids";
 import { isProject, type WorkspaceInfo } from "../config/workspace-info.ts";
 import { ApiError } from "../http/errors.ts";
 
@@ -15,9 +15,6 @@ import { ApiError } from "../http/errors.ts";
 export const SCRATCH_ROOT_ENV = "OMBRELAY_SCRATCH_ROOT";
 export const INBOX_ROOT_ENV = "OMBRELAY_INBOX_ROOT";
 export const COPIES_ROOT_ENV = "OMBRELAY_COPIES_ROOT";
-
-/** What a scratch folder is called. Nothing else in the scratch root is ever removed. */
-export const SCRATCH_DIR_NAME = /^ws_[0-9a-f]{12}$/;
 
 const folderInRoot = (root: string, folder: string) => join(root, workspaceIdForPath(folder));
 

@@ -1,6 +1,7 @@
 import { constants } from "node:fs";
 import { copyFile, cp, mkdir, stat } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
+import { numberedName } from "@ombrelay/foundation/files/numbered-name";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 
 /**
@@ -10,9 +11,8 @@ import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 export async function copyUnderFreeName(source: string, folder: string): Promise<string> {
   const isFolder = (await stat(source)).isDirectory();
   const extension = isFolder ? "" : extname(source);
-  const stem = basename(source, extension);
   for (let count = 1; ; count += 1) {
-    const target = join(folder, `${stem}${count > 1 ? ` (${count})` : ""}${extension}`);
+    const target = join(folder, numberedName(basename(source), count, extension));
     try {
       // Both fail when the name is taken, so no check beforehand can be overtaken.
       await (isFolder

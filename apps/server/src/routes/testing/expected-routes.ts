@@ -147,9 +147,6 @@ export const TO_COME: RouteName[] = [
   "GET /app/org-controls",
   "GET /app/artifacts/published",
   "GET /app/artifacts/preview",
-  // agent browser
-  "POST /app/browser/:verb",
-  "POST /app/browser-turn-ended",
   // print
   "POST /app/print",
   // organisation skill copies

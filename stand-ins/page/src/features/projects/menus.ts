@@ -68,6 +68,7 @@ export const chatMenu = (app: App, projectId: string, chat: Chat): MenuItem[] =>
         return;
       if (app.place.get().chatId === chat.id) app.openChat({ projectId });
       await app.chats.remove(projectId, chat.id);
+      await app.bridge.browser.closeChatTabs(chat.id);
     },
   },
 ];

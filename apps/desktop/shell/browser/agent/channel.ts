@@ -1,0 +1,183 @@
+// The line to one tab, over the web view's in-process debugger: how a command is sent, refused or
+// cut short, how the tab is laid out, and whether the agent or the member has it.
+import { firstOf } from "@ombrelay/foundation/async/first-of";
+import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.js";
+import type { WebContents } from "electron";
+import type { BrowserPanel } from "../panel/panel.ts";
+import type { PageDialog } from "../panel/tab.ts";
+import { SITE_ASKS_THE_MEMBER } from "../site-questions.ts";
+import { failureForAgent, TAB_CLOSED } from "../tab-failure.ts";
+
+const DEBUGGER_PROTOCOL = "1.3";
+const COMMAND_TIMEOUT_MS = 15_000;
+const MEMBERS_INPUT: ReadonlySet<string> = new Set([
+  "mouseUp",
+  "rawKeyDown",
+  "keyDown",
+  "touchEnd",
+]);
+const NOT_A_PANEL_TAB = "Only a tab of the built-in browser can be driven.";
+
+type Commands = ProtocolMapping.Commands;
+type Events = ProtocolMapping.Events;
+
+/** A frame of another site has a debugger session of its own. Undefined is the tab's own. */
+export type SessionId = string | undefined;
+
+export type ChannelNeeds = {
+  panel: BrowserPanel;
+  /** The app windows' pages hold the whole bridge object, and are never attached to. */
+  mainWindowContents(): WebContents[];
+};
+
+export const askedSentence = ({ type, message }: PageDialog) =>
+  `The page waits on its ${type} "${message}". Answer it with web_act dialog, accept true or false, before anything else in this tab.`;
+
+export const within = <Value>(work: Promise<Value>, ms: number, what: string) =>
+  firstOf(work, {
+    ms,
+    onTimeout(): never {
+      throw new Error(`The browser tab did not answer ${what} in time.`);
+    },
+  });
+
+export type TabChannel = ReturnType<typeof createTabChannel>;
+
+export function createTabChannel(page: WebContents, { panel, mainWindowContents }: ChannelNeeds) {
+  /** From the tab's first layout on. `done` never rejects. */
+  let layout: { scale: number; done: Promise<unknown> } | undefined;
+  let isMembers = false;
+  let inputsOnTheirWay = 0;
+
+  const isOpen = () => !page.isDestroyed() && panel.ownsContents(page);
+
+  function assertPanelTab() {
+    if (mainWindowContents().includes(page)) throw new Error(NOT_A_PANEL_TAB);
+    if (!isOpen()) throw new Error(TAB_CLOSED);
+  }
+
+  function refuseWhileDialog() {
+    const dialog = panel.dialogOf(page);
+    if (dialog) throw new Error(askedSentence(dialog));
+  }
+
+  function refuseWhileAsked() {
+    refuseWhileDialog();
+    if (panel.asksMember(page)) throw new Error(SITE_ASKS_THE_MEMBER);
+  }
+
+  function debuggerOf() {
+    assertPanelTab();
+    if (!page.debugger.isAttached()) {
+      page.debugger.attach(DEBUGGER_PROTOCOL);
+      interceptFileChoosers(undefined);
+    }
+    return page.debugger;
+  }
+
+  /** Is never refused, and nobody waits for it: a page answers only once its dialog has closed. */
+  function post(method: keyof Commands, params: object, sessionId: SessionId) {
+    if (isOpen()) page.debugger.sendCommand(method, params, sessionId).catch(() => {});
+  }
+
+  /** A file chooser is then announced to the debugger and never shown. */
+  function interceptFileChoosers(sessionId: SessionId) {
+    post("Page.enable", {}, sessionId);
+    post("Page.setInterceptFileChooserDialog", { enabled: true }, sessionId);
+  }
+
+  async function send<Method extends keyof Commands>(
+    method: Method,
+    params: NonNullable<Commands[Method]["paramsType"][0]> | Record<string, never>,
+    sessionId?: SessionId,
+    ms = COMMAND_TIMEOUT_MS,
+  ): Promise<Commands[Method]["returnType"]> {
+    await layout?.done;
+    const attached = debuggerOf();
+    refuseWhileAsked();
+    // A page with an open dialog answers nothing.
+    const dialog = Promise.withResolvers<never>();
+    const stopListening = panel.onDialog(page, (opened) => {
+      dialog.reject(new Error(askedSentence(opened)));
+    });
+    const inputs = method.startsWith("Input.dispatch") ? 1 : 0;
+    inputsOnTheirWay += inputs;
+    try {
+      const answer = attached.sendCommand(method, params, sessionId);
+      return await within(Promise.race([answer, dialog.promise]), ms, method);
+    } catch (cause) {
+      // The debugger's own words for these two would tell the agent nothing.
+      if (!isOpen()) throw new Error(TAB_CLOSED, { cause });
+      const failure = panel.failureOf(page);
+      throw failure?.status === "crashed" ? new Error(failureForAgent(failure), { cause }) : cause;
+    } finally {
+      stopListening();
+      inputsOnTheirWay -= inputs;
+    }
+  }
+
+  /** Returns a function that removes the listener. */
+  function on<Name extends keyof Events>(
+    name: Name,
+    listener: (params: Events[Name][0], sessionId: SessionId) => void,
+  ) {
+    const attached = debuggerOf();
+    const hear = (_event: unknown, method: string, params: Events[Name][0], sessionId: string) => {
+      if (method === name) listener(params, sessionId || undefined);
+    };
+    attached.on("message", hear);
+    return () => void attached.off("message", hear);
+  }
+
+  function setMembersTurn(isMembersTurn: boolean) {
+    isMembers = isMembersTurn;
+    panel.setMembersTurn(page, isMembersTurn);
+  }
+
+  /**
+   * The agent gets a desktop's layout, drawn shrunk to the view's width; the member gets the view's
+   * own size. That too is an override: clearing one would bring back the size it was set at.
+   */
+  function layOut() {
+    if (!isOpen()) return;
+    const { view, ...agents } = panel.viewportOf(page);
+    const viewport = isMembers ? { ...view, scale: 1 } : agents;
+    // 0 keeps the screen's density. With 1, clicks in a parked tab would be off by that density.
+    const metrics = { ...viewport, deviceScaleFactor: 0, mobile: false };
+    const sent = debuggerOf().sendCommand("Emulation.setDeviceMetricsOverride", metrics);
+    const done = firstOf(sent, { ms: COMMAND_TIMEOUT_MS }).catch(() => {});
+    layout = { scale: viewport.scale, done };
+  }
+
+  /** Only a verb gives a tab its first layout. */
+  const layOutAgain = () => void (layout && layOut());
+
+  page.on("input-event", (_event, { type }) => {
+    // The agent's own clicks and keys arrive as the same events.
+    if (isMembers || inputsOnTheirWay > 0 || !MEMBERS_INPUT.has(type)) return;
+    setMembersTurn(true);
+    setImmediate(layOutAgain);
+  });
+
+  return {
+    page,
+    send,
+    post,
+    on,
+    interceptFileChoosers,
+    assertPanelTab,
+    refuseWhileDialog,
+    refuseWhileAsked,
+    layOut,
+    layOutAgain,
+    /** The factor at which the page is drawn. */
+    scale: () => layout?.scale ?? 1,
+    takeBack: () => setMembersTurn(false),
+    giveToMember() {
+      setMembersTurn(true);
+      // Nobody else would answer it.
+      panel.dialogOf(page)?.askMember();
+      layOutAgain();
+    },
+  };
+}

@@ -1,0 +1,72 @@
+// A long outline is shown from where the tab is scrolled to, with advice on how to read on.
+import type { Line } from "./outline.ts";
+
+/** Well below the size at which the engine truncates a tool's answer. */
+export const SNAPSHOT_CHARS = 20_000;
+
+/** In the CSS pixels that the page scrolls by. `tops` is by backend node id, for its own frame only. */
+export type View = { top: number; tops: Map<number | undefined, number> };
+
+/** Without a view, the page is shown from its top. */
+export function cutSnapshot(lines: Line[], view?: View): string {
+  const start = view ? viewStart(lines, view) : 0;
+  const shown = linesHolding(lines, start);
+  const hasMoreAbove = start > shown.length;
+
+  let length = shown.reduce((sum, { text }) => sum + text.length + 1, 0);
+  let end = start;
+  for (const line of lines.slice(start)) {
+    if (end > start && length + line.text.length >= SNAPSHOT_CHARS) break;
+    shown.push(line);
+    length += line.text.length + 1;
+    end += 1;
+  }
+
+  const notes: string[] = [];
+  if (hasMoreAbove) {
+    notes.push(`The page has more above [${start + 1}]: scroll up with web_act to read it.`);
+  }
+  if (end < lines.length) {
+    const dy = view ? distanceTo(lines.slice(end), view) : 0;
+    notes.push(
+      `The page goes on after [${end}], ${lines.length - end} more lines. To read on, scroll with web_act${dy > 0 ? ` by dy ${dy}` : ""} and take a new web_snapshot.`,
+    );
+  }
+  return [...shown.map(({ text }) => text), "", ...notes].join("\n");
+}
+
+const topOf = (line: Line, view: View) =>
+  line.isEmbedded ? undefined : view.tops.get(line.backendNodeId);
+
+/**
+ * The line that best divides those above the view from the others. Counting in the page's order keeps
+ * a header that is fixed to the view from pulling every snapshot back to the top.
+ */
+function viewStart(lines: Line[], view: View): number {
+  let [misplaced, fewest, start] = [0, 0, 0];
+  for (const [index, line] of lines.entries()) {
+    const top = topOf(line, view);
+    if (top === undefined) continue;
+    misplaced += top < view.top ? -1 : 1;
+    if (misplaced < fewest) [fewest, start] = [misplaced, index + 1];
+  }
+  return Math.min(start, lines.length - 1);
+}
+
+/** The lines of the elements around that line, outermost first. */
+function linesHolding(lines: Line[], at: number): Line[] {
+  const holding: Line[] = [];
+  let { depth } = lines[at]!;
+  for (const line of lines.slice(0, at).reverse()) {
+    if (line.depth >= depth) continue;
+    holding.unshift(line);
+    depth = line.depth;
+  }
+  return holding;
+}
+
+/** Rounded down: scrolling a fraction too far would put that line above the view, and skip it. */
+function distanceTo(unread: Line[], view: View): number {
+  const top = unread.map((line) => topOf(line, view)).find((known) => known !== undefined);
+  return top === undefined ? 0 : Math.floor(top - view.top);
+}

@@ -1,0 +1,145 @@
+// What the agent does to a page as the member would: click, type, attach, press a key, choose.
+import { asTextList } from "@ombrelay/foundation/values/texts";
+import type { Point } from "@ombrelay/types/desktop/native-views";
+import type { BrowserPanel } from "../panel/panel.ts";
+import { type Call, type DrivenTab, type DrivenTabs, stringArg } from "./driven-tabs.ts";
+import { keyEventsOf } from "./keys.ts";
+import * as inThePage from "./page-functions.ts";
+import { drawFrame } from "./pictures.ts";
+import type { AddressedNode } from "./reader.ts";
+
+const OPTIONS_TOLD = 50;
+
+/** The page may shorten or reformat what it was given. */
+const butHolds = (given: string, held: string) =>
+  held === given ? "" : `, but it now holds "${held}".`;
+
+export function createInputVerbs(panel: BrowserPanel, { pageOf }: DrivenTabs) {
+  async function targetOf(call: Call) {
+    const tab = pageOf(call);
+    const node = tab.nodeOf(call.args.uid);
+    const element = await tab.objectOf(node);
+    return { tab, node, element, named: `[${call.args.uid}] "${node.name}"` };
+  }
+
+  async function click(call: Call) {
+    const { tab, node, element, named } = await targetOf(call);
+    const { backendNodeId, sessionId } = node;
+    const answer = await tab.withReaction(node, async (acting) => {
+      // An element without a box can't be scrolled to; it is clicked by script below.
+      await tab.send("DOM.scrollIntoViewIfNeeded", { backendNodeId }, sessionId).catch(() => {});
+      const reason = await element.inPage(inThePage.whyNoClick);
+      if (reason) throw new Error(`Did not click ${named}: ${reason}.`);
+      const point = await middleOf(tab, node);
+      if (point) await drawFrame(tab);
+      call.ended.throwIfAborted();
+      // Only now: drawing may take longer than a page has for opening its pop-up.
+      panel.inputForAgent(tab.page);
+      acting(`Clicked ${named}`);
+      await (point ? clickAt(tab, point, sessionId) : element.inPage(inThePage.clickByScript));
+      return `Clicked ${named}`;
+    });
+    await panel.downloadsSettled(tab.page);
+    return answer;
+  }
+
+  async function fill(call: Call) {
+    const target = await targetOf(call);
+    const files = asTextList(call.args.files);
+    if (files) return attachFiles(target, files, call.ended);
+    const { tab, node, element, named } = target;
+    const text = stringArg(call.args.value);
+    return tab.withReaction(node, async (acting) => {
+      const reason = await element.inPage(inThePage.readyForText);
+      if (reason) throw new Error(`Did not fill ${named}: ${reason}. Nothing was typed.`);
+      call.ended.throwIfAborted();
+      panel.inputForAgent(tab.page);
+      acting(`Filled ${named}`);
+      // It goes to the focused element, in whichever frame that is.
+      await tab.send("Input.insertText", { text });
+      return `Filled ${named}${butHolds(text, await element.inPage(inThePage.heldText))}`;
+    });
+  }
+
+  async function attachFiles(
+    { tab, node, element, named }: Awaited<ReturnType<typeof targetOf>>,
+    files: string[],
+    ended: AbortSignal,
+  ) {
+    const objectId = await element.objectIdFrom(inThePage.fileFieldOf);
+    // Many pages hide their file field behind a button.
+    const chooser = objectId ? undefined : tab.chooserOpenedBy(node);
+    if (!objectId && !chooser) {
+      throw new Error(
+        `Did not attach files to ${named}: it is no file field. If clicking it opens a file chooser, click it first. Nothing was attached.`,
+      );
+    }
+    const field = { objectId, backendNodeId: chooser?.backendNodeId };
+    const sentence = `Attached ${files.join(", ")} to ${named}`;
+    return tab.withReaction(node, async (acting) => {
+      ended.throwIfAborted();
+      acting(sentence);
+      await tab.send("DOM.setFileInputFiles", { files, ...field }, (chooser ?? node).sessionId);
+      return sentence;
+    });
+  }
+
+  async function press(call: Call) {
+    const tab = pageOf(call);
+    const name = stringArg(call.args.key);
+    const events = keyEventsOf(name);
+    const answer = await tab.withReaction(undefined, async (acting) => {
+      await drawFrame(tab);
+      call.ended.throwIfAborted();
+      panel.inputForAgent(tab.page, events[0].key);
+      acting(`Pressed ${name}.`);
+      for (const event of events) await tab.send("Input.dispatchKeyEvent", event);
+      return `Pressed ${name}.`;
+    });
+    // A form that Enter submits may answer with a file.
+    await panel.downloadsSettled(tab.page);
+    return answer;
+  }
+
+  async function select(call: Call) {
+    const { tab, node, element, named } = await targetOf(call);
+    const { option } = call.args;
+    if (typeof option !== "string") {
+      throw new Error("Name the option to choose in option, by its text or its value.");
+    }
+    return tab.withReaction(node, async () => {
+      call.ended.throwIfAborted();
+      panel.inputForAgent(tab.page);
+      const choice = await element.inPage(inThePage.chooseOption, option);
+      if ("chosen" in choice) {
+        return `Chose "${choice.chosen}" in ${named}${butHolds(choice.chosen, choice.held)}`;
+      }
+      const texts = choice.options.slice(0, OPTIONS_TOLD).map((text) => `"${text}"`);
+      const listed = texts.length > 0 ? ` Its options are ${texts.join(", ")}.` : "";
+      throw new Error(
+        `Did not choose in ${named}: ${choice.refusal}.${listed} Nothing was chosen.`,
+      );
+    });
+  }
+
+  return { click, fill, press, select };
+}
+
+/** Where to click, in the coordinates that the node's session takes; none without a box. */
+async function middleOf(tab: DrivenTab, { backendNodeId, sessionId }: AddressedNode) {
+  const box = await tab
+    .send("DOM.getBoxModel", { backendNodeId }, sessionId)
+    .catch(() => undefined);
+  const quad = box?.model.content ?? [];
+  if (quad.length < 8) return undefined;
+  // A frame's own session takes that frame's coordinates, which are never scaled.
+  const scale = sessionId ? 1 : tab.scale();
+  const mean = (axis: 0 | 1) => [0, 2, 4, 6].reduce((sum, at) => sum + quad[at + axis]!, 0) / 4;
+  return { x: mean(0) * scale, y: mean(1) * scale };
+}
+
+async function clickAt(tab: DrivenTab, point: Point, sessionId: string | undefined) {
+  const click = { ...point, button: "left", clickCount: 1 } as const;
+  await tab.send("Input.dispatchMouseEvent", { type: "mousePressed", ...click }, sessionId);
+  await tab.send("Input.dispatchMouseEvent", { type: "mouseReleased", ...click }, sessionId);
+}

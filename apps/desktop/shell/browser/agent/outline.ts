@@ -1,0 +1,72 @@
+// Turns a page's accessibility tree into the numbered outline that the agent reads.
+import type { Protocol } from "devtools-protocol";
+
+export type AXNode = Protocol.Accessibility.AXNode;
+
+/** Left out when they have neither a name nor a value. */
+const WRAPPER_ROLES: ReadonlySet<string> = new Set(["generic", "none", "strong", "emphasis"]);
+/** Shown only when they say something that the element around them doesn't. */
+const TEXT_ROLES: ReadonlySet<string> = new Set(["StaticText", "LineBreak"]);
+
+export type Frame = {
+  /** The root comes first. */
+  axNodes: AXNode[];
+  sessionId?: string;
+  /** The embedded frames, by the node that holds each. */
+  frames: Map<AXNode, Frame>;
+};
+
+/** What a uid stands for. */
+export type UidRecord = { backendNodeId?: number; name: string; sessionId?: string };
+
+/** One line of the outline. Its uid is its place, counted from 1. */
+export type Line = UidRecord & { depth: number; text: string; isEmbedded: boolean };
+
+export function outlineOf(page: Frame): Line[] {
+  const lines: Line[] = [];
+
+  function walkFrame(frame: Frame, rootDepth: number) {
+    const { axNodes, sessionId, frames } = frame;
+    const byId = new Map(axNodes.map((node) => [node.nodeId, node]));
+    const namingLabels = namingLabelsOf(axNodes);
+
+    /** `said` is the name of the nearest named element above; null inside a label that names a field. */
+    function visit(node: AXNode | undefined, depth: number, said: string | null) {
+      if (!node) return;
+      const [role, name, value] = [textOf(node.role), textOf(node.name), textOf(node.value)];
+      const { backendDOMNodeId: backendNodeId } = node;
+      const words = name.trim();
+      if (role === "InlineTextBox") return;
+      if (TEXT_ROLES.has(role) && (said === null || !words || words === said)) return;
+
+      // Such a label's words show as the name of its field.
+      const isNamingLabel = role === "LabelText" && namingLabels.has(backendNodeId);
+      const isWrapper = node.ignored || WRAPPER_ROLES.has(role);
+      const isShown = !isNamingLabel && (name !== "" || value !== "" || !isWrapper);
+      if (isShown) {
+        const shown = `${role}${name && ` "${name}"`}${value && ` value="${value}"`}`;
+        const text = `${"  ".repeat(depth)}[${lines.length + 1}] ${shown}`;
+        lines.push({ backendNodeId, name, sessionId, depth, text, isEmbedded: frame !== page });
+      }
+
+      const below = isShown ? depth + 1 : depth;
+      const saidBelow = isNamingLabel ? null : (isShown && words) || said;
+      const embedded = frames.get(node);
+      if (embedded) walkFrame(embedded, below);
+      for (const id of node.childIds ?? []) visit(byId.get(id), below, saidBelow);
+    }
+    visit(axNodes[0], rootDepth, "");
+  }
+
+  walkFrame(page, 0);
+  return lines;
+}
+
+const textOf = (field?: Protocol.Accessibility.AXValue) => String(field?.value ?? "");
+
+function namingLabelsOf(nodes: AXNode[]): Set<number | undefined> {
+  const related = nodes
+    .flatMap(({ properties = [] }) => properties.filter(({ name }) => name === "labelledby"))
+    .flatMap(({ value }) => value.relatedNodes ?? []);
+  return new Set(related.map(({ backendDOMNodeId }) => backendDOMNodeId));
+}

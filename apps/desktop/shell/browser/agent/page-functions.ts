@@ -1,0 +1,105 @@
+// These functions run inside the page, most with an element as `this`. Each travels as its source
+// text, so none may use anything else of this module, not even a constant.
+// biome-ignore-all lint/performance/useDomNodeTextContent: the agent is told only what is visible
+import type { PageGlobal, PageNode, PageOption } from "./page-types.ts";
+
+declare const window: PageGlobal;
+
+/** Why a click by the member would not reach the element; empty when it would. */
+export function whyNoClick(this: PageNode): string {
+  const element = this.nodeType === 3 ? this.parentElement : this;
+  if (!this.isConnected) return "it is no longer on the page: take a new web_snapshot";
+  // The list's menu is drawn outside the page.
+  if (element.matches("select option")) {
+    return "it is an option of a list: choose it with web_act select";
+  }
+  if (element.matches(':disabled, [aria-disabled="true"]')) return "it is disabled";
+  const { x, y, width, height } = element.getBoundingClientRect();
+  const hit = element.getRootNode().elementFromPoint(x + width / 2, y + height / 2);
+  // An element without a box is clicked by script, so nothing can cover it.
+  if (!hit || element.contains(hit) || (width === 0 && height === 0)) return "";
+  const words = hit.getAttribute("aria-label") || hit.innerText || "";
+  const shown = words.replace(/\s+/g, " ").trim().slice(0, 60);
+  return `it is covered by <${hit.localName}>${shown && ` "${shown}"`}`;
+}
+
+export function clickByScript(this: PageNode) {
+  const element = this.nodeType === 3 ? this.parentElement : this;
+  element.scrollIntoView({ block: "center", inline: "center" });
+  element.click();
+}
+
+/** Focuses the element and selects what it holds. Returns why it can't take text, or nothing. */
+export function readyForText(this: PageNode): string {
+  if (this.localName === "select") return "it is a list: choose its option with web_act select";
+  const types = ["text", "search", "email", "url", "tel", "number", "password"];
+  const isField =
+    this.localName === "textarea" ||
+    (this.localName === "input" && types.includes(this.type ?? ""));
+  if (!isField && !this.isContentEditable) return "it cannot take text";
+  if (this.readOnly) return "it is read-only";
+  this.focus();
+  if (this.getRootNode().activeElement !== this) return "it cannot take focus";
+  if (isField) this.select();
+  else this.ownerDocument.getSelection()?.selectAllChildren(this);
+  return "";
+}
+
+export function heldText(this: PageNode): string {
+  return (this.isContentEditable ? this.innerText : this.value) ?? "";
+}
+
+export function fileFieldOf(this: PageNode): PageNode | null {
+  const element = this.nodeType === 3 ? this.parentElement : this;
+  const selector = 'input[type="file" i]';
+  const field = [element, element.control].find((candidate) => candidate?.matches(selector));
+  return field ?? element.querySelector(selector);
+}
+
+type Choice = { refusal: string; options: string[] } | { chosen: string; held: string };
+
+/** Arrow keys would not do: they change a list's choice on one system and open its menu on another. */
+export function chooseOption(this: PageNode, wanted: string): Choice {
+  const list = (this.nodeType === 3 ? this.parentElement : this).closest("select");
+  if (!list) {
+    const refusal = "it is no <select>: click it to open its options, then click the option";
+    return { refusal, options: [] };
+  }
+  if (list.matches(":disabled")) return { refusal: "it is disabled", options: [] };
+  const textOf = ({ text }: Pick<PageOption, "text">) => text.replace(/\s+/g, " ").trim();
+  const all = [...list.options];
+  const options = all.map(textOf);
+  const option =
+    all[options.indexOf(textOf({ text: wanted }))] ?? all.find(({ value }) => value === wanted);
+  if (!option) return { refusal: `it has no option "${wanted}"`, options };
+  if (option.matches(":disabled")) {
+    return { refusal: `its option "${textOf(option)}" is disabled`, options };
+  }
+  if (!option.selected) {
+    option.selected = true;
+    for (const type of ["input", "change"]) list.dispatchEvent(new Event(type, { bubbles: true }));
+  }
+  return { chosen: textOf(option), held: [...list.selectedOptions].map(textOf).join(", ") };
+}
+
+/** Moves what a wheel over the middle of the view would move; without `dy`, by one screen. */
+export function scrollPage(dy?: number) {
+  const { document, innerWidth, innerHeight } = window;
+  const scrolls = (element: PageNode) =>
+    element.scrollHeight > element.clientHeight &&
+    ["auto", "scroll"].includes(window.getComputedStyle(element).overflowY) &&
+    // The body's overflow belongs to the viewport, unless the root element has one of its own.
+    (element.localName !== "body" ||
+      window.getComputedStyle(document.documentElement).overflowY !== "visible");
+  let inner = document.elementFromPoint(innerWidth / 2, innerHeight / 2);
+  while (inner && !scrolls(inner)) inner = inner.parentElement;
+  const scroller = inner ?? document.scrollingElement ?? document.documentElement;
+  const before = scroller.scrollTop;
+  // The height is 0 in a tab that has never been on screen.
+  scroller.scrollBy({ top: dy ?? (innerHeight || 800), behavior: "instant" });
+  return {
+    moved: Math.round(scroller.scrollTop - before),
+    top: Math.round(scroller.scrollTop),
+    end: scroller.scrollHeight - scroller.clientHeight,
+  };
+}

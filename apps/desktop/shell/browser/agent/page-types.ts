@@ -1,0 +1,59 @@
+// The little of the DOM that the page functions use; the shell is checked without the DOM's types.
+
+/** What a uid names: an element, or a text, which has only the first three members. */
+export type PageNode = {
+  nodeType: number;
+  isConnected: boolean;
+  parentElement: PageNode;
+  localName: string;
+  innerText?: string;
+  isContentEditable: boolean;
+  ownerDocument: PageDocument;
+  getRootNode(): PageDocument;
+  getAttribute(name: string): string | null;
+  getBoundingClientRect(): { x: number; y: number; width: number; height: number };
+  matches(selector: string): boolean;
+  closest(selector: string): PageNode | null;
+  querySelector(selector: string): PageNode | null;
+  contains(other: PageNode): boolean;
+  dispatchEvent(event: Event): void;
+  click(): void;
+  focus(): void;
+
+  scrollTop: number;
+  scrollHeight: number;
+  clientHeight: number;
+  scrollIntoView(options: object): void;
+  scrollBy(options: object): void;
+
+  // Of fields, labels and lists.
+  type?: string;
+  value?: string;
+  readOnly?: boolean;
+  select(): void;
+  control?: PageNode | null;
+  options: Iterable<PageOption>;
+  selectedOptions: Iterable<PageOption>;
+};
+
+export type PageOption = Pick<PageNode, "matches"> & {
+  text: string;
+  value: string;
+  selected: boolean;
+};
+
+/** A document, or a shadow root. */
+export type PageDocument = {
+  activeElement: PageNode | null;
+  scrollingElement: PageNode | null;
+  documentElement: PageNode;
+  elementFromPoint(x: number, y: number): PageNode | null;
+  getSelection(): { selectAllChildren(node: PageNode): void } | null;
+};
+
+export type PageGlobal = {
+  document: PageDocument;
+  innerWidth: number;
+  innerHeight: number;
+  getComputedStyle(element: PageNode): { overflowY: string };
+};

@@ -1,0 +1,52 @@
+// Makes a tab draw, for a screenshot or before an input. A parked tab draws only on request.
+import { type TabChannel, within } from "./channel.ts";
+
+/** A way of capturing that can't work in the tab's state hangs instead of failing. */
+const CAPTURE_TIMEOUT_MS = 3000;
+
+const TAB_NOT_PICTURED =
+  "The browser tab could not be pictured just now. Read the page with web_snapshot instead.";
+
+/** Until a tab has drawn a frame, the debugger acknowledges its input but no page gets it. */
+export async function drawFrame(tab: TabChannel) {
+  await whileDrawing(tab, () => captureViewport(tab).catch(() => {}));
+}
+
+/** Returns a PNG in base64. */
+export function screenshotOf(tab: TabChannel): Promise<string> {
+  return whileDrawing(tab, async () => {
+    for (const capture of [captureViewport, captureClip, copyLastDrawn]) {
+      const png = await capture(tab).catch(() => "");
+      if (png) return png;
+    }
+    throw new Error(TAB_NOT_PICTURED);
+  });
+}
+
+async function whileDrawing<Result>(tab: TabChannel, work: () => Promise<Result>) {
+  // Nobody looks at these frames, so they are as cheap as can be.
+  await tab.send("Page.startScreencast", { format: "jpeg", quality: 1, maxWidth: 1, maxHeight: 1 });
+  try {
+    return await work();
+  } finally {
+    // Posted, so that it also ends when a dialog has opened meanwhile.
+    tab.post("Page.stopScreencast", {}, undefined);
+  }
+}
+
+async function captureViewport(tab: TabChannel, more = {}) {
+  const params = { format: "png", ...more } as const;
+  return (await tab.send("Page.captureScreenshot", params, undefined, CAPTURE_TIMEOUT_MS)).data;
+}
+
+async function captureClip(tab: TabChannel) {
+  const metrics = await tab.send("Page.getLayoutMetrics", {}, undefined, CAPTURE_TIMEOUT_MS);
+  const { pageX: x, pageY: y, clientWidth: width, clientHeight: height } = metrics.visualViewport;
+  const clip = { x, y, width, height, scale: 1 };
+  return captureViewport(tab, { captureBeyondViewport: true, clip });
+}
+
+async function copyLastDrawn({ page }: TabChannel) {
+  const image = await within(page.capturePage(), CAPTURE_TIMEOUT_MS, "capturePage");
+  return image.isEmpty() ? "" : image.toPNG().toString("base64");
+}

@@ -1,0 +1,84 @@
+// Tells the agent what a page did in answer to an input: what it threw, and what it opened.
+import type { BrowserPanel } from "../panel/panel.ts";
+import { askedSentence, type SessionId, type TabChannel } from "./channel.ts";
+import type { UidRecord } from "./outline.ts";
+import { exceptionLine } from "./reader.ts";
+
+const REACTION_MS = 50;
+const EXCEPTIONS_TOLD = 3;
+const CHOOSER_OPENED =
+  "The page opened a file chooser, which is not shown: give the files with web_fill on the uid that opened it.";
+
+/** Returns its sentence. It gives it to `acting` just before the input, in case a dialog cuts it off. */
+type Act = (acting: (sentence: string) => void) => Promise<string>;
+
+/** An element's id holds only in the session of the frame that announced it. */
+type FileField = { backendNodeId?: number; sessionId: SessionId };
+
+export function createReactions(tab: TabChannel, panel: Pick<BrowserPanel, "dialogOf">) {
+  /** The Runtime domain sends us the page's whole console, so it is on only while a verb waits. */
+  const reacting = new Map<SessionId, number>();
+  let chooser: (FileField & { by: UidRecord }) | undefined;
+
+  async function perform(act: Act): Promise<string> {
+    let begun: string | undefined;
+    try {
+      return await act((sentence) => (begun = sentence));
+    } catch (error) {
+      // The input has opened that dialog, so it did arrive.
+      if (begun !== undefined && panel.dialogOf(tab.page)) return begun;
+      throw error;
+    }
+  }
+
+  async function observe(node: UidRecord | undefined, act: Act): Promise<string[]> {
+    const sessionId = node?.sessionId;
+    // Enabling repeats everything that the frame threw before, so listen only afterwards.
+    await tab.send("Runtime.enable", {}, sessionId);
+    const thrown = new Set<string>();
+    let hasChooser = false;
+    const removers = [
+      tab.on("Runtime.exceptionThrown", ({ exceptionDetails }, from) => {
+        if (from !== sessionId || thrown.size >= EXCEPTIONS_TOLD) return;
+        thrown.add(`The page threw: ${exceptionLine(exceptionDetails)}`);
+      }),
+      tab.on("Page.fileChooserOpened", ({ backendNodeId }, from) => {
+        hasChooser = true;
+        if (node) chooser = { by: node, backendNodeId, sessionId: from };
+      }),
+    ];
+    try {
+      const sentence = await perform(act);
+      // Waited for inside the frame, so that its handlers have run. A navigation or a dialog ends
+      // the wait with a failure, which is no failure of the input.
+      const expression = `new Promise((resolve) => setTimeout(resolve, ${REACTION_MS}))`;
+      await tab
+        .send("Runtime.evaluate", { expression, awaitPromise: true }, sessionId)
+        .catch(() => {});
+      return [sentence, ...thrown, ...(hasChooser ? [CHOOSER_OPENED] : [])];
+    } finally {
+      for (const remove of removers) remove();
+    }
+  }
+
+  return {
+    /** The field of the file chooser that a verb on this very node opened last. */
+    chooserOpenedBy: (node: UidRecord): FileField | undefined =>
+      chooser?.by === node ? chooser : undefined,
+
+    /** `node` is undefined for a key, which goes to whatever has the focus. */
+    async withReaction(node: UidRecord | undefined, act: Act): Promise<{ text: string }> {
+      const sessionId = node?.sessionId;
+      reacting.set(sessionId, (reacting.get(sessionId) ?? 0) + 1);
+      try {
+        const lines = await observe(node, act);
+        const dialog = panel.dialogOf(tab.page);
+        return { text: [...lines, ...(dialog ? [askedSentence(dialog)] : [])].join("\n") };
+      } finally {
+        const left = reacting.get(sessionId)! - 1;
+        reacting.set(sessionId, left);
+        if (left === 0) tab.post("Runtime.disable", {}, sessionId);
+      }
+    },
+  };
+}

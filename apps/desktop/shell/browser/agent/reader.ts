@@ -1,0 +1,136 @@
+// Reads a tab's page with its frames, and finds the element behind a uid again.
+import type { Protocol } from "devtools-protocol";
+import type { SessionId, TabChannel } from "./channel.ts";
+import { cutSnapshot, SNAPSHOT_CHARS, type View } from "./cut-snapshot.ts";
+import { type AXNode, type Frame, outlineOf, type UidRecord } from "./outline.ts";
+import type { PageNode } from "./page-types.ts";
+
+const FRAMES_ONLY = [{ type: "iframe", exclude: false }, { exclude: true }];
+
+export type AddressedNode = UidRecord & { backendNodeId: number };
+
+/** What the page's console shows of an exception, without the stack. */
+export function exceptionLine({ text, exception }: Protocol.Runtime.ExceptionDetails): string {
+  const [first] = String(exception?.description ?? exception?.value ?? "").split("\n", 1);
+  return [text, first].filter(Boolean).join(" ");
+}
+
+export type Reader = ReturnType<typeof createReader>;
+
+export function createReader(tab: TabChannel) {
+  /** By frame id, for the frames that run in another process. */
+  let frameSessions: Map<string, string> | undefined;
+  /** The last snapshot's. A navigation keeps them; an element that is gone then fails by itself. */
+  let records: UidRecord[] | undefined;
+
+  function followFrames() {
+    const sessions = new Map<string, string>();
+    tab.on("Target.attachedToTarget", ({ targetInfo, sessionId }) => {
+      sessions.set(targetInfo.targetId, sessionId);
+      tab.interceptFileChoosers(sessionId);
+    });
+    tab.on("Target.detachedFromTarget", ({ sessionId }) => {
+      for (const [frameId, known] of sessions) if (known === sessionId) sessions.delete(frameId);
+    });
+    return sessions;
+  }
+
+  /** The debugger announces every frame before it answers, so the map is complete by then. */
+  async function sessionsOfFrames(sessionId: SessionId) {
+    frameSessions ??= followFrames();
+    const attach = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true };
+    await tab.send("Target.setAutoAttach", { ...attach, filter: FRAMES_ONLY }, sessionId);
+    return frameSessions;
+  }
+
+  async function frameOf(sessionId?: string, frameId?: string): Promise<Frame> {
+    const { nodes = [] } = await tab.send("Accessibility.getFullAXTree", { frameId }, sessionId);
+    const frame: Frame = { axNodes: nodes, sessionId, frames: new Map() };
+    const holders = nodes.filter((node) => node.role?.value === "Iframe" && node.backendDOMNodeId);
+    if (holders.length === 0) return frame;
+
+    const sessions = await sessionsOfFrames(sessionId);
+    async function readEmbedded(holder: AXNode) {
+      const backendNodeId = holder.backendDOMNodeId;
+      const { node } = await tab.send("DOM.describeNode", { backendNodeId }, sessionId);
+      if (!node.frameId) return;
+      const own = sessions.get(node.frameId);
+      frame.frames.set(holder, await (own ? frameOf(own) : frameOf(sessionId, node.frameId)));
+    }
+    // A frame that can't be read is left out, and the rest of the page stays.
+    await Promise.allSettled(holders.map(readEmbedded));
+    return frame;
+  }
+
+  async function viewOf(): Promise<View> {
+    const [{ documents }, { cssContentSize }] = await Promise.all([
+      tab.send("DOMSnapshot.captureSnapshot", { computedStyles: [] }),
+      tab.send("Page.getLayoutMetrics", {}),
+    ]);
+    const { contentHeight = 0, scrollOffsetY = 0, nodes, layout } = documents[0]!;
+    // The snapshot measures in the screen's pixels.
+    const ratio = contentHeight / cssContentSize.height;
+    const scale = Number.isFinite(ratio) && ratio > 0 ? ratio : 1;
+    const tops: View["tops"] = new Map();
+    for (const [box, nodeIndex] of layout.nodeIndex.entries()) {
+      const [id, top] = [nodes.backendNodeId?.[nodeIndex], layout.bounds[box]?.[1]];
+      if (id !== undefined && top !== undefined && !tops.has(id)) tops.set(id, top / scale);
+    }
+    return { top: scrollOffsetY / scale, tops };
+  }
+
+  /** Returns the value of an expression in the tab's own frame, and what it threw. */
+  async function evaluate(expression: string) {
+    const answer = await tab.send("Runtime.evaluate", { expression, returnByValue: true });
+    const thrown = answer.exceptionDetails && exceptionLine(answer.exceptionDetails);
+    return { value: answer.result.value as unknown, thrown };
+  }
+
+  async function renderSnapshot(): Promise<string> {
+    const lines = outlineOf(await frameOf());
+    records = lines;
+    const whole = lines.map(({ text }) => text).join("\n");
+    if (whole.length > SNAPSHOT_CHARS)
+      return cutSnapshot(lines, await viewOf().catch(() => undefined));
+    if (whole) return whole;
+    const { value } = await evaluate("document.body?.innerText.slice(0, 3000)");
+    return `Page text:\n${value ?? ""}`;
+  }
+
+  function nodeOf(uid: unknown): AddressedNode {
+    if (!records) throw new Error("Take a web_snapshot of this tab first.");
+    const record = records[Number(uid) - 1];
+    if (record?.backendNodeId !== undefined) return record as AddressedNode;
+    throw new Error(`There is no uid ${uid} in the last snapshot. Take a new web_snapshot.`);
+  }
+
+  /** Returns the means to run functions of `page-functions.ts` on the node's element. */
+  async function objectOf({ backendNodeId, sessionId }: AddressedNode) {
+    const { object } = await tab.send("DOM.resolveNode", { backendNodeId }, sessionId);
+
+    async function call(code: object, values: unknown[], returnByValue: boolean) {
+      const params = {
+        objectId: object.objectId,
+        functionDeclaration: String(code),
+        arguments: values.map((value) => ({ value })),
+        returnByValue,
+      };
+      const answer = await tab.send("Runtime.callFunctionOn", params, sessionId);
+      if (!answer.exceptionDetails) return answer.result;
+      const line = exceptionLine(answer.exceptionDetails);
+      throw new Error(`The element could not be used in the page: ${line}`);
+    }
+
+    return {
+      inPage: async <Values extends unknown[], Result>(
+        code: (this: PageNode, ...values: Values) => Result,
+        ...values: Values
+      ): Promise<Result> => (await call(code, values, true)).value,
+      /** The debugger's id of the object that the function returns; none for null. */
+      objectIdFrom: async (code: (this: PageNode) => unknown) =>
+        (await call(code, [], false)).objectId,
+    };
+  }
+
+  return { renderSnapshot, nodeOf, objectOf, evaluate };
+}

@@ -1,0 +1,98 @@
+// The seven verbs and the actions of "act". Each returns its answer, or throws a sentence for the agent.
+import {
+  BROWSER_ACTIONS,
+  type BrowserAction,
+  type BrowserVerb,
+} from "@ombrelay/types/browser-verbs";
+import { ARTIFACT_LINK_NOTICE } from "../artifact-link.ts";
+import type { BrowserPanel } from "../panel/panel.ts";
+import { loadFailure } from "../tab-failure.ts";
+import { type Call, type DrivenTabs, stringArg, type Verb } from "./driven-tabs.ts";
+import { createInputVerbs } from "./input.ts";
+import { scrollPage } from "./page-functions.ts";
+import { screenshotOf } from "./pictures.ts";
+import { waitInPage } from "./waiting.ts";
+
+export function createVerbs(panel: BrowserPanel, tabs: DrivenTabs): Record<BrowserVerb, Verb> {
+  const { click, fill, press, select } = createInputVerbs(panel, tabs);
+
+  /** A site's question refuses neither this nor `navigate`: leaving the page takes it away. */
+  async function open({ args, chat, ended }: Call) {
+    const page = panel.currentTabOf(chat.id);
+    const current = page && tabs.of(page);
+    current?.refuseWhileDialog();
+    current?.takeBack();
+    current?.layOutAgain();
+    const { failed, ...opened } = await panel.openForAgent(stringArg(args.url), chat, ended);
+    if (failed) throw new Error(`${loadFailure(failed).message} The tab is ${opened.tab_id}.`);
+    return opened;
+  }
+
+  async function navigate(call: Call) {
+    const tab = tabs.tabOf(call);
+    tab.refuseWhileDialog();
+    tab.layOut();
+    const { message, url, title } = await panel
+      .navigateForAgent(tab.page, stringArg(call.args.url), call.ended)
+      .catch((error) => Promise.reject(loadFailure(error)));
+    return { text: message ?? `Navigated to: ${url}\nTitle: ${title}` };
+  }
+
+  async function snapshot(call: Call) {
+    const tab = tabs.pageOf(call);
+    if (panel.showsArtifactNotice(tab.page)) return { text: ARTIFACT_LINK_NOTICE };
+    return { text: await tab.renderSnapshot() };
+  }
+
+  async function scroll(call: Call) {
+    const asked = call.args.dy ?? undefined;
+    const dy = asked === undefined ? undefined : Number(asked) || 0;
+    const tab = tabs.pageOf(call);
+    if (dy === 0) return { text: "Did not scroll: dy is 0." };
+    const { value, thrown } = await tab.evaluate(`(${scrollPage})(${dy ?? ""})`);
+    if (thrown !== undefined) throw new Error(`The page could not be scrolled: ${thrown}`);
+    const { moved, top, end } = value as ReturnType<typeof scrollPage>;
+    if (!moved)
+      return { text: `Did not scroll: the page is at its ${dy && dy < 0 ? "top" : "end"}.` };
+    const direction = moved > 0 ? "down" : "up";
+    return { text: `Scrolled ${Math.abs(moved)} px ${direction}, to ${top} of ${end} px.` };
+  }
+
+  async function close(call: Call) {
+    const tab = tabs.tabOf(call);
+    tab.refuseWhileAsked();
+    return { text: `Closed browser tab ${panel.closeForAgent(tab.page)}.` };
+  }
+
+  async function dialog(call: Call) {
+    const waiting = panel.dialogOf(tabs.tabOf(call).page);
+    if (!waiting) throw new Error("This tab has no dialog open, so there is nothing to answer.");
+    const accept = call.args.accept === true;
+    waiting.answer(accept, stringArg(call.args.text));
+    return {
+      text: `${accept ? "Accepted" : "Dismissed"} the ${waiting.type} "${waiting.message}".`,
+    };
+  }
+
+  async function show(call: Call) {
+    const tab = tabs.tabOf(call);
+    tab.refuseWhileAsked();
+    return {
+      text: `Browser tab ${panel.showForAgent(tab.page)} is in front in this chat's panel. Tell the member what to do there, and wait for their answer.`,
+    };
+  }
+
+  const wait: Verb = (call) => waitInPage(call, tabs);
+  const actions: Record<BrowserAction, Verb> = { scroll, press, select, wait, close, dialog, show };
+
+  async function act(call: Call) {
+    const asked = stringArg(call.args.action);
+    const action = BROWSER_ACTIONS.find((name) => name === asked);
+    if (action) return actions[action](call);
+    const offered = `${BROWSER_ACTIONS.slice(0, -1).join(", ")} or ${BROWSER_ACTIONS.at(-1)}`;
+    throw new Error(`web_act has no action ${asked}. Use ${offered}.`);
+  }
+
+  const screenshot: Verb = async (call) => ({ png: await screenshotOf(tabs.pageOf(call)) });
+  return { open, navigate, snapshot, click, fill, screenshot, act };
+}

@@ -1,0 +1,201 @@
+// An agent's tab downloads into its chat's scratch folder without a dialog, and the agent hears of
+// each download with its next answer. The member's tabs keep the web view's own save dialog.
+import { setTimeout as wait } from "node:timers/promises";
+import { firstOf } from "@ombrelay/foundation/async/first-of";
+import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
+import type { DownloadItem, Session, WebContents } from "electron";
+import { sameAddress } from "../../addresses.ts";
+import type { Notices } from "../notices.ts";
+import type { TabStore } from "../store.ts";
+import { type AgentsTab, type BrowserTab, isAgentsTab } from "../tab.ts";
+import {
+  AGENT_DOWNLOAD_MAX_BYTES,
+  type Counted,
+  type Hour,
+  lackOfRoom,
+  type Reason,
+  TOO_LARGE,
+} from "./limits.ts";
+import { pdfAsDownload } from "./pdf.ts";
+import { freeFile, notDownloaded, saveDownload } from "./saving.ts";
+
+/** The web view announces a download within this time after the load that became it has failed. */
+export const DOWNLOAD_ANNOUNCED_MS = 100;
+/** A site may build the file first, or answer with a page that downloads it. */
+const DOWNLOAD_AFTER_ASKING_MS = 30_000;
+const RESPONSE_WAIT_MS = 15_000;
+const RESPONSE_POLL_MS = 50;
+const DOWNLOAD_WAIT_MS = 30_000;
+const NAMES_TOLD = 5;
+
+type Needs = {
+  store: Pick<TabStore, "browserTabOf">;
+  notices: Notices;
+  asksMember(page: WebContents): boolean;
+};
+
+type Ledger = {
+  /** How many downloads have passed the gate. */
+  taken: number;
+  saved: Counted[];
+  /** By matter: what was refused since the agent was last told. */
+  refused: Map<string, { count: number; names: string[] }>;
+};
+
+type Running = {
+  tab: AgentsTab;
+  matter: string;
+  file: string;
+  item: DownloadItem;
+  ended: Promise<void>;
+  wasWaitedFor?: boolean;
+};
+
+export type Downloads = ReturnType<typeof createDownloads>;
+
+export function createDownloads({ store, notices, asksMember }: Needs) {
+  const ledgers = new WeakMap<BrowserTab, Ledger>();
+  /** Outlives the chat's tabs, so that closing a tab makes no new room for the chat. */
+  const savedByChat = new Map<string, Counted[]>();
+  const running = new Set<Running>();
+
+  function ledgerOf(tab: BrowserTab): Ledger {
+    if (!ledgers.has(tab)) ledgers.set(tab, { taken: 0, saved: [], refused: new Map() });
+    return ledgers.get(tab)!;
+  }
+
+  function hourOf(tab: AgentsTab): Hour {
+    if (!savedByChat.has(tab.chatId)) savedByChat.set(tab.chatId, []);
+    return { tabId: tab.tabId, ofTab: ledgerOf(tab).saved, ofChat: savedByChat.get(tab.chatId)! };
+  }
+
+  /** All refusals for one reason share one line. */
+  function tellRefusal(tab: AgentsTab, kind: string, name: string, reason: Reason) {
+    const matter = `${kind} ${tab.tabId}`;
+    const { refused } = ledgerOf(tab);
+    const earlier = notices.isUntold(tab.chatId, matter) ? refused.get(matter) : undefined;
+    const count = (earlier?.count ?? 0) + 1;
+    const names = [...(earlier?.names ?? []), name].slice(0, NAMES_TOLD);
+    refused.set(matter, { count, names });
+    const several = `${count} files (${names.join(", ")}${count > NAMES_TOLD ? ", …" : ""})`;
+    const line =
+      count === 1 ? notDownloaded(name, reason("it")) : notDownloaded(several, reason("them"));
+    notices.tell(tab.chatId, matter, line);
+  }
+
+  /** Returns whether the download goes ahead. */
+  function saveAgentDownload(tab: AgentsTab, item: DownloadItem): boolean {
+    const [name, bytes, hour] = [item.getFilename(), item.getTotalBytes(), hourOf(tab)];
+    if (!passesGate(tab, item)) {
+      tellRefusal(tab, "unasked", name, unaskedIn(tab));
+      return false;
+    }
+    tab.freeDownload = false;
+    const matter = `download ${tab.tabId} ${ledgerOf(tab).taken++}`;
+    const tell = (line: string) => notices.tell(tab.chatId, matter, line);
+    if (bytes > AGENT_DOWNLOAD_MAX_BYTES) {
+      tell(notDownloaded(name, TOO_LARGE));
+      return false;
+    }
+    const lack = lackOfRoom(hour, { files: 1, bytes });
+    if (lack) {
+      tellRefusal(tab, "full", name, lack);
+      return false;
+    }
+    let file: string;
+    try {
+      file = freeFile(
+        tab.downloadsTo,
+        name,
+        Array.from(running, (other) => other.file),
+      );
+    } catch (error) {
+      const why = errorCodeOf(error) ?? messageOf(error);
+      tell(notDownloaded(name, `its folder could not be made (${why}).`));
+      return false;
+    }
+    const ended = saveDownload(item, file, hour).then((line) => {
+      if (running.delete(download)) tell(line);
+    });
+    const download: Running = { tab, matter, file, item, ended };
+    running.add(download);
+    return true;
+  }
+
+  /** A link to a file becomes a download only once its site has answered. */
+  async function siteHasAnswered(page: WebContents) {
+    const isWaiting = () => !page.isDestroyed() && page.isWaitingForResponse();
+    if (!isWaiting()) return;
+    const deadline = Date.now() + RESPONSE_WAIT_MS;
+    while (isWaiting() && !asksMember(page) && Date.now() < deadline) await wait(RESPONSE_POLL_MS);
+    await wait(DOWNLOAD_ANNOUNCED_MS);
+  }
+
+  /** Waits for the downloads that a verb began, so that its answer can name the saved files. */
+  async function downloadsSettled(page: WebContents) {
+    const tab = store.browserTabOf(page);
+    if (!isAgentsTab(tab)) return;
+    await siteHasAnswered(page);
+    const begun = [...running].filter((download) => download.tab === tab && !download.wasWaitedFor);
+    await firstOf(Promise.all(begun.map(({ ended }) => ended)), { ms: DOWNLOAD_WAIT_MS });
+    for (const download of begun.filter((one) => running.has(one))) {
+      download.wasWaitedFor = true;
+      const line = `Still downloading ${download.file}; a later answer says when it is done.`;
+      notices.tell(tab.chatId, download.matter, line);
+    }
+  }
+
+  return {
+    downloadsSettled,
+    countOf: (tab: BrowserTab) => ledgerOf(tab).taken,
+
+    /** For a load that failed as a file does; `earlier` is the tab's count before that load. */
+    async becameDownload(tab: BrowserTab, earlier: number): Promise<boolean> {
+      await wait(DOWNLOAD_ANNOUNCED_MS);
+      if (ledgerOf(tab).taken === earlier) return false;
+      await downloadsSettled(tab.contents!);
+      return true;
+    },
+
+    handleDownloads(partition: Pick<Session, "on" | "webRequest">) {
+      partition.on("will-download", (event, item, page) => {
+        const tab = store.browserTabOf(page);
+        if (isAgentsTab(tab) && !saveAgentDownload(tab, item)) event.preventDefault();
+      });
+      partition.webRequest.onHeadersReceived(
+        { urls: ["<all_urls>"], types: ["mainFrame"] },
+        ({ webContents, responseHeaders }, answer) => {
+          const changed =
+            isAgentsTab(store.browserTabOf(webContents)) && pdfAsDownload(responseHeaders);
+          answer(changed ? { responseHeaders: changed } : {});
+        },
+      );
+    },
+
+    /** At sign-out. No chat is told: its next answer belongs to another sign-in. */
+    cancelAll() {
+      const cancelled = [...running];
+      running.clear();
+      for (const { item } of cancelled) item.cancel();
+    },
+  };
+}
+
+/**
+ * Lets through the file that the agent's own load turned out to be, whatever follows a click or a
+ * key, and one download of the page's own. The web view's mark of a user gesture is no help: the
+ * agent's load lends one to every request of the page that is being left.
+ */
+function passesGate(tab: AgentsTab, item: DownloadItem): boolean {
+  const { agentsAddress: own } = tab;
+  if (own && Date.now() <= own.until && sameAddress(item.getURLChain()[0] ?? "", own.url)) {
+    tab.agentsAddress = undefined;
+    return true;
+  }
+  return tab.freeDownload || Date.now() - tab.askedAt <= DOWNLOAD_AFTER_ASKING_MS;
+}
+
+const unaskedIn =
+  ({ tabId }: AgentsTab): Reason =>
+  (it) =>
+    `the page in browser tab ${tabId} began ${it} on its own, with nothing clicked or pressed in the tab in the ${DOWNLOAD_AFTER_ASKING_MS / 1000} seconds before. To download a file, click its link or button.`;

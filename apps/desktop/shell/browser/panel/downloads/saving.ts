@@ -1,0 +1,53 @@
+// Saves one download of an agent's tab, and cuts it when it outgrows its room.
+import { existsSync, mkdirSync } from "node:fs";
+import { basename, join } from "node:path";
+import { numberedName } from "@ombrelay/foundation/files/numbered-name";
+import type { DownloadItem } from "electron";
+import { AGENT_DOWNLOAD_MAX_BYTES, type Hour, lackOfRoom, TOO_LARGE } from "./limits.ts";
+
+export const notDownloaded = (what: string, why: string) => `Did not download ${what}: ${why}`;
+
+/**
+ * A path in the folder that no file has and no running download is going to have. It is synchronous,
+ * because the web view takes a path only inside its event. Throws when the folder can't be made.
+ */
+export function freeFile(folder: string, name: string, promised: string[]): string {
+  mkdirSync(folder, { recursive: true });
+  // Most disks ignore the letter case of names.
+  const taken = new Set(promised.map((file) => file.toLowerCase()));
+  for (let count = 1; ; count += 1) {
+    const file = join(folder, numberedName(basename(name), count));
+    if (!taken.has(file.toLowerCase()) && !existsSync(file)) return file;
+  }
+}
+
+/** Resolves, when the download has ended, to the sentence that says how. */
+export function saveDownload(item: DownloadItem, file: string, hour: Hour): Promise<string> {
+  const name = item.getFilename();
+  const counted = { at: Date.now(), files: 1, bytes: item.getTotalBytes() };
+  let cutBecause: string | undefined;
+  item.setSavePath(file);
+  hour.ofTab.push(counted);
+  hour.ofChat.push(counted);
+
+  // The size that a site gives may be missing or false.
+  item.on("updated", () => {
+    const received = item.getReceivedBytes();
+    counted.bytes = Math.max(counted.bytes, received);
+    if (cutBecause) return;
+    const isTooLarge = received > AGENT_DOWNLOAD_MAX_BYTES;
+    cutBecause = isTooLarge ? TOO_LARGE : lackOfRoom(hour, { files: 0, bytes: 0 })?.("it");
+    if (cutBecause) item.cancel();
+  });
+
+  return new Promise((resolve) => {
+    item.once("done", (_event, state) => {
+      // The web view removes what a cancelled download had saved.
+      const left =
+        state === "cancelled" ? { files: 0, bytes: 0 } : { bytes: item.getReceivedBytes() };
+      Object.assign(counted, left);
+      if (state === "completed") resolve(`Download saved: ${file}`);
+      else resolve(notDownloaded(name, cutBecause ?? `it was ${state}.`));
+    });
+  });
+}

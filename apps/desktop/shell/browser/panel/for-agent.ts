@@ -1,0 +1,66 @@
+// The few operations through which the browser agent drives a chat's tabs. It knows a tab by its page.
+import type { WebContents } from "electron";
+import { NO_GESTURE_KEYS } from "../popup-gate.ts";
+import type { TabFailure } from "../tab-failure.ts";
+import type { Selection } from "./selection.ts";
+import type { TabStore } from "./store.ts";
+import { AGENT_TAB_SIZE, heard, isAgentsTab, type PageDialog, showsArtifactNotice } from "./tab.ts";
+
+export function createAgentAccess(store: TabStore, selection: Selection) {
+  const tabOf = store.browserTabOf;
+  return {
+    tabContents: (tabId: string) => store.byId(tabId)?.contents,
+    currentTabOf: (chatId: string) => store.currentBrowserTabOf(chatId)?.contents,
+    /** With the tabs that the member opened in the chat's panel. */
+    tabsOf: (chatId: string) =>
+      store.all().flatMap((tab) => (tab.chatId === chatId && tab.contents) || []),
+    ownsContents: (page: WebContents) => tabOf(page) !== undefined,
+    /** The chat whose agent owns the tab. None for a member's tab, whichever panel lists it. */
+    chatOf(page: WebContents) {
+      const tab = tabOf(page);
+      return isAgentsTab(tab) ? tab.chatId : undefined;
+    },
+    failureOf(page: WebContents): TabFailure | undefined {
+      const tab = tabOf(page);
+      return tab?.unresponsive ? { status: "unresponsive" } : tab?.failure;
+    },
+    showsArtifactNotice(page: WebContents) {
+      const tab = tabOf(page);
+      return tab !== undefined && showsArtifactNotice(tab);
+    },
+    /** The agent's layout, the factor at which it fits the view's width, and the view's own size. */
+    viewportOf(page: WebContents) {
+      const { width, height } = tabOf(page)?.bounds ?? AGENT_TAB_SIZE;
+      const scale = Math.min(1, width / AGENT_TAB_SIZE.width);
+      return { ...AGENT_TAB_SIZE, scale, view: { width, height } };
+    },
+
+    dialogOf: (page: WebContents) => tabOf(page)?.dialog,
+    /** Returns a function that removes the listener. */
+    onDialog(page: WebContents, listener: (dialog: PageDialog) => void) {
+      const listeners = tabOf(page)?.onDialog.add(listener);
+      return () => void listeners?.delete(listener);
+    },
+
+    /** Makes it the chat's current tab. */
+    useForAgent(page: WebContents) {
+      const tab = tabOf(page);
+      if (tab) store.markUsed(tab);
+    },
+    setMembersTurn(page: WebContents, isMembersTurn: boolean) {
+      const tab = tabOf(page);
+      if (tab) tab.membersTurn = isMembersTurn;
+    },
+    /** The agent clicks, or presses that key: the page may then open a pop-up and download. */
+    inputForAgent(page: WebContents, key = "") {
+      const tab = tabOf(page);
+      if (tab && !NO_GESTURE_KEYS.has(key)) heard(tab);
+    },
+    closeForAgent: (page: WebContents) => selection.closeBrowserTab(tabOf(page)),
+    showForAgent(page: WebContents) {
+      const tab = tabOf(page);
+      if (tab) selection.bringForward(tab);
+      return tab?.tabId;
+    },
+  };
+}

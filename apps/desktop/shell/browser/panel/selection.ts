@@ -1,0 +1,105 @@
+// Which tab is in front, when a tab may come forward by itself, and closing tabs.
+import { pushTo } from "../../bridge/push.ts";
+import { closePage } from "../../windows/native-views.ts";
+import type { MenuOverlay } from "../menus/overlay.ts";
+import type { Notices } from "./notices.ts";
+import type { TabStore } from "./store.ts";
+import type { BrowserTab } from "./tab.ts";
+import type { TabViews, WindowNeeds } from "./views.ts";
+
+type Needs = Pick<WindowNeeds, "getWindow"> & {
+  store: TabStore;
+  views: TabViews;
+  notices: Notices;
+  overlay: Pick<MenuOverlay, "hide">;
+  sendBrowserState(): void;
+};
+
+export type Selection = ReturnType<typeof createSelection>;
+
+export function createSelection(needs: Needs) {
+  const { store, views, getWindow, sendBrowserState } = needs;
+  const tellPanelClosed = () => pushTo(getWindow(), "ombrelay:browser:panel-closed");
+
+  function selectBrowserTab(tab: BrowserTab) {
+    needs.overlay.hide();
+    const former = store.active();
+    store.setActive(tab);
+    if (former && former !== tab && !views.hasPane(former)) views.putAway(former);
+    views.place();
+    sendBrowserState();
+  }
+
+  function discard(tab: BrowserTab) {
+    views.forget(tab);
+    store.remove(tab);
+    closePage(tab.contents);
+  }
+
+  function activateFirstListed() {
+    store.setActive(store.all().find(store.listedOnScreen));
+  }
+
+  function closeBrowserTab(tab: BrowserTab | undefined): string | null {
+    if (!tab || !store.holds(tab)) return null;
+    const [at, wasActive] = [store.all().indexOf(tab), tab === store.active()];
+    discard(tab);
+    if (wasActive) {
+      const [before, after] = [store.all().slice(0, at), store.all().slice(at)];
+      const next = after.find(store.listedOnScreen) ?? before.findLast(store.listedOnScreen);
+      store.setActive(next);
+      if (next) views.place();
+      else views.hideAll();
+      if (!next && store.listedOnScreen(tab)) tellPanelClosed();
+    }
+    sendBrowserState();
+    return tab.tabId;
+  }
+
+  return {
+    selectBrowserTab,
+    closeBrowserTab,
+    discard,
+
+    /** Only for the chat in view, and never over a file or an artifact that the member looks at. */
+    mayComeForward(chatId: string): boolean {
+      const [window, screen] = [getWindow(), store.screen()];
+      if (!window || window.isDestroyed() || window.isMinimized() || !window.isVisible())
+        return false;
+      return chatId === screen.chatId && screen.panel !== "other";
+    },
+    bringForward(tab: BrowserTab) {
+      const { chatId, tabId } = tab;
+      if (store.listedOnScreen(tab)) selectBrowserTab(tab);
+      pushTo(getWindow(), "ombrelay:browser:panel-opened", { chatId, tabId });
+    },
+
+    /** Closes what the chat's panel lists or, without a chat, every tab. */
+    closeAllBrowserTabs(chatId?: string): string[] {
+      const closing = store
+        .all()
+        .filter((tab) => chatId === undefined || tab.chatId === null || tab.chatId === chatId);
+      if (closing.length === 0) return [];
+      const hadActive = store.active() !== undefined;
+      closing.forEach(discard);
+      views.hideAll();
+      if (hadActive && !store.active()) activateFirstListed();
+      tellPanelClosed();
+      sendBrowserState();
+      return closing.map(({ tabId }) => tabId);
+    },
+    closeChatTabs(chatId: string): string[] {
+      needs.notices.drop(chatId);
+      return store.all().flatMap((tab) => (tab.chatId === chatId && closeBrowserTab(tab)) || []);
+    },
+    /** For a page that has ended by itself, such as a pop-up that closed its window. */
+    forgetEndedTab(tab: BrowserTab) {
+      if (!store.holds(tab)) return;
+      const wasActive = tab === store.active();
+      discard(tab);
+      if (wasActive) activateFirstListed();
+      if (wasActive) views.place();
+      sendBrowserState();
+    },
+  };
+}

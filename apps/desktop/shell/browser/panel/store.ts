@@ -1,0 +1,88 @@
+// All tabs, their order, the one in front, and what the window says is on screen.
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { textOf } from "@ombrelay/foundation/values/texts";
+import type { ScreenReport } from "@ombrelay/types/desktop/browser";
+import type { WebContents } from "electron";
+import { createPopupGate } from "../popup-gate.ts";
+import { type BrowserTab, isAgentsTab } from "./tab.ts";
+
+export type NewTab = Partial<
+  Pick<BrowserTab, "tabId" | "chatId" | "memberCreated" | "downloadsTo" | "restored">
+>;
+
+export type TabStore = ReturnType<typeof createTabStore>;
+
+export function createTabStore() {
+  /** In the order in which the window lists them. */
+  let tabs: BrowserTab[] = [];
+  let active: BrowserTab | undefined;
+  let screen: ScreenReport = { chatId: null, panel: "closed" };
+  let made = 0;
+  let ticks = 0;
+
+  const byId = (tabId: unknown) => tabs.find((tab) => tab.tabId === tabId);
+  /** Least recently used first. */
+  const agentTabsOf = (chatId: string) =>
+    tabs.filter((tab) => isAgentsTab(tab) && tab.chatId === chatId).sort(byUse);
+
+  return {
+    all: (): readonly BrowserTab[] => tabs,
+    byId,
+    holds: (tab: BrowserTab) => tabs.includes(tab),
+    browserTabOf: (page: WebContents | undefined) =>
+      page && tabs.find((tab) => tab.contents === page),
+    agentTabsOf,
+    currentBrowserTabOf: (chatId: string) => agentTabsOf(chatId).at(-1),
+
+    add({ chatId = null, memberCreated = chatId === null, ...given }: NewTab): BrowserTab {
+      const tab: BrowserTab = {
+        tabId: given.tabId ?? `tab_${Date.now().toString(36)}_${(++made).toString(36)}`,
+        chatId,
+        memberCreated,
+        downloadsTo: given.downloadsTo ?? null,
+        restored: given.restored,
+        popups: createPopupGate(),
+        onDialog: new Set(),
+        usedAt: ++ticks,
+        askedAt: Number.NEGATIVE_INFINITY,
+        freeDownload: true,
+      };
+      tabs = [...tabs, tab];
+      return tab;
+    },
+    remove(tab: BrowserTab) {
+      tabs = tabs.filter((other) => other !== tab);
+      if (active === tab) active = undefined;
+    },
+    markUsed(tab: BrowserTab) {
+      tab.usedAt = ++ticks;
+    },
+    reorderBrowserTabs(sent: unknown) {
+      const ids = Array.isArray(sent) ? sent.map(String) : [];
+      if (ids.length !== tabs.length) throw new Error("Tab order must include every open tab.");
+      if (new Set(ids).size < ids.length) {
+        throw new Error("Tab order must not contain duplicate tabs.");
+      }
+      const ordered = ids.flatMap((id) => byId(id) ?? []);
+      if (ordered.length < ids.length) throw new Error("Tab order contains an unknown tab.");
+      tabs = ordered;
+    },
+
+    active: () => active,
+    setActive(tab: BrowserTab | undefined) {
+      active = tab;
+    },
+
+    screen: () => screen,
+    /** What the window leaves out is read as "other", over which no tab comes forward. */
+    setScreen(report: unknown) {
+      const { chatId, panel } = fieldsOf(report);
+      const isKnown = panel === "closed" || panel === "browser";
+      screen = { chatId: textOf(chatId) ?? null, panel: isKnown ? panel : "other" };
+    },
+    /** A chat's panel lists its own tabs and those of no chat, never another chat's. */
+    listedOnScreen: (tab: BrowserTab) => tab.chatId === null || tab.chatId === screen.chatId,
+  };
+}
+
+const byUse = (one: BrowserTab, other: BrowserTab) => one.usedAt - other.usedAt;

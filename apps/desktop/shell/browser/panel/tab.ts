@@ -1,0 +1,94 @@
+// The panel's record of one tab.
+import type { Rectangle, WebContents, WebContentsView } from "electron";
+import type { PopupGate } from "../popup-gate.ts";
+import type { TabFailure } from "../tab-failure.ts";
+
+/** The layout of an agent's tab, whatever the panel shows of it. */
+export const AGENT_TAB_SIZE = { width: 1280, height: 800 };
+
+/** An alert or confirm that the page of an agent's tab waits on. */
+export type PageDialog = {
+  type: string;
+  message: string;
+  answer(accept: boolean, text: string): void;
+  /** Shows it to the member instead. */
+  askMember(): void;
+};
+
+export type BrowserTab = {
+  readonly tabId: string;
+  /** The chat whose panel lists the tab; null for a member's tab that every panel lists. */
+  readonly chatId: string | null;
+  /** False for a tab of the chat's agent, which alone may drive it. */
+  readonly memberCreated: boolean;
+  /** The scratch folder of an agent's chat. */
+  readonly downloadsTo: string | null;
+  readonly popups: PopupGate;
+  readonly onDialog: Set<(dialog: PageDialog) => void>;
+
+  /** Missing for a restored tab until it is first shown. */
+  view?: WebContentsView;
+  /** The view's page, kept here because the view forgets it once it is destroyed. */
+  contents?: WebContents;
+  /** What the view was last given, in its window's pixels. */
+  bounds?: Rectangle;
+  /** What a tab of an earlier run is listed as, until its page has loaded. */
+  restored?: { url: string; label: string; isLoading?: boolean };
+  /** A tick of the store's counter, which orders two uses in the same millisecond. */
+  usedAt: number;
+  favicon?: string;
+
+  failure?: TabFailure;
+  unresponsive?: boolean;
+  /** The member's Reload is ending a renderer that hangs, which is then no crash. */
+  restarting?: boolean;
+
+  /** A navigation since the agent's last load led to a published artifact's link. */
+  divertedToArtifact?: boolean;
+  /** The address of the page that was last loaded in place of such a link. */
+  artifactNotice?: string;
+
+  /** When the member or the agent last clicked, pressed a key or asked for a page. */
+  askedAt: number;
+  /** Whether the page may begin one download on its own. */
+  freeDownload: boolean;
+  /** The agent's last load ended as a file does: until then, a download of it is the agent's own. */
+  agentsAddress?: { url: string; until: number };
+  /** The member's Stop aborts it. */
+  agentsLoad?: AbortController;
+
+  dialog?: PageDialog;
+  /** The member holds the agent's tab, so what its page asks is asked of them. */
+  membersTurn?: boolean;
+};
+
+export type AgentsTab = BrowserTab & { chatId: string; downloadsTo: string };
+
+export const isAgentsTab = (tab: BrowserTab | undefined): tab is AgentsTab =>
+  tab !== undefined && tab.chatId !== null && !tab.memberCreated;
+
+export const livePageOf = (tab: BrowserTab | undefined) =>
+  tab?.contents?.isDestroyed() ? undefined : tab?.contents;
+
+/** The member or the agent asked something of the tab, so its page may answer with files. */
+export function asked(tab: BrowserTab) {
+  tab.askedAt = Date.now();
+  tab.freeDownload = true;
+}
+
+/** A click or a key in the tab, which also lets one pop-up out. */
+export function heard(tab: BrowserTab) {
+  tab.popups.input();
+  asked(tab);
+}
+
+export const showsArtifactNotice = (tab: BrowserTab) =>
+  tab.artifactNotice !== undefined && livePageOf(tab)?.getURL() === tab.artifactNotice;
+
+/** The address that the member sees. */
+export const shownUrlOf = (tab: BrowserTab) =>
+  showsArtifactNotice(tab) ? "" : (tab.restored?.url ?? livePageOf(tab)?.getURL() ?? "");
+
+/** Nobody waits for this load. If it fails, the page's events make the tab show why. */
+export const startLoad = (page: WebContents, url: string): Promise<void> =>
+  page.loadURL(url).catch(() => {});

@@ -1,0 +1,115 @@
+// Makes tabs and their views.
+import type {
+  WebContents,
+  WebContentsView,
+  WebContentsViewConstructorOptions,
+  WebPreferences,
+} from "electron";
+import { BROWSER_DEFAULT_URL, normalizeBrowserUrl } from "../addresses.ts";
+import { BROWSER_SESSION_PARTITION } from "../partition.ts";
+import { type Notices, noticeUrl } from "./notices.ts";
+import type { Selection } from "./selection.ts";
+import type { NewTab, TabStore } from "./store.ts";
+import { type BrowserTab, isAgentsTab, livePageOf, startLoad } from "./tab.ts";
+import type { TabViews } from "./views.ts";
+
+const CHAT_TAB_LIMIT = 6;
+
+export type ViewNeeds = {
+  createView(options: WebContentsViewConstructorOptions): WebContentsView;
+  tabBridgeScript: string;
+};
+
+type Needs = ViewNeeds & {
+  store: TabStore;
+  views: TabViews;
+  selection: Selection;
+  notices: Notices;
+  /** Installs the listeners on a tab's new view. */
+  followPage(tab: BrowserTab, view: WebContentsView): void;
+  sendBrowserState(): void;
+};
+
+type TabOptions = NewTab & {
+  select?: boolean;
+  /** The page that the web view has made for a pop-up, and is already loading. */
+  popup?: WebContents;
+};
+
+export type Tabs = ReturnType<typeof createTabs>;
+
+export function createTabs(needs: Needs) {
+  const { store, views, selection, sendBrowserState } = needs;
+
+  const preferencesOf = (tab: BrowserTab): WebPreferences => ({
+    partition: BROWSER_SESSION_PARTITION,
+    preload: needs.tabBridgeScript,
+    sandbox: true,
+    contextIsolation: true,
+    nodeIntegration: false,
+    // An agent's tab works unseen.
+    backgroundThrottling: !isAgentsTab(tab),
+    // A page's full screen fills its view and leaves the window alone.
+    disableHtmlFullscreenWindowResize: true,
+  });
+
+  function initializeBrowserTab(tab: BrowserTab, popup?: WebContents): WebContentsView {
+    if (tab.view) return tab.view;
+    const webPreferences = preferencesOf(tab);
+    const view = needs.createView({ webPreferences, ...(popup && { webContents: popup }) });
+    Object.assign(tab, { view, contents: view.webContents });
+    needs.followPage(tab, view);
+    // So that the stored partition never brings an earlier page back by itself.
+    if (!popup) void startLoad(view.webContents, BROWSER_DEFAULT_URL);
+    return view;
+  }
+
+  function makeRoomInChat(chatId: string) {
+    const held = store.agentTabsOf(chatId);
+    const oldest = held.length >= CHAT_TAB_LIMIT ? held[0] : undefined;
+    if (!oldest) return;
+    const url = noticeUrl(livePageOf(oldest)?.getURL() ?? "");
+    const line = `Browser tab ${oldest.tabId} (${url}) was closed: a chat keeps at most ${CHAT_TAB_LIMIT} tabs, and it was this chat's least recently used.`;
+    needs.notices.tell(chatId, `closed ${oldest.tabId}`, line);
+    selection.closeBrowserTab(oldest);
+  }
+
+  function createBrowserTab(
+    address: unknown,
+    { select = true, popup, ...fields }: TabOptions = {},
+  ) {
+    if (fields.chatId && !fields.memberCreated) makeRoomInChat(fields.chatId);
+    const tab = store.add(fields);
+    if (!tab.restored) initializeBrowserTab(tab, popup);
+    views.putAway(tab);
+    if (select || (!store.active() && tab.chatId === null)) selection.selectBrowserTab(tab);
+    else sendBrowserState();
+    const url = normalizeBrowserUrl(address);
+    if (tab.contents && url !== BROWSER_DEFAULT_URL) void startLoad(tab.contents, url);
+    return tab;
+  }
+
+  /** A restored tab costs no page until it is first shown or reloaded. */
+  function wake(tab: BrowserTab): WebContentsView {
+    const view = initializeBrowserTab(tab);
+    const { restored } = tab;
+    if (!restored || restored.isLoading) return view;
+    restored.isLoading = true;
+    void startLoad(view.webContents, restored.url).then(() => {
+      if (tab.restored !== restored) return;
+      tab.restored = undefined;
+      sendBrowserState();
+    });
+    return view;
+  }
+
+  function reloadBrowserTab(tab: BrowserTab) {
+    if (!tab.view) return void wake(tab);
+    if (!tab.unresponsive) return livePageOf(tab)?.reload();
+    // A page that hangs would ignore a reload. It loads again once its renderer is gone.
+    tab.restarting = true;
+    livePageOf(tab)?.forcefullyCrashRenderer();
+  }
+
+  return { createBrowserTab, initializeBrowserTab, wake, reloadBrowserTab, preferencesOf };
+}

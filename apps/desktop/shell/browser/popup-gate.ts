@@ -1,0 +1,63 @@
+// The web view has no pop-up blocker and doesn't say whether a gesture opened a window. So a page may
+// open one thing, a window, a mail or an app link, right after each click or key.
+import type { WebContents } from "electron";
+
+export const POPUP_AFTER_INPUT_MS = 1000;
+
+const CLICK_OR_KEY: ReadonlySet<string> = new Set([
+  "mouseDown",
+  "rawKeyDown",
+  "keyDown",
+  "touchEnd",
+]);
+
+/** Escape, and a modifier or lock key by itself. */
+export const NO_GESTURE_KEYS: ReadonlySet<string> = new Set([
+  "Escape",
+  "Accel",
+  "Alt",
+  "AltGraph",
+  "CapsLock",
+  "Control",
+  "Fn",
+  "FnLock",
+  "Hyper",
+  "Meta",
+  "NumLock",
+  "ScrollLock",
+  "Shift",
+  "ShiftLevel5",
+  "Super",
+  "Symbol",
+  "SymbolLock",
+]);
+
+type Input = { type: string; key?: string };
+
+export const isClickOrKey = ({ type, key = "" }: Input) =>
+  CLICK_OR_KEY.has(type) && !NO_GESTURE_KEYS.has(key);
+
+export function onClickOrKey(page: WebContents, listener: () => void) {
+  const hear = (_event: unknown, input: Input) => isClickOrKey(input) && listener();
+  page.on("input-event", hear);
+  // Input in a frame of another site is noticed only here.
+  page.on("before-mouse-event", hear);
+  page.on("before-input-event", hear);
+}
+
+export type PopupGate = ReturnType<typeof createPopupGate>;
+
+export function createPopupGate(now: () => number = Date.now) {
+  let inputAt = Number.NEGATIVE_INFINITY;
+  return {
+    input() {
+      inputAt = now();
+    },
+    /** Whether something may open now. A yes uses the input up. */
+    take(): boolean {
+      if (now() - inputAt > POPUP_AFTER_INPUT_MS) return false;
+      inputAt = Number.NEGATIVE_INFINITY;
+      return true;
+    },
+  };
+}

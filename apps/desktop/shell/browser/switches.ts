@@ -1,0 +1,59 @@
+// The agent may use the browser only while both the member and the organisation have it on.
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+
+/** As long as the local server keeps the organisation's telemetry ceiling. */
+const POLICY_FRESH_MS = 30_000;
+
+export const SWITCHED_OFF_BY_MEMBER =
+  "The member switched the built-in browser off in Settings, so it cannot be used. Do not try again: tell the member, who can switch it on in Settings.";
+export const SWITCHED_OFF_BY_ORGANISATION =
+  "The member's organisation switched the built-in browser off, so it cannot be used, and the member cannot switch it on. Do not try again: tell the member that their organisation's administrator decides this.";
+
+type Needs = {
+  /** Throws when nobody is signed in, no organisation is bound or the cloud is out of reach. */
+  getDesktopConfig(): Promise<unknown>;
+  now?(): number;
+};
+
+export function createBrowserSwitches({ getDesktopConfig, now = Date.now }: Needs) {
+  let memberOn = true;
+  let organisationOn = true;
+  let askedAt = Number.NEGATIVE_INFINITY;
+  let asks = 0;
+
+  /** Only the newest ask counts: an older one may still be about the former organisation. */
+  async function readPolicy(ask: number) {
+    try {
+      const { allowBrowser } = fieldsOf(await getDesktopConfig());
+      if (ask === asks) organisationOn = allowBrowser !== false;
+    } catch {
+      // The last known policy holds, and the next check asks again.
+      if (ask === asks) askedAt = Number.NEGATIVE_INFINITY;
+    }
+  }
+
+  function askOrganisation() {
+    askedAt = now();
+    setImmediate(readPolicy, ++asks);
+  }
+
+  /** Never waits for the cloud: an old answer is used while a new one is asked for. */
+  function organisationSwitchedOff() {
+    if (now() - askedAt >= POLICY_FRESH_MS) askOrganisation();
+    return !organisationOn;
+  }
+
+  return {
+    askOrganisation,
+    organisationSwitchedOff,
+    setMemberOn(on: unknown) {
+      memberOn = on === true;
+      return memberOn;
+    },
+    /** The refusal for the agent. The organisation comes first, since the member can't overrule it. */
+    async switchedOff(): Promise<string | null> {
+      if (organisationSwitchedOff()) return SWITCHED_OFF_BY_ORGANISATION;
+      return memberOn ? null : SWITCHED_OFF_BY_MEMBER;
+    },
+  };
+}

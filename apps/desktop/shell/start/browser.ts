@@ -1,0 +1,122 @@
+// The built-in browser: its panel, its two switches and the agent's port, joined to the windows and
+// the member's account.
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import { messageOf } from "@ombrelay/foundation/values/errors";
+import { app, BrowserWindow, clipboard, nativeTheme, session, WebContentsView } from "electron";
+import { isWebAddress } from "../browser/addresses.ts";
+import { createBrowserAgent } from "../browser/agent/agent.ts";
+import { type BrowserPanel, createBrowserPanel } from "../browser/panel/panel.ts";
+import {
+  BROWSER_SESSION_PARTITION,
+  clearPartition,
+  presentPanelAsChrome,
+} from "../browser/partition.ts";
+import { createBrowserSwitches } from "../browser/switches.ts";
+import { installBrowserPanelPermissionHandlers } from "../windows/permissions.ts";
+import { nameOfAppWindow } from "../windows/registry.ts";
+import type { WiredAccount } from "./account.ts";
+import type { BridgeScriptPath } from "./bridge-scripts.ts";
+import type { Launch } from "./launch.ts";
+import type { System } from "./system.ts";
+import type { Windows } from "./windows.ts";
+
+const MENU_OVERLAY_HTML = "overlay.html";
+
+type Needs = {
+  bridgeScript: BridgeScriptPath;
+  system: System;
+  windows: Windows;
+  account: WiredAccount;
+};
+
+export type Browser = ReturnType<typeof wireBrowser>;
+
+const partition = () => session.fromPartition(BROWSER_SESSION_PARTITION);
+
+export function wireBrowser(launch: Launch, { bridgeScript, system, windows, account }: Needs) {
+  const { registry, popouts } = windows;
+  const switches = createBrowserSwitches({ getDesktopConfig: account.vantor.getDesktopConfig });
+  const panel = createBrowserPanel({
+    platform: launch.platform,
+    getWindow: registry.mainWindow,
+    windowNamed: (name) => registry.appWindowNamed(name ?? "") ?? popouts.named(name),
+    hostWindows: windows.viewHostWindows,
+    senderWindowName: ({ sender }) => registry.appWindowName(sender) ?? undefined,
+    broadcast: registry.sendToAppWindows,
+    createWindow: (options) => new BrowserWindow(options),
+    createView: (options) => new WebContentsView(options),
+    tabBridgeScript: bridgeScript("browser-tab"),
+    overlayBridgeScript: bridgeScript("menu-overlay"),
+    overlayUrl: () => overlayUrlBeside(registry.mainWindow()?.webContents.getURL() ?? "", launch),
+    isDarkTheme: () => nativeTheme.shouldUseDarkColors,
+    writeClipboard: async (text) => clipboard.writeText(text),
+    openExternalUrl: system.openExternalUrl,
+    onDeepLink: registry.queueDeepLinks,
+    // The app has no view for published artifacts yet, so their links load like any other.
+    openArtifactLink: () => false,
+    savedTabsFile: launch.roots.desktop.browserTabsFile,
+    organisationSwitchedOff: switches.organisationSwitchedOff,
+    clearPartition: () => app.whenReady().then(() => clearPartition(partition())),
+  });
+
+  followWindows(panel, windows, launch);
+  account.session.subscribe(({ status }) => status === "signed_in" && switches.askOrganisation());
+  account.onOrganisationChanged(switches.askOrganisation);
+  account.onMemberLeft(() => {
+    panel.endSession().catch((error) => {
+      console.warn("[browser] clearing the browser at sign-out failed:", messageOf(error));
+    });
+  });
+
+  return {
+    panel,
+    switches,
+    agent: createBrowserAgent({
+      panel,
+      mainWindowContents: () => registry.liveAppWindows().map((window) => window.webContents),
+      scratchRoot: launch.roots.desktop.scratch,
+      switchedOff: switches.switchedOff,
+    }),
+    commands: {
+      __setBrowserSwitchedOn: (_event: unknown, on: unknown) => switches.setMemberOn(on),
+    },
+
+    /** Must run before the first tab: without handlers a partition grants most permissions. */
+    preparePartition() {
+      installBrowserPanelPermissionHandlers(partition());
+      presentPanelAsChrome(partition());
+      panel.handleDownloads(partition());
+    },
+
+    /** Shows a web address that an app window turned away. */
+    openWebAddress: (url: string): Promise<unknown> =>
+      switches.organisationSwitchedOff() ? system.openExternalUrl(url) : panel.openForAgent(url),
+  };
+}
+
+/** Where the window's page comes from a server, the overlay's does too. */
+const overlayUrlBeside = (pageUrl: string, { resources }: Launch) =>
+  isWebAddress(pageUrl)
+    ? new URL(MENU_OVERLAY_HTML, pageUrl).href
+    : pathToFileURL(join(resources, "app-dist", MENU_OVERLAY_HTML)).href;
+
+function followWindows(panel: BrowserPanel, windows: Windows, { platform }: Launch) {
+  const attachEditMenu = (window: BrowserWindow) =>
+    panel.attachEditMenu(window.webContents, { surface: "app", host: () => window });
+
+  windows.popouts.onAdopt(attachEditMenu);
+  windows.popouts.onRelease(panel.hideWindow);
+  windows.onAppWindow((window, { isFirst }) => {
+    const name = nameOfAppWindow(window);
+    attachEditMenu(window);
+    if (isFirst) panel.restoreTabs();
+    // A new document, such as the shutdown screen, has none of the old one's boxes.
+    window.webContents.on("did-navigate", () => panel.hideWindow(name));
+    window.on("close", () => panel.hideWindow(name));
+    window.on("closed", () => {
+      if (windows.registry.liveAppWindows().length > 0) return;
+      panel.destroy({ keepAgentTabs: platform === "darwin" });
+    });
+  });
+}

@@ -1,0 +1,377 @@
+// The built-in browser on the real Chromium: the agent's verbs, hostile pages, and the member's panel.
+import assert from "node:assert/strict";
+import { readdir, readFile, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { after, describe, test } from "node:test";
+import type { PanelTab } from "@ombrelay/types/desktop/browser";
+import { waitFor } from "desktop-stand-in";
+import { createBrowserCaller, uidOf } from "./browser-caller.ts";
+import { startSite } from "./browser-site.ts";
+import { startApp } from "./start-app.ts";
+
+const app = await startApp({ args: ["--signed-in"] });
+const site = await startSite();
+after(site.stop);
+
+const { items } = await app.server<{ items: { scratchPath?: string }[] }>("GET /workspaces");
+const scratchRoot = dirname(items.find(({ scratchPath }) => scratchPath)!.scratchPath!);
+const TODO = `<title>Tasks</title><input aria-label="New task"><ul></ul><script>
+  document.querySelector("input").onkeydown = ({ key, target }) => key === "Enter" &&
+    document.querySelector("ul").insertAdjacentHTML("beforeend", '<li><label><input type="checkbox" onchange="document.title = \\'Ticked\\'">' + target.value);
+</script>`;
+
+/** The agent of a chat of its own, whose tabs are closed after the test. */
+async function newAgent(
+  t: { after(end: () => unknown): void },
+  chat: string = crypto.randomUUID(),
+) {
+  t.after(() => app.callBridge("browser.closeChatTabs", chat));
+  return createBrowserCaller(await app.invoke("ombrelayServerInfo"), scratchRoot, chat);
+}
+
+const listTabs = () => app.callBridge<PanelTab[]>("browser.listTabs");
+
+/** The view of the page at that address, once it lies in the app's window. */
+const shownView = (url: string) =>
+  waitFor(`the view of ${url}`, async () => {
+    const [window] = await app.control.windows();
+    return window?.layers.find((layer) => layer.url.endsWith(url));
+  });
+
+async function chooseInMenu(row: string) {
+  const overlay = await waitFor("the menu", () =>
+    app.context.pages().find((page) => page.url().endsWith("overlay.html")),
+  );
+  await shownView("overlay.html");
+  await overlay.getByRole("menuitem", { name: row }).click();
+}
+
+describe("the agent's verbs", () => {
+  test("fill, press and click work in a tab that nobody sees, also in a frame of another site", async (t) => {
+    const agent = await newAgent(t);
+    const framed = site.page(
+      `<button onclick="this.textContent = 'Paid'">Pay</button>`,
+      site.otherSite,
+    );
+    await agent.visit(
+      site.page(`${TODO}<p style="height: 150px"></p><iframe src="${framed}"></iframe>`),
+    );
+
+    assert.match(await agent.fill("New task", "tea"), /^Filled \[\d+\] "New task"$/);
+    assert.equal(await agent.act("press", { key: "Enter" }), "Pressed Enter.");
+    assert.match(await agent.click('checkbox "tea"'), /^Clicked \[\d+\] "tea"$/);
+    await agent.click('button "Pay"');
+    assert.match(await agent.text("snapshot"), /^\[1\] RootWebArea "Ticked"\n.*button "Paid"/s);
+    const png = Buffer.from((await agent.call("screenshot")).png, "base64");
+    assert.deepEqual([png.readUInt32BE(16), png.readUInt32BE(20)], [1280, 800]);
+  });
+
+  test("what can't be done is refused with a sentence, and what the page did is told", async (t) => {
+    const agent = await newAgent(t);
+    await assert.rejects(agent.text("snapshot"), /has no browser tab yet/);
+    await agent.visit(
+      site.page(`<button disabled>Off</button> <input type="date" aria-label="Day">
+        <input aria-label="Code" oninput="this.value = this.value.toUpperCase()">
+        <select aria-label="Size"><option>Small<option value="l">Very  large</select>
+        <button onclick="null.x">Broken</button>
+        <p style="position: relative"><button>Under</button><b style="position: absolute; inset: 0">We use  cookies</b>`),
+    );
+    await assert.rejects(agent.text("click", { uid: 1 }), /Take a web_snapshot of this tab first/);
+    const uid = await agent.uid('"Size"');
+    for (const [refused, sentence] of [
+      [() => agent.click('"Off"'), /"Off": it is disabled\.$/],
+      [() => agent.click('"Under"'), /it is covered by <b> "We use cookies"\.$/],
+      [() => agent.fill('"Day"', "1"), /it cannot take text\. Nothing was typed\.$/],
+      [
+        () => agent.act("select", { uid, option: "Huge" }),
+        /Its options are "Small", "Very large"\. Nothing/,
+      ],
+      [() => agent.text("click", { uid: "tea" }), /There is no uid tea in the last snapshot/],
+      [() => agent.act("press", { key: "toString" }), /There is no key toString to press/],
+      [
+        () => agent.act("constructor"),
+        /has no action constructor\. Use scroll, .* dialog or show\.$/,
+      ],
+      [() => agent.call("toString"), /has no verb toString\.$/],
+      [() => agent.act("wait", { text: "tea", seconds: 0.1 }), /"tea" did not appear after 0.1 s/],
+    ] as const) {
+      await assert.rejects(refused, sentence);
+    }
+    assert.match(await agent.fill('"Code"', "ab"), /, but it now holds "AB"\.$/);
+    assert.match(
+      await agent.act("select", { uid, option: "l" }),
+      /^Chose "Very large" in \[\d+\] "Size"$/,
+    );
+    assert.match(await agent.click('"Broken"'), /\nThe page threw: Uncaught TypeError: .*null/);
+
+    for (const url of ["file:///etc/passwd", "javascript:alert(1)", "http://127.0.0.1:1"]) {
+      await assert.rejects(agent.text("navigate", { url }), /^Error: The page could not be loaded/);
+    }
+  });
+
+  test("following each snapshot's advice reads a long page with nothing left out", async (t) => {
+    const agent = await newAgent(t);
+    const sections = Array.from(
+      { length: 600 },
+      (_, at) => `<h2>Section ${at}</h2><p>${"word ".repeat(25)}`,
+    );
+    await agent.visit(
+      site.page(`<nav style="position: fixed; top: 0">Menu</nav>${sections.join("")}`),
+    );
+    const read = new Set<string>();
+    for (let dy: string | undefined = "0"; dy; ) {
+      await agent.act("scroll", { dy: Number(dy) });
+      const snapshot = await agent.text("snapshot");
+      assert.ok(snapshot.length < 20_300);
+      for (const [, uid] of snapshot.matchAll(/^ *\[(\d+)\]/gm)) read.add(uid!);
+      dy = /by dy (\d+)/.exec(snapshot)?.[1];
+    }
+    assert.ok(read.size > 1200);
+    assert.equal(read.size, Math.max(...Array.from(read, Number)));
+  });
+
+  test("a dialog holds the tab until the agent answers it, and goes to the member at the turn's end", async (t) => {
+    const agent = await newAgent(t);
+    await agent.visit(
+      site.page(`<button onclick="document.title = confirm('Sure?')">Delete</button>`),
+    );
+    assert.match(
+      await agent.click("Delete"),
+      /^Clicked .*\nThe page waits on its confirm "Sure\?"/,
+    );
+    await assert.rejects(agent.act("close"), /waits on its confirm/);
+    assert.equal(await agent.act("dialog", { accept: true }), 'Accepted the confirm "Sure?".');
+    assert.match(await agent.text("snapshot"), /RootWebArea "true"/);
+
+    await agent.click("Delete");
+    await agent.endTurn();
+    await waitFor("the member's box", async () =>
+      (await app.control.shown()).some(
+        (box) => box.kind === "message-box" && box.message === "Sure?",
+      ),
+    );
+  });
+
+  test("chats keep to their own tabs, and a seventh tab closes the least recently used", async (t) => {
+    const [one, other] = [await newAgent(t), await newAgent(t)];
+    const opener = site.page(
+      `<button onclick="window.open('${site.page("<h1>Pop-up</h1>")}')">More</button>`,
+    );
+    const [tab_id] = await Promise.all([one.visit(opener), other.visit(site.page(TODO))]);
+    await assert.rejects(other.text("snapshot", { tab_id }), /belongs to another chat/);
+    const { tabId } = await app.callBridge<{ tabId: string }>("browser.createTab", opener, one.id);
+    await assert.rejects(one.text("snapshot", { tab_id: tabId }), /is the member's own/);
+
+    const uid = await one.uid("More");
+    const answers: string[] = [];
+    for (let count = 0; count < 6; count += 1) {
+      answers.push(await one.text("click", { tab_id, uid }), await one.act("wait", { tab_id }));
+    }
+    const opened = [...answers.join().matchAll(/A pop-up opened in browser tab (\S+)/g)].map(
+      ([, id]) => id,
+    );
+    assert.equal(opened.length, 6);
+    assert.match(answers.join(), new RegExp(`Browser tab ${opened[0]} \\(.*\\) was closed`));
+    assert.match(await one.act("wait", { tab_id: opened[5], text: "Pop-up" }), /is on the page/);
+  });
+
+  test("Stop ends a load that hangs; a tab that closes or crashes meanwhile gives a sentence", async (t) => {
+    const agent = await newAgent(t);
+    const url = site.page(TODO);
+    const tabId = await agent.visit(url);
+    const hasStatus = (status: string) =>
+      waitFor(
+        status,
+        async () => (await listTabs()).find(({ id }) => id === tabId)?.status === status,
+      );
+    const never = { url: `${site.address}/never` };
+
+    const stop = new AbortController();
+    const stopped = agent.call("navigate", never, stop.signal).catch(() => {});
+    await hasStatus("loading");
+    stop.abort();
+    await Promise.all([stopped, hasStatus("ready")]);
+    assert.match(await agent.text("snapshot"), /New task/);
+
+    const layers = (await app.control.windows()).flatMap((window) => window.layers);
+    await app.control.crashPage(layers.find((layer) => layer.url === url)!.pageId);
+    await hasStatus("crashed");
+    await assert.rejects(agent.text("snapshot"), /crashed\. Load it again with web_navigate/);
+    assert.equal(await agent.text("navigate", { url }), `Navigated to: ${url}\nTitle: Tasks`);
+
+    const closed = assert.rejects(agent.call("navigate", never), /That browser tab is closed/);
+    await hasStatus("loading");
+    await app.callBridge("browser.closeTab", tabId);
+    await closed;
+  });
+});
+
+describe("downloads and hostile pages", () => {
+  test("files that the agent asks for are saved in its scratch folder under free names", async (t) => {
+    const agent = await newAgent(t);
+    await agent.visit(site.page(`<a href="/file?name=../x">Odd</a>`));
+    const told = `${await agent.click("Odd")}\n${await agent.act("wait")}`;
+    assert.equal(dirname(/Download saved: (.*)/.exec(told)![1]!), agent.directory);
+
+    for (const name of ["manual.pdf", "manual (2).pdf"]) {
+      assert.equal(
+        await agent.text("navigate", { url: `${site.address}/manual.pdf` }),
+        `The address is a file, so the tab stayed on its page.\nDownload saved: ${join(agent.directory, name)}`,
+      );
+    }
+    assert.equal(await readFile(join(agent.directory, "manual.pdf"), "utf8"), "%PDF-1.4");
+
+    const endless = await agent.text("navigate", { url: `${site.address}/endless?name=big.bin` });
+    assert.match(endless, /Did not download big\.bin: it is larger than 100 MB\.$/);
+    assert.ok(!(await readdir(agent.directory)).includes("big.bin"));
+  });
+
+  test("a page that opens things by itself gets one download and nothing else", async (t) => {
+    const agent = await newAgent(t);
+    const url = site.page(`<body><script>(async () => {
+      for (let count = 0; count < 4; count++) {
+        await new Promise((resolve) => setTimeout(resolve, 150));
+        open("/page/0");
+        location = "mailto:ann@example.com";
+        Object.assign(document.createElement("a"), { href: "/file?name=loop.txt", download: "" }).click();
+      }
+      setTimeout(() => document.body.append("Done"), 1000);
+    })()</script>`);
+    const { notice } = await agent.call("open", { url });
+    const told = `${notice}\n${await agent.act("wait", { text: "Done", seconds: 30 })}`;
+
+    assert.match(told, /tried to open a (pop-up|mail window) .* so it was refused/);
+    assert.match(told, /Did not download .*loop\.txt.* on its own/);
+    const saved = (await readdir(agent.directory)).filter((name) => name.startsWith("loop"));
+    assert.deepEqual(saved, ["loop.txt"]);
+    assert.equal((await listTabs()).filter(({ chatId }) => chatId === agent.id).length, 1);
+    assert.doesNotMatch(JSON.stringify(await app.control.shown()), /mailto:/);
+  });
+});
+
+describe("the member", () => {
+  test("sees the agent's tab shrunk, takes it with a click, and the agent still hits", async (t) => {
+    const url = site.page(
+      `<button style="margin: 300px 0 0 900px" onclick="this.textContent = 'Hit'">Far</button>`,
+    );
+    await app.newChat();
+    assert.match(await app.ask(`browse ${url}`), /tab_id/);
+    const { pageId, bounds } = await shownView(url);
+    const agent = await newAgent(t, (await listTabs()).find((tab) => tab.url === url)!.chatId!);
+    const hasWidth = (width: number) =>
+      waitFor(
+        `${width} px`,
+        async () => (await app.control.evaluate(pageId, "innerWidth")) === width,
+      );
+
+    await agent.text("snapshot");
+    await hasWidth(1280);
+    await app.control.click(pageId, { x: 5, y: 5 });
+    await hasWidth(bounds.width);
+    await agent.click("Far");
+    assert.match(await agent.text("snapshot"), /button "Hit"/);
+  });
+
+  test("has the agent attach a file of the project, but none from elsewhere", async (t) => {
+    const url = site.page(
+      `<button onclick="this.nextSibling.click()">Upload</button><input type="file" hidden onchange="document.title = this.files[0].name">`,
+    );
+    await app.newChat();
+    await app.ask(`browse ${url}`);
+    const agent = await newAgent(t, (await listTabs()).find((tab) => tab.url === url)!.chatId!);
+    const uid = uidOf(await agent.text("snapshot"), "Upload");
+    assert.match(await agent.text("click", { uid }), /opened a file chooser, which is not shown/);
+
+    const outside = join(app.home, "private.txt");
+    await writeFile(outside, "secret");
+    // The route checks again, for a caller that goes around the tool.
+    await assert.rejects(agent.text("fill", { uid, files: [outside] }), /\[outside-folders\]/);
+    const attach = `call web_fill with ${JSON.stringify({ uid, files: ["plan.md"] })}`;
+    assert.match(await app.ask(attach), /Attached .*plan\.md to/);
+    assert.match(await agent.text("snapshot"), /RootWebArea "plan\.md"/);
+  });
+
+  test("answers a site's request for a password, of which the agent only hears", async (t) => {
+    const agent = await newAgent(t);
+    await agent.visit(site.page("<h1>Door</h1>"));
+    const asks = /The site asks for a sign-in or a certificate/;
+    assert.match(await agent.text("navigate", { url: `${site.address}/locked` }), asks);
+    await assert.rejects(agent.text("snapshot"), asks);
+
+    await app.page.getByLabel("User name").fill("ann");
+    await app.page.getByLabel("Password").fill("tea");
+    await app.page.keyboard.press("Enter");
+    await app.page.getByRole("dialog").waitFor({ state: "detached" });
+    assert.match(await agent.act("wait", { text: "Inside" }), /is on the page/);
+  });
+
+  test("and the organisation can each switch the browser off", async (t) => {
+    const agent = await newAgent(t);
+    const refusal = () => agent.text("snapshot").catch((error: Error) => error.message);
+    async function setPolicy(allowBrowser: boolean) {
+      app.cloud.changeFaults(allowBrowser ? "" : "browser-off");
+      await app.callBridge("brivaneAuth.orgChanged");
+      await waitFor(
+        "the policy",
+        async () => /organisation switched/.test(await refusal()) !== allowBrowser,
+      );
+    }
+    await app.invoke("__setBrowserSwitchedOn", false);
+    assert.match(await refusal(), /^The member switched/);
+    await setPolicy(false);
+    for (const request of ["createTab", "navigate"]) {
+      await assert.rejects(
+        app.callBridge(`browser.${request}`, "tea", "gone"),
+        /has turned off the browser/,
+      );
+    }
+    await app.invoke("__setBrowserSwitchedOn", true);
+    await setPolicy(true);
+  });
+
+  test("browses in a tab with menus and zoom, which comes back after a restart and ends at sign-out", async () => {
+    const url = `${site.address}/remember`;
+    // A link in the app's own page opens a tab.
+    await app.page.evaluate(`location = "${url}"`);
+    const { pageId } = await shownView(url);
+    await app.control.pressKey(pageId, "=", { control: true, meta: true });
+    await waitFor("the zoom", () => app.control.evaluate(pageId, "devicePixelRatio > 1"));
+
+    await app.control.click(pageId, { x: 200, y: 300 }, "right");
+    await chooseInMenu("Select all");
+    await waitFor("the selection", () => app.control.evaluate(pageId, "String(getSelection())"));
+    await app.page.getByRole("tab", { name: /remember/ }).dispatchEvent("contextmenu");
+    await chooseInMenu("Copy link");
+    await waitFor("the link", async () => (await app.control.clipboardText()) === url);
+
+    const [{ id }] = (await listTabs()) as [PanelTab];
+    await app.restart();
+    assert.partialDeepStrictEqual(await listTabs(), [{ id, url, status: "ready" }]);
+    async function greeting(tabId: string) {
+      await app.callBridge("browser.show", { x: 0, y: 0, width: 300, height: 300 }, tabId);
+      return app.control.evaluate((await shownView(url)).pageId, "document.body.innerText");
+    }
+    assert.equal(await greeting(id), "member=Ann");
+
+    await app.callBridge("brivaneAuth.signOut");
+    await waitFor("the clearing", async () =>
+      /clearAuthCache/.test(JSON.stringify(await app.control.shown())),
+    );
+    const saved = await readFile(join(app.userData, "browser-tabs.json"), "utf8");
+    assert.equal(saved, '{"tabs":[],"activeTabId":null}');
+    const { tabId } = await app.callBridge<{ tabId: string }>("browser.createTab", url);
+    assert.equal(await greeting(tabId), "a stranger");
+  });
+
+  test("ends the app by closing its last window, though an agent's tab is parked", async (t) => {
+    const agent = createBrowserCaller(await app.invoke("ombrelayServerInfo"), scratchRoot, t.name);
+    await agent.visit(site.page(TODO));
+    await app.control.actOnWindow((await app.control.windows())[0]!.id, "close");
+    await waitFor("the app's end", () =>
+      app.control.windows().then(
+        () => false,
+        () => true,
+      ),
+    );
+  });
+});
