@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { lstatSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import { byCodeUnits } from "@ombrelay/foundation/values/texts";
 import { isNoise } from "./names.ts";
 import { linkRefusal, type SkillRefusal } from "./refusals.ts";
 
@@ -34,10 +35,18 @@ export function listFiles(folder: string, { skipsLinks = false } = {}): SkillFol
 export function digestFolder(folder: string): string {
   const listing = listFiles(folder);
   if ("error" in listing) throw new Error(listing.error);
+  return digestFiles(listing.files, ({ path }) => readFileSync(join(folder, path)));
+}
+
+/** The same digest for files that needn't lie on a disk. */
+export function digestFiles<File extends { path: string }>(
+  files: readonly File[],
+  bytesOf: (file: File) => Uint8Array,
+): string {
   const digest = createHash("sha256");
-  for (const { path } of listing.files.sort((a, b) => (a.path < b.path ? -1 : 1))) {
-    const bytes = readFileSync(join(folder, path));
-    digest.update(`${path}\0${bytes.length}\0`).update(bytes);
+  for (const file of files.toSorted((a, b) => byCodeUnits(a.path, b.path))) {
+    const bytes = bytesOf(file);
+    digest.update(`${file.path}\0${bytes.length}\0`).update(bytes);
   }
   return digest.digest("hex");
 }

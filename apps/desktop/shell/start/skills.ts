@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { removeReadOnlyTree } from "@ombrelay/skills/read-only-tree";
 import { createSkillCommands } from "../skills/commands.ts";
+import { createMoveSkillCommands } from "../skills/move-commands.ts";
 import { createSkillsFolder } from "../skills/skills-folder.ts";
 import type { WiredAccount } from "./account.ts";
 import type { Launch } from "./launch.ts";
@@ -15,5 +16,9 @@ export function wireSkills({ roots, resources }: Launch, { account }: { account:
   });
   const folder = createSkillsFolder(roots.member.skills);
   const bundledSkillsDir = join(resources, "skills");
-  return { folder, commands: createSkillCommands({ roots, folder, bundledSkillsDir }) };
+  const commands = {
+    ...createSkillCommands({ roots, folder, bundledSkillsDir }),
+    ...createMoveSkillCommands({ folder }),
+  };
+  return { folder, commands };
 }

@@ -26,11 +26,13 @@ import { createFileRoutes } from "./files.ts";
 import { createInboxRoutes } from "./inbox.ts";
 import { createMcpServerRoutes } from "./mcp-servers.ts";
 import { createModelRoutes } from "./models.ts";
+import { createMoveBundleRoutes } from "./move-bundle.ts";
 import type { ReloadEngine, WorkspaceOf } from "./needs.ts";
 import { createPluginRoutes } from "./plugins.ts";
 import { createPresentedFileRoutes } from "./presented-files.ts";
 import { createProjectTransferRoutes } from "./project-transfer.ts";
 import { createProviderRoutes } from "./providers.ts";
+import { createPublishedArtifactRoutes } from "./published-artifacts.ts";
 import { createRailRoutes } from "./rail.ts";
 import { createReportingRoutes } from "./reporting.ts";
 import { createSavedVariableRoutes } from "./saved-variables.ts";
@@ -93,6 +95,8 @@ export function createRoutes(services: RouteServices): Route[] {
     createCommandRoutes({ config, workspaceOf, resolveWorkspace }),
     createProjectTransferRoutes({ config, workspaceOf, resolveWorkspace }),
     createCapabilityRelayRoutes({ config }),
+    createPublishedArtifactRoutes({ config }),
+    createMoveBundleRoutes({ config }),
     createApprovalAndReloadRoutes({ workspaceOf, reloadEngine }),
   ]);
 }

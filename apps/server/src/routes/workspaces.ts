@@ -2,6 +2,7 @@
 
 import { resolve } from "node:path";
 import { asTextList } from "@ombrelay/foundation/values/texts";
+import { normalizeWorkspacePath } from "@ombrelay/foundation/workspaces/ids";
 import { projectFolderKey } from "../core/added-folders/project-folders.ts";
 import {
   auditChange,
@@ -12,11 +13,13 @@ import {
 } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
+import { isProject } from "../core/config/workspace-info.ts";
 import { resolveWorkspaceOpencodeConnection } from "../core/engine-client/addresses.ts";
 import { parseOptionalBoolean, readOptionalJsonBody } from "../core/http/bodies.ts";
 import { ApiError, invalidPayload, jsonResponse } from "../core/http/errors.ts";
 import type { RouteHandler } from "../core/http/routing.ts";
 import { verifyToken } from "../core/http/tokens.ts";
+import { forgetPublishedWorkspace } from "../core/state/published-artifacts.ts";
 import { deleteArtifacts } from "../core/state/workspace-artifacts.ts";
 import { markMissingWorkspaces } from "../core/workspaces/registry.ts";
 import { writeOmbrelayRuntimeConfigFile } from "../engine/configuration/file.ts";
@@ -149,7 +152,12 @@ export function createWorkspaceRoutes(needs: Needs): RouteHandlers {
         config.authorizedRoots = config.authorizedRoots.filter(isBroader);
       }
       const answer = await list.save();
-      if (deleted) await deleteArtifacts(config, workspace.id);
+      if (deleted) {
+        await deleteArtifacts(config, workspace.id);
+        const { path } = workspace;
+        if (isProject(workspace))
+          await forgetPublishedWorkspace(config, [path, await normalizeWorkspacePath(path)]);
+      }
       await auditChange(context, workspace, {
         action: "workspace.delete",
         target: "workspace",

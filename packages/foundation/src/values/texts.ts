@@ -23,3 +23,6 @@ export const textOf = (value: unknown): string | undefined =>
 
 /** The trimmed string; undefined when it is blank or not a string. */
 export const nonBlank = (value: unknown): string | undefined => textOf(value)?.trim() || undefined;
+
+/** For sorting: the order of UTF-16 code units, which is the same in every locale. */
+export const byCodeUnits = (a: string, b: string): number => Number(a > b) - Number(a < b);

@@ -8,6 +8,7 @@ import type { CommandFileCommands } from "./command-files.ts";
 import type { ComputerUseCommands } from "./computer-use.ts";
 import type { EngineConfigCommands, InstructionCommands } from "./member-files.ts";
 import type { MenuCommands } from "./menu.ts";
+import type { MoveSkillCommands } from "./move-skills.ts";
 import type { PickerCommands, SurfaceProbeCommands } from "./pickers.ts";
 import type { RuntimeCommands } from "./runtime.ts";
 import type { SetupCommands } from "./setup.ts";
@@ -31,6 +32,7 @@ export type DesktopCommandMap =
   & InstructionCommands
   & LocalFileCommands
   & MenuCommands
+  & MoveSkillCommands
   & PickerCommands
   & RuntimeCommands
   & SetupCommands

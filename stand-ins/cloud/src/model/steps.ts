@@ -162,6 +162,22 @@ const RULES: Rule[] = [
     brings: false,
   },
   {
+    example: "publish index.html",
+    words: /^publish (?<file>.+)$/i,
+    verb: ["publish", "published"],
+    object: ({ file }) => bare(file),
+    calls: ({ file }) => [["publish", { path: bare(file) }]],
+    brings: true,
+  },
+  {
+    example: "withdraw index.html",
+    words: /^withdraw (?<file>.+)$/i,
+    verb: ["withdraw", "withdrew"],
+    object: ({ file }) => bare(file),
+    calls: ({ file }) => [["withdraw", { path: bare(file) }]],
+    brings: false,
+  },
+  {
     example: 'call NAME with {"key": "value"}',
     words: /^(?:call|use)(?: the)?(?: tool)? (?<tool>[\w-]+)(?: with (?<json>\{.*\}))?$/is,
     verb: ["call", "called"],

@@ -24,6 +24,8 @@ export type Feature = {
   sidebarFooter?: ComponentType[];
   settingsSections?: { id: string; title: string; icon: LucideIcon; View: ComponentType }[];
   panelTabs?: PanelTabKind[];
+  /** Rows above a project's file in the side panel. `path` lies below the project's folder. */
+  fileRows?: ComponentType<FileRowProps>[];
   /** Buttons in the composer's bottom row, and rows above its text. */
   composerActions?: ComponentType<ComposerProps>[];
   composerRows?: ComponentType<ComposerProps>[];
@@ -68,6 +70,8 @@ export type ComposerProps = {
   /** Creates the chat if it is still a new one, and returns where it is. */
   ensureChat(): Promise<{ projectId: string; chatId: string }>;
 };
+
+export type FileRowProps = { projectId: string; path: string; shown: boolean };
 
 export type ToolCardProps = { part: ToolPart; projectId: string };
 

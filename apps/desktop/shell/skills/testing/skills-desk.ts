@@ -41,5 +41,12 @@ export async function skillsDesk(
   const skills = roots.member.skills;
   const folder = createSkillsFolder(skills, rename);
   const commands = createSkillCommands({ roots, folder, bundledSkillsDir: join(home, "shipped") });
-  return { home, roots, skills, staging: join(dirname(skills), ".skill-staging"), commands };
+  return {
+    home,
+    roots,
+    skills,
+    folder,
+    staging: join(dirname(skills), ".skill-staging"),
+    commands,
+  };
 }

@@ -131,6 +131,21 @@ export function inOneStep<Result>(sqlite: DatabaseSync, work: () => Result): Res
   }
 }
 
+/** Gives a table the columns, with their types, that were added after its first release. */
+export function addMissingColumns(
+  sqlite: DatabaseSync,
+  table: string,
+  columns: Record<string, string>,
+): void {
+  inOneStep(sqlite, () => {
+    const present = sqlite.prepare(`PRAGMA table_info(${table})`).all();
+    for (const [column, type] of Object.entries(columns)) {
+      if (present.some(({ name }) => name === column)) continue;
+      sqlite.exec(`ALTER TABLE ${table} ADD COLUMN ${column} ${type}`);
+    }
+  });
+}
+
 type StoreCache<Store> = Map<string, Promise<Store>>;
 
 const caches = new Set<StoreCache<unknown>>();

@@ -2,7 +2,7 @@
 import type { SQLOutputValue } from "node:sqlite";
 import type { ServerConfig } from "../config/server-config.ts";
 import {
-  inOneStep,
+  addMissingColumns,
   openOnce,
   openRuntimeSqliteDatabase,
   runtimeDbPath,
@@ -104,8 +104,6 @@ function artifactOf(row: Record<string, SQLOutputValue> | undefined): WorkspaceA
   };
 }
 
-const LATER_COLUMNS = ["last_turn_id", "kind"];
-
 const INSERT = `INSERT INTO workspace_artifacts (workspace_id, path, title, kind, first_presented_at,
   last_presented_at, last_session_id, last_turn_id, count)`;
 
@@ -123,13 +121,7 @@ async function openTable(path: string) {
       PRIMARY KEY (workspace_id, path)
     )`,
   );
-  inOneStep(sqlite, () => {
-    const columns = sqlite.prepare("PRAGMA table_info(workspace_artifacts)").all();
-    for (const column of LATER_COLUMNS) {
-      if (columns.some(({ name }) => name === column)) continue;
-      sqlite.exec(`ALTER TABLE workspace_artifacts ADD COLUMN ${column} TEXT`);
-    }
-  });
+  addMissingColumns(sqlite, "workspace_artifacts", { last_turn_id: "TEXT", kind: "TEXT" });
   return {
     handOver: sqlite.prepare(
       `${INSERT}

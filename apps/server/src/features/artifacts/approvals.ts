@@ -1,7 +1,12 @@
 // The member's one-time approvals of what the agent wants to publish or withdraw. The agent's shell
 // holds the same token as its tools, so only an approval that the window recorded proves that the
 // member was asked.
-import { resolve } from "node:path";
+import { isAbsolute, resolve } from "node:path";
+import { isArtifactId } from "../../core/artifacts/targets.ts";
+import { perServer } from "../../core/config/per-server.ts";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import { onArtifactsPortChange } from "../../core/desktop-slots/artifacts-port.ts";
+import { ApiError } from "../../core/http/errors.ts";
 
 /** The tool goes on the moment the member answers, so an older approval wasn't meant for it. */
 export const APPROVAL_TTL_MS = 2 * 60_000;
@@ -49,4 +54,30 @@ export function createMemberApprovals(now = Date.now) {
       held.withdraw.clear();
     },
   };
+}
+
+const ofServer = perServer<MemberApprovals & { stop(): void }>(({ stop }) => stop());
+
+/** The server's approvals. They are dropped when the desktop installs another port. */
+export const memberApprovalsOf = (config: ServerConfig): MemberApprovals =>
+  ofServer.getOrCreate(config, () => {
+    const approvals = createMemberApprovals();
+    return { ...approvals, stop: onArtifactsPortChange(approvals.clearApprovals) };
+  });
+
+/** Records the approval that the member's window sent. */
+export function recordApproval(
+  config: ServerConfig,
+  { permission, id, path }: Record<string, unknown>,
+) {
+  const { grantApproval } = memberApprovalsOf(config);
+  if (permission === "withdraw" && typeof id === "string" && isArtifactId(id)) {
+    return grantApproval(permission, id.trim());
+  }
+  if (permission === "publish" && typeof path === "string" && isAbsolute(path)) {
+    return grantApproval(permission, path);
+  }
+  const message =
+    "Give permission publish and the absolute path of the file or folder, or withdraw and the artifact's id.";
+  throw new ApiError(400, "invalid_approval", message);
 }

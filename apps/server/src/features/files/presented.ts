@@ -1,11 +1,13 @@
 // The files that were handed over to the member in a workspace's chats.
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
+import { byCodeUnits } from "@ombrelay/foundation/values/texts";
 import { normalizeWorkspacePath } from "@ombrelay/foundation/workspaces/ids";
 import { mapBounded } from "@ombrelay/skills/map-bounded";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { isProject, type WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { ApiError } from "../../core/http/errors.ts";
+import { publishedFieldsByPath } from "../../core/state/published-artifacts.ts";
 import { listArtifacts } from "../../core/state/workspace-artifacts.ts";
 
 /** The engine knows a workspace only by its folder, which it may name through a link. */
@@ -17,13 +19,36 @@ export async function projectInFolder(config: ServerConfig, directory: string) {
   throw new ApiError(404, "workspace_not_found", "No workspace has that directory");
 }
 
-/** Newest first, each with whether it is still there. */
+/** Newest first, each with whether it is still there and what was published from it. */
 export async function listPresented(config: ServerConfig, workspace: WorkspaceInfo) {
-  return mapBounded(await listArtifacts(config, workspace.id), async ({ kind, ...row }) => {
+  const rows = await listArtifacts(config, workspace.id);
+  const published = await publishedFieldsByPath(
+    config,
+    await normalizeWorkspacePath(workspace.path),
+  );
+  const listed = new Set(rows.map(({ path }) => path));
+  // A published path has no row when writing it failed, or when an older version published it.
+  const unlisted = [...published]
+    .filter(([path]) => !listed.has(path))
+    .map(([path, { at }]) => ({
+      path,
+      title: null,
+      firstPresentedAt: at,
+      lastPresentedAt: at,
+      lastSessionId: "",
+      count: 0,
+      kind: null,
+    }));
+  const all = [...rows, ...unlisted];
+  if (unlisted.length > 0)
+    all.sort((a, b) => b.lastPresentedAt - a.lastPresentedAt || byCodeUnits(a.path, b.path));
+
+  return mapBounded(all, async ({ kind, ...row }) => {
+    const item = { ...row, ...published.get(row.path)?.fields };
     const entry = await stat(join(workspace.path, row.path)).catch(() => undefined);
     const hasFolder = entry?.isDirectory() === true;
     const isFolderRow = kind === null ? hasFolder : kind === "folder";
-    if (isFolderRow) return { ...row, exists: hasFolder, kind: "folder" };
-    return { ...row, exists: entry?.isFile() === true };
+    if (isFolderRow) return { ...item, exists: hasFolder, kind: "folder" };
+    return { ...item, exists: entry?.isFile() === true };
   });
 }

@@ -10,12 +10,14 @@ import * as z from "zod";
 import { PROMPT_SECTIONS } from "../../agent/prompts/section-texts.ts";
 import type { EngineClient, ToolContext } from "../engine-hooks.ts";
 import { postToServer } from "../local-server.ts";
+import { createPublishSentences } from "../publish/prompt-sentences.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
 import { type OwnFile, ownFile } from "./own-file.ts";
 import { inboxDirFor, scratchWording } from "./scratch-and-inbox.ts";
 
 export function createPresenting(context: PresentContext): PresentFeature {
   const { directory, env, client, chatOfCall } = context;
+  const publishSentences = createPublishSentences(context);
 
   async function present(args: Record<string, unknown>, call: ToolContext): Promise<string> {
     const file = await ownFile(context, String(args["path"]), call);
@@ -47,9 +49,9 @@ export function createPresenting(context: PresentContext): PresentFeature {
       },
     },
 
-    sections() {
+    async sections() {
       const values: Record<string, string> = {
-        publish: "",
+        publish: await publishSentences(),
         inbox: inboxDirFor(directory, env),
         scratch: scratchWording(directory, env),
       };

@@ -2,6 +2,7 @@
 import { readFile } from "node:fs/promises";
 import { extname, join } from "node:path";
 import { firstExisting } from "@ombrelay/foundation/files/first-existing";
+import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textsIn } from "@ombrelay/foundation/values/texts";
@@ -10,7 +11,7 @@ import { BRIVANE_PROVIDER_ID, BRIVANE_PROXY_PREFIX } from "../../core/state/mode
 import { IMAGE_EXTENSIONS } from "../attached-files/file-part.ts";
 import { folderNameOfChat } from "../attached-files/kept-copies.ts";
 import type { EngineClient } from "../engine-hooks.ts";
-import { postToServer } from "../local-server.ts";
+import { getFromServer, postToServer } from "../local-server.ts";
 import type { PresentContext } from "../present/feature.ts";
 import { attachmentsDirFor } from "../present/scratch-and-inbox.ts";
 
@@ -39,7 +40,7 @@ export async function askAboutImage(
   question: string,
   abort?: AbortSignal,
 ): Promise<string> {
-  const model = await firstModelThatSees(client);
+  const model = await modelThatSees(client, env);
   if (!model) throw new Error(NO_MODEL);
   try {
     const url = await dataUrlOf(attachmentsDirFor(directory, env), path);
@@ -59,15 +60,27 @@ export async function askAboutImage(
   }
 }
 
-async function firstModelThatSees(client: EngineClient): Promise<string | undefined> {
+/** The organisation's model for images; else its chat model if that sees; else the first that does. */
+async function modelThatSees(client: EngineClient, env: Environment): Promise<string | undefined> {
+  const signal = AbortSignal.timeout(LIMIT_MS);
+  const chosen = await getFromServer("/app/model", { env, signal }).catch(() => undefined);
+  const { image, chat } = fieldsOf(chosen?.["model"]);
+  if (nonBlank(image)) return String(image);
+  const seeing = await modelsThatSee(client);
+  return seeing.find((id) => id === chat) ?? seeing[0];
+}
+
+async function modelsThatSee(client: EngineClient): Promise<string[]> {
   const { data, error } = await client.call("GET", "/config");
   if (!data) throw new Error("The engine did not say which models it has.", { cause: error });
   const provider = fieldsOf(fieldsOf(fieldsOf(data)["provider"])[BRIVANE_PROVIDER_ID]);
-  return Object.entries(fieldsOf(provider["models"])).find(([, model]) => {
-    const { modalities, attachment } = fieldsOf(model);
-    const input = fieldsOf(modalities)["input"];
-    return input ? textsIn(input).includes("image") : attachment === true;
-  })?.[0];
+  return Object.entries(fieldsOf(provider["models"]))
+    .filter(([, model]) => {
+      const { modalities, attachment } = fieldsOf(model);
+      const input = fieldsOf(modalities)["input"];
+      return input ? textsIn(input).includes("image") : attachment === true;
+    })
+    .map(([id]) => id);
 }
 
 /** A link planted in place of the image must not send another file to the model. */

@@ -136,17 +136,9 @@ export const TO_COME: RouteName[] = [
   "POST /workspace/:id/cloud-plugins/states",
   "DELETE /workspace/:id/cloud-plugins/:pluginId",
   // published artifacts
-  "POST /app/artifacts/publish",
-  "POST /app/artifacts/withdraw",
   "POST /app/artifacts/read",
   "POST /app/artifacts/read-token",
   "GET /app/artifacts/read-text",
-  "POST /app/artifacts/approvals",
-  "GET /app/model",
-  "POST /app/artifacts/capability/refresh",
-  "GET /app/org-controls",
-  "GET /app/artifacts/published",
-  "GET /app/artifacts/preview",
   // print
   "POST /app/print",
   // organisation skill copies
@@ -155,10 +147,6 @@ export const TO_COME: RouteName[] = [
   "GET /app/mcp-tool-settings/resolve",
   "GET /app/mcp-servers/:server/tools",
   "PUT /app/mcp-servers/:server/tools/:tool",
-  // move from another assistant
-  "POST /app/move/preview",
-  "POST /app/move/place",
-  "POST /app/move/import",
   // plugins, skills, MCP servers, commands, export and import
   "GET /workspace/:id/skills/:name",
   "POST /workspace/:id/skills",

@@ -18,6 +18,8 @@ const TOOLS = new Map([
   ["skill", { verb: "Use the skill", argument: "name" }],
   ["task", { verb: "Delegate", argument: "description" }],
   ["present", { verb: "Present", argument: "path" }],
+  ["publish", { verb: "Publish", argument: "path" }],
+  ["withdraw", { verb: "Withdraw", argument: "path" }],
   ["unpack", { verb: "Unpack", argument: "path" }],
   ["run_attached_file", { verb: "Run", argument: "path" }],
   ["look_at_image", { verb: "Look at an image", argument: "question" }],

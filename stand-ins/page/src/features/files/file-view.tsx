@@ -5,6 +5,7 @@ import { useApp } from "../../app/context.ts";
 import { useLoad } from "../../app/hooks.ts";
 import type { PanelTab } from "../../app/panel.ts";
 import { toFailure } from "../../clients/failure.ts";
+import { Slot } from "../../frame/slot.tsx";
 import { Button } from "../../ui/button.tsx";
 import { ErrorText, Loaded } from "../../ui/errors.tsx";
 import { Empty } from "../../ui/layout.tsx";
@@ -15,8 +16,17 @@ type Text = { content: string; editable: boolean; updatedAt: number };
 type Edit = { content: string; base: Text };
 
 export function FileView({ tab, shown }: { tab: PanelTab; shown: boolean }) {
-  const { server } = useApp();
   const file = tab.data as ProjectFile;
+  return (
+    <>
+      <Slot views={useApp().slot("fileRows")} props={{ ...file, shown }} />
+      <FileContent file={file} shown={shown} />
+    </>
+  );
+}
+
+function FileContent({ file, shown }: { file: ProjectFile; shown: boolean }) {
+  const { server } = useApp();
   const route = `GET /files/content?path=${encodeURIComponent(file.path)}` as const;
   const load = useLoad(() =>
     server.askIn<Text>(file.projectId, route).catch((error) => {

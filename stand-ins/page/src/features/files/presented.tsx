@@ -8,7 +8,14 @@ import { Loaded } from "../../ui/errors.tsx";
 import { Badge, Card, Empty, Row, Rows } from "../../ui/layout.tsx";
 import { nameOf, openFile, type ProjectFile, useRefresh } from "./file-tabs.ts";
 
-type Presented = { path: string; title: string | null; exists: boolean; kind?: "folder" };
+type Presented = {
+  path: string;
+  title: string | null;
+  exists: boolean;
+  kind?: "folder";
+  published?: boolean;
+  version?: number;
+};
 
 export function PresentedCard({ part: { state }, projectId }: ToolCardProps) {
   const { path, title } = (state.metadata ?? {}) as Partial<Presented>;
@@ -39,13 +46,15 @@ export function PresentedList({ shown }: { shown: boolean }) {
       {(items) => (
         <section className="files-view" aria-label="Artifacts">
           <Rows>
-            {items.map(({ path, title, exists, kind }) => (
+            {items.map(({ path, title, exists, kind, published, version }) => (
               <Row
                 key={path}
                 icon={kind ? Folder : FileText}
                 title={title ?? nameOf(path)}
                 description={path}
               >
+                {published && <Badge tone="good">Published, version {version}</Badge>}
+                {published === false && <Badge>Withdrawn</Badge>}
                 {!exists && <Badge tone="warning">No longer there</Badge>}
                 {exists && !kind && <Open projectId={projectId} path={path} />}
               </Row>

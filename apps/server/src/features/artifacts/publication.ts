@@ -1,0 +1,77 @@
+// The steps that the publish of a page and the publish of a folder share.
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { normalizeWorkspacePath } from "@ombrelay/foundation/workspaces/ids";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import { isProject } from "../../core/config/workspace-info.ts";
+import type { ArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
+import { warnOnFailure } from "../../core/state/published-artifacts.ts";
+import { recordArtifact, recordMemberPublish } from "../../core/state/workspace-artifacts.ts";
+import { askCloud, publishedFrom } from "./cloud-answers.ts";
+import { pageTitle } from "./page-title.ts";
+import type { PlaceKind, RealPlace } from "./places.ts";
+
+/** A publish that the offer and the policy have let through. */
+export type Publication = {
+  config: ServerConfig;
+  port: ArtifactsPort;
+  /** The absolute path that the request named. */
+  path: string;
+  /** Empty when the page's own title is to be used. */
+  title: string;
+  /** The chat and the turn of the agent's tool call; empty for the member's own publish. */
+  sessionId: string;
+  turnId: string;
+  byMember: boolean;
+  /** A page moved from another assistant, for which the cloud has an allowance of its own. */
+  move: boolean;
+};
+
+/** Sends the page or folder. Returns what it became, and what the cloud says of its records. */
+export async function upload(
+  { port, move }: Publication,
+  body: Parameters<ArtifactsPort["publish"]>[0],
+) {
+  const answer = await askCloud(() => port.publish(body, { move }));
+  return {
+    published: publishedFrom(answer, "files" in body),
+    dataNotes: dataRulesNotes(answer.json),
+  };
+}
+
+function dataRulesNotes(json: unknown): string[] {
+  const { dataRules, pageData } = fieldsOf(json);
+  const collections = (Array.isArray(dataRules) ? dataRules : [])
+    .map(fieldsOf)
+    .filter(({ collection }) => typeof collection === "string");
+  const rules = collections
+    .filter(({ rule }) => typeof rule === "string")
+    .map(
+      ({ collection, rule, one }) => `${collection} ${rule}${one === true ? " (one each)" : ""}`,
+    );
+  const seeds = collections
+    .filter(({ seeded }) => typeof seeded === "number" && seeded > 0)
+    .map(({ collection, seeded }) => `${seeded} record${seeded === 1 ? "" : "s"} in ${collection}`);
+  return [
+    rules.length > 0 && `Data rules: ${rules.join(", ")}.`,
+    seeds.length > 0 && `Seeded ${seeds.join(", ")}.`,
+    pageData === "off" && "Page data is off in this organization: no records were seeded.",
+  ].filter((line) => line !== false);
+}
+
+/** The `notes` field of a result, which is left out when there are none. */
+export const notesField = (notes: string[]) => (notes.length > 0 ? { notes } : {});
+
+/** Adds the page to its workspace's Artifacts list. A project's other folder has no list. */
+export const recordAsPresented = (
+  { config, title, sessionId, turnId, byMember }: Publication,
+  { root, canonical }: RealPlace,
+  { kind, html }: { kind: PlaceKind; html: string },
+) =>
+  warnOnFailure("record a published artifact as presented", async () => {
+    const row = { path: canonical, title: title || null, pageTitle: pageTitle(html), kind };
+    for (const { id, path } of config.workspaces.filter(isProject)) {
+      if ((await normalizeWorkspacePath(path)) !== root) continue;
+      if (byMember) return await recordMemberPublish(config, id, row);
+      return await recordArtifact(config, id, { ...row, sessionId, turnId });
+    }
+  });

@@ -1,0 +1,103 @@
+// Publishes a folder as one artifact: an entry page and the files it uses.
+import { digestOf } from "@ombrelay/foundation/values/secrets";
+import type { PublishResult } from "@ombrelay/types/artifacts";
+import { describeSkipped, MAX_NAMED_SKIPPED } from "../../core/artifacts/skipped-files.ts";
+import { pathBelow } from "../../core/artifacts/targets.ts";
+import type { ArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
+import { publishedFileKey, rememberPublished } from "../../core/state/published-artifacts.ts";
+import { artifactError } from "./failures.ts";
+import { planFolder } from "./folder-plan.ts";
+import { readFolderFiles, walkFolder } from "./folder-walk.ts";
+import { versionLimits } from "./offer.ts";
+import { artifactTitle } from "./page-title.ts";
+import { folderPathKey } from "./path-keys.ts";
+import { realPlaceOf } from "./places.ts";
+import { lintPage, prepareFiles } from "./prepare.ts";
+import { notesField, type Publication, recordAsPresented, upload } from "./publication.ts";
+import { folderReadFailure } from "./read-failures.ts";
+
+const SKIPPED_IN_REFUSAL = 10;
+
+type FolderFile = { path: string; contentType: string; bytes: Buffer };
+
+export async function publishFolder(publication: Publication): Promise<PublishResult> {
+  const { config, port } = publication;
+  const place = await realPlaceOf(config, publication.path, "folder");
+  const { root, canonical } = place;
+  const { entry, skipped, files: planned } = await plannedFolder(port, place.path);
+  const read = await readFolderFiles(place.path, planned).catch((error: unknown) =>
+    Promise.reject(folderReadFailure(error)),
+  );
+  const { files, notes } = await preparedFolder(read);
+  const html = files.find(({ path }) => path === entry)?.bytes.toString();
+  if (html === undefined) {
+    throw artifactError(500, "publish_failed", "The folder's entry page could not be read.");
+  }
+
+  const key = await publishedFileKey(config, { workspace: root, relativePath: canonical });
+  const title = publication.title || artifactTitle(html, place.path);
+  const { published, dataNotes } = await upload(publication, {
+    pathKey: folderPathKey({ root, relative: pathBelow(root, place.path) }),
+    title,
+    entry,
+    files: files.map(({ path, contentType, bytes }) => ({
+      path,
+      contentType,
+      contentBase64: bytes.toString("base64"),
+    })),
+  });
+
+  // A granted folder that is published whole has no path of its own to be recorded under.
+  if (canonical) {
+    await rememberPublished(config, key, published, folderManifest(files));
+    await recordAsPresented(publication, place, { kind: "folder", html });
+  }
+  const leftOut = { skipped: skipped.slice(0, MAX_NAMED_SKIPPED), skippedCount: skipped.length };
+  return {
+    ...published,
+    title,
+    path: canonical || ".",
+    files: files.length,
+    ...(skipped.length > 0 && leftOut),
+    ...notesField([...dataNotes, ...notes]),
+  };
+}
+
+async function plannedFolder(port: ArtifactsPort, folder: string) {
+  const [{ entries, skipped, truncated }, limits] = await Promise.all([
+    walkFolder(folder),
+    versionLimits(port),
+  ]);
+  const plan = planFolder(entries, { limits, alreadySkipped: skipped, truncated });
+  if (plan.ok) return plan;
+  const lines = describeSkipped(plan.skipped, { named: SKIPPED_IN_REFUSAL });
+  const message = lines.length > 0 ? `${plan.message} Skipped: ${lines.join("; ")}.` : plan.message;
+  const isOverCap = plan.code === "artifact_too_large" || plan.code === "too_many_files";
+  throw artifactError(isOverCap ? 413 : 400, plan.code, message, plan.details);
+}
+
+const PREPARED_KINDS = new Map<string, "html" | "css">([
+  ["text/html", "html"],
+  ["text/css", "css"],
+]);
+
+async function preparedFolder(read: FolderFile[]) {
+  const textsOf = (type: string) =>
+    read.filter(({ contentType }) => contentType === type).map(({ bytes }) => bytes.toString());
+  const notes = lintPage({
+    pages: textsOf("text/html"),
+    scripts: textsOf("text/javascript"),
+    single: false,
+  });
+  const sources = read.flatMap(({ path, contentType, bytes }) => {
+    const kind = PREPARED_KINDS.get(contentType);
+    return kind ? [{ kind, path, bytes }] : [];
+  });
+  const prepared = await prepareFiles(sources, { namesFile: true });
+  const files = read.map((file) => ({ ...file, bytes: prepared.get(file.path) ?? file.bytes }));
+  return { files, notes };
+}
+
+/** What a folder's fingerprint is taken of. */
+const folderManifest = (files: FolderFile[]): Buffer =>
+  Buffer.from(files.map(({ path, bytes }) => `${path}\0${digestOf(bytes)}`).join("\n"));

@@ -1,0 +1,76 @@
+// Publishes one HTML page or one component.
+import { basename } from "node:path";
+import { MIB } from "@ombrelay/foundation/values/amounts";
+import type { PublishResult } from "@ombrelay/types/artifacts";
+import type { ArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
+import {
+  findPublishedRecord,
+  publishedFileKey,
+  READ_RECORDS,
+  rememberPublished,
+  warnOnFailure,
+} from "../../core/state/published-artifacts.ts";
+import { artifactError } from "./failures.ts";
+import { readGrantedFile, UnreadableFileError } from "./granted-file.ts";
+import { versionLimits } from "./offer.ts";
+import { artifactTitle } from "./page-title.ts";
+import { artifactPathKey } from "./path-keys.ts";
+import { type RealPlace, realPlaceOf } from "./places.ts";
+import { lintPage, prepareFiles } from "./prepare.ts";
+import { notesField, type Publication, recordAsPresented, upload } from "./publication.ts";
+import { fileReadFailure } from "./read-failures.ts";
+
+/** Keeps a stray large file out of memory. The real cap is the cloud's, which enforces it. */
+const READ_CEILING_BYTES = 64 * MIB;
+
+export async function publishPage(publication: Publication): Promise<PublishResult> {
+  const { config, port } = publication;
+  const place = await realPlaceOf(config, publication.path, "file");
+  const bytes = await readPage(port, place);
+  const { page, notes } = await preparedPage(place, bytes, publication.title);
+  const html = page.toString();
+
+  const key = await publishedFileKey(config, {
+    workspace: place.root,
+    relativePath: place.canonical,
+  });
+  // A file that was published under another spelling of its path stays the same artifact.
+  const earlier = await warnOnFailure(READ_RECORDS, () =>
+    findPublishedRecord(config, key, place.path),
+  );
+  const relativePath = earlier?.relativePath ?? key.relativePath;
+  const title = publication.title || artifactTitle(html, place.target.absolute);
+  const { published, dataNotes } = await upload(publication, {
+    pathKey: artifactPathKey({ root: place.root, relative: relativePath }),
+    title,
+    contentType: "text/html",
+    contentBase64: page.toString("base64"),
+  });
+
+  await rememberPublished(config, { ...key, relativePath }, published, bytes);
+  await recordAsPresented(publication, place, { kind: "file", html });
+  return { ...published, title, path: place.canonical, ...notesField([...dataNotes, ...notes]) };
+}
+
+async function readPage(port: ArtifactsPort, { path, root, target }: RealPlace): Promise<Buffer> {
+  const bytes = await readGrantedFile(path, { root, maxBytes: READ_CEILING_BYTES }).catch(
+    async (error: unknown) => {
+      const isTooLarge = error instanceof UnreadableFileError && error.reason === "too-large";
+      const cap = isTooLarge ? (await versionLimits(port)).maxBytes : READ_CEILING_BYTES;
+      throw fileReadFailure(error, target.relative, Math.min(cap, READ_CEILING_BYTES));
+    },
+  );
+  if (bytes.length > 0) return bytes;
+  const message = `${target.relative} is empty, so there is nothing to publish. Write the page first.`;
+  throw artifactError(400, "empty_file", message);
+}
+
+async function preparedPage({ target }: RealPlace, bytes: Buffer, givenTitle: string) {
+  const path = target.relative;
+  const isComponent = /\.jsx$/i.test(path);
+  const title = givenTitle || basename(target.absolute);
+  const prepared = await prepareFiles([{ kind: isComponent ? "jsx" : "html", title, path, bytes }]);
+  const texts = [bytes.toString()];
+  const written = isComponent ? { pages: [], scripts: texts } : { pages: texts, scripts: [] };
+  return { page: prepared.get(path) ?? bytes, notes: lintPage({ ...written, single: true }) };
+}

@@ -1,0 +1,49 @@
+// The one way in which a page on this computer becomes an artifact in the organisation's cloud.
+import { isAbsolute } from "node:path";
+import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
+import { type PublishResult, TITLE_MAX_CHARS } from "@ombrelay/types/artifacts";
+import { titleTooLong } from "../../core/artifacts/targets.ts";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import { PUBLISHING_NOT_OFFERED } from "./cloud-answers.ts";
+import { artifactError } from "./failures.ts";
+import { holdAgentToPolicy, requireAvailable, requirePort } from "./offer.ts";
+import { kindAt } from "./places.ts";
+import { publishFolder } from "./publish-folder.ts";
+import { publishPage } from "./publish-page.ts";
+
+/** `byMember` comes from the member key, never from the body. */
+export async function publishArtifact(
+  config: ServerConfig,
+  body: Record<string, unknown>,
+  byMember: boolean,
+): Promise<PublishResult> {
+  const path = textOf(body.path) ?? "";
+  if (!isAbsolute(path)) {
+    throw artifactError(400, "invalid_path", "Give the absolute path of the file to publish.");
+  }
+  const title = nonBlank(body.title) ?? "";
+  const tooLong = titleTooLong(title);
+  if (tooLong) {
+    throw artifactError(400, "title_too_long", tooLong, {
+      limit: TITLE_MAX_CHARS,
+      length: title.length,
+    });
+  }
+
+  // Nothing of the file is looked at before the organisation has allowed the publish.
+  const port = requirePort();
+  await requireAvailable(config, port, PUBLISHING_NOT_OFFERED);
+  if (!byMember) await holdAgentToPolicy(config, port, path);
+
+  const publish = (await kindAt(path)) === "folder" ? publishFolder : publishPage;
+  return await publish({
+    config,
+    port,
+    path,
+    title,
+    sessionId: nonBlank(body.sessionId) ?? "",
+    turnId: nonBlank(body.turnId) ?? "",
+    byMember,
+    move: byMember && body.move === true,
+  });
+}

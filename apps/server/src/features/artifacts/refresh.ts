@@ -1,0 +1,58 @@
+// Stores what the organisation's cloud says about artifacts, the agent's tools and the model. Without
+// a usable response the stored values stay, so that an outage neither hides a tool nor allows one.
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { textFieldsOf } from "@ombrelay/foundation/values/texts";
+import type { CapabilityRefresh } from "@ombrelay/types/artifacts";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import { type ArtifactsPort, getArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
+import {
+  type ArtifactsOffer,
+  updateStoredArtifactsOffer,
+  writeRuntimePublishPermission,
+  writeStoredOrgControls,
+} from "../../core/state/app-rows.ts";
+import { orgControlsFromAnswer } from "../../core/state/organisation-controls.ts";
+import { writeOmbrelayRuntimeConfigFile } from "../../engine/configuration/file.ts";
+import { engineOffersArtifacts } from "../../engine/configuration/offered-artifacts.ts";
+import { type AskOutcome, askForArtifacts } from "./offer.ts";
+
+export async function refreshCapabilities(config: ServerConfig): Promise<CapabilityRefresh> {
+  const port = getArtifactsPort();
+  const [outcome, desktopConfig] = await Promise.all([
+    port ? askForArtifacts(port) : ({ kind: "not-offered" } satisfies AskOutcome),
+    desktopConfigOf(port),
+  ]);
+  const { before, offer } = await updateStoredArtifactsOffer(config, (stored) =>
+    outcome.kind === "no-answer" ? stored : outcome.kind,
+  );
+  const policyChanged =
+    outcome.kind === "offered" &&
+    (await writeRuntimePublishPermission(config, outcome.publish)).changed;
+  // Compared with what the engine has, so that a reload which the window missed is asked for again.
+  const givesTools = (stored: ArtifactsOffer) => port !== null && stored !== "not-offered";
+  const toolsMoved = givesTools(offer) !== engineOffersArtifacts(config, givesTools(before));
+  const controlsChanged = await storeControls(config, desktopConfig);
+  const changed = toolsMoved || policyChanged || controlsChanged;
+  // The window asks for a reload next, which must find the new file.
+  if (changed) await writeOmbrelayRuntimeConfigFile(config);
+  return { available: offer === "offered", offer, changed, toolsMoved };
+}
+
+async function storeControls(config: ServerConfig, desktopConfig: unknown): Promise<boolean> {
+  const controls = orgControlsFromAnswer(desktopConfig);
+  if (!controls) return false;
+  const { model, allowModelChange } = fieldsOf(desktopConfig);
+  const org = textFieldsOf(model, "chat", "effort");
+  const lock = allowModelChange === false ? org : undefined;
+  return (await writeStoredOrgControls(config, controls, { org, lock })).changed;
+}
+
+/** The model that the organisation starts its members on; null when it names none or can't be asked. */
+export async function organisationModel() {
+  const { model } = fieldsOf(await desktopConfigOf(getArtifactsPort()));
+  const pick = textFieldsOf(model, "chat", "effort");
+  return pick ? { ...pick, ...textFieldsOf(model, "image") } : null;
+}
+
+const desktopConfigOf = async (port: ArtifactsPort | null) =>
+  await port?.desktopConfig?.().catch(() => undefined);

@@ -1,0 +1,116 @@
+// Takes an artifact back for good, named by its id or by the path that it was published from.
+import { realpath } from "node:fs/promises";
+import { basename, dirname, isAbsolute, join } from "node:path";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
+import { type PublishTarget, pathBelow } from "../../core/artifacts/targets.ts";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import type { ArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
+import { ApiError } from "../../core/http/errors.ts";
+import { isInsideFolder } from "../../core/real-paths/real-paths.ts";
+import {
+  canonicalRelativePath,
+  findPublishedRecord,
+  markPublishedArtifactWithdrawn,
+  publishedFileKey,
+  READ_RECORDS,
+  warnOnFailure,
+} from "../../core/state/published-artifacts.ts";
+import { memberApprovalsOf } from "./approvals.ts";
+import { askCloud, idsFound, withdrawFailedError, withdrawFailure } from "./cloud-answers.ts";
+import { artifactError } from "./failures.ts";
+import { requireAvailable, requirePort } from "./offer.ts";
+import { artifactPathKey, folderPathKey } from "./path-keys.ts";
+import { kindAt, targetOf } from "./places.ts";
+
+const NOT_OFFERED =
+  "Withdrawing isn't available on this organization's server right now; nothing was withdrawn.";
+
+/** `byMember` comes from the member key. The body's `via` is only checked, and then ignored. */
+export async function withdrawArtifact(
+  config: ServerConfig,
+  body: Record<string, unknown>,
+  byMember: boolean,
+) {
+  if (body.via !== undefined && body.via !== "member" && body.via !== "agent") {
+    throw new ApiError(400, "invalid_via", "via is member or agent.");
+  }
+  const named = nonBlank(body.id) ?? (await targetToWithdraw(config, textOf(body.path)));
+  const port = requirePort();
+  await requireAvailable(config, port, NOT_OFFERED);
+  const id = typeof named === "string" ? named : await idPublishedFrom(config, port, named);
+  if (!byMember) await holdAgentWithdrawToRecords(config, port, id);
+
+  const answer = await askCloud(() => port.withdraw({ id, via: byMember ? "member" : "agent" }));
+  // 410 says that it was withdrawn before, which is just as good.
+  if (answer.status !== 204 && answer.status !== 410) throw withdrawFailure(answer);
+  await markPublishedArtifactWithdrawn(config, id);
+  return { id, withdrawn: true };
+}
+
+async function targetToWithdraw(config: ServerConfig, path: string | undefined) {
+  if (!path)
+    throw artifactError(400, "invalid_path", "Give the id or the path of the page to withdraw.");
+  if (!isAbsolute(path)) {
+    throw artifactError(400, "invalid_path", "Give the absolute path of the file to withdraw.");
+  }
+  return await targetOf(config, path, await kindAt(path));
+}
+
+async function idPublishedFrom(config: ServerConfig, port: ArtifactsPort, target: PublishTarget) {
+  for (const key of await withdrawKeys(config, await realOrNamed(target.root), target)) {
+    const answer = await askCloud(() => port.findByPath(key));
+    const ids = idsFound(answer);
+    if (!ids) throw withdrawFailure(answer);
+    if (ids[0]) return ids[0];
+  }
+  const message = `${target.relative || "."} is not published, so there is nothing to withdraw.`;
+  throw artifactError(404, "artifact_not_found", message);
+}
+
+/** Every key that the path may have been published under, the likeliest first. It needn't exist. */
+async function withdrawKeys(
+  config: ServerConfig,
+  root: string,
+  { absolute, relative: named }: PublishTarget,
+) {
+  const real = await realpath(absolute).catch(async () =>
+    join(await realOrNamed(dirname(absolute)), basename(absolute)),
+  );
+  const asFile: string[] = [];
+  const asFolder: string[] = [];
+  if (isInsideFolder(root, real)) {
+    const relativePath = canonicalRelativePath(root, real);
+    const found = await warnOnFailure(READ_RECORDS, async () =>
+      findPublishedRecord(
+        config,
+        await publishedFileKey(config, { workspace: root, relativePath }),
+        real,
+      ),
+    );
+    asFile.push(relativePath, found?.relativePath ?? relativePath);
+    asFolder.push(pathBelow(root, real));
+  }
+  return new Set([
+    ...[...asFile, named].map((relative) => artifactPathKey({ root, relative })),
+    ...[...asFolder, named].map((relative) => folderPathKey({ root, relative })),
+  ]);
+}
+
+const realOrNamed = (path: string) => realpath(path).catch(() => path);
+
+/** Withdrawing deletes what other people saved in the page, so the member must have approved it. */
+async function holdAgentWithdrawToRecords(config: ServerConfig, port: ArtifactsPort, id: string) {
+  const answer = await port.read?.get(id).catch(() => undefined);
+  if (!answer || answer.status >= 500) throw withdrawFailedError();
+  // Being turned away for now says as little about the records as an outage does.
+  if (answer.status === 429) throw withdrawFailure(answer);
+  // It isn't the member's or doesn't exist: the cloud's response to the withdraw will say so.
+  if (answer.status >= 400) return;
+  // Only the owner is given a count. An administrator withdrawing a colleague's page has none.
+  if (fieldsOf(fieldsOf(answer.json).records).others === 0) return;
+  if (memberApprovalsOf(config).consumeApproval("withdraw", id)) return;
+  const message =
+    "Nothing was withdrawn: this page may hold records other people saved, and withdrawing deletes them. The member is asked first; ask again once they have said yes.";
+  throw new ApiError(403, "withdraw_needs_approval", message, { id });
+}

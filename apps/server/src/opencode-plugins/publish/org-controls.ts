@@ -1,0 +1,27 @@
+// The engine's own rules change only when it reloads, which waits until no chat runs. This guard makes
+// a tool that the organisation has switched off unusable from the next call on.
+import type { Environment } from "@ombrelay/foundation/process/environment-values";
+import { messageOf } from "@ombrelay/foundation/values/errors";
+import { getFromServer } from "../local-server.ts";
+import type { BeforeToolCall } from "../present/tool-calls.ts";
+import { wildcardMatches } from "../present/wildcards.ts";
+
+const LIMIT_MS = 3000;
+
+type Refusal = { tools: string[]; sentence: string };
+
+export function createOrgControlsGuard(env: Environment): BeforeToolCall {
+  let known: Refusal[] = [];
+  return async ({ tool }) => {
+    try {
+      const signal = AbortSignal.timeout(LIMIT_MS);
+      const { refusals } = await getFromServer("/app/org-controls", { env, signal });
+      if (Array.isArray(refusals)) known = refusals;
+    } catch (error) {
+      // The last known switches stay in force, beside the engine's own rules.
+      console.warn("[org-controls] could not be read:", messageOf(error));
+    }
+    const refusal = known.find(({ tools }) => tools.some((name) => wildcardMatches(tool, name)));
+    if (refusal) throw new Error(refusal.sentence);
+  };
+}

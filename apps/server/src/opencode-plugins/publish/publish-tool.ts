@@ -1,0 +1,73 @@
+import { nonBlank } from "@ombrelay/foundation/values/texts";
+import {
+  type ArtifactApproval,
+  PUBLISH_PERMISSION,
+  type PublishResult,
+  TITLE_MAX_CHARS,
+} from "@ombrelay/types/artifacts";
+import * as z from "zod";
+import { describeSkipped } from "../../core/artifacts/skipped-files.ts";
+import { titleTooLong } from "../../core/artifacts/targets.ts";
+import type { PluginTool } from "../engine-hooks.ts";
+import { postToServer } from "../local-server.ts";
+import type { PresentContext } from "../present/feature.ts";
+import { turnOf } from "../present/presenting.ts";
+import { pageToPublish } from "./chat-page.ts";
+import { askPermission, toolFailure, withFailureCodes } from "./tool-failures.ts";
+
+export const createPublishTool = (context: PresentContext): PluginTool => ({
+  description:
+    "Publishes an .html page, a .jsx component or a folder with an index.html as an artifact of the member's organisation, and gives its link. Publishing the same path again makes a new version at the same link.",
+  args: {
+    path: z.string().describe("The path of the file or folder"),
+    title: z.string().optional().describe("A short title; by default the page's own"),
+  },
+  execute: withFailureCodes("publish_failed", async (args, call) => {
+    const title = nonBlank(args["title"]) ?? "";
+    const tooLong = titleTooLong(title);
+    if (tooLong)
+      throw toolFailure("title_too_long", tooLong, {
+        limit: TITLE_MAX_CHARS,
+        length: title.length,
+      });
+    const {
+      absolute: path,
+      relative,
+      isMoved,
+    } = await pageToPublish(context, String(args["path"]), call);
+    const moved = isMoved ? `The file is now at ${path}; use that path from now on.` : undefined;
+
+    try {
+      const approval: ArtifactApproval = { permission: PUBLISH_PERMISSION, path };
+      await askPermission(call, PUBLISH_PERMISSION, relative || ".", { approval, title });
+      const sessionId = await context.chatOfCall(call.sessionID);
+      const body = { path, title, sessionId, turnId: await turnOf(context.client, call) };
+      const options = { env: context.env, signal: call.abort };
+      const result = (await postToServer("/app/artifacts/publish", body, options)) as PublishResult;
+      call.metadata({ artifact: result });
+      return [...linesAbout(result), ...(moved ? [moved] : [])].join("\n");
+    } catch (error) {
+      if (moved && error instanceof Error) error.message += `\n${moved}`;
+      throw error;
+    }
+  }),
+});
+
+function linesAbout({
+  path,
+  title,
+  link,
+  version,
+  files,
+  skipped = [],
+  skippedCount,
+  notes = [],
+}: PublishResult) {
+  const size = files === undefined ? "" : `, ${files} ${files === 1 ? "file" : "files"}`;
+  const leftOut = describeSkipped(skipped, { total: skippedCount }).map((line) => `- ${line}`);
+  return [
+    `Published ${path} as "${title}" (version ${version}${size}): ${link}`,
+    ...(leftOut.length > 0 ? ["Left out:", ...leftOut] : []),
+    ...notes,
+  ];
+}

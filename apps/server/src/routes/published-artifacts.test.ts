@@ -1,0 +1,298 @@
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { link, rename, rm, symlink, truncate, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { test } from "node:test";
+import { MIB } from "@ombrelay/foundation/values/amounts";
+import { getArtifactsPort, setArtifactsPort } from "../core/desktop-slots/artifacts-port.ts";
+import { publishedFieldsByPath } from "../core/state/published-artifacts.ts";
+import type { Answered } from "../testing/running-server.ts";
+import { runPublishingServer } from "./testing/publishing-server.ts";
+
+const posixOnly = { skip: process.platform === "win32" };
+const PAGE = "<title>Plan &amp; budget</title><p>Hello";
+const FONT = '<link rel="stylesheet" href="https://fonts.googleapis.com/css2?family=Inter">';
+
+const outcome = ({ status, body }: Answered) => `${status} ${body["code"] ?? ""}`.trim();
+const offering = (json: object) => ({ status: 200, json: { available: true, ...json } });
+const textOf = (upload: unknown) =>
+  Buffer.from((upload as { contentBase64: string }).contentBase64, "base64").toString();
+
+test("a page is published, shows its edits, gets a new version and is withdrawn", async (t) => {
+  const { cloud, write, publish, badge, listed, withdraw, at } = await runPublishingServer(t);
+  await write({ "docs/plan.html": PAGE });
+  assert.deepEqual(await badge("docs/plan.html"), { available: false });
+
+  cloud.publishedAlso = { dataRules: [{ collection: "votes", rule: "own", one: true, seeded: 1 }] };
+  const { status, body } = await publish("docs/plan.html", { sessionId: "chat", move: true });
+  const { title, path, notes, ...published } = body;
+  assert.deepEqual([status, title, path], [201, "Plan & budget", "docs/plan.html"]);
+  assert.deepEqual(notes, ["Data rules: votes own (one each).", "Seeded 1 record in votes."]);
+  assert.deepEqual([textOf(cloud.uploads[0]), cloud.uploads[0]?.move], [PAGE, false]);
+  const live = { available: true, policy: "allow", published };
+  assert.deepEqual(await badge("docs/plan.html"), { ...live, changedSincePublish: false });
+
+  await write({ "docs/plan.html": `${PAGE}!` });
+  assert.deepEqual(await badge("docs/plan.html"), { ...live, changedSincePublish: true });
+  const again = await publish("docs/plan.html", { as: "window", move: true });
+  assert.deepEqual(
+    [again.body["id"], again.body["version"], cloud.uploads[1]?.move],
+    [body["id"], 2, true],
+  );
+  assert.partialDeepStrictEqual(await listed(), [
+    { title, count: 1, lastSessionId: "chat", published: true, version: 2 },
+  ]);
+
+  await rm(at("docs/plan.html"));
+  assert.equal(outcome(await withdraw({ path: at("docs/plan.html"), via: "member" })), "200");
+  assert.deepEqual(cloud.withdrawals, [{ id: body["id"], via: "agent" }]);
+  assert.partialDeepStrictEqual(await listed(), [{ published: false, exists: false }]);
+  assert.equal(outcome(await withdraw({ path: at("docs/plan.html") })), "404 artifact_not_found");
+});
+
+test(
+  "a record follows its file, belongs to one organisation, and goes with its project",
+  posixOnly,
+  async (t) => {
+    const { cloud, write, publish, badge, ask, at, config, site } = await runPublishingServer(t);
+    await write({ "old/p.html": PAGE });
+    const { id } = (await publish("old/p.html")).body;
+    await rename(at("old"), at("new"));
+    await symlink(at("new"), at("old"));
+    assert.partialDeepStrictEqual((await publish("new/p.html")).body, {
+      id,
+      version: 2,
+      path: "new/p.html",
+    });
+    assert.deepEqual([...(await publishedFieldsByPath(config, site)).keys()], ["new/p.html"]);
+
+    const bind = (brivaneOrgId: string) =>
+      ask("PATCH /app/config", { as: "window", body: { ombrelay: { brivaneOrgId } } });
+    await bind("another");
+    assert.equal((await badge("new/p.html"))["published"], null);
+    await bind("");
+    cloud.artifacts.clear();
+    assert.partialDeepStrictEqual(await badge("new/p.html"), {
+      published: { id },
+      withdrawn: true,
+    });
+
+    await ask(`DELETE /workspaces/${config.workspaces[0]?.id}`, { as: "host" });
+    assert.equal((await publishedFieldsByPath(config, site)).size, 0);
+  },
+);
+
+test("what mustn't go up is refused with a code, and nothing is sent", posixOnly, async (t) => {
+  const { cloud, write, publish, at, folder } = await runPublishingServer(t);
+  const inLatin1 = (text: string) => Buffer.from(text, "latin1");
+  await write({
+    "empty.html": "",
+    "huge.html": "",
+    "twin.html": PAGE,
+    "notes.txt": "x",
+    "local.jsx": 'import secret from "./notes.txt"; export default () => <p>{secret}</p>;',
+    "unsafe.html":
+      "<script>brivane.data.list('a').then((r) => { list.innerHTML = r[0].name; })</script>",
+    "fonts.html": inLatin1(`${FONT}<p>Smörgås`),
+    "plain.html": inLatin1("<p>Smörgås"),
+  });
+  await writeFile(join(folder, "secret.html"), "secret");
+  await symlink(join(folder, "secret.html"), at("link.html"));
+  await symlink(folder, at("door"));
+  await link(at("twin.html"), at("other-name"));
+  await truncate(at("huge.html"), 65 * MIB);
+  execFileSync("mkfifo", [at("pipe.html")]);
+
+  for (const [path, expected] of Object.entries({
+    "../secret.html": "400 outside_workspace",
+    "link.html": "400 outside_workspace",
+    door: "400 outside_workspace",
+    "missing.html": "404 file_not_found",
+    "notes.txt": "400 not_html",
+    "pipe.html": "400 not_a_file",
+    "twin.html": "400 hard_linked",
+    "empty.html": "400 empty_file",
+    "local.jsx": "400 compile_failed",
+    "unsafe.html": "400 unsafe_html_write",
+    "fonts.html": "400 compile_failed",
+  })) {
+    assert.equal(outcome(await publish(path)), expected, path);
+  }
+  assert.deepEqual((await publish("huge.html")).body["details"], {
+    limit: 25 * MIB,
+    size: 65 * MIB,
+  });
+  const tooLong = await publish("plain.html", { title: "a".repeat(201) });
+  assert.deepEqual(tooLong.body["details"], { limit: 200, length: 201 });
+  assert.equal(cloud.uploads.length, 0);
+
+  await publish("plain.html");
+  assert.partialDeepStrictEqual(cloud.uploads, [
+    { contentBase64: inLatin1("<p>Smörgås").toString("base64") },
+  ]);
+});
+
+test(
+  "a folder goes up with its own files alone, and the others are named",
+  posixOnly,
+  async (t) => {
+    const { cloud, write, publish, listed, withdraw, at } = await runPublishingServer(t);
+    await write({
+      "site/index.html": FONT,
+      "site/css/main.css": "p{}",
+      "site/.env": "secret",
+      "site/.git/config": "secret",
+      "site/.DS_Store": "",
+      "site/node_modules/a.js": "",
+      "site/movie.mp4": "",
+      "private.txt": "secret",
+    });
+    await symlink(at("private.txt"), at("site/leak.txt"));
+    await symlink(at("site/css/main.css"), at("site/theme.css"));
+    await symlink(at("site/css"), at("site/styles"));
+
+    const { body } = await publish("site");
+    assert.partialDeepStrictEqual(body, { title: "site", path: "site", files: 3, skippedCount: 6 });
+    assert.deepEqual(body["skipped"], [
+      { path: ".env", reason: "hidden" },
+      { path: ".git/", reason: "hidden" },
+      { path: "leak.txt", reason: "outside the folder" },
+      { path: "movie.mp4", reason: "type not allowed" },
+      { path: "node_modules/", reason: "folder not included" },
+      { path: "styles/", reason: "folder not included" },
+    ]);
+    const { files } = cloud.uploads[0] as { files: { path: string }[] };
+    assert.deepEqual(
+      files.map(({ path }) => path),
+      ["css/main.css", "index.html", "theme.css"],
+    );
+    assert.match(textOf(files[1]), /\/a\/lib\/v2\/font-inter\.css/);
+    assert.equal(textOf(files[2]), "p{}");
+
+    assert.equal((await publish("")).body["path"], ".");
+    assert.partialDeepStrictEqual(await listed(), [
+      { path: "site", kind: "folder", published: true },
+    ]);
+    assert.equal((await withdraw({ path: at("site") })).body["id"], body["id"]);
+
+    cloud.capabilities = offering({ limits: { maxFiles: 2 } });
+    const refused = await publish("site");
+    assert.deepEqual(
+      [outcome(refused), refused.body["details"]],
+      ["413 too_many_files", { limit: 2, count: 3 }],
+    );
+    assert.match(
+      String(refused.body["message"]),
+      /try again\. Skipped: \.git\/: hidden; .*type not allowed\.$/,
+    );
+  },
+);
+
+test("the agent's token gets past neither the policy nor the member's approval", async (t) => {
+  const { cloud, write, publish, approve, refresh, at } = await runPublishingServer(t);
+  await write({ "p.html": PAGE, "other.html": PAGE });
+  const approval = { permission: "publish", path: at("p.html") };
+  cloud.capabilities = offering({ publish: "ask" });
+  assert.equal(outcome(await approve(approval, "client")), "403 forbidden");
+  assert.equal(
+    outcome(await approve({ permission: "withdraw", id: "short" })),
+    "400 invalid_approval",
+  );
+  assert.equal(outcome(await approve(approval)), "204");
+  const tries = [await publish("other.html"), await publish("p.html"), await publish("p.html")];
+  assert.deepEqual(tries.map(outcome), [
+    "403 publish_not_approved",
+    "201",
+    "403 publish_not_approved",
+  ]);
+  assert.equal(outcome(await publish("p.html", { as: "window" })), "201");
+
+  await approve(approval);
+  setArtifactsPort(getArtifactsPort());
+  assert.equal(outcome(await publish("p.html")), "403 publish_not_approved");
+
+  // A stored policy holds through an outage, and until a refresh has stored a looser one.
+  cloud.capabilities = offering({ publish: "a-newer-word" });
+  await refresh();
+  for (cloud.capabilities of [new Error("offline"), offering({})]) {
+    assert.equal(outcome(await publish("p.html")), "403 publish_denied_by_policy");
+  }
+  await refresh();
+  assert.equal(outcome(await publish("p.html")), "201");
+});
+
+test("the agent withdraws other people's records only with the member's approval", async (t) => {
+  const { cloud, withdraw, approve } = await runPublishingServer(t);
+  const id = crypto.randomUUID();
+  for (const [artifact, expected] of [
+    [{ status: 200, json: { records: { others: 3 } } }, "403 withdraw_needs_approval"],
+    [{ status: 200, json: {} }, "403 withdraw_needs_approval"],
+    [{ status: 429, json: {} }, "429 rate_limited"],
+    [new Error("offline"), "502 withdraw_failed"],
+  ] as const) {
+    cloud.artifact = artifact;
+    assert.equal(outcome(await withdraw({ id, via: "member" })), expected);
+  }
+  assert.deepEqual(cloud.withdrawals, []);
+
+  cloud.artifact = { status: 200, json: { records: { others: 3 } } };
+  await approve({ permission: "withdraw", id: ` ${id} ` });
+  assert.equal(outcome(await withdraw({ id })), "200");
+  assert.equal(outcome(await withdraw({ id }, "window")), "200");
+  assert.deepEqual(
+    cloud.withdrawals.map(({ via }) => via),
+    ["agent", "member"],
+  );
+});
+
+test("a refresh stores what the cloud says, and an outage changes nothing", async (t) => {
+  const { cloud, refresh, publish, ask } = await runPublishingServer(t);
+  const signedOut = Object.assign(new Error("signed out"), { code: "not_signed_in" });
+  for (const [capabilities, offer, changed, toolsMoved, published] of [
+    [signedOut, "unknown", false, false, "401 not_signed_in"],
+    [{ status: 503, json: null }, "unknown", false, false, "503 artifacts_unavailable"],
+    [offering({ publish: "deny" }), "offered", true, false, "403 publish_denied_by_policy"],
+    [{ status: 404, json: null }, "not-offered", true, true, "503 artifacts_not_offered"],
+    // The engine hasn't been reloaded yet, so the reload is asked for again.
+    [signedOut, "not-offered", true, true, "401 not_signed_in"],
+    [offering({ publish: "deny" }), "offered", false, false, "403 publish_denied_by_policy"],
+  ] as const) {
+    cloud.capabilities = capabilities;
+    assert.deepEqual(await refresh(), {
+      available: offer === "offered",
+      offer,
+      changed,
+      toolsMoved,
+    });
+    assert.equal(outcome(await publish("p.html")), published);
+  }
+
+  const model = { chat: "large", effort: "low" };
+  cloud.desktopConfig = {
+    telemetryLevel: "off",
+    allowBrowser: false,
+    model: { ...model, image: 7 },
+  };
+  assert.equal((await refresh())["changed"], true);
+  assert.deepEqual((await ask("GET /app/model")).body, { model });
+  cloud.desktopConfig = { error: "a proxy's page" };
+  assert.equal((await refresh())["changed"], false);
+  assert.partialDeepStrictEqual((await ask("GET /app/org-controls")).body, {
+    refusals: [{ tools: ["web_*"] }],
+  });
+});
+
+test("a component is previewed as it would be published, without the cloud", async (t) => {
+  const { cloud, write, ask, at } = await runPublishingServer(t);
+  cloud.capabilities = new Error("offline");
+  await write({
+    "a.jsx": "export default () => <p>Previewed</p>;",
+    "broken.jsx": "<p",
+    "p.html": PAGE,
+  });
+  const preview = (path: string) =>
+    ask(`GET /app/artifacts/preview?path=${encodeURIComponent(at(path))}`);
+  assert.match(String((await preview("a.jsx")).body["html"]), /<title>a\.jsx<\/title>.*Previewed/s);
+  assert.equal(outcome(await preview("broken.jsx")), "400 compile_failed");
+  assert.equal(outcome(await preview("p.html")), "400 not_jsx");
+});

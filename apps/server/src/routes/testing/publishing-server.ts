@@ -1,0 +1,86 @@
+// A server whose artifacts port leads to a small cloud in memory.
+import { randomUUID } from "node:crypto";
+import { mkdir, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import type { TestContext } from "node:test";
+import type { ArtifactsPort, CloudAnswer } from "../../core/desktop-slots/artifacts-port.ts";
+import { runServer } from "../../testing/running-server.ts";
+
+type Upload = Parameters<ArtifactsPort["publish"]>[0];
+
+export async function runPublishingServer(t: TestContext) {
+  const artifacts = new Map<string, { id: string; version: number }>();
+  /** A test changes these. An `Error` is thrown instead of answered. */
+  const cloud = {
+    capabilities: { status: 200, json: { available: true } } as CloudAnswer | Error,
+    desktopConfig: { telemetryLevel: "off" } as object,
+    artifact: { status: 200, json: { records: { others: 0 } } } as CloudAnswer | Error,
+    /** Further fields of the response to a publish. */
+    publishedAlso: {},
+    uploads: [] as (Upload & { move?: boolean })[],
+    withdrawals: [] as { id: string; via: string }[],
+    artifacts,
+  };
+  const answered = async (answer: CloudAnswer | Error) =>
+    answer instanceof Error ? Promise.reject(answer) : answer;
+
+  const artifactsPort: Partial<ArtifactsPort> = {
+    capabilities: () => answered(cloud.capabilities),
+    desktopConfig: async () => cloud.desktopConfig,
+    async publish(body, options) {
+      cloud.uploads.push({ ...body, ...options });
+      const { id = randomUUID(), version = 0 } = artifacts.get(body.pathKey) ?? {};
+      artifacts.set(body.pathKey, { id, version: version + 1 });
+      const json = {
+        id,
+        link: `https://console.test/a/${id}`,
+        version: version + 1,
+        access: "owner",
+      };
+      return { status: 201, json: { ...json, ...cloud.publishedAlso } };
+    },
+    findByPath: async (key) => ({
+      status: 200,
+      json: { items: [artifacts.get(key) ?? []].flat() },
+    }),
+    async withdraw(withdrawal) {
+      cloud.withdrawals.push(withdrawal);
+      for (const [key, { id }] of artifacts) if (id === withdrawal.id) artifacts.delete(key);
+      return { status: 204, json: null };
+    },
+    read: { get: () => answered(cloud.artifact) } as unknown as ArtifactsPort["read"],
+  };
+  const server = await runServer(t, { artifactsPort });
+  const at = (path: string) => join(server.site, path);
+
+  return {
+    ...server,
+    cloud,
+    at,
+    async write(files: Record<string, string | Buffer>) {
+      for (const [path, content] of Object.entries(files)) {
+        await mkdir(dirname(at(path)), { recursive: true });
+        await writeFile(at(path), content);
+      }
+    },
+    /** As the agent, unless `as` is "window". */
+    publish: (path: string, { as = "client", ...more }: Record<string, unknown> = {}) =>
+      server.ask("POST /app/artifacts/publish", {
+        as: String(as),
+        body: { path: at(path), ...more },
+      }),
+    withdraw: (body: object, as = "client") =>
+      server.ask("POST /app/artifacts/withdraw", { as, body }),
+    approve: (body: object, as = "window") =>
+      server.ask("POST /app/artifacts/approvals", { as, body }),
+    refresh: async () => (await server.ask("POST /app/artifacts/capability/refresh")).body,
+    badge: async (path: string) =>
+      (await server.ask(`GET /app/artifacts/published?path=${encodeURIComponent(at(path))}`)).body,
+    async listed() {
+      const { body } = await server.ask(
+        `GET /workspace/${server.config.workspaces[0]?.id}/artifacts`,
+      );
+      return body["items"] as Record<string, unknown>[];
+    },
+  };
+}

@@ -1,0 +1,41 @@
+// What the member can do with a page and its artifact.
+import type { PublishResult } from "@ombrelay/types/artifacts";
+import { ExternalLink } from "lucide-react";
+import type { App } from "../../app/app.ts";
+import { useApp } from "../../app/context.ts";
+import { unwrap } from "../../clients/failure.ts";
+import { Button } from "../../ui/button.tsx";
+import { confirm } from "../../ui/dialog.tsx";
+import { reworded } from "./failure-words.ts";
+
+export const publish = ({ server }: App, page: { path: string; title?: string; move?: boolean }) =>
+  server.ask<PublishResult>("POST /app/artifacts/publish", page).catch(reworded);
+
+export function OpenArtifact({ id }: { id: string }) {
+  const { vantor } = useApp().bridge;
+  const open = () => vantor.openConsole({ destination: "artifact", artifactId: id }).then(unwrap);
+  return (
+    <Button icon={ExternalLink} onClick={open}>
+      Open link
+    </Button>
+  );
+}
+
+export function Withdraw({ id, onDone }: { id: string; onDone(): unknown }) {
+  const app = useApp();
+  async function withdraw() {
+    const text = "Its link stops working, and what people saved in it is deleted. Your files stay.";
+    if (
+      !(await confirm(app, {
+        title: "Withdraw this page?",
+        text,
+        action: "Withdraw",
+        danger: true,
+      }))
+    )
+      return;
+    await app.server.ask("POST /app/artifacts/withdraw", { id }).catch(reworded);
+    await onDone();
+  }
+  return <Button onClick={withdraw}>Withdraw…</Button>;
+}
