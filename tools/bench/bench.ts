@@ -14,6 +14,7 @@ import { measureModelAnswer } from "./model-answer.ts";
 import { measureNpmStart } from "./npm-start.ts";
 import { measureBesideStreams, measureEventDelay, measureRate } from "./proxy.ts";
 import { measureRail } from "./rail.ts";
+import { measureScheduledTasks } from "./scheduled-tasks.ts";
 import { measureMemory, measureStart } from "./start-and-memory.ts";
 import { measureTerminal } from "./terminal.ts";
 import { measureWorkbook } from "./workbook.ts";
@@ -37,6 +38,7 @@ const ROWS: Record<string, () => Promise<Line[]>> = {
   rail: measureRail,
   log: measureLogScrub,
   terminal: measureTerminal,
+  tasks: measureScheduledTasks,
 };
 const WIDTHS = [76, 36, 28, 14];
 

@@ -17,6 +17,8 @@ export type ServerSettings = {
   memberKey: string;
   /** The member's, for the model API. */
   accessToken: string;
+  /** Brings the due times of scheduled tasks closer. */
+  clockAheadMs?: number;
 };
 
 /** The one message that comes back. */
@@ -41,7 +43,7 @@ process.once("disconnect", async () => {
 });
 
 function start(settings: ServerSettings) {
-  const { workspace, engine, memberKey, accessToken, ...options } = settings;
+  const { workspace, engine, memberKey, accessToken, clockAheadMs = 0, ...options } = settings;
   // The stand-in cloud keeps no published pages.
   const unavailable = async () => {
     throw Object.assign(new Error("Nothing can be published."), { code: "vantor_unavailable" });
@@ -50,6 +52,7 @@ function start(settings: ServerSettings) {
     ...options,
     scratchRoot: serverRoots().agent.scratch,
     workspaces: [workspace],
+    clock: () => Date.now() + clockAheadMs,
     manageOpencode: true,
     opencodeBin: engine,
     brivaneAccessToken: async () => accessToken,

@@ -49,7 +49,7 @@ export async function createDrilledServer({ data, cloud, secrets, onUnaskedEnd }
   let url = "";
   let starts = 0;
 
-  function startInProgram(): Running {
+  function startInProgram(clockAheadMs: number): Running {
     const server = startLocalServer({
       data,
       modelApi: cloud.modelApi,
@@ -60,6 +60,7 @@ export async function createDrilledServer({ data, cloud, secrets, onUnaskedEnd }
         approvalMode: "auto",
         engine: ENGINE,
         accessToken: cloud.accessToken,
+        clockAheadMs,
       },
     });
     return { ...server, ready: async () => (await server.ready()).url };
@@ -123,11 +124,11 @@ export async function createDrilledServer({ data, cloud, secrets, onUnaskedEnd }
     url: () => url,
     pid: () => running?.pid,
 
-    async start(as: "program" | "command" = "program"): Promise<void> {
+    async start(as: "program" | "command" = "program", clockAheadMs = 0): Promise<void> {
       // The next one writes its own log from the start.
       if (starts > 0) await rename(logFile, `${logFile}.${starts}`);
       starts += 1;
-      const started = as === "program" ? startInProgram() : startCommand();
+      const started = as === "program" ? startInProgram(clockAheadMs) : startCommand();
       running = started;
       void started.ended.then(() => {
         if (running !== started) return;

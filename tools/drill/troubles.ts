@@ -3,6 +3,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { Chance } from "./chance.ts";
 import { CROWDS } from "./crowds.ts";
+import { killAroundDueTime } from "./due-time.ts";
 import { canLimit, limit } from "./limits.ts";
 import { ODD_REQUESTS } from "./odd-requests.ts";
 import type { Scene } from "./scene.ts";
@@ -53,6 +54,7 @@ const OF_THE_SERVER: readonly Trouble[] = [
       await server.start();
     },
   },
+  { name: "the server is killed around a task's due time", run: killAroundDueTime },
   {
     name: "the server's own command takes over, and is killed",
     async run({ server }, chance) {

@@ -1,6 +1,8 @@
 // The shell's only way to the maker's cloud platform API, which the code calls Vantor.
+
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type { McpTokenMint } from "@ombrelay/types/desktop/cloud";
+import type { RunAllowances } from "@ombrelay/types/scheduled-tasks";
 import { startMcpConnect } from "./connect-return.ts";
 import { type ConsoleOptions, createConsoleCalls } from "./console-calls.ts";
 import { vantorError } from "./vantor-errors.ts";
@@ -27,9 +29,6 @@ export type VantorOptions = RequestOptions &
     /** The edition whose newest version to ask for; unset in the normal app. */
     appVersionApp?: string | undefined;
   };
-
-/** What a scheduled run may do with nobody there to ask. */
-type Unattended = { allowEverything: boolean; capabilities: string[] };
 
 export type VantorClient = ReturnType<typeof createVantorClient>;
 
@@ -68,7 +67,7 @@ export function createVantorClient(options: VantorOptions) {
       if (!orgId) throw vantorError("missing_org");
       return await requestOk({ path: "/v1/me/desktop-config" }, orgId);
     },
-    async mintMcpToken({ unattended }: { unattended?: Unattended } = {}) {
+    async mintMcpToken({ unattended }: { unattended?: RunAllowances } = {}) {
       const orgId = await freshOrgId();
       const call = {
         method: "POST",

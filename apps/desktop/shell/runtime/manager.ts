@@ -28,6 +28,7 @@ type Ports = Pick<
   | "print"
   | "readPluginFile"
   | "tesselApiOrigins"
+  | "scheduledTaskHooks"
   | "telemetry"
   | "onEngineGaveUp"
 >;
@@ -192,6 +193,7 @@ export function createRuntimeManager({
       return { found, harness, resolvedPath: path, resolvedSource: source };
     },
     engineInstall: programs.install,
+    wakeScheduledTasks: async () => await server?.handle.wakeScheduledTasks(),
     telemetryLevel: () => server?.handle.telemetryLevel() ?? null,
     /** Whether the engine started last was the harness; null before the first. */
     startedHarness: () => startedHarness,

@@ -1,7 +1,8 @@
 // What runs once the runtime is ready. Nothing slow may stand before the windows.
 import { messageOf } from "@ombrelay/foundation/values/errors";
-import { nativeTheme, session } from "electron";
+import { nativeTheme, powerMonitor, session } from "electron";
 import { runGuardedSteps } from "../lifecycle/guarded-steps.ts";
+import { wakeSchedulerOnResume } from "../scheduled-tasks/hooks.ts";
 import { forwardedDeepLinks } from "../windows/deep-links.ts";
 import { installMediaPermissionHandlers } from "../windows/permissions.ts";
 import type { Parts } from "./parts.ts";
@@ -23,6 +24,7 @@ async function runStartupAfterReady(parts: Parts) {
 
   installMediaPermissionHandlers(session.defaultSession, windows.registry.liveAppWindows);
   parts.browser.preparePartition();
+  wakeSchedulerOnResume(powerMonitor, runtime.manager.wakeScheduledTasks);
   nativeTheme.on("updated", windows.appearance.applyWindowsTitleBarOverlay);
 
   const { brandAppName } = await workspaces.store.getDesktopBootstrapConfig();

@@ -14,6 +14,7 @@ export function commandTableOf(parts: Parts) {
     ...parts.runtime.commands,
     ...parts.system.commands,
     ...parts.skills.commands,
+    ...parts.scheduledTasks.commands,
     ...parts.windows.commands,
     ...parts.menu.commands,
     ...parts.browser.commands,

@@ -12,6 +12,7 @@ import type { Launch } from "./launch.ts";
 import { openMainLog } from "./log.ts";
 import { wireMenu } from "./menu.ts";
 import { type Runtime, wireRuntime } from "./runtime.ts";
+import { wireScheduledTasks } from "./scheduled-tasks.ts";
 import { wireShutdown } from "./shutdown.ts";
 import { wireSkills } from "./skills.ts";
 import { wireSystem } from "./system.ts";
@@ -57,8 +58,20 @@ export async function wireParts(launch: Launch) {
     serverInfo: () => runtime.manager.ombrelayServerInfo(),
   });
   const skills = wireSkills(launch, { account });
+  const scheduledTasks = wireScheduledTasks(launch, {
+    windows,
+    account,
+    memberKey,
+    serverInfo: () => runtime.manager.ombrelayServerInfo(),
+  });
   const browser: Browser = wireBrowser(launch, { bridgeScript, system, windows, account });
-  const runtime: Runtime = wireRuntime(launch, { registry, workspaces, account, browser });
+  const runtime: Runtime = wireRuntime(launch, {
+    registry,
+    workspaces,
+    account,
+    browser,
+    scheduledTaskHooks: scheduledTasks.hooks,
+  });
   const shutdown = wireShutdown({ windows, runtime, uiControl });
 
   return {
@@ -74,6 +87,7 @@ export async function wireParts(launch: Launch) {
     account,
     skills,
     browser,
+    scheduledTasks,
     runtime,
     shutdown,
   };

@@ -1,4 +1,5 @@
 // The local server and its engine: their manager, their boot, and the setup state around the boot.
+import type { ScheduledTaskHooks } from "@ombrelay/types/scheduled-tasks";
 import { app, BrowserWindow, session } from "electron";
 import { pushTo } from "../bridge/push.ts";
 import { createAgentEngineStore } from "../runtime/agent-engine-choice.ts";
@@ -22,11 +23,15 @@ type Needs = {
   workspaces: Workspaces;
   account: WiredAccount;
   browser: Browser;
+  scheduledTaskHooks: ScheduledTaskHooks;
 };
 
 export type Runtime = ReturnType<typeof wireRuntime>;
 
-export function wireRuntime(launch: Launch, { registry, workspaces, account, browser }: Needs) {
+export function wireRuntime(
+  launch: Launch,
+  { registry, workspaces, account, browser, scheduledTaskHooks }: Needs,
+) {
   const { roots } = launch;
   const workspaceStore = workspaces.store;
   const agentEngine = createAgentEngineStore({ userDataPath: roots.userData });
@@ -41,6 +46,7 @@ export function wireRuntime(launch: Launch, { registry, workspaces, account, bro
     resolveProxy: (url) => session.defaultSession.resolveProxy(url),
     ...account.serverPorts,
     browser: browser.agent,
+    scheduledTaskHooks,
     onEngineGaveUp(reason): void {
       const failure = runtimeBootstrap.fail(engineGaveUpFailure(reason));
       if (failure) registry.sendToAppWindows("ombrelay:runtime:failed", failure);

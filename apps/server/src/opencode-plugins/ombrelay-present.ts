@@ -10,6 +10,7 @@ import { createPresentContext, type PresentFeature } from "./present/feature.ts"
 import { createFirstCopies } from "./present/first-copies.ts";
 import { createFolderSections } from "./present/folder-sections.ts";
 import { createFollowUps } from "./present/follow-ups.ts";
+import { createGoals } from "./present/goals.ts";
 import { createGuards } from "./present/guards.ts";
 import { createInboxOutputs } from "./present/inbox-outputs.ts";
 import { createNewConnectors } from "./present/new-connectors.ts";
@@ -29,6 +30,7 @@ export async function ombrelayPresent(input: PluginInput) {
     createFirstCopies(context),
     createInboxOutputs(context),
     createCutReplies(),
+    createGoals(context),
   ];
   const sendFollowUp = createFollowUps(context, features);
   let guards: BeforeToolCall | undefined;

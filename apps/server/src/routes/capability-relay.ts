@@ -5,10 +5,14 @@ import { requireClientScope } from "../core/http/authentication.ts";
 import { readJsonBody } from "../core/http/bodies.ts";
 import { jsonResponse } from "../core/http/errors.ts";
 import { capabilityCallOf } from "../features/rail/relay/capability-call.ts";
+import type { UnattendedToken } from "../features/scheduled-tasks/run-tokens.ts";
 import type { RouteHandlers } from "./table.ts";
 
-export function createCapabilityRelayRoutes({ config }: { config: ServerConfig }): RouteHandlers {
-  const load = async () => (await import("../features/rail/relay/relay.ts")).createRelay(config);
+type Needs = { config: ServerConfig; unattendedToken: UnattendedToken };
+
+export function createCapabilityRelayRoutes({ config, unattendedToken }: Needs): RouteHandlers {
+  const load = async () =>
+    (await import("../features/rail/relay/relay.ts")).createRelay(config, unattendedToken);
   let loading: ReturnType<typeof load> | undefined;
   return {
     [`POST ${CLOUD_CAPABILITY_ROUTE}` as const]: async (context) => {

@@ -18,9 +18,9 @@ import type { RouteHandlers } from "./table.ts";
 const USUAL_FILES = 50;
 const MOST_FILES = 200;
 
-type Needs = { config: ServerConfig; workspaceOf: WorkspaceOf };
+type Needs = { config: ServerConfig; workspaceOf: WorkspaceOf; home?: string };
 
-export function createChatFolderRoutes({ config, workspaceOf }: Needs): RouteHandlers {
+export function createChatFolderRoutes({ config, workspaceOf, home }: Needs): RouteHandlers {
   /** What is recorded for the chat; nothing for one that the record doesn't name. */
   const entryOf = ({ params }: RouteContext) => {
     resolveWorkspaceWithoutBootstrap(config, params["id"] ?? "");
@@ -35,7 +35,7 @@ export function createChatFolderRoutes({ config, workspaceOf }: Needs): RouteHan
       throw invalidPayload("path is required");
     }
     const client = createWorkspaceOpencodeClient(config, await workspaceOf(context));
-    return { change: { config, client, chat: chatIn(context), path }, check };
+    return { change: { config, home, client, chat: chatIn(context), path }, check };
   };
 
   return {

@@ -1,9 +1,10 @@
 // A workspace's chats, for clients that don't use the engine's own API.
 import { Readable } from "node:stream";
+import { messageOf } from "@ombrelay/foundation/values/errors";
 import { plainWrite, readStringField } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import {
-  listWorkspaceSessions,
+  listSessionsWithout,
   readWorkspaceSession,
   readWorkspaceSessionMessages,
   readWorkspaceSessionSnapshot,
@@ -25,11 +26,23 @@ import type { RouteHandlers } from "./table.ts";
 const LONGEST_TITLE = 120;
 const LONGEST_PROMPT = 100_000;
 
-type Needs = { config: ServerConfig; workspaceOf: WorkspaceOf };
+type Needs = {
+  config: ServerConfig;
+  workspaceOf: WorkspaceOf;
+  /** The chats that scheduled runs made in the workspace. */
+  runChats(workspaceId: string): Promise<Set<string>>;
+};
 
-export function createChatRoutes({ config, workspaceOf }: Needs): RouteHandlers {
+export function createChatRoutes({ config, workspaceOf, runChats }: Needs): RouteHandlers {
   const clientOf = async (context: RouteContext) =>
     createWorkspaceOpencodeClient(config, await workspaceOf(context));
+
+  /** The list is worth more with the runs' chats in it than not at all. */
+  const runChatsOrNone = (workspaceId: string) =>
+    runChats(workspaceId).catch((error: unknown) => {
+      console.warn("[sessions] could not read the scheduled runs' chats:", messageOf(error));
+      return new Set<string>();
+    });
 
   return {
     "POST /workspace/:id/sessions": plainWrite(async (context) => {
@@ -40,8 +53,11 @@ export function createChatRoutes({ config, workspaceOf }: Needs): RouteHandlers 
     }),
 
     "GET /workspace/:id/sessions": async (context) => {
-      const client = await clientOf(context);
-      const items = await listWorkspaceSessions(client, listQueryIn(context.url));
+      const workspace = await workspaceOf(context);
+      const { withoutRuns, ...query } = listQueryIn(context.url);
+      const hidden = withoutRuns ? await runChatsOrNone(workspace.id) : new Set<string>();
+      const client = createWorkspaceOpencodeClient(config, workspace);
+      const items = await listSessionsWithout(client, query, hidden);
       // Streamed in pieces, since concatenating thousands of chats would double their memory.
       const pieces = [Buffer.from('{"items":'), items, Buffer.from("}")];
       const content = Readable.from(pieces, { objectMode: false });
@@ -98,15 +114,13 @@ const limitIn = ({ searchParams }: URL) =>
 
 function listQueryIn(url: URL) {
   const { searchParams } = url;
-  const query = {
+  return {
     roots: parseOptionalBoolean(searchParams.get("roots"), "roots"),
     start: parseOptionalNonNegativeInteger(searchParams.get("start"), "start"),
     search: searchParams.get("search")?.trim() || undefined,
     limit: limitIn(url),
+    withoutRuns: parseOptionalBoolean(searchParams.get("withoutRuns"), "withoutRuns"),
   };
-  // Until scheduled runs make chats, there are none to leave out.
-  parseOptionalBoolean(searchParams.get("withoutRuns"), "withoutRuns");
-  return query;
 }
 
 function titleIn(body: Record<string, unknown>): string {

@@ -1,13 +1,15 @@
 // Creates every route module with its dependencies, and builds the route table from them.
 
-import { createEnvService } from "../agent/environment/saved-variables.ts";
+import { createEnvService, type EnvService } from "../agent/environment/saved-variables.ts";
 import type { UpstreamFetch } from "../agent/models/model-api.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
+import { createWorkspaceOpencodeClient } from "../core/engine-client/client.ts";
 import { externalFetch } from "../core/http/outbound.ts";
 import type { Route } from "../core/http/routing.ts";
 import { createTokenService, type TokenService } from "../core/http/tokens.ts";
 import { createWorkspaceResolver, type ResolveWorkspace } from "../core/workspaces/resolve.ts";
 import { reloadOpencodeEngine } from "../engine/hosting/reload.ts";
+import { createScheduledTasks, type ScheduledTasks } from "../features/scheduled-tasks/service.ts";
 import { createAddedWorkspaceRoutes } from "./added-workspaces.ts";
 import { createAppSettingsRoutes } from "./app-settings.ts";
 import { createApprovalAndReloadRoutes } from "./approvals-and-reloads.ts";
@@ -36,6 +38,7 @@ import { createPublishedArtifactRoutes } from "./published-artifacts.ts";
 import { createRailRoutes } from "./rail.ts";
 import { createReportingRoutes } from "./reporting.ts";
 import { createSavedVariableRoutes } from "./saved-variables.ts";
+import { createScheduledTaskRoutes } from "./scheduled-tasks.ts";
 import { createSkillRoutes } from "./skills.ts";
 import { createStatusRoutes } from "./status.ts";
 import { createRouteTable } from "./table.ts";
@@ -49,6 +52,10 @@ import { createWorkspaceRoutes } from "./workspaces.ts";
 export type RouteServices = {
   config: ServerConfig;
   tokens: TokenService;
+  env: EnvService;
+  scheduledTasks: ScheduledTasks;
+  /** In place of the member's home folder. */
+  home?: string;
   resolveWorkspace: ResolveWorkspace;
   /** Called after each change of the server's list of workspaces. */
   onWorkspacesChanged(): void;
@@ -63,7 +70,7 @@ export function createRoutes(services: RouteServices): Route[] {
   const reloadEveryFolder: ReloadEngine = (workspace) =>
     reloadOpencodeEngine(config, workspace, { everyFolder: true });
   const list = createWorkspaceList({ config, onWorkspacesChanged });
-  const env = createEnvService();
+  const { env, scheduledTasks, home } = services;
   return createRouteTable([
     createStatusRoutes({ config, workspaceOf }),
     createDevelopmentLogRoutes(),
@@ -75,8 +82,9 @@ export function createRoutes(services: RouteServices): Route[] {
     createVoiceRoutes({ env }),
     createAddedWorkspaceRoutes({ config, list }),
     createWorkspaceRoutes({ config, workspaceOf, list, reloadEngine }),
-    createChatRoutes({ config, workspaceOf }),
-    createChatFolderRoutes({ config, workspaceOf }),
+    createChatRoutes({ config, workspaceOf, runChats: scheduledTasks.runChats }),
+    createChatFolderRoutes({ config, workspaceOf, home }),
+    createScheduledTaskRoutes(scheduledTasks),
     createRailRoutes({ config, workspaceOf }),
     createBrowserRoutes(),
     createModelRoutes({ config, workspaceOf, brivaneFetch }),
@@ -94,7 +102,7 @@ export function createRoutes(services: RouteServices): Route[] {
     createMcpServerRoutes({ config, workspaceOf, resolveWorkspace }),
     createCommandRoutes({ config, workspaceOf, resolveWorkspace }),
     createProjectTransferRoutes({ config, workspaceOf, resolveWorkspace }),
-    createCapabilityRelayRoutes({ config }),
+    createCapabilityRelayRoutes({ config, unattendedToken: scheduledTasks.unattendedToken }),
     createPublishedArtifactRoutes({ config }),
     createMoveBundleRoutes({ config }),
     createApprovalAndReloadRoutes({ workspaceOf, reloadEngine }),
@@ -106,6 +114,14 @@ export const listRoutes = (config: ServerConfig): Pick<Route, "method" | "path" 
   createRoutes({
     config,
     tokens: createTokenService(config),
+    env: createEnvService(),
+    scheduledTasks: createScheduledTasks({
+      config,
+      clock: Date.now,
+      resolveWorkspace: createWorkspaceResolver(),
+      createWorkspaceOpencodeClient,
+      envKeys: async () => [],
+    }),
     resolveWorkspace: createWorkspaceResolver(),
     onWorkspacesChanged() {},
     brivaneFetch: externalFetch,

@@ -57,6 +57,7 @@ export type EmbeddedServerHandle = {
   managedOpencode: { readonly pid: number | null; isAlive(): boolean } | null;
   /** What was run as the first engine. */
   managedOpencodeExecution: ManagedOpencodeServer["execution"] | null;
+  wakeScheduledTasks(): Promise<void>;
   telemetryLevel(): TelemetryLevel | null;
   stop(): Promise<void>;
 };
@@ -87,6 +88,7 @@ export async function startEmbeddedServer(
   let server: ServerHandle | undefined;
   async function stop(): Promise<void> {
     stopScratchSync?.();
+    await server?.stopScheduledTasks();
     await engine?.stop();
     await (server ?? door).stop();
     if (getBrivaneAccessTokenProvider() === getAccessToken) setBrivaneAccessTokenProvider(null);
@@ -99,8 +101,15 @@ export async function startEmbeddedServer(
       engine = await startEmbeddedEngine(config, options);
     }
     setBrivaneAccessTokenProvider(getAccessToken);
-    const { telemetry, brivaneFetch } = options;
-    server = await startServer(config, { telemetry, brivaneFetch, door });
+    const { clock, home, scheduledTaskHooks, telemetry, brivaneFetch } = options;
+    server = await startServer(config, {
+      clock,
+      home,
+      scheduledTaskHooks,
+      telemetry,
+      brivaneFetch,
+      door,
+    });
   } catch (error) {
     await stop();
     throw error;
@@ -121,6 +130,7 @@ export async function startEmbeddedServer(
         }
       : null,
     managedOpencodeExecution: execution ?? null,
+    wakeScheduledTasks: server.wakeScheduledTasks,
     telemetryLevel: () => serverTelemetryOf(config)?.level.current() ?? null,
     stop,
   };

@@ -11,7 +11,7 @@ import { type AuthMode, matchRoute, type Route, type RouteContext } from "../cor
 import { logRequest, type ServerLogger } from "../core/http/server-log.ts";
 import { BRIVANE_PROXY_PREFIX } from "../core/state/model-provider.ts";
 import type { ResolveWorkspace } from "../core/workspaces/resolve.ts";
-import { assertOpencodeProxyAllowed } from "../engine/proxy/gates.ts";
+import { assertOpencodeProxyAllowed, deletedChatOf } from "../engine/proxy/gates.ts";
 import {
   parseWorkspaceMount,
   parseWorkspaceOpencodeMount,
@@ -24,6 +24,8 @@ type Needs = Pick<RouteContext, "config" | "approvals" | "reloadEvents" | "token
   resolveWorkspace: ResolveWorkspace;
   modelProxy: ModelProxy;
   logger: ServerLogger;
+  /** Called before the response to a deletion that the engine confirmed goes out. */
+  onChatDeleted?(chat: string): Promise<void>;
 };
 
 /** What the request's log line records besides the response. */
@@ -32,7 +34,7 @@ type Seen = { auth: AuthMode; proxyService?: string; proxyBaseUrl?: string; erro
 export type Pipeline = ReturnType<typeof createPipeline>;
 
 export function createPipeline(needs: Needs) {
-  const { routes, resolveWorkspace, modelProxy, logger, ...services } = needs;
+  const { routes, resolveWorkspace, modelProxy, logger, onChatDeleted, ...services } = needs;
   const { config, tokens } = services;
 
   return async (request: HttpRequest, call: RequestCall): Promise<HttpResponse> => {
@@ -95,7 +97,10 @@ export function createPipeline(needs: Needs) {
         seen.proxyService = "opencode";
         seen.proxyBaseUrl = workspace?.baseUrl?.trim() || undefined;
         const input = { config, request, url, workspace, proxyPath, call };
-        return finalize(await proxyOpencodeRequest(input));
+        const answer = await proxyOpencodeRequest(input);
+        const deleted = answer.status < 300 && deletedChatOf(request.method, proxyPath);
+        if (deleted) await onChatDeleted?.(deleted);
+        return finalize(answer);
       } catch (error) {
         return refuse(error instanceof ApiError ? error : unexpected(error));
       }

@@ -1,5 +1,7 @@
 // Assembles one running server, and stops its parts in order.
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import type { ScheduledTaskHooks } from "@ombrelay/types/scheduled-tasks";
+import { createEnvService } from "../agent/environment/saved-variables.ts";
 import { readBrivaneOrganization } from "../agent/models/facts-cache.ts";
 import type { UpstreamFetch } from "../agent/models/model-api.ts";
 import { repairCommands } from "../agent/skills/commands.ts";
@@ -10,6 +12,7 @@ import { createReloadEventStore } from "../core/changes/reload-events.ts";
 import { beginServerState } from "../core/config/per-server.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { getBrivaneAccessTokenProvider } from "../core/desktop-slots/access-token.ts";
+import { createWorkspaceOpencodeClient } from "../core/engine-client/client.ts";
 import { externalFetch } from "../core/http/outbound.ts";
 import { createServerLogger } from "../core/http/server-log.ts";
 import { createTokenService } from "../core/http/tokens.ts";
@@ -22,6 +25,7 @@ import {
 } from "../engine/hosting/mcp-server-state.ts";
 import { reloadOpencodeEngineAfterInternalBootstrap } from "../engine/hosting/reload.ts";
 import { joinRail } from "../features/rail/join.ts";
+import { createScheduledTasks, type ScheduledTasks } from "../features/scheduled-tasks/service.ts";
 import { startServerTelemetry, type TelemetryStartOptions } from "../features/telemetry/start.ts";
 import { createRoutes } from "../routes/create-routes.ts";
 import { SERVER_VERSION } from "../version.ts";
@@ -30,6 +34,11 @@ import { createModelProxy } from "./model-proxy.ts";
 import { createPipeline } from "./pipeline.ts";
 
 export type ServerStartOptions = {
+  /** The scheduled tasks' clock. */
+  clock?: () => number;
+  /** In place of the member's home folder. */
+  home?: string;
+  scheduledTaskHooks?: ScheduledTaskHooks;
   telemetry?: TelemetryStartOptions;
   /** The client with which routes reach the maker's model API. */
   brivaneFetch?: UpstreamFetch;
@@ -42,6 +51,10 @@ export type ServerStartOptions = {
 export type ServerHandle = {
   /** The port the server holds, which may differ from the one asked for. */
   port: number;
+  /** Resolves when the scheduler has looked for due tasks. */
+  wakeScheduledTasks(): Promise<void>;
+  /** Call it before stopping the engine, or the going runs end as if their chats had failed. */
+  stopScheduledTasks(): Promise<void>;
   stop(): Promise<void>;
 };
 
@@ -54,8 +67,9 @@ export async function startServer(
   const engineMcp = beginEngineMcpServerState(config);
   let telemetry: ReturnType<typeof startServerTelemetry> | undefined;
   let stopFolderRules: (() => Promise<void>) | undefined;
+  let scheduledTasks: ScheduledTasks | undefined;
   const stop = async () => {
-    await stopFolderRules?.();
+    await Promise.all([stopFolderRules?.(), scheduledTasks?.stop()]);
     unwatchSkillsFolder(config);
     invalidateEngineMcpServerState(config, engineMcp);
     await door.stop();
@@ -88,9 +102,22 @@ export async function startServer(
         if (await repairCommands()) reloadOpencodeEngineAfterInternalBootstrap(config, workspace);
       },
     });
+    const env = createEnvService();
+    scheduledTasks = createScheduledTasks({
+      config,
+      clock: options.clock ?? Date.now,
+      home: options.home,
+      resolveWorkspace,
+      createWorkspaceOpencodeClient,
+      envKeys: async () => (await env.list()).map(({ key }) => key),
+      hooks: options.scheduledTaskHooks,
+    });
     const routes = createRoutes({
       config,
       tokens,
+      env,
+      scheduledTasks,
+      home: options.home,
       resolveWorkspace,
       onWorkspacesChanged: () => emitWorkspaceListChange(config),
       brivaneFetch: options.brivaneFetch ?? externalFetch,
@@ -98,13 +125,26 @@ export async function startServer(
     const logger = createServerLogger(config);
     const services = { config, approvals, reloadEvents, tokens };
     const modelProxy = createModelProxy({ config, tokens, logger, modelCalls });
-    const answer = createPipeline({ ...services, routes, resolveWorkspace, modelProxy, logger });
+    const answer = createPipeline({
+      ...services,
+      routes,
+      resolveWorkspace,
+      modelProxy,
+      logger,
+      onChatDeleted: scheduledTasks.chatDeleted,
+    });
     door.answerWith((request) => inSpan(request, (call) => answer(request, call)));
-    const { home, agent } = serverRoots({ configPath: config.configPath });
+    await scheduledTasks.start();
+    const { home, agent } = serverRoots({ configPath: config.configPath, home: options.home });
     stopFolderRules = keepAddedFolderRules({ config, home, copiesRoot: agent.copies });
   } catch (error) {
     await stop();
     throw error;
   }
-  return { port: door.port, stop };
+  return {
+    port: door.port,
+    wakeScheduledTasks: scheduledTasks.wake,
+    stopScheduledTasks: scheduledTasks.stop,
+    stop,
+  };
 }

@@ -9,6 +9,7 @@ import type { ComputerUseCommands } from "./computer-use.ts";
 import type { EngineConfigCommands, InstructionCommands } from "./member-files.ts";
 import type { MenuCommands } from "./menu.ts";
 import type { MoveSkillCommands } from "./move-skills.ts";
+import type { NotificationCommands } from "./notifications.ts";
 import type { PickerCommands, SurfaceProbeCommands } from "./pickers.ts";
 import type { RuntimeCommands } from "./runtime.ts";
 import type { SetupCommands } from "./setup.ts";
@@ -33,6 +34,7 @@ export type DesktopCommandMap =
   & LocalFileCommands
   & MenuCommands
   & MoveSkillCommands
+  & NotificationCommands
   & PickerCommands
   & RuntimeCommands
   & SetupCommands

@@ -4,6 +4,7 @@
  */
 import { ABOUT_FILES, aboutAttachments, aboutImage } from "./attachments.ts";
 import { type ChatRequest, type Message, textsOf } from "./chat-request.ts";
+import { goalWordsIn } from "./goals.ts";
 import { interviewerAnswer } from "./interviewer.ts";
 import { examplesFor, type Step, stepsIn } from "./steps.ts";
 
@@ -15,8 +16,10 @@ export type Reply = {
 
 export function replyTo({ messages, tools = [] }: ChatRequest, effort: string): Reply {
   const offered = tools.map((tool) => tool?.function?.name ?? "");
-  const asked = messages.findLastIndex((one) => one.role === "user" && wordsOf(one) !== "");
-  const words = messages[asked] ? wordsOf(messages[asked]) : "";
+  const ordersIn = (message: Message) =>
+    goalWordsIn(textsOf(message).join("\n")) ?? wordsOf(message);
+  const asked = messages.findLastIndex((one) => one.role === "user" && ordersIn(one) !== "");
+  const words = messages[asked] ? ordersIn(messages[asked]) : "";
   if (offered.length === 0) {
     const interviewed = interviewerAnswer(words);
     if (interviewed) return say(interviewed);

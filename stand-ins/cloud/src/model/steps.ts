@@ -138,6 +138,22 @@ const RULES: Rule[] = [
     brings: true,
   },
   {
+    example: "open a goal: write tea to a.txt; read a.txt",
+    words: /^(?:open|set) a goal:? (?<objective>.+)$/is,
+    verb: ["open", "opened"],
+    object: () => "a goal",
+    calls: ({ objective }) => [["goal", { action: "open", objective }]],
+    brings: false,
+  },
+  {
+    example: "finish the goal",
+    words: /^(?<verb>finish|resume) the goal$/i,
+    verb: ["update", "updated"],
+    object: () => "the goal",
+    calls: ({ verb = "" }) => [["goal", { action: /^f/i.test(verb) ? "done" : "resume" }]],
+    brings: true,
+  },
+  {
     example: "fetch https://example.com",
     words: /^(?:fetch|open|get|read) (?<address>https?:\/\/\S+)$/i,
     verb: ["fetch", "fetched"],

@@ -14,6 +14,7 @@ export { projects } from "./projects/projects.tsx";
 export { publishing } from "./publishing/publishing.tsx";
 export { reloads } from "./reloads/reloads.ts";
 export { reports } from "./reports/reports.tsx";
+export { scheduledTasks } from "./scheduled-tasks/scheduled-tasks.tsx";
 export { search } from "./search/search.tsx";
 export { settings } from "./settings/settings.tsx";
 export { shell } from "./shell/shell.ts";

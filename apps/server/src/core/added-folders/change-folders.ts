@@ -13,7 +13,13 @@ import { inOrdinaryPlace, judgeFolder, realFolderPath } from "./judging.ts";
 import { AddedFoldersUnreadable, readChatFoldersAt } from "./read-record.ts";
 import { addChatFolder, removeChatFolder } from "./record.ts";
 
-type Change = { config: ServerConfig; client: EngineClient; chat: string; path: string };
+type Change = {
+  config: ServerConfig;
+  home?: string;
+  client: EngineClient;
+  chat: string;
+  path: string;
+};
 
 /** The window shows its own text for the reason; the message is for the log. */
 const refusal = (reason: string, options?: ErrorOptions) => {
@@ -22,8 +28,8 @@ const refusal = (reason: string, options?: ErrorOptions) => {
 };
 
 /** Checks whether the path may be added to the chat. Also returns the folder layout it used. */
-async function judge({ config, client, chat, path }: Change) {
-  const roots = serverRoots({ configPath: config.configPath });
+async function judge({ config, home, client, chat, path }: Change) {
+  const roots = serverRoots({ configPath: config.configPath, home });
   const { directory } = await askForSession(client, chat);
   if (!directory || !isChatFolder(directory, roots.home)) {
     throw refusal("not_a_chat_without_project");

@@ -40,6 +40,24 @@ export const listWorkspaceSessions = (client: EngineClient, query: ChatListQuery
     return list;
   });
 
+/** The list without the hidden chats, as JSON bytes. It never asks for more than twice the limit. */
+export async function listSessionsWithout(
+  client: EngineClient,
+  query: ChatListQuery,
+  hidden: ReadonlySet<string>,
+): Promise<Uint8Array> {
+  if (hidden.size === 0) return listWorkspaceSessions(client, query);
+  const { limit } = query;
+  const asked = limit && limit + Math.min(hidden.size, limit);
+  const list = await listWorkspaceSessions(client, { ...query, limit: asked });
+  const chats: { id: string }[] = JSON.parse(new TextDecoder().decode(list));
+  const kept = chats.filter(({ id }) => !hidden.has(id));
+  // A list shorter than the limit would tell the window that no older chats lie beyond it.
+  const mayHaveMore = asked !== undefined && chats.length >= asked;
+  const filler = mayHaveMore ? chats.filter(({ id }) => hidden.has(id)) : [];
+  return Buffer.from(JSON.stringify([...kept, ...filler].slice(0, limit)));
+}
+
 /** The chat, or the engine's error unchanged. */
 export const askForSession = async (client: EngineClient, sessionID: string) =>
   buildSession(await answerOf(client.session.get({ sessionID }), `/session/${sessionID}`));

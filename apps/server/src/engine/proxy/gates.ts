@@ -18,6 +18,13 @@ export function normalizeOpencodeProxyPath(path: string): string {
   return withoutTrailingSlashes(rest) || "/";
 }
 
+/** The id of the chat that the request deletes; undefined for any other request. */
+export function deletedChatOf(method: string, path: string): string | undefined {
+  if (method !== "DELETE") return undefined;
+  const id = /^\/session\/([^/]+)$/.exec(normalizeOpencodeProxyPath(path))?.[1];
+  return id && decoded(id);
+}
+
 /** The segments of a path as the engine routes them: an encoded slash is a separator too. */
 export function proxySegments(path: string): string[] {
   const segments: string[] = [];

@@ -110,17 +110,6 @@ export const OPEN_TO_VIEWERS: RouteName[] = [
 
 /** The rows that have no handler yet, in the table's order. Remove a row when you build it. */
 export const TO_COME: RouteName[] = [
-  // scheduled tasks
-  "GET /scheduled-tasks",
-  "POST /scheduled-tasks",
-  "PATCH /scheduled-tasks/:id",
-  "DELETE /scheduled-tasks/:id",
-  "GET /scheduled-tasks/:id/runs",
-  "POST /scheduled-tasks/:id/run",
-  "POST /scheduled-task-runs/:id/allow",
-  "POST /scheduled-task-runs/:id/seen",
-  "POST /scheduled-task-runs/:id/run-again",
-  "POST /scheduled-tasks/:id/dismiss-missed",
   // settings, models and reporting
   "POST /workspace/:id/diagnostics/agent-context",
   "PUT /app/usage/person",

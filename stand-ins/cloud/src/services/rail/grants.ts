@@ -6,8 +6,11 @@ import { newToken } from "../../tokens.ts";
 
 const APPROVAL_MS = 5 * 60_000;
 
+/** What a scheduled run's token may do without an approval. */
+export type Unattended = { allowEverything: boolean; capabilities: string[] };
+
 /** Whom a rail token speaks for. */
-export type Caller = { member: Member; organization: Organization };
+export type Caller = { member: Member; organization: Organization; unattended?: Unattended };
 
 type Minted = Caller & {
   expiresAt: number;
@@ -23,11 +26,17 @@ export function createGrants(members: Members, tokenSeconds: number) {
   let approvals: Approval[] = [];
 
   return {
-    mint(request: Request, organization: Organization) {
+    mint(request: Request, organization: Organization, unattended?: Unattended) {
       const token = newToken();
       const expiresAt = Date.now() + tokenSeconds * 1000;
       const parent = new Request(request.url, { headers: request.headers });
-      tokens.set(token, { member: members.check(request), organization, expiresAt, parent });
+      tokens.set(token, {
+        member: members.check(request),
+        organization,
+        unattended,
+        expiresAt,
+        parent,
+      });
       return { token, expiresAt: new Date(expiresAt).toISOString(), expiresIn: tokenSeconds };
     },
 

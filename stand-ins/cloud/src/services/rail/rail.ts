@@ -3,7 +3,7 @@ import type { Members } from "../../members.ts";
 import { platformService } from "../../platform.ts";
 import { jsonBodyOf, Refusal, type Service } from "../../service.ts";
 import { errorResult, type ToolResult, textResult } from "./capability.ts";
-import { type Caller, createGrants } from "./grants.ts";
+import { type Caller, createGrants, type Unattended } from "./grants.ts";
 import { createMail } from "./mail.ts";
 import { createSkills, SKILL_INDEX_URI } from "./skills.ts";
 import { createTickets } from "./tickets.ts";
@@ -36,13 +36,17 @@ const TOOLS = [
 type Fields = Record<string, unknown>;
 type Needs = { origin: string; members: Members; tokenSeconds: number };
 
+const allows = ({ allowEverything, capabilities }: Unattended, name: string, connection: string) =>
+  allowEverything ||
+  [name, `${name}#connection:${connection}`].some((one) => capabilities.includes(one));
+
 export function createRail({ origin, members, tokenSeconds }: Needs) {
   const grants = createGrants(members, Math.min(tokenSeconds, LONGEST_TOKEN_SECONDS));
   const mail = createMail(origin);
   const skills = createSkills();
   const connections = [...createTickets(), ...mail.capabilities];
   const capabilities = () => [...connections, ...skills.capabilities()];
-  const runs: { name: string; body: Fields }[] = [];
+  const runs: { name: string; body: Fields; unattended?: Unattended }[] = [];
 
   function search(query: string): ToolResult {
     const words = query.toLowerCase().split(/\s+/);
@@ -55,12 +59,18 @@ export function createRail({ origin, members, tokenSeconds }: Needs) {
   function execute(name: string, body: Fields, caller: Caller): ToolResult {
     const capability = capabilities().find((one) => one.name === name);
     if (!capability) return errorResult({ error: "unknown_capability", name });
-    if (capability.effect !== "reads" && !grants.takeApproval(caller, name, body)) {
-      const connection = name.slice(0, name.lastIndexOf("."));
-      const locked = capability.effect === "sends";
+    const { unattended } = caller;
+    const connection = name.slice(0, name.lastIndexOf("."));
+    const locked = capability.effect === "sends";
+    // Nobody approves a scheduled run's calls, and nothing lets it send to other people.
+    const isAllowed = () =>
+      unattended
+        ? !locked && allows(unattended, name, connection)
+        : grants.takeApproval(caller, name, body);
+    if (capability.effect !== "reads" && !isAllowed()) {
       return errorResult({ error: "needs_approval", connection, locked });
     }
-    runs.push({ name, body });
+    runs.push({ name, body, ...(unattended && { unattended }) });
     return capability.run(body, caller);
   }
 
@@ -109,9 +119,9 @@ export function createRail({ origin, members, tokenSeconds }: Needs) {
 
   const api = platformService(members, {
     async "POST /v1/mcp/token"(request, _params, organization) {
-      const { scopes } = await jsonBodyOf(request);
+      const { scopes, unattended } = await jsonBodyOf(request);
       return Response.json({
-        ...grants.mint(request, organization),
+        ...grants.mint(request, organization, unattended as Unattended | undefined),
         organizationId: organization.id,
         scopes,
         resource: `${origin}${RESOURCE_PATH}`,

@@ -3,8 +3,10 @@ import { AppWindow, SquarePen } from "lucide-react";
 import { useEffect } from "react";
 import { useApp } from "../../app/context.ts";
 import type { Feature } from "../../app/feature.ts";
+import { useLoad } from "../../app/hooks.ts";
 import { useStore } from "../../app/store.ts";
 import { titleOf } from "../../chats/chats.ts";
+import type { Chat } from "../../clients/engine-types.ts";
 import { Screen } from "../../frame/screen.tsx";
 import { Button, NavItem } from "../../ui/button.tsx";
 import { Empty } from "../../ui/layout.tsx";
@@ -61,6 +63,15 @@ function ChatScreen() {
   useStore(projects.list);
   useStore(chats.byProject);
   const project = projects.find(projectId);
+  const listed = chats.find(chatId);
+  // The chats of scheduled runs are in no list.
+  const unlisted = useLoad(
+    async () =>
+      projectId && chatId && !listed
+        ? app.server.askEngine<Chat>(projectId, `GET /session/${chatId}`)
+        : undefined,
+    `${chatId} ${!listed}`,
+  );
 
   if (projectId && (!project || project.missing)) {
     return (
@@ -78,7 +89,7 @@ function ChatScreen() {
   const title = (
     <>
       {project && !project.isChatFolder && <span className="soft">{project.name} / </span>}
-      {titleOf(chats.find(chatId))}
+      {titleOf(listed ?? unlisted.value)}
     </>
   );
   return (

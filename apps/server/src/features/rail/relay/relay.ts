@@ -1,6 +1,6 @@
 // Sends the agent's capability calls to the rail. The engine plugin that makes them has no token.
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
-import { nonBlank } from "@ombrelay/foundation/values/texts";
+import { nonBlank, textFieldsOf } from "@ombrelay/foundation/values/texts";
 import {
   ATTACH_TOOL,
   approvalQuestionOf,
@@ -10,17 +10,19 @@ import {
   SEND_DRAFT_TOOL,
 } from "../../../agent/connectors/capability-calls.ts";
 import {
+  type RailAddress,
   railUnavailable,
   readOmbrelayConnectRail,
 } from "../../../agent/connectors/rail-address.ts";
 import { shareAsBuilt, shareGivingWay } from "../../../agent/skills/built-shares.ts";
 import type { ServerConfig } from "../../../core/config/server-config.ts";
+import type { UnattendedToken } from "../../scheduled-tasks/run-tokens.ts";
 import { createAttachCalls } from "../attachments/attach-call.ts";
 import { readDraft, sendFacts } from "../attachments/draft-facts.ts";
 import { callRail } from "./call-rail.ts";
 import type { CapabilityCall, RailConnection } from "./capability-call.ts";
 
-export function createRelay(config: ServerConfig) {
+export function createRelay(config: ServerConfig, unattendedToken: UnattendedToken) {
   const roots = serverRoots({ configPath: config.configPath });
   const attach = createAttachCalls(config);
 
@@ -35,9 +37,13 @@ export function createRelay(config: ServerConfig) {
     return `This colleague's skill is installed on this computer as ${built.share.name}. Load it with the skill tool by that name instead.`;
   }
 
-  async function connect({ name }: CapabilityCall): Promise<RailConnection> {
-    const rail = await readOmbrelayConnectRail(config);
-    if (!rail) throw railUnavailable();
+  async function connect(call: CapabilityCall): Promise<RailConnection> {
+    const { name, body } = call;
+    const stored = await readOmbrelayConnectRail(config);
+    const ids = textFieldsOf(call, "sessionID", "messageID", "callID");
+    const runToken = ids && (await unattendedToken({ ...ids, name, body }));
+    if (!stored) throw railUnavailable();
+    const rail = runToken ? withToken(stored, runToken) : stored;
     return {
       run: (inputs) => callRail(rail, name, inputs),
       readDraft: (messageId) => readDraft(rail, name, messageId),
@@ -57,4 +63,10 @@ export function createRelay(config: ServerConfig) {
     if (!draftId || !approvalQuestionOf(result)) return result;
     return { ...result, sendFacts: sendFacts(await rail.readDraft(draftId)) };
   };
+}
+
+/** The address with a scheduled run's token in place of the agent's. */
+function withToken(rail: RailAddress, token: string): RailAddress {
+  const others = Object.entries(rail.headers).filter(([name]) => !/^authorization$/i.test(name));
+  return { ...rail, headers: { ...Object.fromEntries(others), authorization: `Bearer ${token}` } };
 }

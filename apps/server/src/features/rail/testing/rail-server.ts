@@ -2,12 +2,12 @@
 import { mkdir, mkdtemp, realpath, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { delimiter, dirname, join } from "node:path";
-import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { buildCloudMcpReconcilePayload } from "@ombrelay/types/cloud-mcp-reconcile";
 import type { McpTokenMint } from "@ombrelay/types/desktop/cloud";
 import { type Cloud, startCloud } from "cloud-stand-in";
 import type { ArtifactsPort } from "../../../core/desktop-slots/artifacts-port.ts";
+import type { EmbeddedServerOptions } from "../../../start/embedded.ts";
 import type { CloudMcpHealth } from "../health/report.ts";
 
 const STAND_IN = new URL(
@@ -19,9 +19,9 @@ export const MODEL = { provider: "brivane", model: "zur-5.3-flash" };
 export type RailServer = Awaited<ReturnType<typeof startRailServer>>;
 
 /** At most one in a process, which must not have loaded the build settings yet. */
-export async function startRailServer() {
+export async function startRailServer(options: Partial<EmbeddedServerOptions> = {}) {
   const cloud = await startCloud();
-  const started = await startServerOf(cloud);
+  const started = await startServerOf(cloud, options);
   return { ...started, cloud, stop: () => started.stop().finally(cloud.stop) };
 }
 
@@ -30,6 +30,7 @@ export async function startServerOf(
   cloud: Pick<Cloud, "modelApi" | "platform" | "accessToken" | "organizationId"> & {
     rail: { uploadOrigin: string };
   },
+  options: Partial<EmbeddedServerOptions> = {},
 ) {
   const home = await realpath(await mkdtemp(join(tmpdir(), "rail-server-")));
   const site = join(home, "site");
@@ -61,6 +62,7 @@ export async function startServerOf(
     brivaneAccessToken: async () => cloud.accessToken,
     tesselApiOrigins: () => [new URL(cloud.platform).origin],
     artifacts: { memberKey: "M" } as ArtifactsPort,
+    ...options,
   });
   const workspaceId = server.config.workspaces[0]?.id ?? "";
 
@@ -125,12 +127,4 @@ export async function startServerOf(
   };
 }
 
-/** Returns the first value that is not undefined or false. */
-export async function until<Value>(read: () => Promise<Value | undefined | false>): Promise<Value> {
-  for (let tried = 0; tried < 1500; tried += 1) {
-    const value = await read();
-    if (value) return value;
-    await wait(20);
-  }
-  throw new Error("It never came to be.");
-}
+export { until } from "../../../testing/until.ts";

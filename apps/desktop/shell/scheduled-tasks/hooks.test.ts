@@ -1,0 +1,85 @@
+import assert from "node:assert/strict";
+import { type TestContext, test } from "node:test";
+import type { McpTokenMint } from "@ombrelay/types/desktop/cloud";
+import type { ServerInfo } from "../cloud/bound-org.ts";
+import { createRenewMcpToken, createScheduledTaskIdentity } from "./hooks.ts";
+
+const allowances = { allowEverything: false, capabilities: ["mail.draft"] };
+const desired = {
+  present: true,
+  config: { url: "https://rail.test/agent" },
+  org: { id: "old", name: "Old" },
+};
+const server = { running: true, baseUrl: "http://server", clientToken: "client" } as ServerInfo;
+const SIGNED_OUT = { ok: false, reason: "signed_out" };
+const notSignedIn = () => Promise.reject(Object.assign(new Error("x"), { code: "not_signed_in" }));
+
+function renewal(t: TestContext, { health = desired as object, status = 200, ...needs } = {}) {
+  const posted: RequestInit[] = [];
+  t.mock.method(console, "warn", () => {});
+  t.mock.method(globalThis, "fetch", async (_address: string, options: RequestInit) => {
+    if (!options.method) return Response.json({ desired: health });
+    posted.push(options);
+    return Response.json({ usable: false }, { status });
+  });
+  const renew = createRenewMcpToken({
+    serverInfo: async () => server,
+    getAccessToken: async () => "access",
+    readBoundOrg: async () => "org",
+    mintMcpToken: async ({ unattended } = {}) =>
+      ({ token: unattended?.capabilities.join() ?? "agent", scopes: [""] }) as McpTokenMint,
+    app: { version: "1" },
+    memberKey: "key",
+    ...needs,
+  });
+  return { posted, renewed: renew({ workspaceId: "w", allowances }) };
+}
+
+test("the rail's connection gets a new token of the agent's, and the run one of its own", async (t) => {
+  const { posted, renewed } = renewal(t);
+  assert.deepEqual(await renewed, { ok: true, unattendedToken: "mail.draft" });
+  assert.partialDeepStrictEqual(posted[0]?.headers, { "x-brivane-member": "key" });
+  assert.partialDeepStrictEqual(JSON.parse(String(posted[0]?.body)), {
+    config: { url: desired.config.url, headers: { Authorization: "Bearer agent" } },
+    org: { id: "org", name: null },
+    trigger: "scheduled_run",
+  });
+});
+
+for (const [what, given, expected] of [
+  ["nobody is signed in", { getAccessToken: async () => null }, SIGNED_OUT],
+  ["the cloud says that nobody is", { mintMcpToken: notSignedIn }, SIGNED_OUT],
+  ["no organisation is bound", { readBoundOrg: async () => null }, { ok: true }],
+  ["there is no connection", { health: { present: false } }, { ok: true }],
+  [
+    "the member turned it off",
+    { health: { present: true, config: { enabled: false } } },
+    { ok: true },
+  ],
+] as [string, object, object][]) {
+  test(`nothing is renewed when ${what}`, async (t) => {
+    const { posted, renewed } = renewal(t, given);
+    assert.deepEqual([await renewed, posted], [expected, []]);
+  });
+}
+
+for (const [given, message] of [
+  [{ serverInfo: async () => ({ ...server, running: false }) }, /server is not running/],
+  [{ status: 403 }, /answered 403 for \/workspace\/w\/mcp\/brivane-cloud\/reconcile\./],
+  [{ health: { present: true } }, /no address to reconcile/],
+] as [object, RegExp][]) {
+  test(`a renewal fails with ${message.source}`, (t) =>
+    assert.rejects(renewal(t, given).renewed, message));
+}
+
+test("tasks are in scope only for a signed-in member with an organisation", async () => {
+  const identity = (user: { sub: string } | null, readBoundOrg: () => Promise<string | null>) =>
+    createScheduledTaskIdentity({ getState: async () => ({ user }), readBoundOrg })();
+  const ann = { sub: "ann" };
+  assert.deepEqual(await identity(ann, async () => "org"), {
+    memberId: "ann",
+    organisationId: "org",
+  });
+  assert.equal(await identity(null, async () => "org"), null);
+  assert.equal(await identity(ann, () => Promise.reject(new Error("down"))), null);
+});

@@ -1,0 +1,116 @@
+// What the server's scheduler needs of the desktop: who is signed in, a rail connection that works
+// although no window has renewed it all night, and word that the computer woke.
+import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { textOf } from "@ombrelay/foundation/values/texts";
+import {
+  buildCloudMcpReconcilePayload,
+  CLOUD_MCP_SERVER_NAME,
+} from "@ombrelay/types/cloud-mcp-reconcile";
+import type { McpTokenMint } from "@ombrelay/types/desktop/cloud";
+import type { McpRenewal, RunAllowances, TaskIdentity } from "@ombrelay/types/scheduled-tasks";
+import type { ServerInfo } from "../cloud/bound-org.ts";
+
+const RENEWED: McpRenewal = { ok: true };
+const SIGNED_OUT: McpRenewal = { ok: false, reason: "signed_out" };
+
+type IdentityNeeds = {
+  getState(): Promise<{ user: { sub?: string } | null }>;
+  readBoundOrg(): Promise<string | null>;
+};
+
+/** The server can't know the member by itself, and the window isn't trusted to say. */
+export const createScheduledTaskIdentity =
+  ({ getState, readBoundOrg }: IdentityNeeds) =>
+  async (): Promise<TaskIdentity | null> => {
+    const memberId = (await getState().catch(() => undefined))?.user?.sub;
+    const organisationId = memberId && (await readBoundOrg().catch(() => null));
+    return memberId && organisationId ? { memberId, organisationId } : null;
+  };
+
+type RenewalNeeds = {
+  serverInfo(): Promise<ServerInfo>;
+  getAccessToken(): Promise<string | null>;
+  readBoundOrg(): Promise<string | null>;
+  mintMcpToken(options?: { unattended?: RunAllowances }): Promise<McpTokenMint>;
+  app: { version: string; buildSha?: string };
+  memberKey: string;
+};
+
+export function createRenewMcpToken(needs: RenewalNeeds) {
+  const { serverInfo, getAccessToken, readBoundOrg, mintMcpToken, app, memberKey } = needs;
+
+  async function serverRequest(
+    path: string,
+    options: { method?: string; body?: string; headers?: object } = {},
+  ) {
+    const { running, baseUrl, ownerToken, clientToken } = await serverInfo();
+    const token = ownerToken || clientToken;
+    if (!running || !baseUrl || !token)
+      throw new Error("The Brivane Plenvo server is not running.");
+    const json = "application/json";
+    const headers = { authorization: `Bearer ${token}`, accept: json, "content-type": json };
+    const response = await fetch(baseUrl + path, {
+      ...options,
+      headers: { ...headers, ...options.headers },
+    });
+    if (response.ok) return fieldsOf(await response.json());
+    await response.body?.cancel();
+    throw new Error(`The Brivane Plenvo server answered ${response.status} for ${path}.`);
+  }
+
+  async function reconcile(path: string, payload: object) {
+    const { usable, firstFailure } = await serverRequest(path, {
+      method: "POST",
+      headers: { "x-brivane-member": memberKey },
+      body: JSON.stringify(payload),
+    });
+    if (usable === true) return;
+    console.warn(
+      "[scheduled-tasks] the agent's MCP connection is not usable after renewing it:",
+      fieldsOf(firstFailure)["code"] ?? "unknown",
+    );
+  }
+
+  return async (run: { workspaceId: string; allowances: RunAllowances }): Promise<McpRenewal> => {
+    const { workspaceId, allowances } = run;
+    if (!(await getAccessToken())) return SIGNED_OUT;
+    const id = await readBoundOrg();
+    if (!id) return RENEWED;
+    const rail = `/workspace/${encodeURIComponent(workspaceId)}/mcp/${CLOUD_MCP_SERVER_NAME}`;
+    const desired = fieldsOf((await serverRequest(`${rail}/health`))["desired"]);
+    const { enabled, url } = fieldsOf(desired["config"]);
+    // A connection is renewed, but never set up or switched on without the member.
+    if (!desired["present"] || enabled === false) return RENEWED;
+
+    const token = await mintMcpToken().catch((error) => {
+      if (errorCodeOf(error) !== "not_signed_in") throw error;
+    });
+    if (!token) return SIGNED_OUT;
+    const stored = fieldsOf(desired["org"]);
+    const { slug, name } = stored["id"] === id ? stored : fieldsOf(null);
+    const payload = buildCloudMcpReconcilePayload({
+      workspaceId,
+      token,
+      org: { id, slug: textOf(slug), name: textOf(name) },
+      fallbackUrl: textOf(url),
+      trigger: "scheduled_run",
+      app,
+    });
+    if (!payload) throw new Error("The agent's MCP connection has no address to reconcile.");
+    await reconcile(`${rail}/reconcile`, payload);
+    return { ok: true, unattendedToken: (await mintMcpToken({ unattended: allowances })).token };
+  };
+}
+
+/** The scheduler's timer doesn't run while the computer sleeps. */
+export function wakeSchedulerOnResume(
+  power: { on(event: "resume", listener: () => void): unknown },
+  wake: () => Promise<void>,
+): void {
+  power.on("resume", () => {
+    wake().catch((error) => {
+      console.warn("[scheduled-tasks] could not wake the scheduler:", messageOf(error));
+    });
+  });
+}

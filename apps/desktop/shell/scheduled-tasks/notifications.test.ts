@@ -1,0 +1,64 @@
+import assert from "node:assert/strict";
+import { EventEmitter } from "node:events";
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { temporaryFolder } from "@ombrelay/foundation/testing/temporary-folder";
+import { createScheduledTaskNotifications } from "./notifications.ts";
+
+const run = { runId: "r", taskId: "t 1", taskName: "Report", workspaceId: "w", sessionId: "s" };
+
+async function desktop(t: TestContext, { isSupported = true, isFocused = false } = {}) {
+  const savedNoticeFile = join(await temporaryFolder(t), "shown");
+  /** Every notification is clicked as it is shown. */
+  const seen: string[] = [];
+  class Notification extends EventEmitter {
+    static isSupported = () => isSupported;
+    show: () => void;
+    constructor({ title, body }: { title: string; body: string }) {
+      super();
+      this.show = () => seen.push(`${title}: ${body}`) && this.emit("click");
+    }
+  }
+  const notifications = createScheduledTaskNotifications({
+    Notification,
+    scheme: "app",
+    savedNoticeFile,
+    isWindowFocused: () => isFocused,
+    openFromNotification: async (link, chat) => void seen.push(`${link} in ${chat}`),
+  });
+  return { ...notifications, seen, savedNoticeFile };
+}
+
+test("a run's notification is in the member's language, and leads to its chat or else its task", async (t) => {
+  const { notify, seen } = await desktop(t, { isFocused: true });
+  notify({ ...run, status: "completed" });
+  notify({ ...run, status: "failed", locale: "sv", sessionId: null });
+  notify({ ...run, status: "needs_permission", locale: "de" });
+  assert.deepEqual(seen, [
+    "Report misslyckades: Öppna chatten för att se vad som gick fel.",
+    "app://scheduled-run?task=t+1 in undefined",
+    "Report needs you: Open the chat to allow what it asked for.",
+    "app://scheduled-run?task=t+1&workspace=w&session=s in s",
+  ]);
+});
+
+test("the note about notifications is shown once, and isn't used up where none can be shown", async (t) => {
+  for (const isSupported of [true, false]) {
+    const { saved, seen, savedNoticeFile } = await desktop(t, { isSupported });
+    saved({});
+    saved({});
+    assert.deepEqual(
+      [seen.length, existsSync(savedNoticeFile)],
+      [Number(isSupported), isSupported],
+    );
+  }
+});
+
+test("only a whole notice of a waiting chat is shown", async (t) => {
+  const { waitingChat, seen } = await desktop(t);
+  const notice = { title: "Tea", body: "Waits", workspaceId: "w", sessionId: "s&x" };
+  for (const sent of [{ ...notice, body: "" }, { ...notice, sessionId: 1 }, "Tea", null, notice])
+    waitingChat(sent);
+  assert.deepEqual(seen, ["Tea: Waits", "app://waiting-chat?workspace=w&session=s%26x in s&x"]);
+});

@@ -1,0 +1,76 @@
+// The system's notifications for a run that ended and for a chat that waits for the member. A click
+// hands the window a link to the chat.
+import { existsSync, writeFileSync } from "node:fs";
+import { textFieldsOf } from "@ombrelay/foundation/values/texts";
+import type { ScheduledRunNotice } from "@ombrelay/types/scheduled-tasks";
+import { textsFor } from "./texts.ts";
+
+type Words = { title: string; body: string };
+type Shown = {
+  show(): void;
+  on(event: "click", listener: () => void): unknown;
+  on(event: "close", listener: () => void): unknown;
+};
+
+type Needs = {
+  Notification: { new (words: Words): Shown; isSupported(): boolean };
+  /** The app's link scheme. */
+  scheme: string;
+  /** Exists once the note about notifications was shown on this install. */
+  savedNoticeFile: string;
+  isWindowFocused(): boolean;
+  openFromNotification(link: string, sessionId?: string): Promise<void>;
+};
+
+export function createScheduledTaskNotifications(needs: Needs) {
+  const { Notification, scheme, savedNoticeFile, isWindowFocused, openFromNotification } = needs;
+  /** A notification that nothing refers to is discarded, and its click with it. */
+  const held = new Set<Shown>();
+
+  function show(words: Words, link?: string, sessionId?: string) {
+    const notification = new Notification(words);
+    held.add(notification);
+    notification.on("close", () => held.delete(notification));
+    notification.on("click", () => {
+      held.delete(notification);
+      if (!link) return;
+      openFromNotification(link, sessionId).catch((error) => {
+        console.warn("[scheduled-tasks] could not open a notification's link:", error);
+      });
+    });
+    notification.show();
+  }
+
+  return {
+    notify(notice: ScheduledRunNotice): void {
+      const { status, taskName, sessionId } = notice;
+      // With the app in front, the page's own marks say that a run is done.
+      if (!Notification.isSupported() || (status === "completed" && isWindowFocused())) return;
+      const texts = textsFor(notice.locale);
+      const words = { title: `${taskName} ${texts[status]}`, body: texts[`${status}_body`] };
+      show(words, scheduledRunDeepLink(scheme, notice), sessionId ?? undefined);
+    },
+
+    /** The first notification makes the system ask for permission, now that the member is there. */
+    saved({ locale }: { locale?: string }): void {
+      if (!Notification.isSupported() || existsSync(savedNoticeFile)) return;
+      writeFileSync(savedNoticeFile, "1");
+      const texts = textsFor(locale);
+      show({ title: texts.saved_title, body: texts.saved_body });
+    },
+
+    waitingChat(sent: unknown): void {
+      const notice = textFieldsOf(sent, "title", "body", "workspaceId", "sessionId");
+      if (!notice || Object.values(notice).includes("") || !Notification.isSupported()) return;
+      const { title, body, workspaceId: workspace, sessionId: session } = notice;
+      const link = `${scheme}://waiting-chat?${new URLSearchParams({ workspace, session })}`;
+      show({ title, body }, link, session);
+    },
+  };
+}
+
+function scheduledRunDeepLink(scheme: string, notice: ScheduledRunNotice): string {
+  const { taskId: task, workspaceId: workspace, sessionId: session } = notice;
+  const query = new URLSearchParams(workspace && session ? { task, workspace, session } : { task });
+  return `${scheme}://scheduled-run?${query}`;
+}

@@ -1,0 +1,49 @@
+// The hooks that the server's scheduled tasks are given, and the notifications.
+import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
+import type { ScheduledTaskHooks } from "@ombrelay/types/scheduled-tasks";
+import { Notification } from "electron";
+import type { ServerInfo } from "../cloud/bound-org.ts";
+import { createRenewMcpToken, createScheduledTaskIdentity } from "../scheduled-tasks/hooks.ts";
+import { createScheduledTaskNotifications } from "../scheduled-tasks/notifications.ts";
+import type { WiredAccount } from "./account.ts";
+import type { Launch } from "./launch.ts";
+import type { Windows } from "./windows.ts";
+
+type Needs = {
+  windows: Windows;
+  account: WiredAccount;
+  memberKey: string;
+  serverInfo(): Promise<ServerInfo>;
+};
+
+export function wireScheduledTasks(
+  launch: Launch,
+  { windows, account, memberKey, serverInfo }: Needs,
+) {
+  const { getState, getAccessToken } = account.session;
+  const { mintMcpToken } = account.vantor;
+  const readBoundOrg = account.boundOrg.read;
+  const { notify, saved, waitingChat } = createScheduledTaskNotifications({
+    Notification,
+    scheme: APP_IDENTITY.scheme,
+    savedNoticeFile: launch.roots.desktop.scheduledTaskNoticeFile,
+    isWindowFocused: () => windows.registry.liveAppWindows().some((window) => window.isFocused()),
+    openFromNotification: windows.openFromNotification,
+  });
+  const hooks: ScheduledTaskHooks = {
+    identity: createScheduledTaskIdentity({ getState, readBoundOrg }),
+    renewMcpToken: createRenewMcpToken({
+      serverInfo,
+      getAccessToken,
+      readBoundOrg,
+      mintMcpToken,
+      app: { version: launch.version, buildSha: launch.env["OMBRELAY_GIT_SHA"] },
+      memberKey,
+    }),
+    mintUnattendedToken: async (unattended) => (await mintMcpToken({ unattended })).token,
+    notify,
+    saved,
+  };
+  const __notifyChatWaiting = (_event: unknown, notice: unknown) => waitingChat(notice);
+  return { hooks, commands: { __notifyChatWaiting } };
+}

@@ -1,0 +1,101 @@
+import assert from "node:assert/strict";
+import { mkdir, symlink } from "node:fs/promises";
+import { join } from "node:path";
+import { test } from "node:test";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import type { AllowScope } from "@ombrelay/types/scheduled-tasks";
+import type { PermissionRule } from "../../core/engine-client/client.ts";
+import { allowancesToAdd, checkAttachedAllowances, withAllowances } from "./allowances.ts";
+import { neededOf, runRules } from "./run-rules.ts";
+import { openTaskDesk } from "./testing/task-desk.ts";
+
+const ATTACHED = "run_attached_file";
+const PRINT = `#sha256:${"a".repeat(64)}`;
+const ruleOf = (text: string) => {
+  const [permission, pattern, action] = text.split(" ");
+  return { permission, pattern, action } as PermissionRule;
+};
+
+test("allowing everything lifts no denial, no ask that needs a person, and runs no other attached file", () => {
+  const kept = [
+    "webfetch * deny",
+    "external_directory /app/* deny",
+    "external_directory /app/inbox/* allow",
+    "publish * ask",
+    "execute_locked_capability * ask",
+  ];
+  const agentRules = ["* * allow", "bash * ask", ...kept, "external_directory * allow"].map(ruleOf);
+  const allowedPermissions = [
+    { permission: "bash", pattern: "ls" },
+    { permission: ATTACHED, pattern: "a.sh" },
+  ];
+  const after = [
+    `${ATTACHED} * ask`,
+    `${ATTACHED} a.sh allow`,
+    "run_outside_sandbox * deny",
+    ...kept,
+  ];
+  assert.deepEqual(
+    runRules({ allowEverything: true, allowedPermissions }, agentRules),
+    ["* * allow", ...after].map(ruleOf),
+  );
+  assert.deepEqual(
+    runRules({ allowEverything: false, allowedPermissions }, agentRules),
+    ["bash ls allow", `${ATTACHED} a.sh allow`, ...after].map(ruleOf),
+  );
+});
+
+test("what may be allowed of a run's request", async (t) => {
+  const { config, folder: home } = await openTaskDesk(t);
+  const add = async (permission: string, patterns: string[], more = {}, scope?: AllowScope) => {
+    const needed = neededOf({ permission, patterns, always: [], metadata: {}, ...more });
+    return (await allowancesToAdd({ config, home }, needed, scope)).map(({ pattern }) => pattern);
+  };
+  const folderOf = (path: string, archive = "t.zip") =>
+    add(ATTACHED, [], { metadata: { path, archive, origin: "unpacked" } }, "folder");
+  assert.deepEqual(await add("bash", ["rm a"]), ["rm a"]);
+  assert.deepEqual(await add("bash", ["rm a"], { always: ["rm *"] }), ["rm *"]);
+  assert.deepEqual(await add(ATTACHED, [`a.sh${PRINT}`], { always: ["*"] }), [`a.sh${PRINT}`]);
+  assert.deepEqual(await folderOf("/s/unpacked/chat/t.zip/bin/a.sh"), ["/s/unpacked/chat/t.zip/*"]);
+
+  const { inbox } = serverRoots({ configPath: config.configPath, home }).agent;
+  for (const [code, refused] of [
+    ["nothing_needed", () => allowancesToAdd({ config }, null)],
+    ["locked_capability", () => add("execute_locked_capability", ["mail.send"])],
+    ["no_lasting_allowance", () => add(ATTACHED, [`a?.sh${PRINT}`])],
+    ["invalid_payload", () => add(ATTACHED, ["a.sh#sha256:abc"])],
+    ["folder_not_offered", () => folderOf("/s/a.sh")],
+    ["no_lasting_allowance", () => folderOf("/s/unpacked/chat/*.zip/a.sh", "*.zip")],
+    ["inbox_not_allowed", () => folderOf(`${inbox}/unpacked/chat/t.zip/a.sh`)],
+  ] as const) {
+    await assert.rejects(refused, { code });
+  }
+});
+
+test("an edited allowance for attached files is one unchanged file or one folder apart from every inbox", async (t) => {
+  const { config, folder: home } = await openTaskDesk(t);
+  const olderInbox = join(home, "Site", ".opencode", "ombrelay", "inbox");
+  await mkdir(olderInbox, { recursive: true });
+  await symlink(olderInbox, join(home, "link"), "junction");
+  const check = (pattern: string) =>
+    checkAttachedAllowances({ config, home }, [{ permission: ATTACHED, pattern }]);
+  await check(`${home}/tools/*`);
+  await check(`/a.sh${PRINT}`);
+  for (const pattern of ["*", "/*", "/tools/*/a.sh", "/t?/*", "/a.sh"]) {
+    await assert.rejects(check(pattern), { status: 400 }, pattern);
+  }
+  for (const folder of [
+    `${home}/Site`,
+    `${home}/SITE`,
+    `${home}/link`,
+    "/unknown/.opencode/ombrelay/inbox/a",
+  ]) {
+    await assert.rejects(check(`${folder}/*`), { code: "inbox_not_allowed" }, folder);
+  }
+});
+
+test("allowing a capability again replaces its allowance for another connection", () => {
+  const capability = (pattern: string) => ({ permission: "execute_capability", pattern });
+  const [old, other, added] = ["a#connection:1", "b", "a#connection:2"].map(capability);
+  assert.deepEqual(withAllowances([old!, other!], [added!]), [other, added]);
+});

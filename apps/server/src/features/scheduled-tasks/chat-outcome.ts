@@ -1,0 +1,77 @@
+// Follows a run's chat until it is clear how it ended. A run never waits for a person: its first
+// request is refused and ends it.
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { nonBlank } from "@ombrelay/foundation/values/texts";
+import {
+  type ChatEvent,
+  isAbortedError,
+  readChatEvent,
+} from "../../core/engine-client/chat-events.ts";
+import type { EngineClient } from "../../core/engine-client/client.ts";
+import { chatMessages, isHiddenWith } from "../../opencode-plugins/present/chat-messages.ts";
+import { CONTINUATION_MARK, nextContinuation } from "../../opencode-plugins/present/cut-replies.ts";
+import { nextGoalRound, ROUND_MARK } from "../../opencode-plugins/present/goal-rounds.ts";
+import { findChatUpwards } from "./chat-ancestors.ts";
+import type { EventWatch } from "./event-watch.ts";
+import { logFailure } from "./needs.ts";
+import { ENGINE_STOPPED, failed, failureMessage, type RunOutcome } from "./outcome.ts";
+import { neededOf } from "./run-rules.ts";
+
+export async function chatOutcome(
+  watch: EventWatch,
+  chat: string,
+  observe?: (event: unknown) => void,
+): Promise<RunOutcome> {
+  for await (const received of watch.events) {
+    observe?.(received);
+    const event = readChatEvent(received);
+    const outcome = event && (await judge(watch.client(), chat, event));
+    if (outcome) return outcome;
+  }
+  return ENGINE_STOPPED;
+}
+
+async function judge(client: EngineClient, chat: string, event: ChatEvent) {
+  if (event.kind === "idle") return event.sessionID === chat ? afterIdle(client, chat) : undefined;
+  if (event.kind === "error") return event.sessionID === chat ? afterError(event.error) : undefined;
+
+  // A sub-agent's request is the run's own. Those of the member's chats are left to the member.
+  const isOwn = await findChatUpwards(client, event.sessionID, (one) => one === chat).catch(
+    (error) => logFailure("tell which chat a request is from", error),
+  );
+  if (!isOwn) return undefined;
+  if (event.kind === "question") await client.question.reject({ id: event.id });
+  else await client.permission.reply({ id: event.id, reply: "reject" });
+  await client.session.abort({ sessionID: chat });
+  return event.kind === "question"
+    ? failed("asked", event.questions.join(" "))
+    : ({ status: "needs_permission", needed: neededOf(event) } as const);
+}
+
+const afterError = (error: unknown): RunOutcome =>
+  isAbortedError(error) ? { status: "stopped" } : failed("model_error", failureMessage(error));
+
+/**
+ * Undefined while the engine's plugin keeps the chat going, with a round of its goal or by asking
+ * for the rest of a cut reply. The plugin hears of the same idle moment, and may be quicker.
+ */
+async function afterIdle(client: EngineClient, sessionID: string): Promise<RunOutcome | undefined> {
+  const messages = chatMessages((await client.session.messages({ sessionID })).data);
+  if (nextGoalRound(messages) || nextContinuation(messages)) return undefined;
+  const prompt = messages.findLast(({ info }) => info["role"] === "user");
+  const isFollowUp = [ROUND_MARK, CONTINUATION_MARK].some(
+    (mark) => prompt && isHiddenWith(mark, prompt),
+  );
+  if (!isFollowUp) return { status: "completed" };
+
+  const { error, finish } = messages.at(-1)?.info ?? {};
+  if (error) return afterError(error);
+  // Between two model calls of a turn its last reply looks finished, but the chat is still busy.
+  const goesOn = !nonBlank(finish) || (await isBusy(client, sessionID));
+  return goesOn ? undefined : { status: "completed" };
+}
+
+async function isBusy(client: EngineClient, chat: string): Promise<boolean> {
+  const { type = "idle" } = fieldsOf(fieldsOf((await client.session.status()).data)[chat]);
+  return type !== "idle";
+}

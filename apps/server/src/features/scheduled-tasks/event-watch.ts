@@ -1,0 +1,58 @@
+// Listens to the engine's events of one folder for as long as a run lasts.
+import { setTimeout as wait } from "node:timers/promises";
+import type { EngineClient } from "../../core/engine-client/client.ts";
+
+const RECONNECT_AFTER_MS = 1000;
+
+type Needs = {
+  client: EngineClient;
+  /** A client for the engine as it is now; a restarted engine has another address. */
+  reconnect(): Promise<EngineClient>;
+  listeningWaitMs: number;
+  stopped: AbortSignal;
+};
+
+export type EventWatch = {
+  /** Ends when the engine ends the stream or the watch is closed, not when the connection breaks. */
+  events: AsyncIterable<unknown>;
+  /** The client of the engine that the events come from. */
+  client(): EngineClient;
+  /** Closes the connection. Merely not reading would leave the engine queuing events for it. */
+  close(): void;
+};
+
+/** Undefined when the stream stays silent: a chat made then could end without anybody hearing. */
+export async function watchChats(needs: Needs): Promise<EventWatch | undefined> {
+  const { reconnect, listeningWaitMs, stopped } = needs;
+  if (stopped.aborted) return undefined;
+  let { client } = needs;
+  const closing = new AbortController();
+  const { signal } = closing;
+  const close = () => closing.abort();
+  // Removed on close, so that ended runs leave nothing on the service's long-lived signal.
+  stopped.addEventListener("abort", close, { signal });
+
+  const stream = client.event.subscribe(signal);
+  const silence = setTimeout(close, listeningWaitMs).unref();
+  const first = await stream.next().catch(() => undefined);
+  clearTimeout(silence);
+  if (!first || first.done || signal.aborted) return void close();
+
+  async function* afterBreak() {
+    await wait(RECONNECT_AFTER_MS, undefined, { signal, ref: false });
+    client = await reconnect();
+    yield* client.event.subscribe(signal);
+  }
+
+  async function* events() {
+    for (let current = stream; !signal.aborted; current = afterBreak()) {
+      try {
+        return yield* current;
+      } catch {
+        // The engine crashed or is restarting. That ends no run: the time limit does.
+      }
+    }
+  }
+
+  return { events: events(), client: () => client, close };
+}

@@ -1,0 +1,296 @@
+import assert from "node:assert/strict";
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
+import { test } from "node:test";
+import { addedFoldersFile } from "../../core/added-folders/engine-rules.ts";
+import { readChatFoldersAt } from "../../core/added-folders/read-record.ts";
+import { writeStoredLocale } from "../../core/state/app-rows.ts";
+import { CONTINUATION_MARK } from "../../opencode-plugins/present/cut-replies.ts";
+import { ROUND_MARK } from "../../opencode-plugins/present/goal-rounds.ts";
+import { until } from "../../testing/until.ts";
+import { at, MINUTE, openTaskDesk, type TaskDesk } from "./testing/task-desk.ts";
+
+const own = { sessionID: "chat1" };
+const ask = { id: "ask", permission: "bash", patterns: ["rm a"], always: ["rm *"] };
+const question = { id: "ask", questions: [{ question: "Tea?" }, { question: "Milk?" }] };
+const aborted = { name: "MessageAbortedError" };
+const posts = ({ engine }: TaskDesk) =>
+  engine.asked.map(({ route }) => route).filter((route) => /abort|reply|reject/.test(route));
+
+test("a run's chat gets a dated title, the prompt and the variables' names, and a mark while it lasts", async (t) => {
+  const spans: unknown[] = [];
+  const span = {
+    attach: (chat: string) => spans.push(chat),
+    end: (word?: string) => spans.push(word),
+  };
+  const desk = await openTaskDesk(
+    t,
+    {},
+    {
+      envKeys: async () => ["b", "not a name", "A", "b"],
+      telemetry: { startRun: () => span, observe() {} },
+    },
+  );
+  desk.now = new Date(2026, 9, 5, 8, 30).getTime();
+  const { id, model } = await desk.create({ folder: null });
+  assert.equal((await desk.runNow(id)).workspaceId, "chats");
+  assert.equal(desk.engine.bodyOf("POST /session")?.title, "Report · 2026-10-05 08:30");
+  const { system, ...prompt } = desk.engine.bodyOf("POST /session/chat1/prompt_async")!;
+  assert.deepEqual(prompt, { parts: [{ type: "text", text: "Write it" }], model });
+  assert.match(String(system), /configured:\n- A\n- b\nOnly names/);
+
+  const mark = async () =>
+    (await readChatFoldersAt(addedFoldersFile(desk.config), "chat1")).scheduled;
+  assert.equal(await mark(), true);
+  desk.engine.emit("session.status", { ...own, status: { type: "idle" } });
+  assert.equal((await desk.ended(id)).status, "completed");
+  assert.deepEqual(
+    [await mark(), desk.engine.streams.size, spans],
+    [undefined, 0, ["chat1", undefined]],
+  );
+});
+
+const refused = ["POST /permission/ask/reply", "POST /session/chat1/abort"];
+const needed = { permission: "bash", patterns: ["rm a"], always: ["rm *"] };
+for (const [what, type, properties, expected, sent = []] of [
+  [
+    "a permission request",
+    "permission.asked",
+    { ...own, ...ask },
+    { status: "needs_permission", needed },
+    refused,
+  ],
+  [
+    "a sub-agent's request",
+    "permission.asked",
+    { sessionID: "below", ...ask },
+    { status: "needs_permission", needed },
+    refused,
+  ],
+  [
+    "a question",
+    "question.asked",
+    { ...own, ...question },
+    { failureCode: "asked", failure: "Tea? Milk?" },
+    ["POST /question/ask/reject", refused[1]],
+  ],
+  ["Stop", "session.error", { ...own, error: aborted }, { status: "stopped", failureCode: null }],
+  [
+    "an error",
+    "session.error",
+    { ...own, error: { name: "E", data: { message: "No credit" } } },
+    { failureCode: "model_error", failure: "No credit" },
+  ],
+] as [string, string, object, object, string[]?][]) {
+  test(`${what} ends a run, and other chats' events before it don't`, async (t) => {
+    const desk = await openTaskDesk(t);
+    Object.assign(desk.engine.answers, {
+      "GET /session/below": { parentID: "chat1" },
+      "GET /session/other": {},
+    });
+    const { id } = await desk.create();
+    await desk.runNow(id);
+    desk.engine.emit("permission.asked", { ...ask, id: "theirs", sessionID: "other" });
+    desk.engine.emit("session.error", { sessionID: "below", error: { name: "E" } });
+    desk.engine.emit("session.idle", { sessionID: "below" });
+    desk.engine.emit(type, properties);
+    assert.partialDeepStrictEqual(await desk.ended(id), expected);
+    assert.deepEqual(posts(desk), sent);
+  });
+}
+
+const reply = (info: object, parts: object[] = []) => ({
+  info: { role: "assistant", ...info },
+  parts,
+});
+const hidden = (text: string) => ({
+  info: { role: "user" },
+  parts: [{ type: "text", text, synthetic: true }],
+});
+const goal = (action: string) =>
+  reply({ finish: "stop" }, [
+    {
+      type: "tool",
+      tool: "goal",
+      state: { status: "completed", input: { action, objective: "x" } },
+    },
+  ]);
+const inRound = [goal("open"), hidden(ROUND_MARK)];
+for (const [what, messages, status, chatStatus = "idle"] of [
+  ["a round is due", [goal("open")], "failed"],
+  ["the round was sent already", inRound, "failed"],
+  ["the round's reply is unfinished", [...inRound, reply({})], "failed"],
+  ["the last round is between two steps", [...inRound, goal("done")], "failed", "busy"],
+  ["a cut reply is to be continued", [reply({ finish: "length" })], "failed"],
+  [
+    "a cut reply is being continued",
+    [reply({ finish: "length" }), hidden(CONTINUATION_MARK)],
+    "failed",
+  ],
+  ["the round was stopped", [...inRound, reply({ error: aborted })], "stopped"],
+  ["the goal is done", [...inRound, goal("done")], "completed"],
+] as const) {
+  test(`at idle a run ${status === "failed" ? "goes on" : `is ${status}`} when ${what}`, async (t) => {
+    const desk = await openTaskDesk(t);
+    desk.engine.answers["GET /session/chat1/message"] = messages;
+    desk.engine.answers["GET /session/status"] = { chat1: { type: chatStatus } };
+    const { id } = await desk.create();
+    await desk.runNow(id);
+    desk.engine.emit("session.idle", own);
+    desk.engine.emit("session.error", {
+      ...own,
+      error: { name: "heard only by a run that goes on" },
+    });
+    assert.equal((await desk.ended(id)).status, status);
+  });
+}
+
+for (const [failureCode, failure, spoil] of [
+  [
+    "folder_removed",
+    "This folder was removed from Brivane Plenvo",
+    (desk) => desk.config.workspaces.shift(),
+  ],
+  ["folder_missing", "Site", (desk) => rm(join(desk.folder, "Site"), { recursive: true })],
+  [
+    "model_error",
+    "No such model",
+    ({ engine }) => {
+      engine.answers["POST /session/chat1/prompt_async"] = Response.json(
+        { data: { message: "No such model" } },
+        { status: 400 },
+      );
+    },
+  ],
+] as [string, string, (desk: TaskDesk) => unknown][]) {
+  test(`a start fails as ${failureCode}`, async (t) => {
+    const desk = await openTaskDesk(t);
+    const { id } = await desk.create();
+    await spoil(desk);
+    const run = await desk.runNow(id);
+    assert.partialDeepStrictEqual(run, { status: "failed", failureCode, failure });
+    assert.deepEqual(await desk.ended(id), run);
+    assert.equal(desk.engine.streams.size, 0);
+  });
+}
+
+test("being signed out fails a run, while a renewal that throws doesn't", async (t) => {
+  const renewMcpToken = t.mock.fn(async () => ({ ok: false, reason: "signed_out" }) as const);
+  const desk = await openTaskDesk(t, { renewMcpToken });
+  const { id } = await desk.create();
+  assert.partialDeepStrictEqual(await desk.runNow(id), {
+    failureCode: "signed_out",
+    sessionId: null,
+  });
+  renewMcpToken.mock.mockImplementation(() => Promise.reject(new Error("offline")));
+  assert.equal((await desk.runNow(id)).sessionId, "chat1");
+  assert.deepEqual(desk.warnings(), ["[scheduled-tasks] could not renew the MCP token: offline"]);
+});
+
+for (const trouble of ["isDown", "isSilent"] as const) {
+  test(`a run waits for an engine that ${trouble}, and keeps its id and start`, async (t) => {
+    const desk = await openTaskDesk(t, {}, { listeningWaitMs: 20 });
+    desk.engine[trouble] = true;
+    const { id } = await desk.create();
+    const waiting = await desk.runNow(id);
+    assert.deepEqual([waiting.status, waiting.sessionId], ["running", null]);
+    desk.now += 2 * MINUTE;
+    desk.engine[trouble] = false;
+    await until(() => {
+      desk.engine.emit("session.idle", own);
+      return desk.engine.bodyOf("POST /session/chat1/prompt_async");
+    });
+    desk.engine.emit("session.idle", own);
+    const expected = {
+      id: waiting.id,
+      startedAt: at("07:00"),
+      sessionId: "chat1",
+      status: "completed",
+    };
+    assert.partialDeepStrictEqual(await desk.ended(id), expected);
+  });
+}
+
+test("an engine that isn't there five minutes after the start fails the run", async (t) => {
+  const desk = await openTaskDesk(t);
+  desk.engine.isDown = true;
+  const { id } = await desk.create();
+  await desk.runNow(id);
+  desk.now += 5 * MINUTE;
+  assert.equal((await desk.ended(id)).failure, "The engine was not ready in time");
+});
+
+test("a broken stream is opened again, and one that the engine ends fails the run", async (t) => {
+  const desk = await openTaskDesk(t);
+  const { id } = await desk.create();
+  await desk.runNow(id);
+  desk.engine.endStreams(new Error("connection reset"));
+  await until(() => desk.engine.streams.size === 1);
+  assert.equal((await desk.task(id)).runs[0]?.status, "running");
+  desk.engine.endStreams();
+  assert.equal((await desk.ended(id)).failure, "The engine stopped before the chat ended.");
+});
+
+test("after 30 minutes a run is aborted and has timed out, not been stopped", async (t) => {
+  const desk = await openTaskDesk(t);
+  desk.engine.answers["POST /session/chat1/abort"] = () => {
+    desk.engine.emit("session.error", { ...own, error: aborted });
+    return true;
+  };
+  const { id } = await desk.create();
+  await desk.runNow(id);
+  await desk.lookAt(at("07:30"));
+  assert.deepEqual(posts(desk), []);
+  await desk.lookAt(at("07:30:20"));
+  assert.equal((await desk.ended(id)).failureCode, "timed_out");
+  assert.deepEqual(posts(desk), ["POST /session/chat1/abort"]);
+});
+
+test("the server's stop ends a run as the app's closing, and notifies nobody", async (t) => {
+  const desk = await openTaskDesk(t);
+  const { id } = await desk.create();
+  await desk.runNow(id);
+  await desk.service.stop();
+  assert.equal(desk.engine.streams.size, 0);
+  desk.now = at("09:00");
+  await desk.relaunch();
+  assert.partialDeepStrictEqual(await desk.ended(id), {
+    failureCode: "app_closed",
+    endedAt: at("07:00"),
+  });
+  assert.deepEqual([desk.notices, desk.warnings()], [[], []]);
+});
+
+test("a task is announced when it completes or starts going wrong, and needs attention until seen", async (t) => {
+  const desk = await openTaskDesk(t);
+  await writeStoredLocale(desk.config, "sv");
+  const { id } = await desk.create();
+  const EVENTS = {
+    fails: ["session.error", { error: { name: "E" } }],
+    stops: ["session.error", { error: aborted }],
+    asks: ["permission.asked", ask],
+    completes: ["session.idle", {}],
+  } as const;
+  async function run(how: keyof typeof EVENTS) {
+    const [type, properties] = EVENTS[how];
+    desk.engine.emit(type, { ...properties, sessionID: (await desk.runNow(id)).sessionId });
+    await desk.ended(id);
+    return (await desk.task(id)).attention;
+  }
+  const attention = [];
+  for (const how of ["fails", "fails", "asks", "stops", "completes", "completes"] as const)
+    attention.push(await run(how));
+  assert.deepEqual(attention, [true, true, true, false, false, false]);
+  await desk.service.use((tasks) => tasks.update(id, { notifyOnComplete: false }));
+  await run("completes");
+  await run("fails");
+  await until(() => desk.notices.length >= 5);
+  assert.deepEqual(
+    desk.notices.map(({ status }) => status),
+    ["failed", "needs_permission", "completed", "completed", "failed"],
+  );
+  const last = desk.notices.at(-1)!;
+  assert.partialDeepStrictEqual(last, { taskName: "Report", sessionId: "chat8", locale: "sv" });
+  await desk.service.use((tasks) => tasks.markSeen(last.runId));
+  assert.equal((await desk.task(id)).attention, false);
+});

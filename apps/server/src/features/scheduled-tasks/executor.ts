@@ -1,0 +1,198 @@
+// Runs a task once, unattended, in a new chat. A run that can't start becomes a failed run.
+import { setTimeout as wait } from "node:timers/promises";
+import { messageOf } from "@ombrelay/foundation/values/errors";
+import type { RunTrigger, ScheduledRun, ScheduledTask } from "@ombrelay/types/scheduled-tasks";
+import { chatOutcome } from "./chat-outcome.ts";
+import { type EventWatch, watchChats } from "./event-watch.ts";
+import { GRACE_MS, logFailure, type RunSpan, type TaskContext } from "./needs.ts";
+import {
+  ENGINE_NOT_READY,
+  ENGINE_STOPPED,
+  failed,
+  failureCodeOf,
+  failureMessage,
+  type RunOutcome,
+  SIGN_IN_MESSAGE,
+  TOOK_TOO_LONG,
+} from "./outcome.ts";
+import { createRunChats } from "./run-chat.ts";
+import { createRunRecords, type RunOrder } from "./run-records.ts";
+import { runAllowancesOf } from "./run-rules.ts";
+import type { RunTokens } from "./run-tokens.ts";
+
+const LISTENING_WAIT_MS = 10_000;
+const RUN_LIMIT_MS = 30 * 60_000;
+const FIRST_PAUSE_MS = 50;
+const LONGEST_PAUSE_MS = 2000;
+
+/** A run whose folder was found. */
+type Start = RunOrder & {
+  workspaceId: string;
+  task: ScheduledTask;
+  token?: string;
+  span?: RunSpan;
+};
+
+export type Executor = ReturnType<typeof createExecutor>;
+
+export function createExecutor(context: TaskContext, tokens: RunTokens) {
+  const { store, clock, hooks, telemetry, stopped, connect, hold } = context;
+  const { listeningWaitMs = LISTENING_WAIT_MS } = context;
+  const chats = createRunChats(context);
+  const { newRun, failedStart, endRun, releaseChat } = createRunRecords(context, chats, tokens);
+  /** The runs whose chat is being watched. */
+  const going = new Set<{ startedAt: number; expire(): void }>();
+
+  async function startTracedRun(task: ScheduledTask, order: RunOrder, span?: RunSpan) {
+    const deadline = (order.occurrence ?? clock()) + GRACE_MS;
+    if (order.trigger !== "run_again") store.setMissed(task.id, null);
+    const { id: workspaceId, failure } = await chats.folderOf(task);
+    if (failure) return failedStart({ ...order, workspaceId }, failure, span);
+
+    const start: Start = { ...order, workspaceId, task, span };
+    const renewal = await renewMcpToken(start);
+    if (renewal?.ok === false)
+      return failedStart(start, failed(renewal.reason, SIGN_IN_MESSAGE), span);
+    start.token = renewal?.unattendedToken;
+
+    const begun = (await engineReady(workspaceId)) && (await begin(start, listeningWaitMs));
+    if (begun) return begun;
+    const waiting = newRun(start);
+    store.insertRun(waiting);
+    void hold(beginWhenReady(start, waiting, deadline));
+    return waiting;
+  }
+
+  async function renewMcpToken({ workspaceId, task }: Start) {
+    try {
+      return await hooks?.renewMcpToken?.({ workspaceId, allowances: runAllowancesOf(task) });
+    } catch (error) {
+      // The model works without it, and a capability call shows its own error in the chat.
+      return logFailure("renew the MCP token", error);
+    }
+  }
+
+  /** The limit is for an engine that accepts connections before it can respond. */
+  async function engineReady(workspaceId: string): Promise<boolean> {
+    if (stopped.aborted) return false;
+    const client = await connect(workspaceId);
+    return Boolean((await client.global.health(AbortSignal.timeout(LISTENING_WAIT_MS))).data);
+  }
+
+  async function waitForEngine(workspaceId: string, deadline: number): Promise<boolean> {
+    for (
+      let pause = FIRST_PAUSE_MS;
+      !stopped.aborted;
+      pause = Math.min(pause * 2, LONGEST_PAUSE_MS)
+    ) {
+      if (await engineReady(workspaceId)) return true;
+      if (clock() >= deadline) return false;
+      await wait(pause, undefined, { signal: stopped, ref: false });
+    }
+    return false;
+  }
+
+  async function beginWhenReady(start: Start, waiting: ScheduledRun, deadline: number) {
+    try {
+      const isReady = await waitForEngine(start.workspaceId, deadline);
+      const waitMs = Math.max(listeningWaitMs, deadline - clock());
+      const begun = isReady && (await begin(start, waitMs, waiting));
+      if (!begun) await endRun(waiting, ENGINE_NOT_READY, start.span);
+    } catch (error) {
+      await endRun(waiting, failed("engine_unavailable", failureMessage(error)), start.span);
+    }
+  }
+
+  /** Makes the chat and sends the prompt. Undefined when the engine's events can't be heard. */
+  async function begin(start: Start, listeningWaitMs: number, waiting?: ScheduledRun) {
+    if (stopped.aborted) return undefined;
+    const { task, workspaceId, token, span } = start;
+    const reconnect = () => connect(workspaceId);
+    const client = await reconnect();
+    const watch = await watchChats({ client, reconnect, listeningWaitMs, stopped });
+    if (!watch) return undefined;
+
+    const run = waiting ? { ...waiting } : newRun(start);
+    let isStored = waiting !== undefined;
+    let failure: RunOutcome;
+    try {
+      const sessionID = await chats.create(client, task);
+      run.sessionId = sessionID;
+      await chats.markRunChat(workspaceId, sessionID, true);
+      if (token) tokens.keep(sessionID, { token, workspaceId, allowances: runAllowancesOf(task) });
+      run.model = await chats.modelFor(task);
+      if (isStored) store.attachChat(run);
+      else store.insertRun(run);
+      isStored = true;
+      span?.attach(sessionID);
+
+      const parts = [{ type: "text" as const, text: task.prompt }];
+      const prompt = { sessionID, parts, model: run.model, system: await chats.systemText() };
+      stopped.throwIfAborted();
+      const { error } = await client.session.promptAsync(prompt);
+      if (error === undefined) {
+        void hold(follow(run, sessionID, watch, span));
+        return run;
+      }
+      failure = failed("model_error", failureMessage(error));
+    } catch (error) {
+      if (!isStored) {
+        watch.close();
+        await releaseChat(run);
+        throw error;
+      }
+      failure = failed(failureCodeOf(error), failureMessage(error));
+    }
+    watch.close();
+    await endRun(run, failure, span);
+    return store.getRun(run.id) ?? { ...run, ...failure };
+  }
+
+  /** Ends the run with its chat's outcome or at its time limit, whichever comes first. */
+  async function follow(run: ScheduledRun, sessionID: string, watch: EventWatch, span?: RunSpan) {
+    const ending = Promise.withResolvers<RunOutcome>();
+    const limit = {
+      startedAt: run.startedAt,
+      expire() {
+        // Settled first, so that the abort's error isn't taken for the member's Stop.
+        ending.resolve(TOOK_TOO_LONG);
+        void watch.client().session.abort({ sessionID });
+      },
+    };
+    going.add(limit);
+    chatOutcome(watch, sessionID, telemetry?.observe).then(ending.resolve, () =>
+      ending.resolve(ENGINE_STOPPED),
+    );
+    const outcome = await ending.promise;
+    going.delete(limit);
+    watch.close();
+    await endRun(run, outcome, span);
+  }
+
+  return {
+    /** Returns the run as it began: with its chat, waiting for the engine, or failed. */
+    async startRun(task: ScheduledTask, trigger: RunTrigger, occurrence: number | null = null) {
+      const span = telemetry?.startRun();
+      try {
+        const order = { taskId: task.id, workspaceId: null, trigger, occurrence };
+        return await startTracedRun(task, order, span);
+      } catch (error) {
+        span?.end(failureCodeOf(error));
+        throw error;
+      }
+    },
+
+    /** Keeps a due time whose start threw as a failed run, since nobody else saw the error. */
+    recordFailedStart({ id: taskId }: ScheduledTask, occurrence: number, error: unknown): void {
+      if (store.hasRunFor(taskId, occurrence)) return;
+      const order = { taskId, workspaceId: null, trigger: "schedule", occurrence } as const;
+      failedStart(order, failed(failureCodeOf(error), messageOf(error)));
+    },
+
+    expireRuns(): void {
+      for (const run of going) {
+        if (clock() - run.startedAt > RUN_LIMIT_MS && going.delete(run)) run.expire();
+      }
+    },
+  };
+}

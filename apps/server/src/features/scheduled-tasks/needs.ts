@@ -1,0 +1,44 @@
+// What the parts of the scheduled-task service are given.
+import { messageOf } from "@ombrelay/foundation/values/errors";
+import type { ScheduledTaskHooks } from "@ombrelay/types/scheduled-tasks";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
+import type { EngineClient } from "../../core/engine-client/client.ts";
+import type { ResolveWorkspace } from "../../core/workspaces/resolve.ts";
+import type { TaskStore } from "./store.ts";
+
+/** How late a due time may still run, and how long after it the engine is waited for. */
+export const GRACE_MS = 5 * 60_000;
+
+export type RunSpan = { attach(chat: string): void; end(failure?: string): void };
+
+export type ScheduledTaskNeeds = {
+  config: ServerConfig;
+  clock(): number;
+  /** The member's home folder, which holds the chat folder. */
+  home?: string;
+  resolveWorkspace: ResolveWorkspace;
+  createWorkspaceOpencodeClient(config: ServerConfig, workspace: WorkspaceInfo): EngineClient;
+  /** The names of the member's saved environment variables. */
+  envKeys(): Promise<string[]>;
+  hooks?: ScheduledTaskHooks;
+  telemetry?: { startRun(): RunSpan; observe(event: unknown): void };
+  onCreated?(): void;
+  /** How long a start that somebody waits for gives the engine's event stream to begin. */
+  listeningWaitMs?: number;
+};
+
+export type TaskContext = ScheduledTaskNeeds & {
+  store: TaskStore;
+  /** Aborted when the service stops. */
+  stopped: AbortSignal;
+  /** A new client of the workspace's engine, whose address changes when it restarts. */
+  connect(workspaceId: string): Promise<EngineClient>;
+  /** Keeps the store open until the work is done, also when the service stops meanwhile. */
+  hold<Result>(work: Promise<Result>): Promise<Result>;
+};
+
+/** Logs a failure that the service carries on after. */
+export function logFailure(action: string, error: unknown): undefined {
+  console.warn(`[scheduled-tasks] could not ${action}:`, messageOf(error));
+}

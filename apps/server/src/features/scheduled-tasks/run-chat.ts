@@ -1,0 +1,101 @@
+// Where a run works, and what its chat is made with: title, rules, model and system text.
+import { basename } from "node:path";
+import { isReachableFolder } from "@ombrelay/foundation/files/reachable-folder";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { textOf } from "@ombrelay/foundation/values/texts";
+import type { ScheduledTask, TaskModel } from "@ombrelay/types/scheduled-tasks";
+import { resolveOfferedModel } from "../../agent/models/facts.ts";
+import { readBrivaneModelFacts } from "../../agent/models/facts-cache.ts";
+import { isChatFolder } from "../../core/added-folders/chat-folder.ts";
+import { addedFoldersFile } from "../../core/added-folders/engine-rules.ts";
+import { markScheduled } from "../../core/added-folders/record.ts";
+import { isProject } from "../../core/config/workspace-info.ts";
+import { type EngineClient, unwrapOpencodeResult } from "../../core/engine-client/client.ts";
+import { ApiError } from "../../core/http/errors.ts";
+import { readStoredModelLock } from "../../core/state/app-rows.ts";
+import { BRIVANE_PROVIDER_ID } from "../../core/state/model-provider.ts";
+import { logFailure, type ScheduledTaskNeeds } from "./needs.ts";
+import { type Failure, FOLDER_REMOVED, failed } from "./outcome.ts";
+import { runRules } from "./run-rules.ts";
+
+const DEFAULT_AGENT = "ombrelay";
+
+type FoundFolder = { id: string; failure?: undefined } | { id: string | null; failure: Failure };
+
+export type RunChats = ReturnType<typeof createRunChats>;
+
+export function createRunChats({ config, clock, envKeys, ...needs }: ScheduledTaskNeeds) {
+  const home = needs.home ?? serverRoots({ configPath: config.configPath }).home;
+  const chatFolder = () =>
+    config.workspaces.find((one) => isProject(one) && isChatFolder(one.path, home));
+
+  return {
+    /** Doesn't resolve the workspace, which could create files in a folder that was deleted. */
+    async folderOf({ folder }: ScheduledTask): Promise<FoundFolder> {
+      const workspace = folder ? config.workspaces.find(({ id }) => id === folder) : chatFolder();
+      if (!workspace) return { id: null, failure: FOLDER_REMOVED };
+      const { id, name, path, workspaceType } = workspace;
+      const isThere = workspaceType === "remote" || (await isReachableFolder(path));
+      return isThere ? { id } : { id, failure: failed("folder_missing", name || basename(path)) };
+    },
+
+    /** Returns the new chat's id. */
+    async create(client: EngineClient, task: ScheduledTask): Promise<string> {
+      const agents = unwrapOpencodeResult(await client.app.agents(), "/agent");
+      const agent = Array.isArray(agents) && agents.find((one) => one?.name === DEFAULT_AGENT);
+      // Without the agent's denials, the task's allowances would override them.
+      if (!Array.isArray(agent?.permission)) throw engineFailure("OpenCode has no default agent");
+      const { data, error } = await client.session.create({
+        title: `${task.name} · ${titleStamp(new Date(clock()))}`,
+        permission: runRules(task, agent.permission),
+      });
+      const id = textOf(fieldsOf(data)["id"]);
+      if (!id) throw engineFailure("OpenCode could not make the chat", { body: error });
+      return id;
+    },
+
+    /** While a chat of the chat folder is marked, the guards give it no added folders. */
+    async markRunChat(workspaceId: string, chat: string, isRun: boolean): Promise<void> {
+      if (chatFolder()?.id !== workspaceId) return;
+      await markScheduled(addedFoldersFile(config), chat, isRun).catch((error) =>
+        logFailure("record the run's chat", error),
+      );
+    },
+
+    /** The organisation's locked model, else the task's own for as long as it is offered. */
+    async modelFor({ model }: ScheduledTask): Promise<TaskModel> {
+      const lock = await readStoredModelLock(config).catch(() => null);
+      if (lock) return { providerID: BRIVANE_PROVIDER_ID, modelID: lock.chat };
+      const facts = await readBrivaneModelFacts(config).catch(() => new Map());
+      return resolveOfferedModel(facts, model, BRIVANE_PROVIDER_ID);
+    },
+
+    systemText: async () => envSystemContext(await envKeys().catch(() => [])),
+  };
+}
+
+const engineFailure = (message: string, details?: object) =>
+  new ApiError(502, "opencode_request_failed", message, details);
+
+/** Such as "2026-10-05 08:30", in the computer's own time zone. */
+function titleStamp(time: Date): string {
+  const [month, day, hour, minute] = [
+    time.getMonth() + 1,
+    time.getDate(),
+    time.getHours(),
+    time.getMinutes(),
+  ].map((part) => String(part).padStart(2, "0"));
+  return `${time.getFullYear()}-${month}-${day} ${hour}:${minute}`;
+}
+
+/** The same text that the window sends with a typed message. */
+function envSystemContext(keys: string[]): string | undefined {
+  const names = [...new Set(keys)].filter((name) => /^[A-Za-z_][A-Za-z0-9_]*$/.test(name));
+  if (names.length === 0) return undefined;
+  return [
+    "Brivane Plenvo environment variables configured:",
+    ...names.sort((a, b) => a.localeCompare(b)).map((name) => `- ${name}`),
+    "Only names are shown; values are secret. Use these names when relevant.",
+  ].join("\n");
+}

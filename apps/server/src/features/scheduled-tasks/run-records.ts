@@ -1,0 +1,68 @@
+// Stores how runs end, and releases what a run held.
+import { randomUUID } from "node:crypto";
+import type { ScheduledRun } from "@ombrelay/types/scheduled-tasks";
+import { logFailure, type RunSpan, type TaskContext } from "./needs.ts";
+import { announceEnd } from "./notices.ts";
+import { APP_CLOSED, type Failure, type RunOutcome } from "./outcome.ts";
+import type { RunChats } from "./run-chat.ts";
+import type { RunTokens } from "./run-tokens.ts";
+
+/** What is known of a run before it has a record. */
+export type RunOrder = Pick<ScheduledRun, "taskId" | "workspaceId" | "occurrence" | "trigger">;
+
+export function createRunRecords(context: TaskContext, chats: RunChats, tokens: RunTokens) {
+  const { store, clock, stopped } = context;
+
+  const newRun = ({ taskId, workspaceId, occurrence, trigger }: RunOrder): ScheduledRun => ({
+    id: randomUUID(),
+    taskId,
+    workspaceId,
+    sessionId: null,
+    occurrence,
+    trigger,
+    startedAt: clock(),
+    endedAt: null,
+    status: "running",
+    failureCode: null,
+    failure: null,
+    chatDeleted: false,
+    model: null,
+    needed: null,
+    seen: false,
+  });
+
+  /** Afterwards the chat is an ordinary one, which the member can continue. */
+  async function releaseChat({ workspaceId, sessionId }: ScheduledRun): Promise<void> {
+    if (!workspaceId || !sessionId) return;
+    tokens.drop(sessionId);
+    await chats.markRunChat(workspaceId, sessionId, false);
+  }
+
+  return {
+    newRun,
+    releaseChat,
+
+    /** Records a run that failed before it had a chat. */
+    failedStart(order: RunOrder, failure: Failure, span?: RunSpan): ScheduledRun {
+      const begun = newRun(order);
+      const run = { ...begun, ...failure, endedAt: begun.startedAt };
+      store.insertRun(run);
+      span?.end(failure.failureCode);
+      if (!stopped.aborted) announceEnd(context, run, "failed");
+      return run;
+    },
+
+    /** Never throws. */
+    async endRun(run: ScheduledRun, outcome: RunOutcome, span?: RunSpan): Promise<void> {
+      try {
+        if (stopped.aborted) return store.endRun(run.id, APP_CLOSED, clock());
+        span?.end(outcome.status === "failed" ? outcome.failureCode : undefined);
+        await releaseChat(run);
+        store.endRun(run.id, outcome, clock());
+        if (!stopped.aborted) announceEnd(context, run, outcome.status);
+      } catch (error) {
+        logFailure("record how a run ended", error);
+      }
+    },
+  };
+}

@@ -1,0 +1,184 @@
+import assert from "node:assert/strict";
+import { DatabaseSync } from "node:sqlite";
+import { test } from "node:test";
+import type { TaskIdentity } from "@ombrelay/types/scheduled-tasks";
+import { runtimeDbPath } from "../../core/state/runtime-database.ts";
+import type { TaskChange } from "./operations.ts";
+import { at, DAILY, MINUTE, openTaskDesk, type TaskDesk } from "./testing/task-desk.ts";
+
+const DAY = 24 * 60 * MINUTE;
+const hourly = {
+  kind: "hourly" as const,
+  minute: 0,
+  days: [0, 1, 2, 3, 4, 5, 6],
+  from: 0,
+  to: 23,
+  timezone: "UTC",
+};
+
+function inDatabase({ config }: TaskDesk, sql: string) {
+  using database = new DatabaseSync(runtimeDbPath(config));
+  database.exec(sql);
+}
+
+for (const [what, schedule, now, ran, missed] of [
+  ["before its time a task waits", DAILY, at("07:59:59")],
+  ["five minutes late it runs", DAILY, at("08:05"), at("08:00")],
+  ["any later it is missed", DAILY, at("08:05:01"), undefined, at("08:00")],
+  [
+    "after weeks away only the latest time counts",
+    hourly,
+    at("09:10") + 40 * DAY,
+    undefined,
+    at("09:00") + 40 * DAY,
+  ],
+] as const) {
+  test(what, async (t) => {
+    const desk = await openTaskDesk(t);
+    desk.now = at("07:30");
+    const { id } = await desk.create({ schedule });
+    await Promise.all([desk.lookAt(now), desk.service.wake()]);
+    const task = await desk.task(id);
+    assert.deepEqual(
+      task.runs.map(({ occurrence }) => occurrence),
+      ran ? [ran] : [],
+    );
+    assert.deepEqual(task.missed, missed ? { at: missed, reason: "app_closed" } : null);
+    assert.equal(task.attention, missed !== undefined);
+    assert.ok(task.nextRun! > now);
+  });
+}
+
+test("a launch ends the run that a crash left going, and doesn't run its time again", async (t) => {
+  const desk = await openTaskDesk(t);
+  const { id } = await desk.create({ schedule: DAILY });
+  await desk.lookAt(at("08:00"));
+  await desk.relaunch();
+  await desk.lookAt(at("08:01"));
+  const { runs } = await desk.task(id);
+  assert.deepEqual(
+    runs.map((run) => [run.status, run.failureCode]),
+    [["failed", "app_closed"]],
+  );
+});
+
+test("a task has one run at a time: a press is refused and a due time is missed", async (t) => {
+  const desk = await openTaskDesk(t);
+  desk.now = at("07:50");
+  const { id } = await desk.create({ schedule: DAILY });
+  const [first, second] = await Promise.allSettled([desk.runNow(id), desk.runNow(id)]);
+  assert.equal(first.status, "fulfilled");
+  assert.equal(second.status === "rejected" && second.reason.code, "run_in_progress");
+  await desk.lookAt(at("08:00"));
+  const { runs, missed } = await desk.task(id);
+  assert.deepEqual([runs.length, missed?.reason], [1, "previous_run_running"]);
+
+  desk.engine.emit("session.idle", { sessionID: "chat1" });
+  const ended = await desk.ended(id);
+  await desk.service.use((tasks) => tasks.runAgain(ended.id));
+  assert.ok((await desk.task(id)).missed, "running a run again leaves the missed time");
+  desk.engine.emit("session.idle", { sessionID: "chat2" });
+  await desk.ended(id);
+  await desk.runNow(id);
+  assert.equal((await desk.task(id)).missed, null);
+});
+
+for (const [what, changes, runs] of [
+  ["a new name keeps", [{ name: "Other", schedule: DAILY }], 1],
+  ["a new schedule drops", [{ schedule: { ...DAILY, kind: "weekdays" } }], 0],
+  ["switching off and on drops", [{ enabled: false }, { enabled: true }], 0],
+] as [string, TaskChange[], number][]) {
+  test(`${what} a time that is due`, async (t) => {
+    const desk = await openTaskDesk(t);
+    const { id } = await desk.create({ schedule: DAILY });
+    desk.now = at("08:01");
+    for (const change of changes) await desk.service.use((tasks) => tasks.update(id, change));
+    await desk.service.wake();
+    assert.equal((await desk.task(id)).runs.length, runs);
+  });
+}
+
+test("a task that is switched off while another one starts doesn't run", async (t) => {
+  const desk = await openTaskDesk(t, {
+    async renewMcpToken() {
+      await desk.service.use((tasks) => tasks.update(later.id, { enabled: false }));
+      return { ok: true };
+    },
+  });
+  const later = await desk.create({ schedule: DAILY });
+  await desk.create({ schedule: DAILY });
+  await desk.lookAt(at("08:00"));
+  assert.deepEqual(
+    (await desk.list()).map(({ runs }) => runs.length),
+    [1, 0],
+  );
+});
+
+test("only the signed-in member's tasks are seen, changed and run", async (t) => {
+  const own = { memberId: "ann", organisationId: "org" };
+  let identity: TaskIdentity | null = own;
+  const desk = await openTaskDesk(t, { identity: async () => identity });
+  const { id } = await desk.create({ schedule: DAILY, memberId: "somebody else" });
+  const run = await desk.runNow(id);
+  for (identity of [{ ...own, memberId: "bo" }, { ...own, organisationId: "other" }, null]) {
+    await desk.lookAt(at("08:00"));
+    assert.deepEqual(await desk.list(), []);
+    assert.equal((await desk.service.runChats("site")).size, 0);
+    const notFound = { status: 404, code: "scheduled_task_not_found" };
+    await assert.rejects(
+      desk.service.use((tasks) => tasks.delete(id)),
+      notFound,
+    );
+    await assert.rejects(
+      desk.service.use((tasks) => tasks.allowNeeded(run.id)),
+      notFound,
+    );
+  }
+  await assert.rejects(desk.create(), { status: 401, code: "signed_out" });
+  identity = own;
+  await desk.lookAt(at("08:06"));
+  assert.deepEqual((await desk.task(id)).missed, { at: at("08:00"), reason: "app_closed" });
+  assert.deepEqual([...(await desk.service.runChats("site"))], ["chat1"]);
+});
+
+test("an older or damaged store is read as far as it can be, and the other tasks run", async (t) => {
+  const desk = await openTaskDesk(t);
+  const sound = await desk.create({ schedule: DAILY, notifyOnComplete: false });
+  const damaged = await desk.create({ schedule: DAILY });
+  const lost = await desk.create({ schedule: DAILY });
+  await desk.service.stop();
+  inDatabase(
+    desk,
+    `ALTER TABLE scheduled_tasks DROP COLUMN notify_on_complete;
+     UPDATE scheduled_tasks SET schedule = '{', allowed_permissions = '[1,{"permission":"a"}]' WHERE id = '${damaged.id}';
+     UPDATE scheduled_tasks SET created_at = 'never' WHERE id = '${lost.id}'`,
+  );
+  await desk.relaunch();
+  await desk.lookAt(at("08:00"));
+  assert.deepEqual(
+    (await desk.list()).map((task) => [
+      task.id,
+      task.schedule,
+      task.allowedPermissions,
+      task.notifyOnComplete,
+      task.runs.length,
+    ]),
+    [
+      [damaged.id, null, [], true, 0],
+      [sound.id, DAILY, [], true, 1],
+    ],
+  );
+});
+
+test("a due time whose start throws is kept as a failed run", async (t) => {
+  const desk = await openTaskDesk(t);
+  desk.engine.answers["GET /agent"] = [];
+  const { id } = await desk.create({ schedule: DAILY });
+  await desk.lookAt(at("08:00"));
+  const { failureCode, failure, occurrence } = await desk.ended(id);
+  assert.deepEqual(
+    [failureCode, failure, occurrence],
+    ["engine_unavailable", "OpenCode has no default agent", at("08:00")],
+  );
+  assert.equal(desk.engine.streams.size, 0);
+});

@@ -1,0 +1,71 @@
+// Decides when a task runs: at a due time that isn't too late, or when the member asks. A task has
+// at most one run going.
+import type { MissedReason, RunTrigger, ScheduledTask } from "@ombrelay/types/scheduled-tasks";
+import { ApiError } from "../../core/http/errors.ts";
+import type { DueTimes } from "./due-times.ts";
+import type { Executor } from "./executor.ts";
+import { GRACE_MS, logFailure, type TaskContext } from "./needs.ts";
+import type { RunTokens } from "./run-tokens.ts";
+import { readScope } from "./scope.ts";
+
+export type Scheduler = ReturnType<typeof createScheduler>;
+
+export function createScheduler(context: TaskContext, dueTimes: DueTimes, tokens: RunTokens) {
+  const { store, clock, hooks, stopped } = context;
+  /** The tasks whose run is being started, and so may have no record yet. */
+  const starting = new Set<string>();
+  let executor: Executor | undefined;
+
+  const isBusy = ({ id }: ScheduledTask) => starting.has(id) || store.hasRunningRun(id);
+
+  /** Call it right after `isBusy`, with no wait between them. */
+  async function whileStarting<Result>(
+    { id }: ScheduledTask,
+    start: (executor: Executor) => Promise<Result>,
+  ): Promise<Result> {
+    starting.add(id);
+    try {
+      const { createExecutor } = await import("./executor.ts");
+      executor ??= createExecutor(context, tokens);
+      return await start(executor);
+    } finally {
+      starting.delete(id);
+    }
+  }
+
+  async function checkTask(listed: ScheduledTask, now: number): Promise<void> {
+    if (dueTimes.latestDue(listed, now) === undefined) return;
+    // The member may have changed or deleted it while an earlier task of this look was starting.
+    const task = store.getTask(listed.id);
+    const due = task && dueTimes.latestDue(task, now);
+    if (!task || due === undefined) return;
+
+    // Claimed before anything else, so that no later look deals with this time again.
+    store.claimOccurrence(task.id, due);
+    const recordMissed = (reason: MissedReason) => store.setMissed(task.id, { at: due, reason });
+    if (now - due > GRACE_MS) return recordMissed("app_closed");
+    if (isBusy(task)) return recordMissed("previous_run_running");
+    await whileStarting(task, ({ startRun, recordFailedStart }) =>
+      startRun(task, "schedule", due).catch((error) => recordFailedStart(task, due, error)),
+    );
+  }
+
+  return {
+    /** One look at every task. Looks must not overlap. */
+    async checkSchedules(): Promise<void> {
+      executor?.expireRuns();
+      const now = clock();
+      const isInScope = await readScope(hooks);
+      for (const task of store.listTasks().filter(isInScope)) {
+        // What is due stays unclaimed, for the next server to run.
+        if (stopped.aborted) return;
+        await checkTask(task, now).catch((error) => logFailure("check a task's schedule", error));
+      }
+    },
+
+    async startManually(task: ScheduledTask, trigger: RunTrigger) {
+      if (isBusy(task)) throw new ApiError(409, "run_in_progress", "This task is already running.");
+      return whileStarting(task, ({ startRun }) => startRun(task, trigger));
+    },
+  };
+}

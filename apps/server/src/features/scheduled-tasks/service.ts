@@ -1,0 +1,116 @@
+// The scheduled tasks of one server run: opens their store, keeps the scheduler looking, and stops.
+import { setMaxListeners } from "node:events";
+import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
+import { runtimeDbPath } from "../../core/state/runtime-database.ts";
+import { createDueTimes } from "./due-times.ts";
+import { logFailure, type ScheduledTaskNeeds } from "./needs.ts";
+import type { TaskOperations } from "./operations.ts";
+import { createRunTokens } from "./run-tokens.ts";
+import { createScheduler } from "./scheduler.ts";
+import { readScope } from "./scope.ts";
+import { openTasksDb } from "./store.ts";
+
+const CHECK_EVERY_MS = 30_000;
+
+export type ScheduledTasks = ReturnType<typeof createScheduledTasks>;
+
+export function createScheduledTasks(needs: ScheduledTaskNeeds) {
+  const { config, clock, hooks } = needs;
+  const stopping = new AbortController();
+  const stopped = stopping.signal;
+  setMaxListeners(0, stopped); // every going run listens
+  const connect = async (workspaceId: string) =>
+    needs.createWorkspaceOpencodeClient(config, await needs.resolveWorkspace(config, workspaceId));
+  const tokens = createRunTokens({ clock, hooks, connect });
+  const dueTimes = createDueTimes();
+  const looks = createJobQueue();
+  const unfinished = new Set<Promise<unknown>>();
+  let opening: ReturnType<typeof open> | undefined;
+  let timer: NodeJS.Timeout | undefined;
+
+  function hold<Result>(work: Promise<Result>): Promise<Result> {
+    const release = () => unfinished.delete(work);
+    unfinished.add(work);
+    work.then(release, release);
+    return work;
+  }
+
+  async function open() {
+    const store = await openTasksDb(runtimeDbPath(config), clock());
+    const context = { ...needs, store, stopped, connect, hold };
+    return { store, context, scheduler: createScheduler(context, dueTimes, tokens) };
+  }
+
+  /** Opens the store at its first use. After a failure, the next use tries again. */
+  function opened() {
+    opening ??= open().catch((error) => {
+      opening = undefined;
+      throw error;
+    });
+    return opening;
+  }
+
+  /** Resolves when the scheduler has looked for due tasks. Never rejects. */
+  const wake = (): Promise<void> =>
+    hold(
+      looks.run(async () => {
+        if (!stopped.aborted) await (await opened()).scheduler.checkSchedules();
+      }),
+    ).catch((error) => logFailure("check schedules", error));
+
+  async function closeWhenIdle(close: () => void): Promise<void> {
+    do await Promise.allSettled(unfinished);
+    while (unfinished.size > 0);
+    close();
+  }
+
+  return {
+    wake,
+
+    async start(): Promise<void> {
+      await opened();
+      timer ??= setInterval(wake, CHECK_EVERY_MS).unref();
+      void wake();
+    },
+
+    /** The going runs are recorded as ended by the app's closing. Nothing here waits for the engine. */
+    async stop(): Promise<void> {
+      if (stopped.aborted) return;
+      stopping.abort();
+      clearInterval(timer);
+      try {
+        const store = (await opening)?.store;
+        if (!store) return;
+        void closeWhenIdle(store.close);
+        store.failRunningRuns(clock());
+      } catch (error) {
+        logFailure("record how a run ended", error);
+      }
+    },
+
+    /** Does something for the member: `tasks.use((tasks) => tasks.list())`. */
+    use<Result>(work: (operations: TaskOperations) => Promise<Result>): Promise<Result> {
+      const loaded = Promise.all([opened(), import("./operations.ts")]);
+      return hold(
+        loaded.then(([{ context, scheduler }, { createOperations }]) =>
+          work(createOperations(context, { dueTimes, scheduler, wake })),
+        ),
+      );
+    },
+
+    unattendedToken: tokens.unattendedToken,
+
+    /** The chats that the member's runs made in the workspace. */
+    async runChats(workspaceId: string): Promise<Set<string>> {
+      const chats = (await opened()).store.listRunChats(workspaceId);
+      if (chats.length === 0) return new Set();
+      return new Set(chats.filter(await readScope(hooks)).map(({ chat }) => chat));
+    },
+
+    /** The run stays in its task's history. Never rejects: the chat is gone either way. */
+    chatDeleted: (chat: string): Promise<void> =>
+      opened()
+        .then(({ store }) => store.markChatDeleted(chat))
+        .catch((error) => logFailure("mark the runs of a deleted chat", error)),
+  };
+}

@@ -1,0 +1,171 @@
+// Reads and writes scheduled tasks and their runs in the runtime database.
+import type { DatabaseSync, SQLInputValue, StatementSync } from "node:sqlite";
+import type { ScheduledRun, ScheduledTask } from "@ombrelay/types/scheduled-tasks";
+import { inOneStep, openRuntimeSqliteDatabase } from "../../core/state/runtime-database.ts";
+import { APP_CLOSED_MESSAGE, type RunOutcome } from "./outcome.ts";
+import { runOf, taskOf } from "./rows.ts";
+import { createScheduledTaskTables } from "./tables.ts";
+
+const NEWEST_FIRST = "ORDER BY started_at DESC, rowid DESC";
+
+export type TaskStore = Awaited<ReturnType<typeof openTasksDb>>;
+
+/** Opening also ends the runs that an earlier launch left running, since nothing watches them. */
+export async function openTasksDb(path: string, now: number) {
+  const { sqlite, close } = await openRuntimeSqliteDatabase(path);
+  try {
+    createScheduledTaskTables(sqlite);
+    const sql = createStatements(sqlite);
+    const store = { ...taskStatements(sql), ...runStatements(sql), close };
+    store.failRunningRuns(now);
+    return store;
+  } catch (error) {
+    close();
+    throw error;
+  }
+}
+
+type Statements = ReturnType<typeof createStatements>;
+
+/** Prepares each statement once, at its first use. */
+function createStatements(sqlite: DatabaseSync) {
+  const prepared = new Map<string, StatementSync>();
+  const statementOf = (text: string) => {
+    const statement = prepared.get(text) ?? sqlite.prepare(text);
+    prepared.set(text, statement);
+    return statement;
+  };
+  return {
+    read: (text: string, ...values: SQLInputValue[]) => statementOf(text).all(...values),
+    write: (text: string, ...values: SQLInputValue[]) => void statementOf(text).run(...values),
+    together: (writes: () => void) => inOneStep(sqlite, writes),
+  };
+}
+
+function taskStatements({ read, write, together }: Statements) {
+  /** The columns that the member can edit, in the order of both statements below. */
+  const edited = (task: ScheduledTask) => [
+    task.name,
+    task.prompt,
+    task.folder,
+    task.model.providerID,
+    task.model.modelID,
+    task.schedule && JSON.stringify(task.schedule),
+    Number(task.enabled),
+    Number(task.allowEverything),
+    JSON.stringify(task.allowedPermissions),
+    Number(task.notifyOnComplete),
+    task.updatedAt,
+  ];
+  return {
+    insertTask: (task: ScheduledTask) =>
+      write(
+        `INSERT INTO scheduled_tasks (name, prompt, folder, model_provider, model_id, schedule,
+           enabled, allow_everything, allowed_permissions, notify_on_complete, updated_at,
+           id, org_id, member_id, created_at)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+        ...edited(task),
+        ...[task.id, task.organisation, task.memberId, task.createdAt],
+      ),
+    /** One statement, so that a crash can't leave half an edit. */
+    updateTask: (task: ScheduledTask) =>
+      write(
+        `UPDATE scheduled_tasks SET name = ?, prompt = ?, folder = ?, model_provider = ?,
+           model_id = ?, schedule = ?, enabled = ?, allow_everything = ?, allowed_permissions = ?,
+           notify_on_complete = ?, updated_at = ?
+         WHERE id = ?`,
+        ...edited(task),
+        task.id,
+      ),
+    setMissed: (id: string, missed: ScheduledTask["missed"]) =>
+      write(
+        "UPDATE scheduled_tasks SET missed_at = ?, missed_reason = ? WHERE id = ?",
+        ...[missed?.at ?? null, missed?.reason ?? null, id],
+      ),
+    claimOccurrence: (id: string, occurrence: number) =>
+      write("UPDATE scheduled_tasks SET last_claimed_occurrence = ? WHERE id = ?", occurrence, id),
+    /** Deletes its runs too. */
+    deleteTask: (id: string) =>
+      together(() => {
+        write("DELETE FROM scheduled_task_runs WHERE task_id = ?", id);
+        write("DELETE FROM scheduled_tasks WHERE id = ?", id);
+      }),
+    getTask: (id: string) => taskOf(read("SELECT * FROM scheduled_tasks WHERE id = ?", id)[0]),
+    listTasks: () =>
+      read("SELECT * FROM scheduled_tasks ORDER BY created_at DESC, rowid DESC").flatMap(
+        (row) => taskOf(row) ?? [],
+      ),
+  };
+}
+
+function runStatements({ read, write }: Statements) {
+  const runs = (where: string, ...values: SQLInputValue[]) =>
+    read(`SELECT * FROM scheduled_task_runs WHERE ${where}`, ...values).flatMap(
+      (row) => runOf(row) ?? [],
+    );
+  const change = (changes: string, ...values: SQLInputValue[]) =>
+    write(`UPDATE scheduled_task_runs SET ${changes}`, ...values);
+  const chatOf = ({ sessionId, model }: ScheduledRun) => [
+    sessionId,
+    model?.providerID ?? null,
+    model?.modelID ?? null,
+  ];
+  return {
+    insertRun: (run: ScheduledRun) =>
+      write(
+        `INSERT INTO scheduled_task_runs (session_id, model_provider, model_id, id, task_id,
+           workspace_id, occurrence, trigger, started_at, ended_at, status, failure_code, failure)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+        ...chatOf(run),
+        ...[run.id, run.taskId, run.workspaceId, run.occurrence, run.trigger, run.startedAt],
+        ...[run.endedAt, run.status, run.failureCode, run.failure],
+      ),
+    attachChat: (run: ScheduledRun) =>
+      change(
+        "session_id = ?, model_provider = ?, model_id = ? WHERE id = ?",
+        ...chatOf(run),
+        run.id,
+      ),
+    /** A run ends once: one that has ended already is left as it is. */
+    endRun(id: string, outcome: RunOutcome, at: number) {
+      const failure = "failure" in outcome ? [outcome.failureCode, outcome.failure] : [null, null];
+      const needed = "needed" in outcome ? JSON.stringify(outcome.needed) : null;
+      change(
+        `status = ?, ended_at = ?, failure_code = ?, failure = ?, needed = ?
+         WHERE id = ? AND status = 'running'`,
+        ...[outcome.status, at, ...failure, needed, id],
+      );
+    },
+    failRunningRuns: (at: number) =>
+      change(
+        `status = 'failed', ended_at = ?, failure_code = 'app_closed', failure = ?
+         WHERE status = 'running'`,
+        at,
+        APP_CLOSED_MESSAGE,
+      ),
+    markSeen: (id: string, at: number) =>
+      change("seen_at = ? WHERE id = ? AND seen_at IS NULL", at, id),
+    markChatDeleted: (chat: string) => change("chat_deleted = 1 WHERE session_id = ?", chat),
+    getRun: (id: string) => runs("id = ?", id)[0],
+    listRuns: (taskId: string) => runs(`task_id = ? ${NEWEST_FIRST}`, taskId),
+    pageRuns: (taskId: string, limit: number, offset = 0) =>
+      runs(`task_id = ? ${NEWEST_FIRST} LIMIT ? OFFSET ?`, taskId, limit, offset),
+    countRuns: (taskId: string) =>
+      Number(
+        read("SELECT count(*) AS total FROM scheduled_task_runs WHERE task_id = ?", taskId)[0]
+          ?.total,
+      ),
+    hasRunningRun: (taskId: string) =>
+      runs("task_id = ? AND status = 'running'", taskId).length > 0,
+    hasRunFor: (taskId: string, occurrence: number) =>
+      runs("task_id = ? AND occurrence = ?", taskId, occurrence).length > 0,
+    /** The workspace's run chats that still exist, with whose task each belongs to. */
+    listRunChats: (workspaceId: string) =>
+      read(
+        `SELECT session_id AS chat, member_id AS memberId, org_id AS organisation
+         FROM scheduled_task_runs JOIN scheduled_tasks ON scheduled_tasks.id = task_id
+         WHERE workspace_id = ? AND session_id IS NOT NULL AND chat_deleted IS NOT 1`,
+        workspaceId,
+      ) as { chat: string; memberId: string; organisation: string }[],
+  };
+}

@@ -1,0 +1,120 @@
+// Scheduled runs from the route through the stand-in engine and its plugins to the model and the rail.
+import assert from "node:assert/strict";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { after, test } from "node:test";
+import type { ScheduledRun } from "@ombrelay/types/scheduled-tasks";
+import { MODEL, startRailServer } from "../features/rail/testing/rail-server.ts";
+import { until } from "../testing/until.ts";
+
+const rail = await startRailServer({
+  scheduledTaskHooks: {
+    async renewMcpToken({ allowances }) {
+      const minted = await rail.askCloud("/v1/mcp/token", { scopes: [], unattended: allowances });
+      return { ok: true, unattendedToken: (minted as { token: string }).token };
+    },
+  },
+});
+after(rail.stop);
+const { ask, site, cloud, server } = rail;
+const model = { providerID: MODEL.provider, modelID: MODEL.model };
+await rail.reconcile();
+await ask("POST ~/engine/reload");
+
+async function start(prompt: string, more = {}) {
+  const task = { name: "Task", prompt, folder: server.config.workspaces[0]?.id, model, ...more };
+  const { item } = await ask<{ item: { id: string } }>("POST /scheduled-tasks", task);
+  return (await ask<{ item: ScheduledRun }>(`POST /scheduled-tasks/${item.id}/run`)).item;
+}
+const newest = async ({ taskId }: ScheduledRun) =>
+  (await ask<{ items: ScheduledRun[] }>(`GET /scheduled-tasks/${taskId}/runs`)).items[0]!;
+const ended = (run: ScheduledRun) =>
+  until(() => newest(run).then((now) => now.endedAt !== null && now));
+async function allowAndRunAgain(run: ScheduledRun) {
+  await ask(`POST /scheduled-task-runs/${run.id}/allow`, { runAgain: true });
+  return ended(run);
+}
+const listed = async (query: string) =>
+  (await ask<{ items: { id: string }[] }>(`GET ~/sessions?${query}`)).items.map(({ id }) => id);
+
+test("a run does its work in a chat that the sidebar leaves out, and outlives that chat", async () => {
+  const run = await ended(await start("write tea to list.txt"));
+  assert.equal(run.status, "completed");
+  assert.equal(await readFile(join(site, "list.txt"), "utf8"), "tea\n");
+  assert.deepEqual([await listed(""), await listed("withoutRuns=true")], [[run.sessionId], []]);
+  await ask(`DELETE ~/opencode/session/${run.sessionId}`);
+  assert.equal((await newest(run)).chatDeleted, true);
+});
+
+test("a sub-agent's request ends the run at once, and allowing it lets the next run complete", async () => {
+  const prompt =
+    'call execute_capability with {"name": "tickets.create", "body": {"title": "Tea"}}';
+  const delegated = JSON.stringify({ agent: "general", description: "Ticket", prompt });
+  const run = await ended(await start(`call task with ${delegated}`));
+  const pattern = "tickets.create#connection:tickets";
+  assert.deepEqual(
+    [run.status, run.needed?.patterns, cloud.rail.runs],
+    ["needs_permission", [pattern], []],
+  );
+  assert.equal((await allowAndRunAgain(run)).status, "completed");
+  assert.deepEqual(cloud.rail.runs.splice(0), [
+    {
+      name: "tickets.create",
+      body: { title: "Tea" },
+      unattended: { allowEverything: false, capabilities: [pattern] },
+    },
+  ]);
+});
+
+test("while a run goes, the member's call keeps the agent's token; Stop stops the run", async () => {
+  const call = 'call execute_capability with {"name": "tickets.list"}';
+  const run = await start(`${call}, then run \`sleep 60\``, { allowEverything: true });
+  await until(() => cloud.rail.runs.length === 1);
+  const { id } = await ask<{ id: string }>("POST ~/opencode/session", {});
+  await ask(`POST ~/opencode/session/${id}/message`, {
+    model,
+    parts: [{ type: "text", text: call }],
+  });
+  assert.deepEqual(
+    cloud.rail.runs.splice(0).map(({ unattended }) => unattended?.allowEverything),
+    [true, undefined],
+  );
+  await ask(`POST ~/opencode/session/${run.sessionId}/abort`);
+  assert.equal((await ended(run)).status, "stopped");
+});
+
+test("with everything allowed, a run still sends nothing to other people", async () => {
+  const call = 'call execute_capability with {"name": "tickets.notify", "body": {"id": 1}}';
+  const run = await ended(await start(call, { allowEverything: true }));
+  assert.deepEqual([run.needed?.permission, cloud.rail.runs], ["execute_locked_capability", []]);
+});
+
+test("with everything allowed, an attached file runs only as it was when it was allowed", async () => {
+  const { serverRoots } = await import("@ombrelay/foundation/layout/folder-layout");
+  const { inboxDirsFor } = await import("../core/workspaces/chat-folders.ts");
+  const [inbox = ""] = inboxDirsFor(serverRoots().agent.inbox, server.config.workspaces);
+  await mkdir(inbox, { recursive: true });
+  const path = join(inbox, "job.sh");
+  await writeFile(path, "echo one\n");
+  const prompt = `call run_attached_file with ${JSON.stringify({ path })}`;
+  const run = await ended(await start(prompt, { allowEverything: true }));
+  assert.equal(run.needed?.permission, "run_attached_file");
+  assert.equal((await allowAndRunAgain(run)).status, "completed");
+  await writeFile(path, "echo two\n");
+  await ask(`POST /scheduled-task-runs/${run.id}/run-again`);
+  assert.equal((await ended(run)).status, "needs_permission");
+});
+
+test("a task that opens a goal is completed after its last round", async () => {
+  const run = await ended(
+    await start("open a goal: write 1 to a.txt; write 2 to b.txt; write 3 to c.txt"),
+  );
+  assert.equal(run.status, "completed");
+  assert.equal(await readFile(join(site, "c.txt"), "utf8"), "3\n");
+  const messages = JSON.stringify(await ask(`GET ~/opencode/session/${run.sessionId}/message`));
+  assert.deepEqual(
+    messages.match(/Goal round \d+/g),
+    [1, 2, 3].map((round) => `Goal round ${round}`),
+  );
+  assert.match(messages, /I updated the goal/);
+});

@@ -1,0 +1,13 @@
+import { setTimeout as wait } from "node:timers/promises";
+
+type Read<Value> = Value | undefined | null | false;
+
+/** Returns the first value that is not undefined, null or false. */
+export async function until<Value>(read: () => Read<Value> | Promise<Read<Value>>): Promise<Value> {
+  for (let tried = 0; tried < 1500; tried += 1) {
+    const value = await read();
+    if (value) return value;
+    await wait(20);
+  }
+  throw new Error("It never came to be.");
+}

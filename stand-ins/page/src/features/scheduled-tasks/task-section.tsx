@@ -1,0 +1,144 @@
+// One task with its allowances and its latest runs.
+import { isUnseen, type ListedTask, type ScheduledRun } from "@ombrelay/types/scheduled-tasks";
+import { Pencil, Play, Trash2 } from "lucide-react";
+import { useApp } from "../../app/context.ts";
+import { Button, IconButton, Switch } from "../../ui/button.tsx";
+import { confirm } from "../../ui/dialog.tsx";
+import { Badge, Chip, Row, Rows, Section } from "../../ui/layout.tsx";
+import { editTask } from "./task-form.tsx";
+
+const RUNS_SHOWN = 5;
+
+const STATUSES = {
+  running: { word: "Running", tone: undefined },
+  completed: { word: "Completed", tone: "good" },
+  needs_permission: { word: "Needs permission", tone: "warning" },
+  failed: { word: "Failed", tone: "danger" },
+  stopped: { word: "Stopped", tone: undefined },
+} as const;
+
+const MISSED = {
+  app_closed: "The app was closed or the computer was asleep.",
+  previous_run_running: "The run before it was still going.",
+};
+
+type Send = (route: `${"POST" | "PATCH" | "DELETE"} /${string}`, body?: object) => Promise<void>;
+
+const timeOf = (instant: number) =>
+  new Date(instant).toLocaleString(undefined, { dateStyle: "medium", timeStyle: "short" });
+
+export function TaskSection({ task, reload }: { task: ListedTask; reload(): Promise<void> }) {
+  const app = useApp();
+  const { name, nextRun, missed, runs, allowedPermissions } = task;
+  const path = `/scheduled-tasks/${task.id}` as const;
+  const send: Send = (route, body) => app.server.ask(route, body).then(reload);
+  const change = (body: object) => send(`PATCH ${path}`, body).catch(app.notices.fail);
+
+  async function remove() {
+    const text = "Its runs are deleted too. Their chats stay.";
+    const ask = { title: `Delete ${name}?`, text, action: "Delete", danger: true };
+    if (!(await confirm(app, ask))) return;
+    await send(`DELETE ${path}`);
+    await app.chats.refresh();
+  }
+
+  const actions = (
+    <>
+      <Button icon={Play} onClick={() => send(`POST ${path}/run`)}>
+        Run now
+      </Button>
+      <IconButton
+        icon={Pencil}
+        label={`Edit ${name}`}
+        onClick={() => editTask(app, task).then(reload)}
+      />
+      <IconButton icon={Trash2} label={`Delete ${name}`} onClick={remove} />
+      <Switch
+        label={`${name} is on`}
+        checked={task.enabled}
+        onChange={(enabled) => change({ enabled })}
+      />
+    </>
+  );
+  return (
+    <Section
+      title={name}
+      description={nextRun ? `Next run: ${timeOf(nextRun)}` : "Runs only when you start it"}
+      actions={actions}
+    >
+      {allowedPermissions.length > 0 && (
+        <div className="line wrap">
+          {allowedPermissions.map((allowed) => {
+            const label = `${allowed.permission}: ${allowed.pattern}`;
+            const others = allowedPermissions.filter((one) => one !== allowed);
+            return (
+              <Chip
+                key={label}
+                label={label}
+                hint={label}
+                onRemove={() => change({ allowedPermissions: others })}
+              />
+            );
+          })}
+        </div>
+      )}
+      {(missed || runs.length > 0) && (
+        <Rows>
+          {missed && (
+            <Row title={`Missed ${timeOf(missed.at)}`} description={MISSED[missed.reason]}>
+              <Button onClick={() => send(`POST ${path}/dismiss-missed`)}>Dismiss</Button>
+            </Row>
+          )}
+          {runs.slice(0, RUNS_SHOWN).map((run) => (
+            <RunRow key={run.id} run={run} isNewest={run === runs[0]} send={send} />
+          ))}
+        </Rows>
+      )}
+    </Section>
+  );
+}
+
+function RunRow({ run, isNewest, send }: { run: ScheduledRun; isNewest: boolean; send: Send }) {
+  const { openChat } = useApp();
+  const { workspaceId: projectId, sessionId: chatId, needed, status } = run;
+  const path = `/scheduled-task-runs/${run.id}` as const;
+  const { word, tone } = STATUSES[status];
+  const allow = (body: object) =>
+    send(`POST ${path}/allow`, body).then(() => send(`POST ${path}/seen`));
+  const asked = needed && `It asked for ${needed.permission}: ${needed.patterns.join(", ")}`;
+  const hasChat = projectId && chatId && !run.chatDeleted;
+
+  return (
+    <Row
+      title={
+        <span className="line">
+          {timeOf(run.startedAt)} <Badge tone={tone}>{word}</Badge>
+          {isUnseen(run) && <Badge>New</Badge>}
+        </span>
+      }
+      description={asked ?? run.failure}
+    >
+      {isNewest && needed && <Button onClick={() => allow({})}>Allow</Button>}
+      {isNewest && needed?.metadata?.folder && (
+        <Button onClick={() => allow({ scope: "folder" })}>Allow its folder</Button>
+      )}
+      {isNewest && needed && (
+        <Button look="primary" onClick={() => allow({ runAgain: true })}>
+          Allow and run again
+        </Button>
+      )}
+      {isNewest && (status === "failed" || status === "stopped") && (
+        <Button onClick={() => send(`POST ${path}/run-again`)}>Run again</Button>
+      )}
+      {hasChat ? (
+        <Button
+          onClick={() => send(`POST ${path}/seen`).then(() => openChat({ projectId, chatId }))}
+        >
+          Open chat
+        </Button>
+      ) : (
+        isUnseen(run) && <Button onClick={() => send(`POST ${path}/seen`)}>Mark as seen</Button>
+      )}
+    </Row>
+  );
+}
