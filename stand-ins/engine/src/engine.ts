@@ -52,7 +52,7 @@ export type Engine = ReturnType<typeof createParts>;
 function createParts(options: Options, serverUrl: () => string) {
   const { environment, credentials, faults = {}, retryDelayMs } = options;
   const places = placesOf(environment);
-  const databaseFile = join(places.data, "stand-in.db");
+  const databaseFile = join(places.data, "opencode.db");
   const database = createDatabase(databaseFile);
   const sessions = createSessionStore(database);
   const messages = createMessageStore(database);

@@ -7,7 +7,7 @@ import { createSessionStore } from "../../../stand-ins/engine/src/store/sessions
 const [directory = "", username = "", password = "", chats] = process.argv.slice(2);
 const environment = { ...process.env, OPENCODE_TEST_HOME: directory, XDG_DATA_HOME: directory };
 
-const database = createDatabase(`${placesOf(environment).data}/stand-in.db`);
+const database = createDatabase(`${placesOf(environment).data}/opencode.db`);
 const store = createSessionStore(database);
 database.together(() => {
   for (let number = 0; number < Number(chats); number++) {

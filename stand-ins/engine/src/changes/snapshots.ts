@@ -1,8 +1,8 @@
 /** Takes snapshots of a folder's files, in a Git object store of the engine's own. */
-import { createHash } from "node:crypto";
 import { once } from "node:events";
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { projectIdOf } from "../store/projects.ts";
 import { endGroup, startGroup } from "../tools/process-group.ts";
 
 /** A folder that takes longer is too large to keep copies of. */
@@ -29,8 +29,7 @@ export function createSnapshots({ folder, environment }: Needs) {
   const latest = new Map<string, Promise<unknown>>();
   const waiting = new Map<string, Promise<string | undefined>>();
 
-  const placeOf = (directory: string) =>
-    join(folder, createHash("sha256").update(directory).digest("hex").slice(0, 16));
+  const placeOf = (directory: string) => join(folder, projectIdOf(directory));
 
   async function makeStore(directory: string) {
     const store = placeOf(directory);

@@ -56,8 +56,8 @@ export function createUndo({ database, sessions, messages, snapshots }: Needs) {
       const { id, directory } = session;
       const changes = database.rows<Change>(
         `SELECT before, after FROM change JOIN message ON message.id = message_id
-         WHERE session_id = ? AND message.rowid >= (SELECT rowid FROM message WHERE id = ?)
-         ORDER BY change.rowid DESC`,
+         WHERE session_id = ? AND message.position >= (SELECT position FROM message WHERE id = ?)
+         ORDER BY change.position DESC`,
         id,
         messageID,
       );

@@ -2,11 +2,18 @@
 import { mkdirSync } from "node:fs";
 import { dirname } from "node:path";
 import { DatabaseSync } from "node:sqlite";
+import { MIGRATION_IDS } from "./migrations.ts";
 
+// A table whose order matters has a `position`: VACUUM may renumber rows that have no such key.
 const SCHEMA = `
+  CREATE TABLE IF NOT EXISTS migration (id TEXT PRIMARY KEY);
+  CREATE TABLE IF NOT EXISTS project (id TEXT PRIMARY KEY);
   CREATE TABLE IF NOT EXISTS session (
     id TEXT PRIMARY KEY,
     parent_id TEXT REFERENCES session ON DELETE CASCADE,
+    project_id TEXT NOT NULL REFERENCES project ON DELETE CASCADE,
+    model TEXT,
+    share_url TEXT,
     directory TEXT NOT NULL,
     title TEXT NOT NULL,
     updated INTEGER NOT NULL,
@@ -15,14 +22,17 @@ const SCHEMA = `
   CREATE INDEX IF NOT EXISTS session_folder ON session (directory, updated);
   CREATE INDEX IF NOT EXISTS session_parent ON session (parent_id);
   CREATE TABLE IF NOT EXISTS message (
-    id TEXT PRIMARY KEY,
+    position INTEGER PRIMARY KEY,
+    id TEXT NOT NULL UNIQUE,
     session_id TEXT NOT NULL REFERENCES session ON DELETE CASCADE,
+    time_created INTEGER NOT NULL,
     data TEXT NOT NULL
   );
   CREATE INDEX IF NOT EXISTS message_session ON message (session_id);
   CREATE TABLE IF NOT EXISTS part (
-    id TEXT PRIMARY KEY,
-    message_id TEXT NOT NULL REFERENCES message ON DELETE CASCADE,
+    position INTEGER PRIMARY KEY,
+    id TEXT NOT NULL UNIQUE,
+    message_id TEXT NOT NULL REFERENCES message (id) ON DELETE CASCADE,
     data TEXT NOT NULL
   );
   CREATE INDEX IF NOT EXISTS part_message ON part (message_id);
@@ -31,13 +41,18 @@ const SCHEMA = `
     data TEXT NOT NULL
   );
   CREATE TABLE IF NOT EXISTS change (
-    message_id TEXT NOT NULL REFERENCES message ON DELETE CASCADE,
+    position INTEGER PRIMARY KEY,
+    message_id TEXT NOT NULL REFERENCES message (id) ON DELETE CASCADE,
     before TEXT NOT NULL,
     after TEXT NOT NULL
   );
   CREATE INDEX IF NOT EXISTS change_message ON change (message_id);
   -- Chats with a turn under way: what is found here at an opening was cut off by the engine's end.
   CREATE TABLE IF NOT EXISTS running (session_id TEXT PRIMARY KEY REFERENCES session ON DELETE CASCADE);
+  -- Never written here: in a shared database they hold other programs' logins and events.
+  CREATE TABLE IF NOT EXISTS credential (id TEXT PRIMARY KEY, data TEXT NOT NULL);
+  CREATE TABLE IF NOT EXISTS event (id TEXT PRIMARY KEY, data TEXT NOT NULL);
+  INSERT OR IGNORE INTO migration SELECT value FROM json_each('${JSON.stringify(MIGRATION_IDS)}');
 `;
 
 export type Database = ReturnType<typeof createDatabase>;
@@ -52,7 +67,7 @@ export function createDatabase(file: string) {
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
     const database = new DatabaseSync(file, { timeout: 5_000 });
     database.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL;");
-    database.exec(SCHEMA);
+    database.exec(`BEGIN IMMEDIATE; ${SCHEMA} COMMIT;`);
     return database;
   }
 

@@ -13,23 +13,35 @@ export function createMessageStore(database: Database) {
     const ids = JSON.stringify([...messages.keys()]);
     const parts = database.rows<{ message_id: string; data: string }>(
       `SELECT message_id, data FROM part
-       WHERE message_id IN (SELECT value FROM json_each(?)) ORDER BY rowid`,
+       WHERE message_id IN (SELECT value FROM json_each(?)) ORDER BY position`,
       ids,
     );
     for (const part of parts) messages.get(part.message_id)?.parts.push(JSON.parse(part.data));
     return [...messages.values()];
   }
 
-  /** Either table holds an id, what it belongs to, and the thing itself. */
-  const save = (table: "message" | "part", thing: { id: string }, owner: string) =>
+  function saveInfo(info: MessageInfo) {
     database.run(
-      `INSERT INTO ${table} VALUES (?, ?, ?) ON CONFLICT (id) DO UPDATE SET data = excluded.data`,
-      thing.id,
-      owner,
-      JSON.stringify(thing),
+      `INSERT INTO message (id, session_id, time_created, data) VALUES (?, ?, ?, ?)
+       ON CONFLICT (id) DO UPDATE SET data = excluded.data`,
+      info.id,
+      info.sessionID,
+      info.time.created,
+      JSON.stringify(info),
     );
-  const saveInfo = (info: MessageInfo) => save("message", info, info.sessionID);
-  const savePart = (part: Part) => save("part", part, part.messageID);
+    if (info.role !== "user") return;
+    const model = JSON.stringify(info.model);
+    database.run("UPDATE session SET model = ? WHERE id = ?", model, info.sessionID);
+  }
+
+  const savePart = (part: Part) =>
+    database.run(
+      `INSERT INTO part (id, message_id, data) VALUES (?, ?, ?)
+       ON CONFLICT (id) DO UPDATE SET data = excluded.data`,
+      part.id,
+      part.messageID,
+      JSON.stringify(part),
+    );
 
   const markIdle = (sessionID: string) =>
     database.run("DELETE FROM running WHERE session_id = ?", sessionID);
@@ -37,7 +49,7 @@ export function createMessageStore(database: Database) {
   /** Oldest first; with a limit, the newest ones. */
   function list(sessionID: string, limit = -1) {
     const rows = database.rows<Row>(
-      "SELECT id, data FROM message WHERE session_id = ? ORDER BY rowid DESC LIMIT ?",
+      "SELECT id, data FROM message WHERE session_id = ? ORDER BY position DESC LIMIT ?",
       sessionID,
       limit,
     );
@@ -64,7 +76,7 @@ export function createMessageStore(database: Database) {
     removeFrom(sessionID: string, id: string) {
       database.run(
         `DELETE FROM message
-         WHERE session_id = ? AND rowid >= (SELECT rowid FROM message WHERE id = ?)`,
+         WHERE session_id = ? AND position >= (SELECT position FROM message WHERE id = ?)`,
         sessionID,
         id,
       );

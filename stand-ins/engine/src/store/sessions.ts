@@ -1,6 +1,7 @@
 import { Failure } from "../http/failure.ts";
 import type { Database } from "./database.ts";
 import { newId } from "./ids.ts";
+import { projectIdOf } from "./projects.ts";
 import type { Session, Todo } from "./types.ts";
 
 export type SessionStore = ReturnType<typeof createSessionStore>;
@@ -11,12 +12,16 @@ export function createSessionStore(database: Database) {
   const read = (row: Row) => JSON.parse(row.data) as Session;
 
   function write(session: Session) {
+    const projectId = projectIdOf(session.directory);
+    database.run("INSERT OR IGNORE INTO project (id) VALUES (?)", projectId);
     database.run(
-      `INSERT INTO session (id, parent_id, directory, title, updated, data) VALUES (?, ?, ?, ?, ?, ?)
-       ON CONFLICT (id) DO UPDATE SET directory = excluded.directory, title = excluded.title,
-         updated = excluded.updated, data = excluded.data`,
+      `INSERT INTO session (id, parent_id, project_id, directory, title, updated, data)
+       VALUES (?, ?, ?, ?, ?, ?, ?)
+       ON CONFLICT (id) DO UPDATE SET project_id = excluded.project_id, directory = excluded.directory,
+         title = excluded.title, updated = excluded.updated, data = excluded.data`,
       session.id,
       session.parentID ?? null,
+      projectId,
       session.directory,
       session.title,
       session.time.updated,
