@@ -2,6 +2,11 @@
 import { once } from "node:events";
 import { type IncomingMessage, request } from "node:http";
 import { text } from "node:stream/consumers";
+import {
+  type Environment,
+  environmentValue,
+} from "@ombrelay/foundation/process/environment-values";
+import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 
@@ -27,15 +32,22 @@ export async function callListener(
   const [response] = (await once(sent.end(JSON.stringify(body)), "response")) as [IncomingMessage];
   // From here on a failure also ends the response, where it is reported.
   sent.on("error", () => {});
-  const value: unknown = JSON.parse(await text(response));
+  const value = jsonIn(await text(response));
   const { statusCode = 500 } = response;
   if (statusCode < 300) return value;
   const { message, error } = fieldsOf(value);
-  throw new Error(nonBlank(message) ?? nonBlank(error) ?? `The app answered ${statusCode}.`);
+  // The window's bridge has its sentence in `error`, and the model API one level below that.
+  const sentence = nonBlank(message) ?? nonBlank(error) ?? nonBlank(fieldsOf(error).message);
+  throw new Error(sentence ?? `The app responded with status ${statusCode}.`);
 }
 
-export async function callLocalServer(path: string, call?: Call): Promise<unknown> {
-  const { OMBRELAY_SERVER_URL: baseUrl, OMBRELAY_SERVER_TOKEN: token } = process.env;
-  if (!baseUrl || !token) throw new Error("The agent's engine was started without the app.");
+/** Calls the local server that started the engine. */
+export async function callLocalServer(
+  path: string,
+  { env = process.env, ...call }: Call & { env?: Environment } = {},
+): Promise<unknown> {
+  const baseUrl = environmentValue(env, "OMBRELAY_SERVER_URL");
+  if (!baseUrl) throw new Error("The engine was started without the app's address.");
+  const token = environmentValue(env, "OMBRELAY_SERVER_TOKEN") ?? "";
   return callListener({ baseUrl, token }, path, call);
 }

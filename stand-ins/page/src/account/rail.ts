@@ -5,6 +5,7 @@ import {
 } from "@ombrelay/types/cloud-mcp-reconcile";
 import type { DesktopBridge } from "@ombrelay/types/desktop/bridge";
 import { createStore } from "../app/store.ts";
+import type { Chats } from "../chats/chats.ts";
 import type { Projects } from "../chats/projects.ts";
 import { unwrap } from "../clients/failure.ts";
 import type { Server } from "../clients/server.ts";
@@ -25,15 +26,20 @@ type Needs = {
   bridge: DesktopBridge;
   server: Server;
   projects: Projects;
+  chats: Chats;
   account: ReturnType<typeof createAccount>;
   reloadEveryProject(): Promise<void>;
 };
 
-export function createRail({ bridge, server, projects, account, reloadEveryProject }: Needs) {
+export function createRail(needs: Needs) {
+  const { bridge, server, projects, chats, account, reloadEveryProject } = needs;
   /** Counts the renewals, so that a screen can read the health again after each. */
   const renewals = createStore(0);
-  /** When the token for this member and organisation must be replaced. */
-  let due = { owner: "", at: 0 };
+  /**
+   * When the token for this member and organisation must be replaced. The engine is without the
+   * rail's search while it reconnects, so a running chat puts that off by up to `graceMs`.
+   */
+  let due = { owner: "", at: 0, graceMs: 0 };
   let needsReload = false;
   let running: Promise<unknown> = Promise.resolve();
 
@@ -44,7 +50,7 @@ export function createRail({ bridge, server, projects, account, reloadEveryProje
     const id = account.organisationId.get();
     const reachable = projects.list.get().filter(({ missing }) => !missing);
     if (!id || !reachable[0]) return;
-    due = { owner: ownerNow(), at: Date.now() + RETRY_MS };
+    due = { owner: ownerNow(), at: Date.now() + RETRY_MS, graceMs: 0 };
     const [before, token] = await Promise.all([
       readHealth(reachable[0].id),
       bridge.vantor.mintMcpToken().then(unwrap),
@@ -60,7 +66,8 @@ export function createRail({ bridge, server, projects, account, reloadEveryProje
       }),
     );
     if (reports.every(({ usable }) => usable)) {
-      due.at = Date.parse(token.expiresAt) - cloudMcpRemintLeadMs(token.expiresIn);
+      const leadMs = cloudMcpRemintLeadMs(token.expiresIn);
+      due = { ...due, at: Date.parse(token.expiresAt) - leadMs, graceMs: leadMs / 2 };
     }
     renewals.update((count) => count + 1);
     const reloaded = needsReload ? reloadEveryProject() : undefined;
@@ -69,7 +76,8 @@ export function createRail({ bridge, server, projects, account, reloadEveryProje
   }
 
   const ownerNow = () => `${account.signIn.get()?.user?.sub} ${account.organisationId.get()}`;
-  const isDue = () => due.owner !== ownerNow() || due.at <= Date.now();
+  const isDue = () =>
+    due.owner !== ownerNow() || due.at + (chats.isAnyRunning() ? due.graceMs : 0) <= Date.now();
 
   /** One renewal at a time. The reload waits for running chats, so the next doesn't wait for it. */
   async function queue(trigger: string, isNeeded: () => boolean) {

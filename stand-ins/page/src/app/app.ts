@@ -63,7 +63,7 @@ function createParts(bridge: DesktopBridge) {
     notices,
     ...router,
     account,
-    rail: createRail({ bridge, server, projects, account, reloadEveryProject }),
+    rail: createRail({ bridge, server, projects, chats, account, reloadEveryProject }),
     startup: createStartup({ bridge, server, projects }),
     engineReloads,
     drafts: createDrafts(),

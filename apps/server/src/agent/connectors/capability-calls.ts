@@ -1,4 +1,5 @@
 // What the capability relay and the engine plugin that calls it both know.
+import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import type { AttachFacts, SendFacts } from "@ombrelay/types/capabilities";
 
@@ -61,13 +62,4 @@ export function approvalQuestionOf(result: ToolResult) {
     /** Whether the capability delivers something to other people. */
     isLocked: locked === true,
   };
-}
-
-/** Undefined for a text that is not JSON. */
-export function jsonIn(text = ""): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

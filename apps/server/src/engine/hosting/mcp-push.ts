@@ -2,6 +2,7 @@
 
 import { setTimeout as wait } from "node:timers/promises";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { readBodyWithin } from "../../core/http/bounded-read.ts";
 import { loopbackFetch } from "../../core/http/outbound.ts";
 import { normalizeEngineMcpRegistrationStatus } from "./mcp-evidence.ts";
 import type { EngineMcpRegistration, EngineMcpSyncFailure } from "./mcp-records.ts";
@@ -85,16 +86,10 @@ async function postMcpEntry(
  * The server's status in the response. The engine has accepted the server even if this can't be
  * read.
  */
-async function reportedStatus({ body }: Response, name: string) {
+async function reportedStatus(response: Response, name: string) {
   try {
-    const pieces: Uint8Array[] = [];
-    let bytes = 0;
-    for await (const piece of body ?? []) {
-      bytes += piece.length;
-      if (bytes > ENGINE_MCP_REGISTRATION_RESPONSE_MAX_BYTES) return undefined;
-      pieces.push(piece);
-    }
-    const answer = fieldsOf(JSON.parse(Buffer.concat(pieces).toString()));
+    const maxBytes = ENGINE_MCP_REGISTRATION_RESPONSE_MAX_BYTES;
+    const answer = fieldsOf(JSON.parse(String(await readBodyWithin(response, { maxBytes }))));
     return normalizeEngineMcpRegistrationStatus(fieldsOf(answer[name]).status);
   } catch {
     return undefined;

@@ -1,8 +1,9 @@
 // What the member needs to know of a mail draft before a file is attached to it, or it is sent.
 import { dirname } from "node:path";
+import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import type { AttachFacts, DraftSize, SendFacts } from "@ombrelay/types/capabilities";
 import { z } from "zod";
-import { jsonIn, textOf } from "../../../agent/connectors/capability-calls.ts";
+import { textOf } from "../../../agent/connectors/capability-calls.ts";
 import type { RailAddress } from "../../../agent/connectors/rail-address.ts";
 import { callRail } from "../relay/call-rail.ts";
 import { type AttachInputs, MAX_ATTACH_BYTES } from "./prepare.ts";

@@ -2,11 +2,11 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { DEFAULT_UPLOAD_ORIGIN } from "@ombrelay/foundation/build/build-settings";
 import { messageOf } from "@ombrelay/foundation/values/errors";
+import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { z } from "zod";
 import {
   catalogueIdOf,
-  jsonIn,
   refusal,
   type ToolResult,
   textOf,

@@ -1,8 +1,7 @@
 // The versions, plugin files and engine features behind a health report.
-import { readFile } from "node:fs/promises";
+import { digestOfFile } from "@ombrelay/foundation/files/digest";
 import { createFileCache, type FileCache } from "@ombrelay/foundation/files/file-cache";
 import { messageOf } from "@ombrelay/foundation/values/errors";
-import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { sanitizeDiagnosticText } from "../../../agent/connectors/diagnostic-text.ts";
 import { perServer } from "../../../core/config/per-server.ts";
 import type { ServerConfig } from "../../../core/config/server-config.ts";
@@ -15,7 +14,6 @@ import { experimentalProviderToolsFromProjection } from "./projection.ts";
 const PLUGINS = ["ombrelay-extensions-preview", "ombrelay-capabilities-knowledge"] as const;
 
 const digestsOf = perServer<FileCache<string>>();
-const digestOfFile = async (path: string) => digestOf(await readFile(path));
 
 /** Never throws. */
 export function pluginFileHashes(config: ServerConfig) {

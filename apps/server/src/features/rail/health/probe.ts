@@ -1,10 +1,8 @@
 // Asks the rail itself for its tools, and keeps a trace of each step for support.
 import { messageOf } from "@ombrelay/foundation/values/errors";
+import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
-import {
-  sanitizeDiagnosticText,
-  sanitizeDiagnosticValue,
-} from "../../../agent/connectors/diagnostic-text.ts";
+import { sanitizeDiagnosticText } from "../../../agent/connectors/diagnostic-text.ts";
 import {
   createMcpSession,
   eventsIn,
@@ -162,16 +160,8 @@ const hasAnyOf = (value: unknown, ...keys: string[]): value is Record<string, un
 function payloadOf(reply: McpReply): unknown {
   const isStream = isEventStream(reply) || /^data:/m.test(reply.text);
   const texts = isStream ? eventsIn(reply.text) : [reply.text].filter((text) => text.trim());
-  const values = texts.map(parseJsonOrText);
+  const values = texts.map((text) => jsonIn(text) ?? text);
   return values.find((value) => hasAnyOf(value, "result", "error", "id")) ?? values[0] ?? null;
-}
-
-function parseJsonOrText(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return sanitizeDiagnosticValue(text);
-  }
 }
 
 function jsonRpcRecord(payload: unknown): Record<string, unknown> | undefined {

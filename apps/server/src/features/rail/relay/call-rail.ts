@@ -1,6 +1,7 @@
 // Runs one capability on the rail. Each call stands alone, without an MCP handshake.
+import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { z } from "zod";
-import { jsonIn, type ToolResult } from "../../../agent/connectors/capability-calls.ts";
+import type { ToolResult } from "../../../agent/connectors/capability-calls.ts";
 import { type McpFetch, postMcpMessage } from "../../../agent/connectors/mcp-http.ts";
 import type { RailAddress } from "../../../agent/connectors/rail-address.ts";
 import { BodyTooLargeError } from "../../../core/http/bounded-read.ts";
