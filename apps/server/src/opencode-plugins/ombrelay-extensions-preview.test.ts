@@ -48,7 +48,7 @@ test("a title request gets nothing", async () => {
 test("10,000 skills don't fill the model's context", async () => {
   const skill = `  <skill>\n    <name>${"x".repeat(300)}</name>\n  </skill>\n`;
   const instruction = `<available_skills>\n${skill.repeat(10_000)}</available_skills>`;
-  const block = (await addedTexts({ instruction })).at(-1) ?? "";
+  const block = (await addedTexts({ instruction })).join("\n");
   assert.ok(block.length < 200_000);
   assert.match(block, /<\/skill>\n<\/available_skills>\n.*search_capabilities/);
 });
