@@ -6,6 +6,7 @@ import { rename, symlink, truncate, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { after, afterEach, test } from "node:test";
 import type { CapabilityQuestion } from "@ombrelay/types/capabilities";
+import { installedShare, shareOnRail } from "../../../agent/skills/testing/catalogue.ts";
 import { MODEL, startRailServer, until } from "../testing/rail-server.ts";
 
 const { cloud, server, home, site, ask, askCloud, reconcile, stop } = await startRailServer();
@@ -161,5 +162,22 @@ test("a missing or broken rail is an error of the route", async () => {
   ] as const) {
     cloud.changeFaults(fault);
     assert.equal((await ask(RELAY, { name: "tickets.list" })).code, code, fault);
+  }
+});
+
+test("a colleague's skill that the agent has on this computer isn't run on the rail", async () => {
+  const { serverRoots } = await import("@ombrelay/foundation/layout/folder-layout");
+  const { recordSharesBuilt } = await import("../../../agent/skills/built-shares.ts");
+  recordSharesBuilt(serverRoots().engine.configRoot, {
+    own: new Set(["tea"]),
+    rail: [shareOnRail("tea")],
+    installed: [installedShare("coffee")],
+    leftOut: [],
+  });
+  for (const [name, said] of [
+    ["plugin:p:tea", /a skill of their own named tea/],
+    ["plugin:p:coffee", /installed on this computer as coffee/],
+  ] as const) {
+    assert.match(JSON.stringify(await ask(RELAY, { name })), said);
   }
 });
