@@ -38,6 +38,8 @@ export function appEnvironment({
     BRIVANE_OIDC_CALLBACK_PORT: callbackPort ? String(callbackPort) : undefined,
     BRIVANE_TESSEL_API_URL: new URL(cloud.platform).origin,
     BRIVANE_CONSOLE_URL: new URL(cloud.platform).origin,
+    OMBRELAY_GITHUB_API_BASE: cloud.github.api,
+    OMBRELAY_GITHUB_RAW_BASE: cloud.github.raw,
     // No "git commit" of the agent's may reach the repository that the data folder may lie in.
     GIT_CEILING_DIRECTORIES: home,
     NODE_COMPILE_CACHE: COMPILE_CACHE,

@@ -12,9 +12,11 @@ import { createAppVersion } from "./services/app-version.ts";
 import { createArtifacts } from "./services/artifacts.ts";
 import { createConnections } from "./services/connections.ts";
 import { createConsole } from "./services/console.ts";
+import { createGithub, EXAMPLE_REPOSITORIES } from "./services/github.ts";
 import { createModelApi } from "./services/model-api.ts";
 import { createOrganization } from "./services/organization.ts";
 import { createPage } from "./services/page.ts";
+import { createPlugins } from "./services/plugins.ts";
 import { createRail } from "./services/rail/rail.ts";
 import { createReports, type Report } from "./services/reports.ts";
 import { CLIENT_ID, createSignIn } from "./services/sign-in.ts";
@@ -30,6 +32,8 @@ export type CloudOptions = {
   pauseMs?: number;
   /** How long an access token from a sign-in lives; an hour when missing. */
   tokenSeconds?: number | undefined;
+  /** A folder of OWNER/REPO folders that stand in for GitHub; one example when missing. */
+  repositories?: string;
   /** Where sign-ins are kept, so that they outlive this cloud. */
   signInsFile?: string;
   /** Sends the browser back to this port in place of the registered one. */
@@ -63,6 +67,8 @@ export async function startCloud(options: CloudOptions = {}) {
     ...createConnections({ origin, members }),
     ...rail.services,
     createOrganization(members, faults),
+    createPlugins(members),
+    createGithub(options.repositories ?? EXAMPLE_REPOSITORIES),
     createArtifacts({ members, store: artifacts }),
     createModelApi({ members, otherModel, pauseMs }),
   ];
@@ -87,6 +93,7 @@ export async function startCloud(options: CloudOptions = {}) {
     clientId: CLIENT_ID,
     /** The base of the platform API. */
     platform: `${origin}/api/vantor`,
+    github: { api: `${origin}/github/api`, raw: `${origin}/github/raw` },
     organizationId: SHARED_ORGANIZATION.id,
     /** Good for as long as the cloud runs. */
     accessToken: lastingTokenOf(MEMBERS[0].sub),

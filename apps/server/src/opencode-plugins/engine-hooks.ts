@@ -69,7 +69,7 @@ export type EngineHooks = {
   /** After a call that succeeded, before the model reads its result. */
   "tool.execute.answer"?(
     call: { tool: string; sessionID: string; args: unknown },
-    output: { text: string },
+    output: { text: string; metadata?: Record<string, unknown> },
   ): void | Promise<void>;
   /** Every event of the engine, which doesn't wait for the listener. */
   event?(call: { event: EngineEvent }): void | Promise<void>;

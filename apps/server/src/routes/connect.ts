@@ -5,6 +5,7 @@ import { getConnectSnapshot } from "../agent/connectors/connect-snapshot.ts";
 import { writeConnectState } from "../agent/connectors/connect-state.ts";
 import { railChangesWhatIsCopied, skillsTheAgentIsOffered } from "../agent/skills/built-shares.ts";
 import { askEveryProjectForSkillsReload } from "../agent/skills/folder-watch.ts";
+import { removeUnlistedOrgSkillCopies } from "../agent/skills/org-copies/upkeep.ts";
 import { plainWrite } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { invalidPayload, jsonResponse } from "../core/http/errors.ts";
@@ -39,6 +40,7 @@ export function createConnectRoutes({ config }: Needs): RouteHandlers {
     "GET /experimental/connect/skills": async ({ url, reloadEvents }) => {
       if (url.searchParams.get("fresh") === "1") forgetOmbrelayConnectSkillCatalog(config);
       const catalogue = await readOmbrelayConnectSkillCatalogResult(config);
+      if (catalogue.ok) void removeUnlistedOrgSkillCopies(config, catalogue);
       const roots = serverRoots({ configPath: config.configPath });
       const skills = catalogue.ok ? skillsTheAgentIsOffered(roots, catalogue.skills) : [];
       if (catalogue.ok && railChangesWhatIsCopied(roots, catalogue.skills)) {

@@ -18,6 +18,8 @@ import { createBrowserRoutes } from "./browser.ts";
 import { createCapabilityRelayRoutes } from "./capability-relay.ts";
 import { createChatFolderRoutes } from "./chat-folders.ts";
 import { createChatRoutes } from "./chats.ts";
+import { createCloudPluginRoutes } from "./cloud-plugins.ts";
+import { createCloudSyncRoutes } from "./cloud-sync.ts";
 import { createCommandRoutes } from "./commands.ts";
 import { createConnectRoutes } from "./connect.ts";
 import { createDevelopmentLogRoutes } from "./development-log.ts";
@@ -30,6 +32,7 @@ import { createMcpServerRoutes } from "./mcp-servers.ts";
 import { createModelRoutes } from "./models.ts";
 import { createMoveBundleRoutes } from "./move-bundle.ts";
 import type { ReloadEngine, WorkspaceOf } from "./needs.ts";
+import { createOrgSkillCopyRoutes } from "./org-skill-copies.ts";
 import { createPluginRoutes } from "./plugins.ts";
 import { createPresentedFileRoutes } from "./presented-files.ts";
 import { createProjectTransferRoutes } from "./project-transfer.ts";
@@ -98,7 +101,10 @@ export function createRoutes(services: RouteServices): Route[] {
     createPresentedFileRoutes({ config, workspaceOf }),
     createFileRoutes({ config, workspaceOf }),
     createPluginRoutes({ config, workspaceOf, resolveWorkspace }),
-    createSkillRoutes({ config, workspaceOf }),
+    createSkillRoutes({ config, workspaceOf, resolveWorkspace, onWorkspacesChanged }),
+    createOrgSkillCopyRoutes({ config }),
+    createCloudPluginRoutes({ config, workspaceOf, resolveWorkspace }),
+    createCloudSyncRoutes({ config, workspaceOf, resolveWorkspace }),
     createMcpServerRoutes({ config, workspaceOf, resolveWorkspace }),
     createCommandRoutes({ config, workspaceOf, resolveWorkspace }),
     createProjectTransferRoutes({ config, workspaceOf, resolveWorkspace }),

@@ -1,7 +1,11 @@
 import assert from "node:assert/strict";
+import { existsSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
 import { test } from "node:test";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { recordSkillsLeftOut } from "../agent/skills/names.ts";
+import { write as writeFile } from "../agent/skills/testing/skill-folders.ts";
 import { startRecordingEngine } from "../core/engine-client/testing/recording-engine.ts";
 import { runProjectServer } from "./testing/project-server.ts";
 
@@ -27,4 +31,49 @@ test("the list has what the engine loaded, and asks for a reload when that is ou
     engine: true,
     engineReady: false,
   });
+});
+
+test("the member's own skill is saved, read, renamed and removed, and no other is", async (t) => {
+  const loaded = [{ name: "letters", description: "Built in", location: "<built-in>" }];
+  const engine = await startRecordingEngine(t, { "GET /skill": loaded, "GET /config": {} });
+  const { config, read, write, left } = await runProjectServer(t, {
+    options: { opencodeBaseUrl: engine.baseUrl },
+  });
+  const roots = serverRoots({ configPath: config.configPath });
+  const folder = join(roots.content.skills, "report");
+  const path = join(folder, "SKILL.md");
+
+  const saved = await write("POST skills", { name: "report", content: "Go.", description: "D" });
+  assert.deepEqual(saved.body, { name: "report", path, description: "D" });
+  const trigger = { type: "skill", name: "report", action: "added", path };
+  assert.partialDeepStrictEqual(await left(), ["Upserted skill report", trigger]);
+  const location = await writeFile(join(roots.engine.configRoot, "skills/report/SKILL.md"));
+  loaded.push({ name: "report", description: "D", location });
+
+  await writeFile(join(folder, "notes.md"));
+  assert.partialDeepStrictEqual((await read("GET skills/report?files=paths")).body, {
+    item: { group: "yours", path },
+    content: await readFile(path, "utf8"),
+    paths: ["notes.md"],
+  });
+
+  for (const [route, body, code] of [
+    ["DELETE skills/letters", undefined, "skill_not_found"],
+    ["DELETE skills/report?path=/elsewhere/SKILL.md", undefined, "skill_not_found"],
+    ["DELETE skills/%20", undefined, "invalid_skill_name"],
+    ["POST skills/report/rename", { name: "LETTERS" }, "skill_name_taken"],
+    ["POST skills/report/rename", { name: "Weekly" }, "invalid_skill_name"],
+    ["POST skills", { name: "../out", content: "Go." }, "invalid_skill_name"],
+  ] as const) {
+    assert.equal((await write(route, body)).body.code, code, route);
+  }
+
+  config.workspaces[0]!.skillButtons = ["report"];
+  await write("POST skills/report/rename", { name: " weekly " });
+  assert.match(await readFile(path, "utf8"), /^name: weekly$/m);
+  assert.deepEqual(config.workspaces[0]!.skillButtons, ["weekly"]);
+
+  const removed = await write(`DELETE skills/weekly?path=${encodeURIComponent(path)}`);
+  assert.deepEqual(removed.body, { ok: true, name: "weekly", path: folder });
+  assert.equal(existsSync(folder), false);
 });

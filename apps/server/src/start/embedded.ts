@@ -1,7 +1,9 @@
 // The server as part of the desktop's own process.
 import { mkdir } from "node:fs/promises";
 import type { TelemetryLevel } from "@ombrelay/telemetry";
+import { handInInstallRecord } from "../agent/cloud-plugins/record.ts";
 import { engineServerUrl } from "../agent/environment/engine-environment.ts";
+import { cleanOrgSkillCopiesAtStart } from "../agent/skills/org-copies/upkeep.ts";
 import type { CliOptions, ServerConfig } from "../core/config/server-config.ts";
 import {
   type AccessTokenProvider,
@@ -97,7 +99,9 @@ export async function startEmbeddedServer(
   try {
     await markMissingWorkspaces(config.workspaces);
     if (options.scratchRoot) stopScratchSync = await keepScratchDirs(config, options.scratchRoot);
+    await cleanOrgSkillCopiesAtStart(config);
     if (options.manageOpencode && !config.opencodeBaseUrl) {
+      handInInstallRecord(config); // the engine starts before the server, and its folder depends on it
       engine = await startEmbeddedEngine(config, options);
     }
     setBrivaneAccessTokenProvider(getAccessToken);

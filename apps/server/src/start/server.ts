@@ -1,6 +1,7 @@
 // Assembles one running server, and stops its parts in order.
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import type { ScheduledTaskHooks } from "@ombrelay/types/scheduled-tasks";
+import { handInInstallRecord } from "../agent/cloud-plugins/record.ts";
 import { createEnvService } from "../agent/environment/saved-variables.ts";
 import { readBrivaneOrganization } from "../agent/models/facts-cache.ts";
 import type { UpstreamFetch } from "../agent/models/model-api.ts";
@@ -82,6 +83,7 @@ export async function startServer(
     const reloadEvents = createReloadEventStore();
     watchSkillsFolder(config, reloadEvents);
     joinRail(config);
+    handInInstallRecord(config);
     const tokens = createTokenService(config);
     telemetry = startServerTelemetry({
       config,

@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { join } from "node:path";
 import { setTimeout as after } from "node:timers/promises";
 import { environmentValue } from "@ombrelay/foundation/process/environment-values";
+import { handInInstallRecord } from "../agent/cloud-plugins/record.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { hostInAddress } from "../core/http/host-in-address.ts";
 import { createServerLogger, type ServerLogger, writeLine } from "../core/http/server-log.ts";
@@ -67,6 +68,7 @@ async function start(
     await markMissingWorkspaces(config.workspaces);
     const boot = findManagedEngineWorkspace(config.workspaces);
     if (process.env["OMBRELAY_MANAGE_OPENCODE"] === "1" && !config.opencodeBaseUrl) {
+      handInInstallRecord(config); // the engine starts before the server, and its folder depends on it
       closeEngine = await startEngine(config, boot?.path, signal);
       say(`Managed OpenCode listening on ${config.opencodeBaseUrl}`);
     }

@@ -58,6 +58,10 @@ export function settingsToBake(env: Environment): BuildSettings {
     publicNpmRegistry: address("DESKTOP_PUBLIC_NPM_REGISTRY"),
     publicPypiIndex: address("DESKTOP_PUBLIC_PYPI_INDEX"),
 
+    githubWebHost: text("DESKTOP_GITHUB_WEB_HOST") ?? usual.githubWebHost,
+    githubApiBase: address("DESKTOP_GITHUB_API_BASE") || usual.githubApiBase,
+    githubRawBase: address("DESKTOP_GITHUB_RAW_BASE") || usual.githubRawBase,
+
     updateFeedStable: updateFeedUrl(identity, address("DESKTOP_UPDATE_FEED_BASE")),
     updateFeedAlpha: address("DESKTOP_UPDATE_FEED_ALPHA_BASE"),
     updateReleaseDownloadBase: address("DESKTOP_UPDATE_RELEASE_DOWNLOAD_BASE"),

@@ -40,6 +40,11 @@ export const SOURCE_SETTINGS = {
   publicNpmRegistry: "",
   publicPypiIndex: "",
 
+  // Where plugins from public repositories are read.
+  githubWebHost: "github.com",
+  githubApiBase: "https://api.github.com",
+  githubRawBase: "https://raw.githubusercontent.com",
+
   updateFeedStable: "",
   updateFeedAlpha: "",
   updateReleaseDownloadBase: "",
@@ -107,6 +112,11 @@ export const BROWSER_SEARCH_URL = settings.browserSearchUrl;
 /** The public package registries; empty when this build doesn't query them. */
 export const PUBLIC_NPM_REGISTRY = settings.publicNpmRegistry;
 export const PUBLIC_PYPI_INDEX = settings.publicPypiIndex;
+
+/** The host that a plugin's address must name, and where its repository is read. */
+export const GITHUB_WEB_HOST = settings.githubWebHost;
+export const GITHUB_API_BASE = settings.githubApiBase;
+export const GITHUB_RAW_BASE = settings.githubRawBase;
 
 /** The feeds this build looks for updates in; without one it has no updates. */
 export const BUILD_UPDATE_FEED_STABLE = settings.updateFeedStable;

@@ -26,3 +26,7 @@ export const nonBlank = (value: unknown): string | undefined => textOf(value)?.t
 
 /** For sorting: the order of UTF-16 code units, which is the same in every locale. */
 export const byCodeUnits = (a: string, b: string): number => Number(a > b) - Number(a < b);
+
+/** The value when it is one of the words, else undefined. */
+export const oneOf = <Word extends string>(words: readonly Word[], value: unknown) =>
+  words.find((word) => word === value);

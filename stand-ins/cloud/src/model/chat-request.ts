@@ -5,7 +5,7 @@ export type Message = { role: string; content?: unknown; tool_calls?: unknown };
 export type ChatRequest = {
   model: string;
   messages: Message[];
-  tools?: { function?: { name?: string } }[];
+  tools?: { function?: { name?: string; description?: string } }[];
   max_tokens?: number;
   stream?: boolean;
   reasoning_effort?: string;

@@ -6,6 +6,7 @@ import { ABOUT_FILES, aboutAttachments, aboutImage } from "./attachments.ts";
 import { type ChatRequest, type Message, textsOf } from "./chat-request.ts";
 import { goalWordsIn } from "./goals.ts";
 import { interviewerAnswer } from "./interviewer.ts";
+import { withSkillOrders } from "./skill-drafts.ts";
 import { examplesFor, type Step, stepsIn } from "./steps.ts";
 
 export type Reply = {
@@ -31,7 +32,7 @@ export function replyTo({ messages, tools = [] }: ChatRequest, effort: string): 
   }
 
   const answers = messages.slice(asked).filter(({ role }) => role === "tool");
-  let plan = stepsIn(words, offered);
+  let plan = stepsIn(withSkillOrders(words, tools), offered);
   if (messages[asked] && plan.every((step) => typeof step === "string")) {
     const results = answers.map((answer) => textsOf(answer).join("\n"));
     const { orders, remarks } = aboutAttachments(messages[asked], results);

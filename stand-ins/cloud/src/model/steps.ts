@@ -154,6 +154,15 @@ const RULES: Rule[] = [
     brings: true,
   },
   {
+    // Asked by itself, "make a skill" gets here once its draft is written; see skill-drafts.ts.
+    example: "make a skill tidy-up",
+    words: /^(?:show the|make a) skill (?<name>[\w-]+)(?: again)?$/i,
+    verb: ["show", "showed"],
+    object: ({ name }) => `the skill ${name}`,
+    calls: ({ name }) => [["create_skill", { path: name }]],
+    brings: true,
+  },
+  {
     example: "fetch https://example.com",
     words: /^(?:fetch|open|get|read) (?<address>https?:\/\/\S+)$/i,
     verb: ["fetch", "fetched"],

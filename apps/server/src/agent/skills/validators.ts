@@ -35,9 +35,11 @@ export function validateCommandName(name: Given): void {
   demand(isCommandName(name), 400, "invalid_command_name", message);
 }
 
+export const isMcpName = (name: Given): boolean => /^\w[\w-]*$/.test(name ?? "");
+
 export function validateMcpName(name: Given): void {
   const message = "MCP name must be alphanumeric and not start with -";
-  demand(/^\w[\w-]*$/.test(name ?? ""), 400, "invalid_mcp_name", message);
+  demand(isMcpName(name), 400, "invalid_mcp_name", message);
 }
 
 /** Validates how an MCP server is reached. Other fields are not checked. */

@@ -31,8 +31,6 @@ type EnginePluginName = (typeof ENGINE_PLUGINS)[number];
 /** Not built yet. Remove a name when its file is added. */
 const TO_COME: ReadonlySet<EnginePluginName> = new Set<EnginePluginName>([
   "ombrelay-pdf",
-  "ombrelay-org-skills",
-  "ombrelay-create-skill",
   "ombrelay-oauth-page",
 ]);
 

@@ -99,6 +99,7 @@ export const ROUTES_BY_MODE: Record<Exclude<AuthMode, "client">, RouteName[]> = 
 
 /** Client writes that a viewer may make: they change nothing, or only report. */
 export const OPEN_TO_VIEWERS: RouteName[] = [
+  "POST /workspace/:id/claude-plugins", // its dry run
   "POST /workspace/:id/artifacts/resolve",
   "POST /workspace/:id/files/sessions",
   "POST /files/sessions/:sessionId/renew",
@@ -117,28 +118,14 @@ export const TO_COME: RouteName[] = [
   "GET /app/usage",
   "PUT /app/usage",
   "POST /app/telemetry/screens",
-  "GET /workspace/:id/desktop-cloud-sync",
-  "POST /workspace/:id/desktop-cloud-sync",
-  "GET /workspace/:id/cloud-plugins",
-  "POST /workspace/:id/cloud-plugins",
-  "POST /workspace/:id/claude-plugins",
-  "POST /workspace/:id/cloud-plugins/states",
-  "DELETE /workspace/:id/cloud-plugins/:pluginId",
   // published artifacts
   "POST /app/artifacts/read",
   "POST /app/artifacts/read-token",
   "GET /app/artifacts/read-text",
   // print
   "POST /app/print",
-  // organisation skill copies
-  "POST /app/org-skills/copy",
   // MCP tool settings
   "GET /app/mcp-tool-settings/resolve",
   "GET /app/mcp-servers/:server/tools",
   "PUT /app/mcp-servers/:server/tools/:tool",
-  // plugins, skills, MCP servers, commands, export and import
-  "GET /workspace/:id/skills/:name",
-  "POST /workspace/:id/skills",
-  "DELETE /workspace/:id/skills/:name",
-  "POST /workspace/:id/skills/:name/rename",
 ];

@@ -5,6 +5,7 @@ import { jsonBodyOf, Refusal, type Service } from "../../service.ts";
 import { errorResult, type ToolResult, textResult } from "./capability.ts";
 import { type Caller, createGrants, type Unattended } from "./grants.ts";
 import { createMail } from "./mail.ts";
+import { listFolder } from "./skill-files.ts";
 import { createSkills, SKILL_INDEX_URI } from "./skills.ts";
 import { createTickets } from "./tickets.ts";
 
@@ -110,6 +111,18 @@ export function createRail({ origin, members, tokenSeconds }: Needs) {
         const result = resultOf(method, (params ?? {}) as Fields, caller);
         const error = { code: -32601, message: "The rail has no such method, tool or resource." };
         return Response.json({ jsonrpc: "2.0", id, ...(result ? { result } : { error }) });
+      },
+      [`GET ${RAIL_PATH}/skill-files`](request) {
+        const organization = grants.check(request).organization.id;
+        const { contents, ...names } = skills.folderOf(new URL(request.url).searchParams);
+        return Response.json({ organization, ...names, ...listFolder(contents) });
+      },
+      [`GET ${RAIL_PATH}/skill-files/bytes`](request) {
+        grants.check(request);
+        const query = new URL(request.url).searchParams;
+        const text = skills.folderOf(query).contents[query.get("path") ?? ""];
+        if (typeof text !== "string") throw new Refusal(404, "not_found", "There is no such file.");
+        return new Response(text);
       },
       [`GET ${RAIL_PATH}`]() {
         throw new Refusal(405, "no_stream", "The rail sends nothing unasked.");

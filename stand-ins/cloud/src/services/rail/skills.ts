@@ -1,5 +1,8 @@
 /** The skills that the rail lists and runs. */
+
+import { Refusal } from "../../service.ts";
 import { type Capability, textResult } from "./capability.ts";
+import { listFolder } from "./skill-files.ts";
 
 export const SKILL_INDEX_URI = "skill://index.json";
 const SCHEMA = "https://schemas.agentskills.io/discovery/0.2.0/schema.json";
@@ -11,6 +14,8 @@ export type RailSkill = {
   capability?: string;
   /** The SKILL.md without its front matter. */
   instructions?: string;
+  /** The files beside its SKILL.md, by their paths. With them, its answer names a digest. */
+  files?: Record<string, string>;
   /** Further fields of its entry in the index, such as `title` and `provenance`. */
   listed?: Record<string, unknown>;
 };
@@ -26,10 +31,24 @@ const EXAMPLE: RailSkill = {
   },
 };
 
+const WITH_FILES: RailSkill = {
+  name: "expense-claim",
+  description: "Fills in an expense claim.",
+  capability: "plugin:handbook:expense-claim",
+  instructions: "Run `scripts/rates.sh` for today's rates, then fill in `form.md`.",
+  files: {
+    "form.md": "Date:\nPurpose:\nAmount:\n",
+    "scripts/rates.sh": '#!/bin/sh\necho "0.30 a kilometre"\n',
+  },
+  listed: { ...EXAMPLE.listed, title: "Expense claim" },
+};
+
+const contentsOf = (skill: RailSkill) => ({ "SKILL.md": skillMd(skill), ...skill.files });
+
 const capabilityOf = ({ name, capability = `skill:${name}` }: RailSkill) => capability;
 
 export function createSkills() {
-  let skills: readonly RailSkill[] = [EXAMPLE];
+  let skills: readonly RailSkill[] = [EXAMPLE, WITH_FILES];
   return {
     set(next: readonly RailSkill[]) {
       skills = next;
@@ -52,8 +71,23 @@ export function createSkills() {
         name: capabilityOf(skill),
         description: skill.description,
         effect: "reads",
-        run: () => textResult(skillMd(skill)),
+        run: () => ({
+          ...textResult(skillMd(skill)),
+          ...(skill.files && {
+            _meta: { "brivane/skill-digest": listFolder(contentsOf(skill)).digest },
+          }),
+        }),
       })),
+
+    /** The files of the skill that a request's query names. */
+    folderOf(query: URLSearchParams) {
+      const found = skills.find(
+        (one) => one.files && capabilityOf(one) === query.get("capability"),
+      );
+      if (!found) throw new Refusal(404, "not_found", "The rail has no files for this skill.");
+      const [, plugin, skill = plugin] = capabilityOf(found).split(":");
+      return { plugin, skill, contents: contentsOf(found) as Record<string, string> };
+    },
   };
 }
 

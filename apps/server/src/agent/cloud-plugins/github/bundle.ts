@@ -1,0 +1,139 @@
+// Turns a Claude Code plugin in a public GitHub repository into the form that the organisation's
+// marketplaces deliver, so that one install serves both.
+import { posix } from "node:path";
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { nonBlank } from "@ombrelay/foundation/values/texts";
+import { parseFrontmatter } from "@ombrelay/skills/front-matter";
+import { inPool } from "@ombrelay/skills/map-bounded";
+import { ApiError } from "../../../core/http/errors.ts";
+import { externalFetch } from "../../../core/http/outbound.ts";
+import type { CloudConfigObject, CloudPluginResolved, ObjectType } from "../resolved.ts";
+import { jsonOf, textOrNull } from "../stored-values.ts";
+import {
+  collectMarkdown,
+  collectMcpServers,
+  collectSkills,
+  locatePluginRoot,
+  MANIFEST,
+  MCP_FILE,
+  type PluginFolder,
+} from "./contents.ts";
+import { type Fetch, openRepository } from "./repository.ts";
+import { parseClaudePluginSource } from "./source.ts";
+
+const FILES_AT_ONCE = 6;
+
+const HOOKS_SKIPPED =
+  "This plugin declares hooks, which Ombrelay does not support yet. Hooks were skipped.";
+const TREE_CUT_SHORT =
+  "This repository is too large for GitHub to list whole, so parts of the plugin may be missing.";
+const NOTHING_TO_INSTALL =
+  "This plugin has no MCP servers, skills, commands, or agents Ombrelay can install.";
+
+const UNVERSIONED = { currentRelativePath: null, status: "active", updatedAt: null };
+
+/** `installWarnings` are those of the preview that an install repeats. */
+export async function resolveClaudePluginBundle(
+  { url, ref }: { url: string; ref?: string },
+  fetch: Fetch = externalFetch,
+) {
+  const source = parseClaudePluginSource(url);
+  const repository = await openRepository(source, nonBlank(ref), fetch);
+  const folder = { repository, root: locatePluginRoot(repository) };
+  const { manifest, name } = await readManifest(folder);
+  const { owner, repo } = source;
+  const { dir } = repository;
+  const id = `github:${owner}/${repo}${dir ? `#${dir}` : ""}`;
+
+  const skills = collectSkills(folder, manifest.skills);
+  const mcp = await collectMcpServers(folder, manifest.mcpServers);
+  const components = await readComponents(folder, {
+    skill: skills.paths,
+    command: collectMarkdown(folder, manifest.commands, "commands"),
+    agent: collectMarkdown(folder, manifest.agents, "agents"),
+  });
+  const objects = [...components, ...mcpObjectOf(folder, { id, name }, mcp.servers)];
+  if (objects.length === 0) throw new ApiError(400, "plugin_empty", NOTHING_TO_INSTALL);
+
+  const description = textOrNull(manifest.description);
+  const resolved: CloudPluginResolved = {
+    plugin: { id, name, description, updatedAt: null },
+    memberships: objects.map((configObject) => ({ configObjectId: configObject.id, configObject })),
+  };
+  const installWarnings = repository.isTruncated ? [TREE_CUT_SHORT] : [];
+  const preview = {
+    pluginId: id,
+    name,
+    description,
+    version: textOrNull(manifest.version),
+    source: { owner, repo, ref: repository.ref, dir },
+    components: [
+      ...[...mcp.servers.keys()].map((server) => ({
+        type: "mcp",
+        name: server,
+        description: null,
+      })),
+      ...components.map(({ objectType, title, description }) => ({
+        type: objectType,
+        name: title,
+        description,
+      })),
+    ],
+    warnings: [
+      ...("hooks" in manifest ? [HOOKS_SKIPPED] : []),
+      ...skills.warnings,
+      ...mcp.warnings,
+      ...installWarnings,
+    ],
+  };
+  return { resolved, preview, installWarnings };
+}
+
+async function readManifest({ repository, root }: PluginFolder) {
+  const path = root + MANIFEST;
+  const invalid = (why: string) => new ApiError(400, "invalid_plugin_manifest", `${path} ${why}`);
+  const manifest = jsonOf(await repository.read(path));
+  if (!isPlainObject(manifest)) throw invalid("is not valid JSON");
+  const name = nonBlank(manifest.displayName) ?? nonBlank(manifest.name);
+  if (!name) throw invalid("is missing a plugin name");
+  return { manifest, name };
+}
+
+function readComponents(
+  { repository }: PluginFolder,
+  paths: Partial<Record<ObjectType, string[]>>,
+): Promise<CloudConfigObject[]> {
+  const files = Object.entries(paths).flatMap(([objectType, ofType]) =>
+    ofType.map((path) => ({ objectType: objectType as ObjectType, path })),
+  );
+  return inPool(files, FILES_AT_ONCE, async ({ objectType, path }, failed) => {
+    const rawSourceText = await repository.read(path, failed);
+    const { data } = parseFrontmatter(rawSourceText);
+    const skillName = nonBlank(data.name) ?? posix.basename(posix.dirname(path));
+    const versionId = repository.files.get(path) ?? path;
+    return {
+      id: path,
+      objectType,
+      title: objectType === "skill" ? skillName : posix.basename(path, ".md"),
+      description: textOrNull(data.description),
+      ...UNVERSIONED,
+      latestVersion: { id: versionId, rawSourceText, normalizedPayloadJson: null },
+    };
+  });
+}
+
+function mcpObjectOf(
+  { repository, root }: PluginFolder,
+  plugin: { id: string; name: string },
+  servers: Map<string, unknown>,
+): CloudConfigObject[] {
+  if (servers.size === 0) return [];
+  const id = `${plugin.id}/mcp`;
+  const latestVersion = {
+    id: repository.files.get(root + MCP_FILE) ?? id,
+    rawSourceText: null,
+    normalizedPayloadJson: { mcpServers: Object.fromEntries(servers) },
+  };
+  const title = `${plugin.name} MCP`;
+  return [{ id, objectType: "mcp", title, description: null, ...UNVERSIONED, latestVersion }];
+}

@@ -1,0 +1,103 @@
+// Finds a plugin and its parts among the files of a repository.
+import { posix } from "node:path";
+import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { ApiError } from "../../../core/http/errors.ts";
+import { jsonOf, sortedUnique, trimmedTexts } from "../stored-values.ts";
+import type { Repository } from "./repository.ts";
+
+export const MANIFEST = ".claude-plugin/plugin.json";
+export const MCP_FILE = ".mcp.json";
+/** Stands for the plugin's own folder, which an installed plugin doesn't have. */
+const CLAUDE_PLUGIN_ROOT_VAR = `\${CLAUDE_PLUGIN_ROOT}`;
+
+/** `root` is empty for the top of the repository, else a folder with its final slash. */
+export type PluginFolder = { repository: Repository; root: string };
+
+export function locatePluginRoot({ files, dir }: Repository): string {
+  const notFound = (where: string) =>
+    new ApiError(404, "plugin_manifest_not_found", `No ${MANIFEST} found ${where}`);
+  if (dir) {
+    if (files.has(`${dir}/${MANIFEST}`)) return `${dir}/`;
+    throw notFound(`under ${dir}/`);
+  }
+  const depthOf = (root: string) => root.split("/").length;
+  const roots = [...files.keys()]
+    .filter((path) => path === MANIFEST || path.endsWith(`/${MANIFEST}`))
+    .map((path) => path.slice(0, -MANIFEST.length))
+    .sort((a, b) => depthOf(a) - depthOf(b) || a.localeCompare(b));
+  const [first] = roots;
+  if (first === undefined) throw notFound("in this repository");
+  const shallowest = roots.filter((root) => depthOf(root) === depthOf(first));
+  if (shallowest.length === 1) return first;
+  const folders = shallowest.map((root) => root.slice(0, -1)).join(", ");
+  const message = `Multiple plugins found (${folders}). Add the plugin directory to the URL, e.g. /tree/main/<dir>.`;
+  throw new ApiError(400, "plugin_ambiguous", message);
+}
+
+const readPathList = (value: unknown) => trimmedTexts(Array.isArray(value) ? value : [value]);
+
+/** The declared paths within the repository. One that leaves the plugin's folder is dropped. */
+const inRoot = (root: string, paths: string[]) =>
+  paths
+    .map((path) => path.replace(/^(?:\.\/)?\/*/, ""))
+    .filter((path) => !path.split("/").includes(".."))
+    .map((path) => root + path);
+
+function filesBelow({ files }: Repository, folder: string): string[] {
+  const prefix = folder === "" ? "" : folder.replace(/\/*$/, "/");
+  return [...files.keys()].filter((path) => path.startsWith(prefix));
+}
+
+/** The command or agent files: those declared, else those in the usual folder. */
+export function collectMarkdown(
+  { repository, root }: PluginFolder,
+  declared: unknown,
+  usual: string,
+): string[] {
+  const paths = readPathList(declared);
+  const found = inRoot(root, paths.length > 0 ? paths : [usual]).flatMap((path) =>
+    repository.files.has(path) ? [path] : filesBelow(repository, path),
+  );
+  return sortedUnique(found.filter((path) => path.endsWith(".md")));
+}
+
+export function collectSkills({ repository, root }: PluginFolder, declared: unknown) {
+  const folders = inRoot(root, readPathList(declared));
+  const below = sortedUnique(
+    (folders.length > 0 ? folders : [`${root}skills`]).flatMap((at) => filesBelow(repository, at)),
+  );
+  const paths = below.filter((path) => path.endsWith("/SKILL.md"));
+  const withExtras = paths
+    .map((path) => posix.dirname(path))
+    .filter((folder) => below.filter((path) => path.startsWith(`${folder}/`)).length > 1)
+    .map((folder) => posix.basename(folder));
+  const warning = `Some skills bundle extra files beyond SKILL.md (${withExtras.join(", ")}). Only SKILL.md is installed for now.`;
+  return { paths, warnings: withExtras.length > 0 ? [warning] : [] };
+}
+
+/** The manifest's servers, then those of ".mcp.json", which win. */
+export async function collectMcpServers({ repository, root }: PluginFolder, declared: unknown) {
+  const servers = new Map<string, unknown>();
+  const warnings: string[] = [];
+  const add = (document: unknown) => {
+    const { mcpServers } = fieldsOf(document);
+    const map = isPlainObject(mcpServers) ? mcpServers : fieldsOf(document);
+    for (const [name, server] of Object.entries(map).filter(([, one]) => isPlainObject(one))) {
+      if (JSON.stringify(server).includes(CLAUDE_PLUGIN_ROOT_VAR)) warnings.push(isLocal(name));
+      else servers.set(name, server);
+    }
+  };
+
+  add(declared);
+  const named = typeof declared === "string" ? readPathList(declared) : [];
+  for (const path of new Set(inRoot(root, [...named, MCP_FILE]))) {
+    if (!repository.files.has(path)) continue;
+    const document = jsonOf(await repository.read(path));
+    if (document !== undefined) add(document);
+    else warnings.push(`${path} is not valid JSON; its MCP servers were skipped.`);
+  }
+  return { servers, warnings };
+}
+
+const isLocal = (name: string) =>
+  `MCP server "${name}" uses ${CLAUDE_PLUGIN_ROOT_VAR} (a plugin-local command), which Ombrelay does not support yet. It was skipped.`;

@@ -1,0 +1,97 @@
+// Reads a public repository through GitHub's API and its raw-file host, without credentials.
+import { GITHUB_API_BASE, GITHUB_RAW_BASE } from "@ombrelay/foundation/build/build-settings";
+import { environmentValue } from "@ombrelay/foundation/process/environment-values";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { nonBlank, textFieldsOf } from "@ombrelay/foundation/values/texts";
+import { BodyTooLargeError, readBodyWithin } from "../../../core/http/bounded-read.ts";
+import { ApiError } from "../../../core/http/errors.ts";
+import { listOf } from "../stored-values.ts";
+import { type PluginSource, type RefAndFolder, refCandidates } from "./source.ts";
+
+const REQUEST_MS = 20_000;
+/** Well above the largest tree that GitHub sends. */
+const MAX_ANSWER_BYTES = 32 * 1024 * 1024;
+const ACCEPT = { data: "application/vnd.github+json", file: "text/plain" };
+
+export type Fetch = (address: string, options: RequestInit) => Promise<Response>;
+
+export type Repository = RefAndFolder & {
+  /** The git object id of each file, by its path. */
+  files: Map<string, string>;
+  /** GitHub cuts the listing of a very large repository short. */
+  isTruncated: boolean;
+  read(path: string, signal?: AbortSignal): Promise<string>;
+};
+
+const baseOf = (variable: string, usual: string) =>
+  (environmentValue(process.env, variable) ?? usual).replace(/\/+$/, "");
+
+const encodePath = (path: string) => path.split("/").map(encodeURIComponent).join("/");
+
+/** Opens the repository at the first candidate ref whose tree loads. */
+export async function openRepository(
+  source: PluginSource,
+  askedRef: string | undefined,
+  fetch: Fetch,
+): Promise<Repository> {
+  const name = encodePath(`${source.owner}/${source.repo}`);
+  const api = `${baseOf("OMBRELAY_GITHUB_API_BASE", GITHUB_API_BASE)}/repos/${name}`;
+  const raw = `${baseOf("OMBRELAY_GITHUB_RAW_BASE", GITHUB_RAW_BASE)}/${name}`;
+  const data = async (path: string) =>
+    fieldsOf(JSON.parse(await fetchText(fetch, "data", api + path)));
+
+  async function openAt({ ref, dir }: RefAndFolder): Promise<Repository> {
+    const { tree, truncated } = await data(`/git/trees/${encodeURIComponent(ref)}?recursive=1`);
+    const blobs = listOf(tree, (entry) =>
+      entry.type === "blob" ? textFieldsOf(entry, "path", "sha") : undefined,
+    );
+    return {
+      ref,
+      dir,
+      files: new Map(blobs.map(({ path, sha }) => [path, sha])),
+      isTruncated: truncated === true,
+      read: (path, signal) =>
+        fetchText(fetch, "file", `${raw}/${encodePath(`${ref}/${path}`)}`, signal),
+    };
+  }
+
+  const candidates = refCandidates(source, askedRef);
+  if (candidates.length === 0) {
+    const branch = (await data("").catch(() => undefined))?.default_branch;
+    return openAt({ ref: nonBlank(branch) ?? "main", dir: null });
+  }
+  let failure: unknown;
+  for (const candidate of candidates) {
+    try {
+      return await openAt(candidate);
+    } catch (error) {
+      failure = error;
+    }
+  }
+  throw failure;
+}
+
+async function fetchText(
+  fetch: Fetch,
+  what: keyof typeof ACCEPT,
+  address: string,
+  stop?: AbortSignal,
+): Promise<string> {
+  const signal = AbortSignal.any([AbortSignal.timeout(REQUEST_MS), ...(stop ? [stop] : [])]);
+  const headers = { Accept: ACCEPT[what], "User-Agent": "ombrelay-server" };
+  const response = await fetch(address, { headers, signal });
+  const failed = (detail: string) =>
+    new ApiError(
+      502,
+      "plugin_fetch_failed",
+      `Failed to fetch plugin ${what} (${response.status}): ${detail}`,
+    );
+  const body = await readBodyWithin(response, { maxBytes: MAX_ANSWER_BYTES, signal }).catch(
+    (error) => {
+      throw error instanceof BodyTooLargeError ? failed(`${address} is too large`) : error;
+    },
+  );
+  const text = new TextDecoder().decode(body);
+  if (!response.ok) throw failed(text || address);
+  return text;
+}

@@ -1,0 +1,53 @@
+// The MCP servers that a plugin's MCP object brings, in the engine's form.
+import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { nonBlank } from "@ombrelay/foundation/values/texts";
+import type { McpConfig } from "@ombrelay/types/mcp-config";
+import { isMcpName } from "../skills/validators.ts";
+import { slugifyConfigObjectName } from "./placement.ts";
+import type { CloudConfigObject } from "./resolved.ts";
+import { jsonOf, trimmedTexts } from "./stored-values.ts";
+
+/** By the name of the server's entry. */
+export function pluginMcpConfigsFromPayload(
+  { id, title, latestVersion }: CloudConfigObject,
+  namespace: string,
+): Map<string, McpConfig> {
+  const payload = fieldsOf(
+    latestVersion?.normalizedPayloadJson ?? jsonOf(latestVersion?.rawSourceText ?? ""),
+  );
+  const serversOf = (entries: [string, unknown][]) =>
+    entries.flatMap(([name, value]) => {
+      const config = normalizePluginMcpConfig(fieldsOf(value));
+      return config ? [[pluginMcpName(name, id, namespace), config] as const] : [];
+    });
+  const named = serversOf([payload.mcp, payload.mcpServers].map(fieldsOf).flatMap(Object.entries));
+  return new Map(named.length > 0 ? named : serversOf([[title, payload]]));
+}
+
+/** The member's own servers share the map: the prefix keeps a plugin from replacing one of them. */
+function pluginMcpName(given: string, objectId: string, namespace: string): string {
+  const trimmed = given.trim();
+  const name = isMcpName(trimmed) ? trimmed : slugifyConfigObjectName(trimmed, objectId);
+  return name.startsWith(`${namespace}-`) ? name : `${namespace}-${name}`;
+}
+
+function normalizePluginMcpConfig(fields: Record<string, unknown>): McpConfig | undefined {
+  const enabled = typeof fields.enabled === "boolean" ? fields.enabled : fields.disabled !== true;
+  const url = nonBlank(fields.url);
+  if (url) {
+    const headers = textEntriesOf(fields.headers);
+    const oauth = fields.oauth === true ? {} : isPlainObject(fields.oauth) && fields.oauth;
+    return { type: "remote", url, enabled, ...(headers && { headers }), ...(oauth && { oauth }) };
+  }
+  const program = nonBlank(fields.command);
+  const command = program ? [program, ...trimmedTexts(fields.args)] : trimmedTexts(fields.command);
+  if (command.length === 0) return undefined;
+  const environment = textEntriesOf(fields.environment) ?? textEntriesOf(fields.env);
+  return { type: "local", command, enabled, ...(environment && { environment }) };
+}
+
+function textEntriesOf(map: unknown): Record<string, string> | undefined {
+  const entries = Object.entries(fieldsOf(map)).map(([key, value]) => [key, nonBlank(value)]);
+  const filled = entries.filter(([, value]) => value);
+  return filled.length > 0 ? Object.fromEntries(filled) : undefined;
+}

@@ -1,0 +1,77 @@
+// Puts a planned install in place, and can take back what it added.
+import { mkdir, writeFile } from "node:fs/promises";
+import { dirname } from "node:path";
+import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { mapBounded } from "@ombrelay/skills/map-bounded";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import { replaceFile } from "../../core/real-paths/replace-file.ts";
+import { runtimeMcpMap, writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
+import type { InstallPlan } from "./plan.ts";
+import { agentPluginsDir, resolveGlobalPluginInstallPath } from "./record-paths.ts";
+import { type Placed, takeAway } from "./take-away.ts";
+
+/** Places the plan, then runs `finish`. If either fails, what was newly placed is removed again. */
+export async function placePlugin<Result>(
+  config: ServerConfig,
+  plan: InstallPlan,
+  finish: () => Promise<Result>,
+): Promise<Result> {
+  const pluginsDir = agentPluginsDir();
+  const files = plan.files.map(({ entry, content }) => ({
+    path: resolveGlobalPluginInstallPath(entry.path, pluginsDir),
+    isContext: entry.objectType === "context",
+    content,
+  }));
+  const added: Placed = { paths: [], servers: [], instructions: [] };
+  try {
+    await writeFiles(files, added);
+    const instructions = files.filter(({ isContext }) => isContext).map(({ path }) => path);
+    await enterInEngineRecord(config, plan, instructions, added);
+    return await finish();
+  } catch (error) {
+    await takeAway(config, added).catch((failure) =>
+      console.warn("[cloud-plugins] could not take back a failed install", failure),
+    );
+    throw error;
+  }
+}
+
+async function writeFiles(files: { path: string; content: string | Uint8Array }[], added: Placed) {
+  const folders = new Map<string, Promise<unknown>>();
+  // Paths that may be one place on this disk are written in order, so that the later one wins.
+  const places = Map.groupBy(files, ({ path }) => path.normalize().toLowerCase());
+  await mapBounded([...places.values()], async (versions) => {
+    for (const { path, content } of versions) {
+      const folder = dirname(path);
+      if (!folders.has(folder)) folders.set(folder, mkdir(folder, { recursive: true }));
+      await folders.get(folder);
+      // Noted before the write, which may fail after it has made the file.
+      added.paths.push(path);
+      await writeFile(path, content, { flag: "wx" }).catch((error) => {
+        if (errorCodeOf(error) !== "EEXIST") throw error;
+        added.paths.splice(added.paths.lastIndexOf(path), 1);
+        return replaceFile(path, content);
+      });
+    }
+  });
+}
+
+/** One write for all servers and context files. A context file moves to the end of the list. */
+async function enterInEngineRecord(
+  config: ServerConfig,
+  { servers }: InstallPlan,
+  contexts: string[],
+  added: Placed,
+) {
+  if (servers.length === 0 && contexts.length === 0) return;
+  await writeRuntimeOpencodeConfig(config, (record) => {
+    const [mcp, listed] = [runtimeMcpMap(record), record.instructions ?? []];
+    added.servers = servers.map(({ name }) => name).filter((name) => !Object.hasOwn(mcp, name));
+    added.instructions = contexts.filter((path) => !listed.includes(path));
+    return {
+      ...record,
+      mcp: { ...mcp, ...Object.fromEntries(servers.map(({ name, server }) => [name, server])) },
+      instructions: [...listed.filter((path) => !contexts.includes(path)), ...new Set(contexts)],
+    };
+  });
+}

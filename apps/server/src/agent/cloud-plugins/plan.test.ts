@@ -1,0 +1,101 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { digestOf } from "@ombrelay/foundation/values/secrets";
+import { planInstall } from "./plan.ts";
+import { NAMESPACE, objectOf, resolvedOf, serversOf } from "./testing/plugins.ts";
+
+const planOf = (...objects: object[]) => planInstall(resolvedOf(objects), null);
+
+test("each object lands in its kind's folder under the plugin's namespace, or gets a warning", async () => {
+  for (const [kind, source, expected] of [
+    ["skill", "x/skills/Report/skill.md", "skills/@/Report/SKILL.md"],
+    ["skill", `.opencode/skills/${NAMESPACE}/a/scripts/run.py`, "skills/@/a/scripts/run.py"],
+    ["agent", "agents/team/review.md", "agents/@/team/review.md"],
+    ["hook", "hooks/../../out.json", "hooks/@/hooks-out-json.json"],
+    ["tool", "tools\\out.ts", "tools/@/tools-out-ts.ts"],
+    ["custom", "plugins/x.js", "plugins/@/plugins-x-js.txt"],
+    ["skill", "skills/a/../../../out.sh", /its path leaves the skill's directory/],
+    ["skill", "/skills/a/run.sh", /its path leaves/],
+    ["skill", "skills/a/b\\..\\c", /its path leaves/],
+    ["skill", "skills/a/SKILL.md.", /a second SKILL.md/],
+  ] as const) {
+    const { entries, warnings } = await planOf(objectOf(kind, source));
+    const isPlaced = typeof expected === "string";
+    const paths = isPlaced ? [`.opencode/${expected.replace("@", NAMESPACE)}`] : [];
+    assert.deepEqual(
+      entries.map(({ path }) => path),
+      paths,
+    );
+    assert.match(warnings.join(), isPlaced ? /^$/ : expected);
+  }
+});
+
+test("front matter is rewritten into the engine's form", async () => {
+  const { files } = await planOf(
+    objectOf("skill", null, "---\nname: My Report\ndescription: |\n  Two\n  lines\nx: 1\n---\nGo"),
+    objectOf("skill", "skills/a/SKILL.md", "---js\nrun()\n---\nGo"),
+    objectOf("agent", "agents/a.md", "---\ntools: Read, Grep\nmodel: big\ncolor: red\n---\nGo"),
+    objectOf("command", "commands/Do It.md", "---\nmodel: a/b\nsubtask: false\n---\nGo"),
+  );
+  assert.deepEqual(
+    files.map(({ content }) => content),
+    [
+      '---\nname: "my-report"\ndescription: "Two lines"\n---\n\nGo\n',
+      '---\nname: "a"\ndescription: "skills/a/SKILL.md"\n---\n\nGo\n',
+      "---\ndescription: agents/a.md\ntools:\n  read: true\n  grep: true\n---\n\nGo\n",
+      "---\nname: do-it\ndescription: commands/Do It.md\nmodel: a/b\nsubtask: false\n---\n\nGo\n",
+    ],
+  );
+});
+
+test("MCP servers get the engine's form and a name of the plugin's own", async () => {
+  const { servers, warnings } = await planOf(
+    serversOf({
+      "My Tools": { command: "npx", args: ["-y", " "], env: { A: "1", B: 2 }, disabled: true },
+      web: { url: " https://a.example ", command: "x", oauth: true, timeout: 1 },
+    }),
+    objectOf("mcp", null, '{"command": ["one"]}'),
+    objectOf("mcp", null, "not JSON"),
+  );
+  assert.deepEqual(Object.fromEntries(servers.map(({ name, server }) => [name, server])), {
+    [`${NAMESPACE}-my-tools`]: {
+      type: "local",
+      command: ["npx", "-y"],
+      enabled: false,
+      environment: { A: "1" },
+    },
+    [`${NAMESPACE}-web`]: { type: "remote", url: "https://a.example", enabled: true, oauth: {} },
+    [`${NAMESPACE}-mcp`]: { type: "local", command: ["one"], enabled: true },
+  });
+  assert.match(warnings.join(), /^MCP component "mcp" could not be installed: no server config/);
+});
+
+test("a plugin that can run code waits as a whole until it is confirmed", async () => {
+  const skill = objectOf("skill", "skills/a/SKILL.md");
+  const script = objectOf("skill", "skills/a/run.py");
+  const member = { kind: "member" };
+  for (const [plugin, other, placed] of [
+    [{ owner: member }, script, 0],
+    [{ owner: member, confirmation: "declined" }, objectOf("hook", null), 0],
+    [{ owner: { kind: "organization" }, confirmation: "pending" }, script, 0],
+    [{ owner: member, confirmation: "pending" }, objectOf("skill", "skills/a/more.md"), 2],
+    [{ owner: member, confirmation: "confirmed" }, script, 2],
+    [{ owner: { kind: "organization" } }, script, 2],
+  ] as const) {
+    const { entries, skipped } = await planInstall(resolvedOf([skill, other], plugin), null);
+    assert.deepEqual([entries.length, skipped.length], [placed, placed ? 0 : 1]);
+  }
+});
+
+test("a file that isn't text is fetched, and installed only when its checksum matches", async () => {
+  const bytes = Buffer.from([0xff, 0]);
+  const logo = objectOf("skill", "skills/a/logo.png", null, { contentSha256: digestOf(bytes) });
+  const plan = (read: () => Promise<Buffer>) => planInstall(resolvedOf([logo]), read);
+  assert.deepEqual((await plan(async () => bytes)).files[0]?.content, bytes);
+  const other = await plan(async () => Buffer.from("other"));
+  assert.deepEqual(other.files, []);
+  assert.match(other.warnings.join(), /does not match the checksum/);
+  assert.match((await planOf(logo)).warnings.join(), /cannot fetch a file that is not text/);
+  const offline = () => Promise.reject(new Error("offline"));
+  await assert.rejects(plan(offline), { status: 502, code: "plugin_file_unavailable" });
+});

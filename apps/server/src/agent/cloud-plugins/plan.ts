@@ -1,0 +1,146 @@
+// Works out everything that an install will write. Whatever can be refused is refused here, before
+// the first write.
+import { createHash } from "node:crypto";
+import { inPool } from "@ombrelay/skills/map-bounded";
+import type { McpConfig } from "@ombrelay/types/mcp-config";
+import type { PluginFileReader } from "../../core/desktop-slots/plugin-file-reader.ts";
+import { ApiError } from "../../core/http/errors.ts";
+import { validateMcpConfig, validateMcpName } from "../skills/validators.ts";
+import { textFileOf } from "./content.ts";
+import { pluginMcpConfigsFromPayload } from "./mcp-servers.ts";
+import { placeCloudSkillObject, pluginNamespace } from "./placement.ts";
+import type { ImportedPluginFile, SkippedObject } from "./record.ts";
+import { OPENCODE_MCP_IMPORT_PATH_PREFIX } from "./record-paths.ts";
+import type {
+  CloudConfigObject,
+  CloudPluginResolved,
+  ConfigObjectVersion,
+  ObjectType,
+} from "./resolved.ts";
+
+const FETCHES_AT_ONCE = 4;
+const OBJECT_TYPES_NEEDING_CONFIRMATION: ObjectType[] = ["mcp", "hook", "tool", "agent", "command"];
+
+export type PlannedFile = { entry: ImportedPluginFile; content: string | Uint8Array };
+export type PlannedServer = { entry: ImportedPluginFile; name: string; server: McpConfig };
+type Step = PlannedFile | PlannedServer | { warning: string };
+
+export type InstallPlan = {
+  /** In the order of the plugin's objects. */
+  entries: ImportedPluginFile[];
+  files: PlannedFile[];
+  servers: PlannedServer[];
+  warnings: string[];
+  skipped: SkippedObject[];
+};
+
+type Source = { pluginId: string; namespace: string; readFile: PluginFileReader | null };
+
+export async function planInstall(
+  { plugin, memberships }: CloudPluginResolved,
+  readFile: PluginFileReader | null,
+): Promise<InstallPlan> {
+  const objects = memberships.flatMap(({ configObject }) => configObject ?? []);
+  const waiting = holdsBackExecutables(plugin) ? objects.filter(waitsForConfirmation) : [];
+  // The plugin waits as a whole, so that a skill never arrives without the scripts it uses.
+  if (waiting.length > 0) return heldBack(waiting);
+
+  const namespace = pluginNamespace(plugin.name, plugin.id);
+  const source = { pluginId: plugin.id, namespace, readFile };
+  const steps = (await inPool(objects, FETCHES_AT_ONCE, (one) => stepsFor(one, source))).flat();
+  return {
+    entries: steps.flatMap((step) => ("entry" in step ? step.entry : [])),
+    files: steps.filter((step) => "content" in step),
+    servers: steps.filter((step) => "server" in step),
+    warnings: steps.flatMap((step) => ("warning" in step ? step.warning : [])),
+    skipped: [],
+  };
+}
+
+/** The confirmation decides, whoever owns the plugin. Without one, only a share is held back. */
+const holdsBackExecutables = ({ confirmation, owner }: CloudPluginResolved["plugin"]) =>
+  confirmation ? confirmation !== "confirmed" : owner?.kind === "member";
+
+const waitsForConfirmation = ({ objectType, currentRelativePath: path }: CloudConfigObject) =>
+  OBJECT_TYPES_NEEDING_CONFIRMATION.includes(objectType) ||
+  (objectType === "skill" && Boolean(path) && !path?.endsWith(".md"));
+
+const sourceNameOf = (object: CloudConfigObject) => object.currentRelativePath || object.title;
+
+const heldBack = (waiting: CloudConfigObject[]): InstallPlan => ({
+  entries: [],
+  files: [],
+  servers: [],
+  warnings: waiting.map(
+    ({ objectType, title }) =>
+      `${objectType} component "${title}" was not installed because it can run code and was shared by a colleague.`,
+  ),
+  skipped: waiting.map((object) => ({ objectType: object.objectType, path: sourceNameOf(object) })),
+});
+
+const entryFor = (object: CloudConfigObject, path: string): ImportedPluginFile => ({
+  configObjectId: object.id,
+  versionId: object.latestVersion?.id ?? null,
+  objectType: object.objectType,
+  title: object.title,
+  path,
+  updatedAt: object.updatedAt,
+});
+
+async function stepsFor(object: CloudConfigObject, from: Source): Promise<Step[]> {
+  const { objectType: kind, latestVersion: version } = object;
+  const { namespace } = from;
+  if (kind === "mcp") return serverSteps(object, namespace);
+  if (object.status !== "active" || !version) return [];
+  if (kind === "skill") {
+    const placement = placeCloudSkillObject(object.currentRelativePath, namespace);
+    if (placement.as === "unsafe") return notInstalled(object, placement.why);
+    if (placement.as === "file") return keptSkillFile(object, version, placement.path, from);
+  }
+  if (version.rawSourceText === null) return [];
+  const { path, text } = textFileOf(object, { kind, source: version.rawSourceText, namespace });
+  return [{ entry: entryFor(object, path), content: text.endsWith("\n") ? text : `${text}\n` }];
+}
+
+function serverSteps(object: CloudConfigObject, namespace: string): Step[] {
+  const failed = `MCP component "${object.title}" could not be installed`;
+  if (object.status !== "active") return [{ warning: `${failed} because it is not active.` }];
+  const servers = pluginMcpConfigsFromPayload(object, namespace);
+  if (servers.size === 0) {
+    return [{ warning: `${failed}: no server config with a "url" or "command" was found.` }];
+  }
+  return [...servers].map(([name, server]) => {
+    validateMcpName(name);
+    validateMcpConfig(server);
+    return { entry: entryFor(object, OPENCODE_MCP_IMPORT_PATH_PREFIX + name), name, server };
+  });
+}
+
+const notInstalled = (object: CloudConfigObject, why: string): Step[] => [
+  { warning: `Skill file "${sourceNameOf(object)}" was not installed: ${why}` },
+];
+
+/** A file beside a SKILL.md, byte for byte. One that isn't text is fetched from the cloud. */
+async function keptSkillFile(
+  object: CloudConfigObject,
+  { rawSourceText: text, contentSha256 }: ConfigObjectVersion,
+  path: string,
+  { pluginId, readFile }: Source,
+): Promise<Step[]> {
+  let content: Uint8Array;
+  if (text !== null) content = Buffer.from(text);
+  else if (!contentSha256) return [];
+  else if (!readFile) return notInstalled(object, "this app cannot fetch a file that is not text.");
+  else content = await readFile(pluginId, object.id).catch((cause) => unavailable(object, cause));
+
+  // Only a warning, since fetching it again would give the same bytes.
+  if (contentSha256 && createHash("sha256").update(content).digest("hex") !== contentSha256) {
+    return notInstalled(object, "it does not match the checksum its plugin names.");
+  }
+  return [{ entry: entryFor(object, path), content }];
+}
+
+function unavailable(object: CloudConfigObject, cause: unknown): never {
+  const message = `Skill file "${sourceNameOf(object)}" could not be fetched.`;
+  throw new ApiError(502, "plugin_file_unavailable", message, undefined, { cause });
+}

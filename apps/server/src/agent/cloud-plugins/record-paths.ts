@@ -1,0 +1,47 @@
+// How the install record names what a plugin put in place. A file is ".opencode/" and its path in
+// the agent area's plugins folder; an MCP server is "opencode.jsonc#mcp." and its entry's name.
+import { resolve } from "node:path";
+import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { ApiError } from "../../core/http/errors.ts";
+import { isMcpName } from "../skills/validators.ts";
+
+export const FILE_PREFIX = ".opencode/";
+export const OPENCODE_MCP_IMPORT_PATH_PREFIX = "opencode.jsonc#mcp.";
+
+export const agentPluginsDir = (): string => serverRoots().agent.plugins;
+
+export const segmentsOf = (path: string): string[] => path.trim().split("/").filter(Boolean);
+
+export const hasDotSegment = (segments: readonly string[]): boolean =>
+  segments.some((segment) => segment === "." || segment === "..");
+
+function fileAt(recordPath: string, pluginsDir: string): string | null {
+  const [first, ...inside] = segmentsOf(recordPath);
+  if (`${first}/` !== FILE_PREFIX || inside.length === 0 || hasDotSegment(inside)) return null;
+  const file = resolve(pluginsDir, inside.join("/"));
+  // On Windows, a backslash or a drive letter within a segment can still lead elsewhere.
+  return isOrLiesIn(pluginsDir, file) ? file : null;
+}
+
+export function resolveGlobalPluginInstallPath(
+  recordPath: string,
+  pluginsDir: string = agentPluginsDir(),
+): string {
+  const file = fileAt(recordPath, pluginsDir);
+  if (file) return file;
+  throw new ApiError(400, "invalid_cloud_plugin_path", `Invalid cloud plugin path: ${recordPath}`);
+}
+
+/** The absolute path of an installed SKILL.md; null for every other record path. */
+export function installedSkillFile(recordPath: string): string | null {
+  const isSkill =
+    recordPath.startsWith(`${FILE_PREFIX}skills/`) && recordPath.endsWith("/SKILL.md");
+  return isSkill ? fileAt(recordPath, agentPluginsDir()) : null;
+}
+
+export function cloudPluginMcpNameFromPath(recordPath: string): string | undefined {
+  if (!recordPath.startsWith(OPENCODE_MCP_IMPORT_PATH_PREFIX)) return undefined;
+  const name = recordPath.slice(OPENCODE_MCP_IMPORT_PATH_PREFIX.length).trim();
+  return isMcpName(name) ? name : undefined;
+}

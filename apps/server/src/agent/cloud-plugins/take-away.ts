@@ -1,0 +1,103 @@
+// Takes a plugin's files, MCP servers and context files off this computer.
+import { rmdir, stat } from "node:fs/promises";
+import { dirname } from "node:path";
+import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
+import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
+import { mapBounded } from "@ombrelay/skills/map-bounded";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import { runtimeMcpMap, writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
+import { type ImportedPluginFile, readInstalledCloudPlugins } from "./record.ts";
+import {
+  agentPluginsDir,
+  cloudPluginMcpNameFromPath,
+  FILE_PREFIX,
+  resolveGlobalPluginInstallPath,
+} from "./record-paths.ts";
+
+/** Absolute paths of files and folders, names of MCP entries, and the engine's instruction files. */
+export type Placed = { paths: string[]; servers: string[]; instructions: string[] };
+
+type Files = readonly ImportedPluginFile[];
+
+const SKILL_FOLDER = /^\.opencode\/skills\/[^/]+\/[^/]+(?=\/)/;
+const skillFolderOf = (recordPath: string) => SKILL_FOLDER.exec(recordPath)?.[0];
+
+const serversOf = (files: Files) =>
+  files.flatMap(({ objectType, path }) =>
+    objectType === "mcp" ? (cloudPluginMcpNameFromPath(path) ?? []) : [],
+  );
+
+const onDisk = (files: Files) => files.filter(({ path }) => path.startsWith(FILE_PREFIX));
+
+/** Removes recorded entries, but nothing that is the same place on this disk as a `kept` one. */
+export async function removePluginFiles(
+  config: ServerConfig,
+  pluginId: string,
+  { files, kept = [] }: { files: Files; kept?: Files },
+): Promise<void> {
+  if (files.length === 0) return;
+  const pluginsDir = agentPluginsDir();
+  const absolute = (path: string) => resolveGlobalPluginInstallPath(path, pluginsDir);
+  // Entries from before their names carried a namespace can belong to two plugins.
+  const others = Object.values((await readInstalledCloudPlugins(config)).plugins)
+    .filter((plugin) => plugin.pluginId !== pluginId)
+    .flatMap((plugin) => serversOf(plugin.files));
+  await takeAway(config, {
+    paths: await pathsToRemove(onDisk(files), onDisk(kept), absolute),
+    servers: serversOf(files).filter((name) => !others.includes(name)),
+    instructions: onDisk(files)
+      .filter(({ objectType }) => objectType === "context")
+      .map(({ path }) => absolute(path)),
+  });
+}
+
+/** A skill goes as a whole folder, with whatever its scripts have left there. */
+async function pathsToRemove(files: Files, kept: Files, absolute: (path: string) => string) {
+  // Where letter case is ignored, "Report" and "report" are one folder.
+  const identityOf = (path: string) =>
+    stat(absolute(path), { bigint: true }).then(
+      ({ dev, ino }) => `${dev}:${ino}`,
+      () => `missing:${path}`,
+    );
+  const keptPaths = new Set(kept.flatMap(({ path }) => [path, skillFolderOf(path) ?? path]));
+  const keptPlaces = new Set(await mapBounded([...keptPaths], identityOf));
+  const notKept = async (paths: string[]) => {
+    const places = await mapBounded(paths, identityOf);
+    return paths.filter((_, at) => !keptPlaces.has(places[at]!));
+  };
+
+  const recorded = files.map(({ path }) => path);
+  const skillMds = recorded.filter((path) => path === `${skillFolderOf(path)}/SKILL.md`);
+  const folders = await notKept(skillMds.map((path) => skillFolderOf(path)!));
+  // Removing a file and its folder at once fails on Windows.
+  const alone = await notKept(recorded.filter((path) => !folders.includes(skillFolderOf(path)!)));
+  return [...new Set([...folders, ...alone])].map(absolute);
+}
+
+/** What is already gone is no error. The servers go first, since they are what runs. */
+export async function takeAway(config: ServerConfig, { paths, servers, instructions }: Placed) {
+  if (servers.length > 0 || instructions.length > 0) {
+    await writeRuntimeOpencodeConfig(config, (record) => {
+      const entries = Object.entries(runtimeMcpMap(record));
+      return {
+        ...record,
+        mcp: Object.fromEntries(entries.filter(([name]) => !servers.includes(name))),
+        instructions: record.instructions?.filter((path) => !instructions.includes(path)),
+      };
+    });
+  }
+  await mapBounded(paths, (path) => removeRetrying(path));
+  const pluginsDir = agentPluginsDir();
+  for (const folder of new Set(paths.map((path) => dirname(path)))) {
+    await removeEmptyFolders(folder, pluginsDir);
+  }
+}
+
+/** Removes the folder and those above it while they are empty, up to the plugins folder. */
+async function removeEmptyFolders(folder: string, pluginsDir: string): Promise<void> {
+  if (isOrLiesIn(folder, pluginsDir)) return;
+  await rmdir(folder).then(
+    () => removeEmptyFolders(dirname(folder), pluginsDir),
+    () => {},
+  );
+}

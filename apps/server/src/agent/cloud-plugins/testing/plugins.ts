@@ -1,0 +1,27 @@
+import { type CloudPluginResolved, readCloudPluginResolved } from "../resolved.ts";
+
+/** An object of a plugin. Its id and title are its path, or its kind when it has no path. */
+export const objectOf = (
+  objectType: string,
+  path: string | null,
+  rawSourceText: string | null = "Text",
+  version: object = {},
+) => ({
+  id: path ?? objectType,
+  objectType,
+  title: path ?? objectType,
+  currentRelativePath: path,
+  latestVersion: { id: "v1", rawSourceText, ...version },
+});
+
+export const serversOf = (mcpServers: object) =>
+  objectOf("mcp", null, JSON.stringify({ mcpServers }));
+
+/** The plugin "Sales Kit Plugin" with the id "p1", unless `plugin` says otherwise. */
+export const resolvedOf = (objects: object[], plugin: object = {}): CloudPluginResolved =>
+  readCloudPluginResolved({
+    plugin: { id: "p1", name: "Sales Kit Plugin", ...plugin },
+    memberships: objects.map((configObject) => ({ configObjectId: "any", configObject })),
+  });
+
+export const NAMESPACE = "sales-kit-f64551fc-plugin";

@@ -1,0 +1,102 @@
+// Makes one read-only copy of an organisation skill: filled beside its place, verified, then
+// renamed into it, so that a copy is always whole or absent.
+import { randomUUID } from "node:crypto";
+import { chmod, mkdir, readdir, rename, writeFile } from "node:fs/promises";
+import { dirname, join, relative, sep } from "node:path";
+import { digestOfFile } from "@ombrelay/foundation/files/digest";
+import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { inPool, mapBounded } from "@ombrelay/skills/map-bounded";
+import { isSkillFolderNoise, ORG_SKILL_MANIFEST } from "@ombrelay/skills/names";
+import { retryWhileBusy } from "@ombrelay/skills/read-only-tree";
+import {
+  type ListedFile,
+  manifestSchema,
+  type OrgSkillListing,
+  orgSkillCopyFolder,
+  readManifest,
+} from "./listing.ts";
+import { fetchListedFile, fetchListing, type SkillOnRail } from "./rail-files.ts";
+import { INCOMING, removeFolder, removeIfEmpty, removeSetAside } from "./remove-copies.ts";
+
+export const DEFAULT_COPY_LIMITS = { concurrency: 4, perFileMs: 30_000, totalMs: 60_000 };
+export type CopyLimits = typeof DEFAULT_COPY_LIMITS;
+
+/** Returns the copy's folder. The message of a failure is a phrase that says why. */
+export async function makeCopy(root: string, skill: SkillOnRail, limits: CopyLimits) {
+  const whole = AbortSignal.timeout(limits.totalMs);
+  const requestSignal = (...others: AbortSignal[]) =>
+    AbortSignal.any([whole, AbortSignal.timeout(limits.perFileMs), ...others]);
+  const listing = await fetchListing(skill, requestSignal());
+  const copy = orgSkillCopyFolder(root, listing);
+  if (await copyHolds(copy, listing)) return copy;
+
+  const incoming = join(dirname(copy), INCOMING + randomUUID());
+  try {
+    const folders = new Set(listing.files.map(({ path }) => dirname(join(incoming, path))));
+    for (const folder of folders) await mkdir(folder, { recursive: true });
+    await inPool(listing.files, limits.concurrency, async (file, failed) => {
+      const bytes = await fetchListedFile(skill, file, requestSignal(failed));
+      await writeReadOnly(join(incoming, file.path), bytes, isScript(file, bytes));
+    });
+    const manifest = `${JSON.stringify(manifestSchema.parse(listing), null, 2)}\n`;
+    await writeReadOnly(join(incoming, ORG_SKILL_MANIFEST), manifest, false);
+    if (!(await copyHolds(incoming, listing))) {
+      throw new Error("the folder being filled changed before it was in place");
+    }
+    await moveIntoPlace(incoming, copy, listing);
+    return copy;
+  } finally {
+    await removeSetAside(incoming);
+    await removeIfEmpty(dirname(copy));
+  }
+}
+
+const isScript = ({ path }: ListedFile, bytes: Buffer) =>
+  path.startsWith("scripts/") || bytes.toString("latin1", 0, 2) === "#!";
+
+const writeReadOnly = (path: string, content: string | Buffer, isExecutable: boolean) =>
+  writeFile(path, content, { flag: "wx", mode: isExecutable ? 0o555 : 0o444 });
+
+const entriesBelow = async (folder: string) =>
+  (await readdir(folder, { recursive: true, withFileTypes: true })).map((entry) => ({
+    entry,
+    path: join(entry.parentPath, entry.name),
+  }));
+
+/** Whether the folder is exactly the listing's. What an interpreter caches there is no change. */
+async function copyHolds(folder: string, { digest, files }: OrgSkillListing): Promise<boolean> {
+  if ((await readManifest(folder))?.digest !== digest) return false;
+  try {
+    const listed = new Set([ORG_SKILL_MANIFEST, ...files.map(({ path }) => path)]);
+    const isExpected = (await entriesBelow(folder)).every(({ entry, path }) => {
+      const inside = relative(folder, path).replaceAll(sep, "/");
+      return (
+        entry.isDirectory() || (listed.has(inside) ? entry.isFile() : isSkillFolderNoise(inside))
+      );
+    });
+    if (!isExpected) return false;
+    const digests = await mapBounded(files, ({ path }) => digestOfFile(join(folder, path)));
+    return files.every(({ sha256 }, at) => sha256 === digests[at]);
+  } catch {
+    return false;
+  }
+}
+
+async function moveIntoPlace(incoming: string, copy: string, listing: OrgSkillListing) {
+  // Another process may share the root and have put a good copy there first.
+  const unlessItHolds = async (error: unknown) => {
+    if (!(await copyHolds(copy, listing))) throw error;
+  };
+  if (!(await copyHolds(copy, listing))) await removeFolder(copy);
+  await retryWhileBusy(() => rename(incoming, copy)).catch(unlessItHolds);
+  // Only now, since some systems refuse to rename a read-only folder.
+  await makeFoldersReadOnly(copy).catch((error) => {
+    if (errorCodeOf(error) !== "ENOENT") return unlessItHolds(error);
+  });
+}
+
+async function makeFoldersReadOnly(copy: string) {
+  const folders = (await entriesBelow(copy)).filter(({ entry }) => entry.isDirectory());
+  await mapBounded(folders, ({ path }) => chmod(path, 0o555));
+  await chmod(copy, 0o555);
+}

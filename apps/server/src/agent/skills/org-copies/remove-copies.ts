@@ -1,0 +1,74 @@
+// Removes the copies of organisation skills that are no longer wanted.
+import { randomUUID } from "node:crypto";
+import { readdir, rename, rmdir } from "node:fs/promises";
+import { join } from "node:path";
+import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { mapBounded } from "@ombrelay/skills/map-bounded";
+import {
+  makeFolderWritable,
+  removeReadOnlyTree,
+  retryWhileBusy,
+} from "@ombrelay/skills/read-only-tree";
+import { type Manifest, readManifest } from "./listing.ts";
+
+/** Begins the name of a folder that is being filled. */
+export const INCOMING = ".incoming-";
+const STALE = ".stale-";
+
+export type RemovalPass = {
+  /** Whether a skill's current copy may stay. Older copies never may. */
+  keeps(manifest: Manifest): boolean;
+  /** A copy that is in use stays for a later pass. */
+  isInUse?(copy: string): Promise<boolean>;
+  onRemoved?(copy: string): void;
+  /** Only at start, when nothing can be filling a folder. */
+  removesIncoming?: boolean;
+};
+
+export async function removeCopies(root: string, pass: RemovalPass): Promise<void> {
+  for (const skill of await foldersIn(root)) await removeCopiesOf(join(root, skill), pass);
+}
+
+export async function removeCopiesOf(skillFolder: string, pass: RemovalPass): Promise<void> {
+  const copies: string[] = [];
+  for (const name of await foldersIn(skillFolder)) {
+    const isIncoming = name.startsWith(INCOMING);
+    if (!isIncoming && !name.includes(STALE)) copies.push(join(skillFolder, name));
+    else if (!isIncoming || pass.removesIncoming) await removeSetAside(join(skillFolder, name));
+  }
+  const manifests = await mapBounded(copies, readManifest);
+  const latest = Math.max(...manifests.map((manifest) => manifest?.namedAt ?? 0));
+  for (const [at, copy] of copies.entries()) {
+    const manifest = manifests[at];
+    if (manifest?.namedAt === latest && pass.keeps(manifest)) continue;
+    if (await pass.isInUse?.(copy)) continue;
+    if (await removeFolder(copy)) pass.onRemoved?.(copy);
+  }
+  await removeIfEmpty(skillFolder);
+}
+
+async function foldersIn(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch((error) => {
+    if (errorCodeOf(error) === "ENOENT") return [];
+    throw error;
+  });
+  return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
+}
+
+/** Renames the copy first, so that it never stands half removed. False when it is held in place. */
+export async function removeFolder(copy: string): Promise<boolean> {
+  const setAside = copy + STALE + randomUUID();
+  await makeFolderWritable(copy);
+  try {
+    await retryWhileBusy(() => rename(copy, setAside));
+  } catch (error) {
+    return errorCodeOf(error) === "ENOENT";
+  }
+  await removeSetAside(setAside);
+  return true;
+}
+
+/** What can't be removed now waits for the next pass. */
+export const removeSetAside = (folder: string) => removeReadOnlyTree(folder).catch(() => {});
+
+export const removeIfEmpty = (folder: string) => rmdir(folder).catch(() => {});

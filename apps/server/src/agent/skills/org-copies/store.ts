@@ -1,0 +1,98 @@
+// The copies of organisation skills. The rail's answer to a skill holds only its instructions; the
+// first time the agent runs it, the skill's other files are copied to this computer.
+import { utimes } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { messageOf } from "@ombrelay/foundation/values/errors";
+import { ORG_SKILL_MANIFEST } from "@ombrelay/skills/names";
+import { perServer } from "../../../core/config/per-server.ts";
+import type { ServerConfig } from "../../../core/config/server-config.ts";
+import { runningSessions } from "../../../core/engine-client/client.ts";
+import { DIGEST } from "./listing.ts";
+import { type CopyLimits, DEFAULT_COPY_LIMITS, makeCopy } from "./make-copy.ts";
+import type { SkillOnRail } from "./rail-files.ts";
+import { type RemovalPass, removeCopies, removeCopiesOf } from "./remove-copies.ts";
+
+export type CopyOutcome = { ok: true; folder: string } | { ok: false; reason: string };
+
+type Needs = {
+  root: string;
+  /** The chats whose turn is running; undefined when an engine can't say. */
+  runningSessions(): Promise<ReadonlySet<string> | undefined>;
+  limits?: CopyLimits;
+};
+
+export function createOrgSkillCopies(needs: Needs) {
+  const { root, limits = DEFAULT_COPY_LIMITS } = needs;
+  const inTheMaking = new Map<string, Promise<string>>();
+  /** By copy: the chats that were given it. */
+  const askedBy = new Map<string, Set<string>>();
+
+  function makeOnce(skill: SkillOnRail): Promise<string> {
+    const key = JSON.stringify([skill.capability, skill.digest]);
+    const making =
+      inTheMaking.get(key) ?? makeCopy(root, skill, limits).finally(() => inTheMaking.delete(key));
+    inTheMaking.set(key, making);
+    return making;
+  }
+
+  /** A pass that spares the copies of running chats. It asks the engines once at most. */
+  function passKeeping(keeps: RemovalPass["keeps"]): RemovalPass {
+    let asking: ReturnType<Needs["runningSessions"]> | undefined;
+    return {
+      keeps,
+      async isInUse(copy) {
+        if (!askedBy.has(copy)) return false;
+        asking ??= needs.runningSessions().catch(() => undefined);
+        const running = await asking;
+        return !running || [...(askedBy.get(copy) ?? [])].some((chat) => running.has(chat));
+      },
+      onRemoved: (copy) => void askedBy.delete(copy),
+    };
+  }
+
+  async function handOut(folder: string, sessionID: string) {
+    askedBy.set(folder, (askedBy.get(folder) ?? new Set()).add(sessionID));
+    // The manifest's time marks the skill's current copy.
+    const now = new Date();
+    await utimes(join(folder, ORG_SKILL_MANIFEST), now, now).catch(() => {});
+    const keepingCurrent = passKeeping(() => true);
+    await removeCopiesOf(dirname(folder), keepingCurrent).catch((error) =>
+      console.warn("[org-skills] could not remove a skill's older copies", error),
+    );
+  }
+
+  return {
+    async ensureOrgSkillCopy(skill: SkillOnRail, sessionID: string): Promise<CopyOutcome> {
+      if (!DIGEST.test(skill.digest)) {
+        return { ok: false, reason: "the skill's answer named no folder digest" };
+      }
+      try {
+        const folder = await makeOnce(skill);
+        await handOut(folder, sessionID);
+        return { ok: true, folder };
+      } catch (error) {
+        return { ok: false, reason: messageOf(error) };
+      }
+    },
+
+    /** A copy that was handed out after the catalogue was asked for, at `listedAt`, stays. */
+    removeUnlisted(capabilities: readonly string[], listedAt: number) {
+      const pass = passKeeping(
+        ({ plugin, skill, namedAt }) =>
+          capabilities.includes(`plugin:${plugin}:${skill}`) || namedAt > listedAt,
+      );
+      return removeCopies(root, pass);
+    },
+  };
+}
+
+const copiesOf = perServer<ReturnType<typeof createOrgSkillCopies>>();
+
+/** Undefined for a server that keeps no copies, as one started from the command line. */
+export function orgSkillCopiesOf(config: ServerConfig) {
+  const root = config.orgSkillsRoot;
+  if (!root) return undefined;
+  return copiesOf.getOrCreate(config, () =>
+    createOrgSkillCopies({ root, runningSessions: () => runningSessions(config) }),
+  );
+}

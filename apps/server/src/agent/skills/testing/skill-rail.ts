@@ -1,0 +1,33 @@
+import { digestOf } from "@ombrelay/foundation/values/secrets";
+import { skillFolderDigest } from "../org-copies/listing.ts";
+import type { SkillOnRail } from "../org-copies/rail-files.ts";
+
+/** Answers a request for a file in place of the rail, unless it returns undefined. */
+type Intercept = (path: string) => Response | undefined | Promise<Response | undefined>;
+
+/** A rail that serves one skill of these files. `asked` holds their paths, and "" for the listing. */
+export function skillOnRail(contents: Record<string, string>, intercept?: Intercept) {
+  const files = Object.entries(contents).map(([path, text]) => ({
+    path,
+    size: Buffer.byteLength(text),
+    sha256: digestOf(text),
+  }));
+  const digest = skillFolderDigest(files);
+  const listing = { organization: "org", plugin: "p", skill: "s", digest, files };
+  const asked: string[] = [];
+  const skill: SkillOnRail = {
+    capability: "plugin:p:s",
+    digest,
+    rail: {
+      url: "https://rail.example/mcp/agent",
+      headers: {},
+      async fetch(address) {
+        const path = new URL(address).searchParams.get("path") ?? "";
+        asked.push(path);
+        if (!path) return Response.json(listing);
+        return (await intercept?.(path)) ?? new Response(contents[path]);
+      },
+    },
+  };
+  return { ...skill, listing, asked };
+}

@@ -1,0 +1,26 @@
+import assert from "node:assert/strict";
+import { join } from "node:path";
+import { test } from "node:test";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { NAMESPACE, objectOf, resolvedOf } from "../agent/cloud-plugins/testing/plugins.ts";
+import { runProjectServer } from "./testing/project-server.ts";
+
+test("a share's installed folder is found without the desktop; a copy needs it and the rail", async (t) => {
+  const { config, folder, ask, write } = await runProjectServer(t);
+  const copy = async (body: object) => (await ask("POST /app/org-skills/copy", { body })).body;
+  const capability = "plugin:p1:skills/report/SKILL.md";
+  assert.equal((await copy({ capability })).code, "share_not_installed");
+
+  const skill = objectOf("skill", "skills/report/SKILL.md");
+  await write("POST cloud-plugins", {
+    resolved: resolvedOf([skill], { owner: { kind: "member" } }),
+  });
+  const installed = join(serverRoots().agent.plugins, "skills", NAMESPACE, "report");
+  assert.deepEqual(await copy({ capability }), { folder: installed });
+
+  const asked = { capability, digest: "0".repeat(64), sessionID: "chat" };
+  assert.equal((await copy({ ...asked, sessionID: " " })).code, "invalid_request");
+  assert.equal((await copy(asked)).code, "org_skills_unavailable");
+  config.orgSkillsRoot = join(folder, "copies");
+  assert.equal((await copy(asked)).code, "rail_unavailable");
+});
