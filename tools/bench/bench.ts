@@ -18,6 +18,7 @@ import { measureScheduledTasks } from "./scheduled-tasks.ts";
 import { measureMemory, measureStart } from "./start-and-memory.ts";
 import { measureTerminal } from "./terminal.ts";
 import { measureWorkbook } from "./workbook.ts";
+import { measureSkills } from "./skills.ts";
 
 const ROWS: Record<string, () => Promise<Line[]>> = {
   proxy: measureRate,
@@ -33,6 +34,7 @@ const ROWS: Record<string, () => Promise<Line[]>> = {
   chats: measureChatList,
   guards: measureGuards,
   workbook: measureWorkbook,
+  skills: measureSkills,
   uploads: measureUploads,
   catalog: measureCatalog,
   rail: measureRail,

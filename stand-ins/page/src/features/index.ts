@@ -19,3 +19,5 @@ export { search } from "./search/search.tsx";
 export { settings } from "./settings/settings.tsx";
 export { shell } from "./shell/shell.ts";
 export { terminal } from "./terminal/terminal.tsx";
+export { plugins } from "./plugins/plugins.tsx";
+export { skills } from "./skills/skills.tsx";
