@@ -15,10 +15,10 @@ import { measureNpmStart } from "./npm-start.ts";
 import { measureBesideStreams, measureEventDelay, measureRate } from "./proxy.ts";
 import { measureRail } from "./rail.ts";
 import { measureScheduledTasks } from "./scheduled-tasks.ts";
+import { measureSkills } from "./skills.ts";
 import { measureMemory, measureStart } from "./start-and-memory.ts";
 import { measureTerminal } from "./terminal.ts";
 import { measureWorkbook } from "./workbook.ts";
-import { measureSkills } from "./skills.ts";
 
 const ROWS: Record<string, () => Promise<Line[]>> = {
   proxy: measureRate,

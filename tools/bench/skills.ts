@@ -74,9 +74,16 @@ async function measureCopy(root: string): Promise<Line> {
 
 async function measureImport(root: string): Promise<Line> {
   const sourceDir = join(root, "big.zip");
-  await writeFile(sourceDir, makeZip(filesOf(2000).map(([name, data]) => ({ name, data, method: 8 }))));
+  await writeFile(
+    sourceDir,
+    makeZip(filesOf(2000).map(([name, data]) => ({ name, data, method: 8 }))),
+  );
   const ours = (at: string) =>
-    importSkill({ sourceDir, folder: createSkillsFolder(join(at, "skills")), overwrite: false }).then(mustSucceed);
+    importSkill({
+      sourceDir,
+      folder: createSkillsFolder(join(at, "skills")),
+      overwrite: false,
+    }).then(mustSucceed);
   const theirs = async (at: string) => {
     await promisify(execFile)("unzip", ["-q", sourceDir, "-d", join(at, "unpacked")]);
     await cp(join(at, "unpacked"), join(at, "copy"), { recursive: true });

@@ -5,12 +5,21 @@ import { unwrap } from "../../clients/failure.ts";
 const SHARES = "member-shares";
 
 type Marketplace = { id: string; name: string; updatedAt: string };
-type Described = { name: string; description: string | null; updatedAt: string | null; confirmation?: string };
+type Described = {
+  name: string;
+  description: string | null;
+  updatedAt: string | null;
+  confirmation?: string;
+};
 
 export type Offered = Described & { id: string; marketplace: Marketplace };
 export type Installed = Described & { pluginId: string; skippedObjects?: { path: string }[] };
 export type InstallRecord = { plugins: Record<string, Installed>; dismissedPluginIds: string[] };
-export type Preview = { name: string; components: { type: string; name: string }[]; warnings: string[] };
+export type Preview = {
+  name: string;
+  components: { type: string; name: string }[];
+  warnings: string[];
+};
 
 export function createCatalogue({ bridge: { vantor }, server, notices }: App, projectId: string) {
   const readRecord = () => server.askIn<InstallRecord>(projectId, "GET /cloud-plugins");
@@ -28,7 +37,8 @@ export function createCatalogue({ bridge: { vantor }, server, notices }: App, pr
   async function install({ id, marketplace }: Offered): Promise<string[]> {
     const resolved = unwrap(await vantor.getPluginResolved(id));
     const body = { resolved, marketplaceId: marketplace.id, marketplace };
-    return (await server.askIn<{ warnings: string[] }>(projectId, "POST /cloud-plugins", body)).warnings;
+    return (await server.askIn<{ warnings: string[] }>(projectId, "POST /cloud-plugins", body))
+      .warnings;
   }
 
   /** Colleagues' shares arrive unasked, unless the member has removed them. */
@@ -36,7 +46,8 @@ export function createCatalogue({ bridge: { vantor }, server, notices }: App, pr
     const { plugins, dismissedPluginIds } = await readRecord();
     for (const share of offered.filter(({ marketplace }) => marketplace.id === SHARES)) {
       const here = plugins[share.id];
-      const isCurrent = here?.updatedAt === share.updatedAt && here.confirmation === share.confirmation;
+      const isCurrent =
+        here?.updatedAt === share.updatedAt && here.confirmation === share.confirmation;
       if (!isCurrent && !dismissedPluginIds.includes(share.id)) await install(share);
     }
   }
@@ -60,10 +71,15 @@ export function createCatalogue({ bridge: { vantor }, server, notices }: App, pr
       const path = `/v1/plugins/${encodeURIComponent(id)}/confirmation`;
       const body = { confirmed: true };
       const { status } = unwrap(await vantor.request({ method: "POST", path, body }));
-      if (status >= 300) throw new Error(`The cloud refused the confirmation with status ${status}.`);
+      if (status >= 300)
+        throw new Error(`The cloud refused the confirmation with status ${status}.`);
     },
-    remove: (id: string) => server.askIn(projectId, `DELETE /cloud-plugins/${encodeURIComponent(id)}`),
+    remove: (id: string) =>
+      server.askIn(projectId, `DELETE /cloud-plugins/${encodeURIComponent(id)}`),
     fromRepository: (url: string, dryRun: boolean) =>
-      server.askIn<{ preview: Preview; warnings?: string[] }>(projectId, "POST /claude-plugins", { url, dryRun }),
+      server.askIn<{ preview: Preview; warnings?: string[] }>(projectId, "POST /claude-plugins", {
+        url,
+        dryRun,
+      }),
   };
 }

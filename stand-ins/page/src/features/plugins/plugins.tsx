@@ -34,7 +34,8 @@ function PluginList({ projectId }: { projectId: string }) {
     if (!url) return;
     const { preview } = await catalogue.fromRepository(url, true);
     const text = <PreviewText {...preview} />;
-    if (!(await confirm(app, { title: `Install ${preview.name}?`, text, action: "Install" }))) return;
+    if (!(await confirm(app, { title: `Install ${preview.name}?`, text, action: "Install" })))
+      return;
     await installed((await catalogue.fromRepository(url, false)).warnings);
   }
 
@@ -54,7 +55,11 @@ function PluginList({ projectId }: { projectId: string }) {
 
   const installedRow = (plugin: Installed) => (
     <Row key={plugin.pluginId} title={plugin.name} description={plugin.description}>
-      {plugin.skippedObjects ? <Badge tone="warning">Waits for you</Badge> : <Badge tone="good">Installed</Badge>}
+      {plugin.skippedObjects ? (
+        <Badge tone="warning">Waits for you</Badge>
+      ) : (
+        <Badge tone="good">Installed</Badge>
+      )}
       {plugin.skippedObjects && action("Confirm", plugin.name, () => allow(plugin))}
       {action("Remove", plugin.name, () => catalogue.remove(plugin.pluginId).then(load.reload))}
     </Row>

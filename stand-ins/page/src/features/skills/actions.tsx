@@ -41,8 +41,12 @@ export function createSkillActions(app: App, projectId: string, changed: () => P
 
     async edit(skill: ListedSkill) {
       const { name } = skill;
-      const { content } = await server.askIn<{ content: string }>(projectId, `GET ${routeOf(skill)}`);
-      const save = (text: string) => server.askIn(projectId, "POST /skills", { name, content: text });
+      const { content } = await server.askIn<{ content: string }>(
+        projectId,
+        `GET ${routeOf(skill)}`,
+      );
+      const save = (text: string) =>
+        server.askIn(projectId, "POST /skills", { name, content: text });
       if (await editText(app, { title: `Edit ${name}`, content, save })) await changed();
     },
 

@@ -81,7 +81,8 @@ function DraftFile({ draftPath, path }: { draftPath: string; path: string }) {
     <Loaded load={load}>
       {(view) => {
         if (view.kind === "binary") return <p className="soft">{view.size} bytes</p>;
-        if (view.kind === "image") return <img src={`data:${view.mime};base64,${view.base64}`} alt={path} />;
+        if (view.kind === "image")
+          return <img src={`data:${view.mime};base64,${view.base64}`} alt={path} />;
         return <pre className="code">{view.truncated ? `${view.text}\n…` : view.text}</pre>;
       }}
     </Loaded>

@@ -66,7 +66,10 @@ function SkillLists({ project }: { project: { id: string; path: string } }) {
         </Loaded>
       </Section>
       {found.value?.[0] && (
-        <Section title="Found elsewhere" description="Skills that other apps keep on this computer.">
+        <Section
+          title="Found elsewhere"
+          description="Skills that other apps keep on this computer."
+        >
           <Rows>
             {found.value.map(({ name, path, description, refused }) => (
               <Row key={path} title={name} description={description}>
@@ -101,7 +104,11 @@ function SkillRow({ skill, actions }: SkillRowProps) {
             </Button>
           )}
           <IconButton icon={Pencil} label={`Edit ${name}`} onClick={() => actions.edit(skill)} />
-          <IconButton icon={Trash2} label={`Remove ${name}`} onClick={() => actions.remove(skill)} />
+          <IconButton
+            icon={Trash2}
+            label={`Remove ${name}`}
+            onClick={() => actions.remove(skill)}
+          />
         </>
       )}
     </Row>
