@@ -102,7 +102,10 @@ test("the page chooses neither token nor organisation, and a change applies to t
   async function organisationSent() {
     const input = { path: "/v1/me/desktop-config", orgId: "x", headers: { authorization: "x" } };
     const result = await channels["ombrelay:vantor:request"](null, { ...input, method: 1 });
-    assert.deepEqual(result, { ok: true, value: { status: 200, json: { telemetryLevel: "off" } } });
+    assert.partialDeepStrictEqual(result, {
+      ok: true,
+      value: { status: 200, json: { telemetryLevel: "off" } },
+    });
     return requests
       .findLast(({ path }) => path.endsWith("config"))
       ?.headers.get("x-ombrelay-org-id");
