@@ -7,7 +7,9 @@ import { type BuildOptions, build } from "esbuild";
 import { bundleBridgeScripts } from "../apps/desktop/shell/bridge/bundle-scripts.ts";
 import { INTERVIEWER_TEXT } from "../apps/desktop/shell/support/interviewer-instructions.ts";
 import { PROMPT_SECTIONS } from "../apps/server/src/agent/prompts/section-texts.ts";
+import { readKit } from "../apps/server/src/features/artifacts/pages/compiler/kit.ts";
 import { readPageTexts } from "../apps/server/src/features/diagnostic-page/page-files.ts";
+import { shipPageLibrary, shipPagePackages } from "./ship-pages.ts";
 
 const root = join(import.meta.dirname, "..");
 const dist = join(root, "dist");
@@ -27,6 +29,7 @@ const common: BuildOptions = {
     __BUILD_SETTINGS__: JSON.stringify(settingsToBake(process.env)),
     __DIAGNOSTIC_PAGE__: JSON.stringify(readPageTexts()),
     __INTERVIEWER_TEXT__: JSON.stringify(INTERVIEWER_TEXT),
+    __PAGE_KIT__: JSON.stringify(readKit()),
     __PROMPT_SECTIONS__: JSON.stringify(PROMPT_SECTIONS),
   },
 };
@@ -64,8 +67,14 @@ await Promise.all([
     // The runtime brings the first; the second is native code, which a package unpacks beside the app.
     external: ["electron", "@lydell/node-pty"],
   }),
-  buildWorkers(dist, { ...pdfWorker, "convert-worker": join(readers, "convert-worker.ts") }),
+  buildWorkers(dist, {
+    ...pdfWorker,
+    "convert-worker": join(readers, "convert-worker.ts"),
+    "page-compile-worker": join(server, "features/artifacts/pages/page-compile-worker.ts"),
+  }),
   buildWorkers(join(dist, "opencode-plugins"), pdfWorker),
+  shipPagePackages(server, dist),
+  shipPageLibrary(join(dist, "resources")),
   bundleBridgeScripts(dist, common.define),
   build({
     ...common,
@@ -76,5 +85,5 @@ await Promise.all([
   }),
 ]);
 console.log(
-  "Built dist/ombrelay-desktop.mjs, dist/ombrelay-server.mjs, their workers and the engine plugins.",
+  "Built dist/ombrelay-desktop.mjs, dist/ombrelay-server.mjs, their workers, the engine plugins and what pages need.",
 );

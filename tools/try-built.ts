@@ -1,14 +1,20 @@
-// Starts what `npm run build` has made, once, until it answers, and has the server and the
-// attached-files plugin each read a PDF.
+// Starts what `npm run build` has made, once, until it answers. The server and the attached-files
+// plugin each read a PDF, and the server compiles a page.
 import assert from "node:assert/strict";
+import { cp, writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import { setTimeout as after } from "node:timers/promises";
+import { pathToFileURL } from "node:url";
 import { workspaceIdForPath } from "@ombrelay/foundation/workspaces/ids";
 import { fixture } from "../apps/server/src/agent/attachment-extractors/testing/documents.ts";
+import { createCompileHost } from "../apps/server/src/features/artifacts/pages/compile-host.ts";
+import { readKit } from "../apps/server/src/features/artifacts/pages/compiler/kit.ts";
+import { ALLOWED_ROOTS } from "../apps/server/src/features/artifacts/pages/compiler/page-plugin.ts";
 import { makeFolder, startShipped, TOKEN } from "./bench/processes.ts";
 
 setTimeout(() => {
-  throw new Error("What was built gave no answer within 30 seconds.");
-}, 30_000).unref();
+  throw new Error("What was built gave no answer within two minutes.");
+}, 120_000).unref();
 await using folder = await makeFolder();
 await using server = await startShipped(folder.path, ["--approval", "auto"]);
 console.log(`What was built answers after ${server.startMs.toFixed(0)} ms.`);
@@ -30,3 +36,25 @@ const messages = [{ info: { role: "user" }, parts: [part] }];
 await hooks["message.items"]({ sessionID: "chat" }, { messages });
 assert.match(JSON.stringify(messages), /Text copy: /);
 console.log("The attached-files plugin converts a PDF.");
+
+const path = join(folder.path, "page.jsx");
+await writeFile(path, 'export default () => <p className="p-4" />;');
+const preview = `http://127.0.0.1:${server.port}/app/artifacts/preview?${new URLSearchParams({ path })}`;
+assert.match(await (await fetch(preview, { headers })).text(), /\.p-4\{/);
+console.log("The server compiles a page.");
+
+// In a copy: from inside the repository, the worker would also find packages that weren't shipped.
+const worker = "page-compile-worker.mjs";
+for (const name of [worker, "node_modules"]) {
+  await cp(new URL(`../dist/${name}`, import.meta.url), join(folder.path, name), {
+    recursive: true,
+  });
+}
+const compiler = createCompileHost({ workerFile: pathToFileURL(join(folder.path, worker)) });
+const imports = [...ALLOWED_ROOTS, ...Object.keys(readKit())].map(
+  (name) => `import {} from "${name}";`,
+);
+const code = `${imports.join("")} export default () => <p />;`;
+const compiled = await compiler.compilePageOffThread({ kind: "jsx", code });
+assert.ok("html" in compiled, JSON.stringify(compiled));
+console.log("The shipped packages hold every library and all that the kit needs.");

@@ -12,6 +12,7 @@ import { cellsOf, type Line } from "./lines.ts";
 import { measureLogScrub } from "./log.ts";
 import { measureModelAnswer } from "./model-answer.ts";
 import { measureNpmStart } from "./npm-start.ts";
+import { measurePages } from "./pages.ts";
 import { measureBesideStreams, measureEventDelay, measureRate } from "./proxy.ts";
 import { measureRail } from "./rail.ts";
 import { measureScheduledTasks } from "./scheduled-tasks.ts";
@@ -35,6 +36,7 @@ const ROWS: Record<string, () => Promise<Line[]>> = {
   guards: measureGuards,
   workbook: measureWorkbook,
   skills: measureSkills,
+  pages: measurePages,
   uploads: measureUploads,
   catalog: measureCatalog,
   rail: measureRail,

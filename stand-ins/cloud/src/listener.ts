@@ -37,9 +37,10 @@ export function createListener({ origin, services, page, faults, log }: Needs) {
   async function answer(incoming: IncomingMessage, outgoing: ServerResponse, gone: AbortSignal) {
     const request = await requestFrom(incoming, origin, gone);
     const { pathname } = new URL(request.url);
-    const isWelcome = isFromHere(request.headers);
+    const found = find(request.method, pathname);
+    const isWelcome = isFromHere(request.headers, found.service);
     const { service, endpoint, params } = isWelcome
-      ? find(request.method, pathname)
+      ? found
       : { service: NOWHERE, endpoint: forbidden, params: {} };
 
     const isCall = isWelcome && service !== page;
@@ -104,9 +105,9 @@ async function requestFrom(incoming: IncomingMessage, origin: string, signal: Ab
 /**
  * Whether the request doesn't come from a foreign web page, even one whose host name points here.
  */
-function isFromHere(headers: Headers) {
+function isFromHere(headers: Headers, { isOpenToAnyOrigin }: Service) {
   const here = URL.parse(`http://${headers.get("host")}`);
-  const sender = headers.get("origin") ?? here?.origin;
+  const sender = isOpenToAnyOrigin ? here?.origin : (headers.get("origin") ?? here?.origin);
   return (
     ["127.0.0.1", "localhost", "[::1]"].includes(here?.hostname ?? "") && sender === here?.origin
   );

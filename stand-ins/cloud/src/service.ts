@@ -16,6 +16,8 @@ export type Service = {
   errorBody(refusal: Refusal, reference: string): unknown;
   /** Whether the page at "/" shows queries and bodies: only where they never carry a secret. */
   showsContent: boolean;
+  /** For what a sandboxed page loads, whose requests name no origin of this computer. */
+  isOpenToAnyOrigin?: boolean;
 };
 
 /** An error response, with a code for programs and a sentence for people. */

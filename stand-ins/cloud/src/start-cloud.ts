@@ -16,10 +16,12 @@ import { createGithub, EXAMPLE_REPOSITORIES } from "./services/github.ts";
 import { createModelApi } from "./services/model-api.ts";
 import { createOrganization } from "./services/organization.ts";
 import { createPage } from "./services/page.ts";
+import { createPageLibrary } from "./services/page-library.ts";
 import { createPlugins } from "./services/plugins.ts";
 import { createRail } from "./services/rail/rail.ts";
 import { createReports, type Report } from "./services/reports.ts";
 import { CLIENT_ID, createSignIn } from "./services/sign-in.ts";
+import { createViewer } from "./services/viewer.ts";
 import { createTokens } from "./tokens.ts";
 
 export type CloudOptions = {
@@ -58,12 +60,16 @@ export async function startCloud(options: CloudOptions = {}) {
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const rail = createRail({ origin, members, tokenSeconds });
   const artifacts = createArtifactStore({ origin, faults });
+  const webConsole = createConsole({ origin, members, lastingTokenOf });
   const services = [
     createSignIn({ origin, members, tokens, tokenSeconds, callbackPort }),
     createAccount(members),
     createReports(members, reports),
     createAppVersion(members),
-    ...createConsole({ origin, members }).services,
+    ...webConsole.services,
+    // Before the viewer, whose "/a/ID/NAME" would match the SDK's addresses too.
+    createPageLibrary(),
+    ...createViewer({ origin, store: artifacts, sessionOf: webConsole.sessionOf }),
     ...createConnections({ origin, members }),
     ...rail.services,
     createOrganization(members, faults),

@@ -1,4 +1,4 @@
-const escapeHtml = (text: string) =>
+export const escapeHtml = (text: string) =>
   text.replace(/[&<>"']/g, (found) => `&#${found.charCodeAt(0)};`);
 
 /** A small page for a browser: a heading and some lines. */
@@ -9,3 +9,6 @@ export const webPage = (title: string, lines: string[], init: ResponseInit = {})
       `<h1>${escapeHtml(title)}</h1>${lines.map((line) => `<p>${escapeHtml(line)}</p>`).join("")}`,
     { ...init, headers: { "content-type": "text/html; charset=utf-8", ...init.headers } },
   );
+
+export const redirect = (location: string, headers: Record<string, string> = {}) =>
+  new Response(null, { status: 302, headers: { ...headers, location } });

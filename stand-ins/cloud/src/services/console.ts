@@ -1,9 +1,9 @@
 /** The web console: the handoff that signs a browser in, and the sessions that it opens. */
-import type { Member, Members, Organization } from "../members.ts";
+import { MEMBERS, type Member, type Members, memberWithId, type Organization } from "../members.ts";
 import { platformService } from "../platform.ts";
 import { jsonBodyOf, Refusal, type Service } from "../service.ts";
 import { newToken } from "../tokens.ts";
-import { webPage } from "../web-page.ts";
+import { escapeHtml, redirect, webPage } from "../web-page.ts";
 
 const CODE_LIFETIME_MS = 60_000;
 const COOKIE = "console_session";
@@ -25,8 +25,10 @@ export type ConsoleSession = {
   authorization: string;
 };
 
-export function createConsole({ origin, members }: { origin: string; members: Members }) {
-  const handoffs = new Map<string, ConsoleSession & { expiresAt: number }>();
+type Needs = { origin: string; members: Members; lastingTokenOf(sub: string): string };
+
+export function createConsole({ origin, members, lastingTokenOf }: Needs) {
+  const handoffs = new Map<string, ConsoleSession & { expiresAt: number; path: string }>();
   const sessions = new Map<string, ConsoleSession>();
 
   /** Calls `change` for each session and unused handoff of the caller's installation. */
@@ -46,15 +48,19 @@ export function createConsole({ origin, members }: { origin: string; members: Me
       return Response.json({});
     };
 
-  /** Opens the session of a code, which is good once, and returns its cookie. */
+  /** Opens the session of a code, which is good once. Returns its cookie and the page it is for. */
   function redeem(code: string | null) {
     const handoff = handoffs.get(code ?? "");
     handoffs.delete(code ?? "");
     if (!handoff || handoff.expiresAt < Date.now()) {
       throw new Refusal(400, "invalid_code", "This link is spent or too old.");
     }
+    return { cookie: openSession(handoff), path: handoff.path };
+  }
+
+  function openSession(session: ConsoleSession) {
     const id = newToken();
-    sessions.set(id, handoff);
+    sessions.set(id, session);
     return { "set-cookie": `${COOKIE}=${id}; Path=/; HttpOnly; SameSite=Lax` };
   }
 
@@ -71,7 +77,7 @@ export function createConsole({ origin, members }: { origin: string; members: Me
     members,
     {
       async "POST /v1/console/handoff"(request, _params, organization) {
-        const { destination, desktopInstanceId } = await jsonBodyOf(request);
+        const { destination, desktopInstanceId, artifactId } = await jsonBodyOf(request);
         if (typeof destination !== "string" || !DESTINATIONS.includes(destination)) {
           throw new Refusal(400, "invalid_destination", "The console has no such page.");
         }
@@ -82,6 +88,10 @@ export function createConsole({ origin, members }: { origin: string; members: Me
           destination,
           instanceId: desktopInstanceId,
           authorization: request.headers.get("authorization")!,
+          path:
+            destination === "artifact"
+              ? `/a/${encodeURIComponent(String(artifactId))}`
+              : "/console",
           expiresAt: Date.now() + CODE_LIFETIME_MS,
         });
         return Response.json({ url: `${origin}/auth/handoff?code=${code}` });
@@ -100,13 +110,24 @@ export function createConsole({ origin, members }: { origin: string; members: Me
     errorBody: api.errorBody,
     endpoints: {
       "GET /auth/handoff": (request) => {
-        const cookie = redeem(new URL(request.url).searchParams.get("code"));
-        return new Response(null, { status: 302, headers: { ...cookie, location: "/console" } });
+        const { cookie, path } = redeem(new URL(request.url).searchParams.get("code"));
+        return redirect(path, cookie);
+      },
+      "GET /auth": (request) => signInPage(new URL(request.url).search),
+      "GET /auth/as/:sub/:organizationId": (request, { sub = "", organizationId }) => {
+        const member = memberWithId(sub);
+        const organization = member.organizations.find(({ id }) => id === organizationId);
+        if (!organization) throw new Refusal(403, "not_a_member", "You don't belong to it.");
+        const authorization = `Bearer ${lastingTokenOf(sub)}`;
+        const session = { member, organization, authorization, destination: "dashboard" };
+        const next = new URL(request.url).searchParams.get("next");
+        const cookie = openSession({ ...session, instanceId: undefined });
+        return redirect(next?.startsWith("/a/") ? next : "/console", cookie);
       },
       "POST /auth/handoff/redeem": async (request) =>
         Response.json(
           {},
-          { headers: redeem(new URLSearchParams(await request.text()).get("code")) },
+          { headers: redeem(new URLSearchParams(await request.text()).get("code")).cookie },
         ),
       "GET /console": (request) => {
         const { member, organization, destination } = sessionOf(request);
@@ -119,4 +140,18 @@ export function createConsole({ origin, members }: { origin: string; members: Me
   };
 
   return { services: [api, pages], sessionOf };
+}
+
+/** For a link that is opened in a browser without a session. This cloud asks for no password. */
+function signInPage(query: string) {
+  const links = MEMBERS.flatMap(({ sub, name, organizations }) =>
+    organizations.map(
+      (organization) =>
+        `<p><a href="/auth/as/${sub}/${organization.id}${escapeHtml(query)}">${name} in ${organization.name}</a>`,
+    ),
+  );
+  const headers = { "content-type": "text/html; charset=utf-8" };
+  return new Response(`<!doctype html><title>Sign in</title><h1>Sign in as</h1>${links.join("")}`, {
+    headers,
+  });
 }

@@ -1,0 +1,162 @@
+// Prepared pages in a real browser, shown by the stand-in console's viewer.
+import assert from "node:assert/strict";
+import { randomBytes } from "node:crypto";
+import { readFileSync } from "node:fs";
+import { after, test } from "node:test";
+import { libraryFiles } from "@ombrelay/page-library/library";
+import { startCloud } from "cloud-stand-in";
+import { findChromium } from "desktop-stand-in";
+import { chromium } from "playwright-core";
+import { pageNotes } from "./lint/page-notes.ts";
+import { unsafeHtmlWrite } from "./lint/unsafe-html-write.ts";
+import { type PageFile, preparePage } from "./prepare-page.ts";
+
+const cloud = await startCloud();
+const { path: executablePath, environment } = await findChromium();
+const browser = await chromium.launch({ executablePath, env: { ...process.env, ...environment } });
+after(() => Promise.all([browser.close(), cloud.stop()]));
+
+/** Publishes a folder whose first file is its entry page, and returns the link. */
+async function publish(...sources: (PageFile & { path?: string })[]): Promise<string> {
+  const prepared = await preparePage(sources);
+  assert.ok("texts" in prepared, JSON.stringify(prepared));
+  const files = sources.map(({ kind, path = "index.html" }, at) => ({
+    path,
+    contentType: kind === "css" ? "text/css" : "text/html",
+    contentBase64: Buffer.from(prepared.texts[at] ?? "").toString("base64"),
+  }));
+  const pathKey = randomBytes(32).toString("hex");
+  const response = await fetch(`${cloud.platform}/v1/artifacts`, {
+    method: "POST",
+    headers: {
+      authorization: `Bearer ${cloud.accessToken}`,
+      "x-ombrelay-org-id": cloud.organizationId,
+    },
+    body: JSON.stringify({ pathKey, title: "A page", entry: "index.html", files }),
+  });
+  return ((await response.json()) as { link: string }).link;
+}
+
+/** Follows the link in a new browser profile, and signs in. */
+async function visit(link: string, member = "Ada Lind") {
+  const page = await browser.newPage();
+  const problems: string[] = [];
+  page.on("pageerror", (error) => problems.push(error.message));
+  page.on(
+    "console",
+    (message) =>
+      message.type() === "error" && problems.push(`${message.text()} ${message.location().url}`),
+  );
+  await page.goto(link);
+  await page.getByText(`${member} in Example Works`).click();
+  const frame = page.frameLocator("iframe");
+  const shows = (text: string) => frame.getByText(text, { exact: true }).first().waitFor();
+  /** Runs the body of an async function in the published page, once it has loaded. */
+  async function run(code: string) {
+    await page.waitForURL(link);
+    return page.frames()[1]?.evaluate(`(async () => { ${code} })()`);
+  }
+  return { page, frame, shows, run, problems };
+}
+
+test("every component of the kit works by keyboard, beside an icon and a chart", async () => {
+  const text = readFileSync(new URL("testing/whole-kit.jsx", import.meta.url), "utf8");
+  const { page, frame, shows, problems } = await visit(await publish({ kind: "jsx", text }));
+  await shows("<!-- <script> </script> <script>");
+  await frame.locator(".recharts-bar-rectangle").nth(1).waitFor();
+  await shows("AL");
+  await frame.getByText("Name").click();
+  const focused = (text: string) => `:focus:has-text("${text}")`;
+  for (const [keys, selector] of [
+    ["a", "text=name a"],
+    ["Tab b", "text=text b"],
+    ["Tab Space", "text=checkbox true"],
+    ["Tab Space", "text=switch true"],
+    ["Tab", "text=A hint"],
+    ["Enter", "text=pressed"],
+    ["Tab Enter", "[role=dialog] :focus"],
+    ["Escape", focused("Open")],
+    ["Tab Enter", focused("Copy")],
+    ["Enter", `body:has-text("copied") ${focused("Menu")}`],
+    ["Tab Enter", `[role=option]${focused("Tea")}`],
+    ["Enter", 'body:has-text("drink tea") [role=combobox]:focus'],
+    ["Tab ArrowRight", '[role=progressbar][aria-valuenow="41"]'],
+    ["Tab Enter", "text=Unfolded"],
+    ["Tab ArrowRight", "td >> text=A cell"],
+  ] as const) {
+    for (const key of keys.split(" ")) await page.keyboard.press(key);
+    await frame.locator(selector).first().waitFor();
+  }
+  assert.deepEqual(problems, []);
+});
+
+test("marked scripts run in one scope, with React's globals", async () => {
+  const text = `<div id="app"></div><script type="text/babel">const Hello = () => <p>{React.useState("Hello")[0]}</p></script>
+    <script type="text/jsx">ReactDOM.createRoot(document.getElementById("app")).render(<Hello />)</script>`;
+  await (await visit(await publish({ kind: "html", text }))).shows("Hello");
+});
+
+test("the data guide's sign-up page keeps what two members enter, under its rules", async () => {
+  const text =
+    String(libraryFiles().get("data.md")?.()).split("```html").at(-1)?.replace("```", "") ?? "";
+  const written = { pages: [text], scripts: [], single: true };
+  assert.deepEqual([unsafeHtmlWrite(written), pageNotes(written)], [undefined, []]);
+  const link = await publish({ kind: "html", text });
+  async function signUp(member: string, dish: string) {
+    const visitor = await visit(link, member);
+    await visitor.frame.getByLabel("I'll bring").fill(dish);
+    await visitor.frame.getByText("Sign up").click();
+    await visitor.shows(`${member}: ${dish}`);
+    return visitor;
+  }
+  const ada = await signUp("Ada Lind", "<b>soup</b>");
+  const bo = await signUp("Bo Ek", "bread");
+  await bo.shows("Ada Lind: <b>soup</b>");
+  await ada.shows("Bo Ek: bread");
+  const refusals = await bo.run(`const { list, add, remove } = brivane.data;
+    const [{ key }] = await list("signups");
+    return Promise.all([remove("signups", key), add("signups", {})].map((call) => call.catch(({ code }) => code)));`);
+  assert.deepEqual(refusals, ["not_allowed", "one_each"]);
+});
+
+test("a folder gets its own files and the library's fonts, and reaches nothing else", async () => {
+  const text = `<link rel=stylesheet href="https://fonts.googleapis.com/css?family=Lora">
+    <link rel=stylesheet href="css/my site.css"><p>Text</p><script>try { eval("1") } catch { window.noEval = true }</script>`;
+  const link = await publish(
+    { kind: "html", text },
+    { kind: "css", path: "css/my site.css", text: "p{font-family:Lora}" },
+  );
+  const { run } = await visit(link);
+  const seen = await run(`const font = getComputedStyle(document.querySelector("p")).fontFamily;
+    const faces = await document.fonts.load("1em " + font);
+    return [faces.map(({ status }) => status), noEval, origin, await fetch("/a/lib/v2/d3.js").catch(() => "blocked")];`);
+  assert.deepEqual(seen, [["loaded"], true, "null", "blocked"]);
+  for (const path of ["content", "content/made-up/index.html"]) {
+    assert.equal((await fetch(`${link}/${path}`)).status, 401);
+  }
+});
+
+test("every library loads, and Mermaid and KaTeX ignore their security options", async () => {
+  const names = ["d3", "dompurify", "highlight", "katex", "lucide", "mermaid", "papaparse"];
+  const text = names.map((name) => `<script src="/a/lib/v2/${name}.js"></script>`).join("");
+  const bridge = '<script src="/a/sdk/claude-v1.js"></script>';
+  const { run } = await visit(await publish({ kind: "html", text: text + bridge }));
+  const seen = await run(`const { Scene } = await import("/a/lib/v2/three.module.js");
+    // Of the levels, only this one changes what is drawn without a plugin: it would drop the link.
+    mermaid.initialize({ securityLevel: "stricter" });
+    const { svg } = await mermaid.render("id", 'flowchart LR\\n A\\n click A "https://example.test"');
+    const note = (await claude.use("db")).doc("notes/n");
+    await note.set({ text: "<img src=x onerror=hit()>" });
+    return {
+      missing: [Scene, d3.max, hljs.highlight, lucide.createIcons, Papa.parse, renderMathInElement].indexOf(undefined),
+      diagramHasLink: svg.includes("https://example.test"),
+      formulaHasLink: katex.renderToString("\\\\href{https://example.test}{a}", { trust: true }).includes("<a "),
+      stored: (await note.get()).data().text,
+    };`);
+  assert.deepEqual(seen, {
+    missing: -1,
+    diagramHasLink: true,
+    formulaHasLink: false,
+    stored: '<img src="x">',
+  });
+});

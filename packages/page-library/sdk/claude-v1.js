@@ -1,0 +1,171 @@
+// The runtime that a page moved from Claude asks for: "db" and "user" on top of `brivane.data`, and
+// null for everything else. A path alternates collection names and document ids; all collections of
+// one pattern (boards/*/cards) share one collection of records, keyed by the ids in the path.
+(() => {
+  const { data: records } = window.brivane;
+  const USER_DATA = "user_data";
+  const SEGMENT = /^[\w.~:+@-]{1,200}$/;
+
+  function hash4(text) {
+    let hash = 5381;
+    for (let at = 0; at < text.length; at++)
+      hash = (Math.imul(hash, 33) ^ text.charCodeAt(at)) >>> 0;
+    return hash.toString(36).padStart(4, "0").slice(-4);
+  }
+
+  /** The name that the move gave the pattern, else the one that it would have given. */
+  function nameFor(pattern) {
+    const table = JSON.parse(document.getElementById("claude-bridge")?.textContent ?? "{}");
+    if (Object.hasOwn(table.collections ?? {}, pattern)) return table.collections[pattern];
+    const name = pattern
+      .replaceAll("/*/", "_")
+      .toLowerCase()
+      .replace(/[^a-z0-9_]/g, "_")
+      .replace(/^(?![a-z])/, "c_");
+    const isKept = name === pattern && name.length <= 64 && name !== USER_DATA;
+    return isKept ? name : `${name.slice(0, 59)}_${hash4(pattern)}`;
+  }
+
+  /** Where a collection's documents lie: its records' collection, and how their keys begin. */
+  function placeOf(segments, userId) {
+    const keyStart = (ids) => ids.map((id) => `${id}/`).join("");
+    const [first, second, person, ...rest] = segments;
+    if (first === "data" && second === "users" && person) {
+      return { name: USER_DATA, prefix: keyStart([person === "me" ? userId : person, ...rest]) };
+    }
+    if (segments.some((segment, at) => at % 2 === 0 && !SEGMENT.test(segment))) {
+      throw new TypeError(`"${segments.join("/")}" is no collection's path.`);
+    }
+    const pattern = segments.map((segment, at) => (at % 2 ? "*" : segment)).join("/");
+    return { name: nameFor(pattern), prefix: keyStart(segments.filter((_, at) => at % 2)) };
+  }
+
+  /** Moved pages often write stored texts as HTML, and another member may have entered them. */
+  function sanitised(value) {
+    if (typeof value === "string") {
+      return /<[a-z!/?]/i.test(value) ? window.DOMPurify.sanitize(value) : value;
+    }
+    if (Array.isArray(value)) return value.map(sanitised);
+    if (typeof value !== "object" || value === null) return value;
+    return Object.fromEntries(Object.entries(value).map((entry) => entry.map(sanitised)));
+  }
+
+  const TESTS = {
+    "==": (field, value) => field === value,
+    "!=": (field, value) => field !== value,
+    "<": (field, value) => field < value,
+    "<=": (field, value) => field <= value,
+    ">": (field, value) => field > value,
+    ">=": (field, value) => field >= value,
+    in: (field, values) => values.includes(field),
+    "not-in": (field, values) => !values.includes(field),
+    "array-contains": (field, value) => Array.isArray(field) && field.includes(value),
+  };
+
+  const fieldOf = (doc, path) => path.split(".").reduce((value, key) => value?.[key], doc.data());
+
+  const sorted = (docs, order) =>
+    docs.sort((a, b) => {
+      for (const { field, sign } of order) {
+        const [left, right] = [fieldOf(a, field), fieldOf(b, field)];
+        if (left !== right) return left < right ? -sign : sign;
+      }
+      return 0;
+    });
+
+  function createDb(userId) {
+    function below(parent, path, remainder) {
+      const segments = [...parent, ...String(path).split("/")];
+      if (segments.length % 2 === remainder && segments.every(Boolean)) return segments;
+      throw new TypeError(`"${path}" is no ${remainder ? "collection" : "document"}'s path.`);
+    }
+
+    /** `get` and `onSnapshot`, for a view of one collection's records. */
+    const readers = (name, view) => ({
+      get: async () => view(await records.list(name)),
+      onSnapshot: (onNext, onError) => records.watch(name, (all) => onNext(view(all)), onError),
+    });
+
+    function snapshotOf(ref, name, record) {
+      const data = name === USER_DATA ? record?.data : sanitised(record?.data);
+      return { id: ref.id, ref, exists: record !== undefined, data: () => data };
+    }
+
+    function doc(segments) {
+      const { name, prefix } = placeOf(segments.slice(0, -1), userId);
+      const key = prefix + segments.at(-1);
+      const among = (all) => all.find((record) => record.key === key);
+      const merged = async (data) => ({ ...among(await records.list(name))?.data, ...data });
+      const unlessMissing = (otherwise) => (error) =>
+        error.code === "record_not_found" ? otherwise() : Promise.reject(error);
+      const ref = {
+        id: segments.at(-1),
+        path: segments.join("/"),
+        collection: (path) => collection(below(segments, path, 1)),
+        ...readers(name, (all) => snapshotOf(ref, name, among(all))),
+        async set(given, { merge = false } = {}) {
+          const data = merge ? await merged(given) : given;
+          const add = () => records.add(name, data, { key });
+          await records.change(name, key, data).catch(unlessMissing(add));
+        },
+        update: async (data) => void (await records.change(name, key, await merged(data))),
+        delete: () => records.remove(name, key).catch(unlessMissing(() => {})),
+      };
+      return ref;
+    }
+
+    function query(segments, { tests = [], order = [], most } = {}) {
+      const { name, prefix } = placeOf(segments, userId);
+      const narrowed = (more) => query(segments, { tests, order, most, ...more });
+      function view(all) {
+        const own = all
+          .filter(({ key }) => key.startsWith(prefix) && !key.includes("/", prefix.length))
+          .map((one) => snapshotOf(doc([...segments, one.key.slice(prefix.length)]), name, one))
+          .filter((snapshot) => tests.every((test) => test(snapshot)));
+        const docs = sorted(own, order).slice(0, most);
+        return { docs, size: docs.length, empty: !docs.length, forEach: docs.forEach.bind(docs) };
+      }
+      return {
+        ...readers(name, view),
+        where(field, operator, value) {
+          if (!Object.hasOwn(TESTS, operator)) throw new TypeError(`Unknown test "${operator}".`);
+          const test = (snapshot) => TESTS[operator](fieldOf(snapshot, field), value);
+          return narrowed({ tests: [...tests, test] });
+        },
+        orderBy: (field, direction) =>
+          narrowed({ order: [...order, { field, sign: direction === "desc" ? -1 : 1 }] }),
+        limit: (count) => narrowed({ most: count }),
+      };
+    }
+
+    function collection(segments) {
+      const randomId = () => crypto.getRandomValues(new Uint32Array(3)).join("");
+      const child = (path = randomId()) => doc(below(segments, path, 0));
+      async function add(data) {
+        const ref = child();
+        await ref.set(data);
+        return ref;
+      }
+      return { ...query(segments), id: segments.at(-1), path: segments.join("/"), doc: child, add };
+    }
+
+    return {
+      collection: (path) => collection(below([], path, 1)),
+      doc: (path) => doc(below([], path, 0)),
+    };
+  }
+
+  const createUser = (me) => ({
+    me: async () => ({ ...me }),
+    id: async () => me.id,
+    name: async () => me.name,
+    isOwner: async () => me.isOwner,
+  });
+
+  window.claude = {
+    async use(capability) {
+      if (capability === "db") return createDb((await records.me()).id);
+      return capability === "user" ? createUser(await records.me()) : null;
+    },
+  };
+})();

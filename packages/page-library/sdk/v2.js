@@ -1,0 +1,135 @@
+// The page SDK: `brivane.data`, as data.md describes it. The page has no network, so each call goes to
+// the viewer around its frame, which makes it as the visitor. Without a viewer, records stay in memory.
+(() => {
+  const POLL_MS = 4000;
+
+  const failure = (code, message) => Object.assign(new Error(message), { code });
+
+  function askViewer(call) {
+    const { port1, port2 } = new MessageChannel();
+    return new Promise((resolve, reject) => {
+      port1.onmessage = ({ data: { result, error, message } }) => {
+        port1.close();
+        if (error) reject(failure(error, message));
+        else resolve(result);
+      };
+      parent.postMessage({ brivaneData: call }, location.origin, [port2]);
+    });
+  }
+
+  function createMemory() {
+    const visitor = { id: "preview", name: "You" };
+    const collections = new Map();
+    function recordOf(records, key) {
+      if (records.has(key)) return records.get(key);
+      throw failure("record_not_found", "There is no such record.");
+    }
+    const operations = {
+      me: () => ({ ...visitor, isOwner: true }),
+      list: (records) => [...records.values()],
+      add(records, { data, key = crypto.getRandomValues(new Uint32Array(3)).join("") }) {
+        if (records.has(key)) throw failure("exists", "A record has this key already.");
+        const createdAt = new Date().toISOString();
+        return records.set(key, { key, data, createdBy: visitor, createdAt, mine: true }).get(key);
+      },
+      change: (records, { key, data }) => Object.assign(recordOf(records, key), { data }),
+      remove: (records, { key }) => void records.delete(recordOf(records, key).key),
+    };
+    return (call) => {
+      if (!collections.has(call.collection)) collections.set(call.collection, new Map());
+      return structuredClone(operations[call.operation](collections.get(call.collection), call));
+    };
+  }
+
+  const isInViewer = parent !== window && /^\/a\/[^/]+\/content\b/.test(location.pathname);
+  const store = isInViewer ? askViewer : createMemory();
+  const ask = async (call) => store(JSON.parse(JSON.stringify(call)));
+  const list = (collection) => ask({ operation: "list", collection });
+
+  const watchers = new Set();
+
+  async function write(operation, collection, fields) {
+    const result = await ask({ operation, collection, ...fields });
+    for (const watcher of watchers) if (watcher.collection === collection) watcher.refresh();
+    return result;
+  }
+
+  function watch(collection, onRecords, onError = console.error) {
+    let shown;
+    let timer;
+    let latest = 0;
+    async function refresh() {
+      clearTimeout(timer);
+      const turn = ++latest;
+      const outcome = await list(collection).catch((error) => error);
+      // A later refresh has overtaken this one, or the watch was stopped.
+      if (turn !== latest) return;
+      timer = setTimeout(refresh, POLL_MS);
+      const seen = JSON.stringify(outcome);
+      if (seen === shown) return;
+      shown = seen;
+      (Array.isArray(outcome) ? onRecords : onError)(outcome);
+    }
+    const watcher = { collection, refresh };
+    watchers.add(watcher);
+    refresh();
+    return () => {
+      latest++;
+      clearTimeout(timer);
+      watchers.delete(watcher);
+    };
+  }
+
+  // In a template's joined text, a NUL stands for each value.
+  const PLACES = /\0|<(script|style)\b.*?(?:<\/\1|$)|<\/?[a-z\0](?:"[^"]*"|'[^']*'|[^>])*/gis;
+  const IN_TAG = /([^\s"'=<>/]+)\s*=\s*(?:"[^"]*"|'[^']*'|[^\s>]*)|\0/g;
+  const RUNS_CODE = /^(?:on|srcdoc$)|\0/i;
+  const HOLDS_ADDRESS = /^(?:href|src|action|formaction|data|xlink:href|to|from|values)$/i;
+
+  /** What `html` returns, so that one template can stand in another without being escaped again. */
+  class Markup extends String {}
+
+  const escaped = (value, unsafe) =>
+    String(value ?? "").replace(unsafe, (char) => `&#${char.charCodeAt(0)};`);
+
+  function asText(value) {
+    if (Array.isArray(value)) return value.map(asText).join("");
+    return value instanceof Markup ? value : escaped(value === false ? "" : value, /[&<>"']/g);
+  }
+
+  function misplaced() {
+    throw new TypeError("brivane.data.html takes values only in text and in plain attributes.");
+  }
+
+  function inAttribute(written, name = "", values) {
+    const own = values.splice(0, written.split("\0").length - 1);
+    if (own.length > 0 && RUNS_CODE.test(name)) misplaced();
+    const fill = (form, at = 0) => written.replace(/\0/g, () => form(own[at++]));
+    // Browsers pass over blanks and control characters in a scheme.
+    const isScript = /javascript:/i.test(fill(String).replace(/[\0- ]/g, ""));
+    if (own.length > 0 && HOLDS_ADDRESS.test(name) && isScript) return `${name}="#"`;
+    // Blanks too, since the attribute may have no quotes.
+    return fill((value) => escaped(value, /[\s&<>"'`=/]/g));
+  }
+
+  function html(strings, ...values) {
+    if (!Array.isArray(strings?.raw)) misplaced();
+    const filled = strings.join("\0").replace(PLACES, (found, rawElement) => {
+      if (found === "\0") return asText(values.shift());
+      if (rawElement ? found.includes("\0") : /^<\/?[\w:-]*\0/.test(found)) misplaced();
+      return found.replace(IN_TAG, (written, name) => inAttribute(written, name, values));
+    });
+    return new Markup(filled);
+  }
+
+  const data = {
+    list,
+    add: (collection, data, { key } = {}) => write("add", collection, { data, key }),
+    change: (collection, key, data) => write("change", collection, { key, data }),
+    remove: (collection, key) => write("remove", collection, { key }),
+    me: () => ask({ operation: "me" }),
+    watch,
+    html,
+  };
+  window.brivane = Object.freeze({ data: Object.freeze(data) });
+})();
