@@ -30,6 +30,9 @@ export function noteEngineBinary(config: ServerConfig, program: string | undefin
   runningTheHarness.set(config, isHarnessBinary(program));
 }
 
+export const runsHarness = (config: ServerConfig): boolean =>
+  runningTheHarness.get(config) === true;
+
 /** What the engine would read now. */
 export async function buildOmbrelayRuntimeConfigObject(config: ServerConfig) {
   const { record, options } = await runtimeSnapshot(config);
@@ -71,7 +74,7 @@ export function writeOmbrelayRuntimeConfigFile(config: ServerConfig): Promise<Wr
 async function writeBoth(config: ServerConfig, path: string): Promise<boolean> {
   const projects = projectFoldersDocument(config.workspaces);
   await writeIfChanged(join(dirname(path), PROJECT_FOLDERS_FILE), projects);
-  const text = runningTheHarness.get(config)
+  const text = runsHarness(config)
     ? await buildHarnessRuntimeConfig(config)
     : await buildOmbrelayRuntimeConfig(config);
   noteWrittenEngineConfig(path, text);

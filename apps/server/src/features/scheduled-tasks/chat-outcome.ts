@@ -17,23 +17,37 @@ import { logFailure } from "./needs.ts";
 import { ENGINE_STOPPED, failed, failureMessage, type RunOutcome } from "./outcome.ts";
 import { neededOf } from "./run-rules.ts";
 
+type Options = {
+  observe?(event: unknown): void;
+  /** Without our plugins, nothing keeps an idle chat going. */
+  hasPlugins: boolean;
+};
+
 export async function chatOutcome(
   watch: EventWatch,
   chat: string,
-  observe?: (event: unknown) => void,
+  { observe, hasPlugins }: Options,
 ): Promise<RunOutcome> {
   for await (const received of watch.events) {
     observe?.(received);
     const event = readChatEvent(received);
-    const outcome = event && (await judge(watch.client(), chat, event));
+    const outcome = event && (await judge(watch.client(), chat, event, hasPlugins));
     if (outcome) return outcome;
   }
   return ENGINE_STOPPED;
 }
 
-async function judge(client: EngineClient, chat: string, event: ChatEvent) {
-  if (event.kind === "idle") return event.sessionID === chat ? afterIdle(client, chat) : undefined;
-  if (event.kind === "error") return event.sessionID === chat ? afterError(event.error) : undefined;
+async function judge(
+  client: EngineClient,
+  chat: string,
+  event: ChatEvent,
+  hasPlugins: boolean,
+): Promise<RunOutcome | undefined> {
+  if (event.kind === "idle" || event.kind === "error") {
+    if (event.sessionID !== chat) return undefined;
+    if (event.kind === "error") return afterError(event.error);
+    return hasPlugins ? afterIdle(client, chat) : { status: "completed" };
+  }
 
   // A sub-agent's request is the run's own. Those of the member's chats are left to the member.
   const isOwn = await findChatUpwards(client, event.sessionID, (one) => one === chat).catch(
@@ -45,7 +59,7 @@ async function judge(client: EngineClient, chat: string, event: ChatEvent) {
   await client.session.abort({ sessionID: chat });
   return event.kind === "question"
     ? failed("asked", event.questions.join(" "))
-    : ({ status: "needs_permission", needed: neededOf(event) } as const);
+    : { status: "needs_permission", needed: neededOf(event) };
 }
 
 const afterError = (error: unknown): RunOutcome =>

@@ -5,6 +5,7 @@ import { test } from "node:test";
 import { addedFoldersFile } from "../../core/added-folders/engine-rules.ts";
 import { readChatFoldersAt } from "../../core/added-folders/read-record.ts";
 import { writeStoredLocale } from "../../core/state/app-rows.ts";
+import { noteEngineBinary } from "../../engine/configuration/file.ts";
 import { CONTINUATION_MARK } from "../../opencode-plugins/present/cut-replies.ts";
 import { ROUND_MARK } from "../../opencode-plugins/present/goal-rounds.ts";
 import { until } from "../../testing/until.ts";
@@ -144,6 +145,16 @@ for (const [what, messages, status, chatStatus = "idle"] of [
     assert.equal((await desk.ended(id)).status, status);
   });
 }
+
+test("on the harness, which continues no cut reply, a run doesn't wait for that", async (t) => {
+  const desk = await openTaskDesk(t);
+  noteEngineBinary(desk.config, "plenvo-harness");
+  desk.engine.answers["GET /session/chat1/message"] = [reply({ finish: "length" })];
+  const { id } = await desk.create();
+  await desk.runNow(id);
+  desk.engine.emit("session.idle", own);
+  assert.equal((await desk.ended(id)).status, "completed");
+});
 
 for (const [failureCode, failure, spoil] of [
   [

@@ -2,6 +2,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import type { RunTrigger, ScheduledRun, ScheduledTask } from "@ombrelay/types/scheduled-tasks";
+import { runsHarness } from "../../engine/configuration/file.ts";
 import { chatOutcome } from "./chat-outcome.ts";
 import { type EventWatch, watchChats } from "./event-watch.ts";
 import { GRACE_MS, logFailure, type RunSpan, type TaskContext } from "./needs.ts";
@@ -160,7 +161,8 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
       },
     };
     going.add(limit);
-    chatOutcome(watch, sessionID, telemetry?.observe).then(ending.resolve, () =>
+    const options = { observe: telemetry?.observe, hasPlugins: !runsHarness(context.config) };
+    chatOutcome(watch, sessionID, options).then(ending.resolve, () =>
       ending.resolve(ENGINE_STOPPED),
     );
     const outcome = await ending.promise;

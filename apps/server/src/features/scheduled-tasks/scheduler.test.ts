@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { mkdir, rmdir } from "node:fs/promises";
 import { DatabaseSync } from "node:sqlite";
 import { test } from "node:test";
 import type { TaskIdentity } from "@ombrelay/types/scheduled-tasks";
@@ -168,6 +169,15 @@ test("an older or damaged store is read as far as it can be, and the other tasks
       [sound.id, DAILY, [], true, 1],
     ],
   );
+});
+
+test("a store that can't be opened fails the start but no chat's deletion, and is tried again", async (t) => {
+  const desk = await openTaskDesk(t);
+  await mkdir(runtimeDbPath(desk.config), { recursive: true });
+  await assert.rejects(desk.service.start());
+  await desk.service.chatDeleted("chat1");
+  await rmdir(runtimeDbPath(desk.config));
+  assert.deepEqual(await desk.list(), []);
 });
 
 test("a due time whose start throws is kept as a failed run", async (t) => {
