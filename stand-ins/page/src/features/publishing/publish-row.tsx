@@ -27,7 +27,7 @@ function PageRow({ path }: { path: string }) {
   const live = withdrawn ? null : badge.published;
   return (
     <section className="publish-row line wrap" aria-label="Publishing">
-      <span className="grow line wrap">
+      <span className="line publish-state">
         {live ? (
           <Badge tone="good">Published, version {live.version}</Badge>
         ) : (

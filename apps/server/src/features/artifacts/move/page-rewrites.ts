@@ -11,16 +11,13 @@ const CLAUDE_BRIDGE_TAGS =
   '<script src="/a/lib/v2/dompurify.js"></script><script src="/a/sdk/claude-v1.js"></script>';
 
 /** The page's files as they are written into its folder. */
-export function* rewrittenFiles(page: MovePage): Generator<[path: string, bytes: Buffer]> {
+export function rewrittenFiles(page: MovePage): [path: string, bytes: Buffer][] {
   const entry = entryPageOf(page.files);
-  for (const [path, bytes] of page.files) {
-    if (!isHtmlPath(path)) {
-      yield [path, bytes];
-      continue;
-    }
+  return [...page.files].map(([path, bytes]) => {
+    if (!isHtmlPath(path)) return [path, bytes];
     const html = withBrivaneLibraries(new TextDecoder().decode(bytes));
-    yield [path, Buffer.from(path === entry ? withRuntime(html, page) : html)];
-  }
+    return [path, Buffer.from(path === entry ? withRuntime(html, page) : html)];
+  });
 }
 
 const withBrivaneLibraries = (html: string): string =>

@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import { cutAt } from "@ombrelay/foundation/values/cut";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
+import { mapBounded } from "@ombrelay/skills/map-bounded";
 import type { MovePlacement } from "@ombrelay/types/move-bundle";
 import { entryExists, resolveRealChildPath } from "../../../core/real-paths/real-paths.ts";
 import { replaceFile } from "../../../core/real-paths/replace-file.ts";
@@ -36,12 +37,9 @@ export async function placeMovePages(
 async function placePage(root: string, page: MovePage, { folders, written }: MoveMap) {
   // A page that was moved before goes back to its folder, and so stays the same artifact.
   const folder = folders.get(page.sourceId) ?? (await freeFolderName(root, page, folders));
-  const digests = new Map<string, string>();
+  const files = rewrittenFiles(page);
   try {
-    for (const [path, bytes] of rewrittenFiles(page)) {
-      await writeInside(root, `${folder}/${path}`, bytes);
-      digests.set(path, digestOf(bytes));
-    }
+    await mapBounded(files, ([path, bytes]) => writeInside(root, `${folder}/${path}`, bytes));
   } catch (error) {
     console.warn("[artifacts] could not place a moved page:", messageOf(error));
     // What the folder holds now is no edit of the member's, and must not be reported as one.
@@ -49,7 +47,10 @@ async function placePage(root: string, page: MovePage, { folders, written }: Mov
     return undefined;
   }
   folders.set(page.sourceId, folder);
-  written.set(page.sourceId, Object.fromEntries(digests));
+  written.set(
+    page.sourceId,
+    Object.fromEntries(files.map(([path, bytes]) => [path, digestOf(bytes)])),
+  );
   return folder;
 }
 
