@@ -45,7 +45,7 @@ function blockScalar(following: string[], isFolded: boolean): string {
   return isFolded ? onOneLine(lines.join(" ")) : lines.join("\n").trim();
 }
 
-const onOneLine = (text: string) => text.replace(/\s+/g, " ").trim();
+export const onOneLine = (text: string) => text.replace(/\s+/g, " ").trim();
 
 /** The value on one line, cut at a word's end where one is near. */
 export function clampDescription(value: string, limit = 180): string {

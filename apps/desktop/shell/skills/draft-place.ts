@@ -3,9 +3,8 @@
 import { join, relative, resolve, sep } from "node:path";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
+import { SCRATCH_DIR_NAME } from "@ombrelay/foundation/workspaces/ids";
 import { realPathOf } from "./disk.ts";
-
-const WORKSPACE_SCRATCH = /^ws_[0-9a-f]{12}$/;
 
 export type DraftOptions = {
   draftPath: string;
@@ -30,7 +29,7 @@ export async function assertInScratch({ draftPath, scratchRoot }: DraftOptions):
   const [root, draft] = await Promise.all([realPathOf(scratchRoot), realPathOf(draftPath)]);
   if (root && draft) {
     const [workspace = "", ...below] = relative(root, draft).split(sep);
-    if (WORKSPACE_SCRATCH.test(workspace) && below.length > 0) return draft;
+    if (SCRATCH_DIR_NAME.test(workspace) && below.length > 0) return draft;
   }
   throw new Error(`${draftPath} is not inside a scratch directory this app made.`);
 }

@@ -5,6 +5,7 @@ import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textsIn } from "@ombrelay/foundation/values/texts";
 import { MAX_DESCRIPTION } from "@ombrelay/skills/draft-rules";
 import { buildFrontmatter, parseFrontmatter } from "@ombrelay/skills/front-matter";
+import { onOneLine } from "@ombrelay/skills/front-matter-lines";
 import {
   type FileObjectType,
   getPluginObjectInstallPath,
@@ -31,8 +32,6 @@ export function textFileOf(
 
 const descriptionOf = ({ description, title }: CloudConfigObject) =>
   (nonBlank(description) ?? title.trim()).slice(0, MAX_DESCRIPTION);
-
-const onOneLine = (text: string) => text.replace(/\s+/g, " ").trim();
 
 function skillFileOf(object: CloudConfigObject, source: string, namespace: string): TextFile {
   const own = readSkillFrontmatter(source);

@@ -1,11 +1,12 @@
 // The MCP servers that a plugin's MCP object brings, in the engine's form.
+import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import type { McpConfig } from "@ombrelay/types/mcp-config";
 import { isMcpName } from "../skills/validators.ts";
 import { slugifyConfigObjectName } from "./placement.ts";
 import type { CloudConfigObject } from "./resolved.ts";
-import { jsonOf, trimmedTexts } from "./stored-values.ts";
+import { trimmedTexts } from "./stored-values.ts";
 
 /** By the name of the server's entry. */
 export function pluginMcpConfigsFromPayload(
@@ -13,7 +14,7 @@ export function pluginMcpConfigsFromPayload(
   namespace: string,
 ): Map<string, McpConfig> {
   const payload = fieldsOf(
-    latestVersion?.normalizedPayloadJson ?? jsonOf(latestVersion?.rawSourceText ?? ""),
+    latestVersion?.normalizedPayloadJson ?? jsonIn(latestVersion?.rawSourceText ?? ""),
   );
   const serversOf = (entries: [string, unknown][]) =>
     entries.flatMap(([name, value]) => {

@@ -1,5 +1,6 @@
 // The install record: which plugins are installed on this computer, and what each one put where.
 // There is one for the whole app.
+import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
@@ -10,7 +11,6 @@ import { handInSkillSources } from "../skills/clash-inputs.ts";
 import { installedSkillFile } from "./record-paths.ts";
 import { type PluginStanding, standingOf } from "./resolved.ts";
 import {
-  jsonOf,
   listOf,
   mapOf,
   numberOf,
@@ -94,7 +94,7 @@ export const handInInstallRecord = (config: ServerConfig): void =>
 /** A damaged record is the only trace of what was installed, so a write must not destroy it. */
 async function keepUnreadableRecord(config: ServerConfig) {
   const text = await rows.readText(config, APP_RECORD_ID);
-  if (text === undefined || isPlainObject(jsonOf(text))) return;
+  if (text === undefined || isPlainObject(jsonIn(text))) return;
   const key = `${APP_RECORD_ID}.unreadable-${digestOf(text).slice(0, 8)}`;
   await rows.update<unknown>(config, { key, fromDocument: fieldsOf }, () => ({ text }));
   console.warn(`[cloud-plugins] the install record can't be read; its text is kept as ${key}`);

@@ -36,12 +36,3 @@ export function mapOf<Item>(
 /** Ids come from outside, so one such as "constructor" must not find an inherited member. */
 export const entryOf = <Item>(map: Record<string, Item>, id: string): Item | undefined =>
   Object.hasOwn(map, id) ? map[id] : undefined;
-
-/** The parsed text; undefined when it isn't JSON. */
-export function jsonOf(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}

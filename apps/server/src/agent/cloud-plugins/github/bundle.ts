@@ -1,6 +1,8 @@
 // Turns a Claude Code plugin in a public GitHub repository into the form that the organisation's
 // marketplaces deliver, so that one install serves both.
+
 import { posix } from "node:path";
+import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import { parseFrontmatter } from "@ombrelay/skills/front-matter";
@@ -8,7 +10,7 @@ import { inPool } from "@ombrelay/skills/map-bounded";
 import { ApiError } from "../../../core/http/errors.ts";
 import { externalFetch } from "../../../core/http/outbound.ts";
 import type { CloudConfigObject, CloudPluginResolved, ObjectType } from "../resolved.ts";
-import { jsonOf, textOrNull } from "../stored-values.ts";
+import { textOrNull } from "../stored-values.ts";
 import {
   collectMarkdown,
   collectMcpServers,
@@ -92,7 +94,7 @@ export async function resolveClaudePluginBundle(
 async function readManifest({ repository, root }: PluginFolder) {
   const path = root + MANIFEST;
   const invalid = (why: string) => new ApiError(400, "invalid_plugin_manifest", `${path} ${why}`);
-  const manifest = jsonOf(await repository.read(path));
+  const manifest = jsonIn(await repository.read(path));
   if (!isPlainObject(manifest)) throw invalid("is not valid JSON");
   const name = nonBlank(manifest.displayName) ?? nonBlank(manifest.name);
   if (!name) throw invalid("is missing a plugin name");

@@ -1,8 +1,10 @@
 // Finds a plugin and its parts among the files of a repository.
+
 import { posix } from "node:path";
+import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { ApiError } from "../../../core/http/errors.ts";
-import { jsonOf, sortedUnique, trimmedTexts } from "../stored-values.ts";
+import { sortedUnique, trimmedTexts } from "../stored-values.ts";
 import type { Repository } from "./repository.ts";
 
 export const MANIFEST = ".claude-plugin/plugin.json";
@@ -92,7 +94,7 @@ export async function collectMcpServers({ repository, root }: PluginFolder, decl
   const named = typeof declared === "string" ? readPathList(declared) : [];
   for (const path of new Set(inRoot(root, [...named, MCP_FILE]))) {
     if (!repository.files.has(path)) continue;
-    const document = jsonOf(await repository.read(path));
+    const document = jsonIn(await repository.read(path));
     if (document !== undefined) add(document);
     else warnings.push(`${path} is not valid JSON; its MCP servers were skipped.`);
   }

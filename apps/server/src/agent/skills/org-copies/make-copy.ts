@@ -32,14 +32,9 @@ export async function makeCopy(root: string, skill: SkillOnRail, limits: CopyLim
 
   const incoming = join(dirname(copy), INCOMING + randomUUID());
   try {
-    const folders = new Set(listing.files.map(({ path }) => dirname(join(incoming, path))));
-    for (const folder of folders) await mkdir(folder, { recursive: true });
-    await inPool(listing.files, limits.concurrency, async (file, failed) => {
-      const bytes = await fetchListedFile(skill, file, requestSignal(failed));
-      await writeReadOnly(join(incoming, file.path), bytes, isScript(file, bytes));
-    });
-    const manifest = `${JSON.stringify(manifestSchema.parse(listing), null, 2)}\n`;
-    await writeReadOnly(join(incoming, ORG_SKILL_MANIFEST), manifest, false);
+    await fill(incoming, listing, limits.concurrency, (file, failed) =>
+      fetchListedFile(skill, file, requestSignal(failed)),
+    );
     if (!(await copyHolds(incoming, listing))) {
       throw new Error("the folder being filled changed before it was in place");
     }
@@ -49,6 +44,27 @@ export async function makeCopy(root: string, skill: SkillOnRail, limits: CopyLim
     await removeSetAside(incoming);
     await removeIfEmpty(dirname(copy));
   }
+}
+
+async function fill(
+  folder: string,
+  listing: OrgSkillListing,
+  fetchesAtOnce: number,
+  fetchFile: (file: ListedFile, failed: AbortSignal) => Promise<Buffer>,
+) {
+  const folders = new Set(listing.files.map(({ path }) => dirname(join(folder, path))));
+  await mapBounded([...folders], (path) => mkdir(path, { recursive: true }));
+  // A file is written while the next one is fetched, so that the rail never waits for the disk.
+  const writes: Promise<void>[] = [];
+  await inPool(listing.files, fetchesAtOnce, async (file, failed) => {
+    const bytes = await fetchFile(file, failed);
+    const write = writeReadOnly(join(folder, file.path), bytes, isScript(file, bytes));
+    write.catch(() => {}); // thrown below, once nothing writes any more
+    writes.push(write);
+  }).finally(() => Promise.allSettled(writes));
+  await Promise.all(writes);
+  const manifest = `${JSON.stringify(manifestSchema.parse(listing), null, 2)}\n`;
+  await writeReadOnly(join(folder, ORG_SKILL_MANIFEST), manifest, false);
 }
 
 const isScript = ({ path }: ListedFile, bytes: Buffer) =>
