@@ -2,14 +2,16 @@
 import assert from "node:assert/strict";
 import { readdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { after, describe, test } from "node:test";
+import { after, describe, type TestContext, test } from "node:test";
 import type { PanelTab } from "@ombrelay/types/desktop/browser";
 import { waitFor } from "desktop-stand-in";
 import { createBrowserCaller, uidOf } from "./browser-caller.ts";
 import { startSite } from "./browser-site.ts";
 import { startApp } from "./start-app.ts";
 
-const app = await startApp({ args: ["--signed-in"] });
+type Agent = ReturnType<typeof createBrowserCaller>;
+
+const app = await startApp();
 const site = await startSite();
 after(site.stop);
 
@@ -21,10 +23,7 @@ const TODO = `<title>Tasks</title><input aria-label="New task"><ul></ul><script>
 </script>`;
 
 /** The agent of a chat of its own, whose tabs are closed after the test. */
-async function newAgent(
-  t: { after(end: () => unknown): void },
-  chat: string = crypto.randomUUID(),
-) {
+async function newAgent(t: TestContext, chat: string = crypto.randomUUID()) {
   t.after(() => app.callBridge("browser.closeChatTabs", chat));
   return createBrowserCaller(await app.invoke("ombrelayServerInfo"), scratchRoot, chat);
 }
@@ -37,6 +36,28 @@ const shownView = (url: string) =>
     const [window] = await app.control.windows();
     return window?.layers.find((layer) => layer.url.endsWith(url));
   });
+
+/** A notice may come with a later answer than that of the verb that caused it. */
+async function untilTold(agent: Agent, answer: string, notice: RegExp) {
+  let told = answer;
+  await waitFor(String(notice), async () => notice.test((told += `\n${await agent.act("wait")}`)));
+  return told;
+}
+
+/** The agent of a new chat reads the page. The end of its turn gives the tab to the member. */
+async function browseInChat(t: TestContext, url: string) {
+  await app.newChat();
+  assert.match(await app.ask(`browse ${url} then call web_snapshot`), /RootWebArea/);
+  const { pageId, bounds } = await shownView(url);
+  const hasWidth = (width = bounds.width) =>
+    waitFor(
+      `${width} px`,
+      async () => (await app.control.evaluate(pageId, "innerWidth")) === width,
+    );
+  await hasWidth();
+  const { chatId } = (await listTabs()).find((tab) => tab.url === url)!;
+  return { agent: await newAgent(t, chatId!), pageId, hasWidth };
+}
 
 async function chooseInMenu(row: string) {
   const overlay = await waitFor("the menu", () =>
@@ -165,7 +186,7 @@ describe("the agent's verbs", () => {
     const uid = await one.uid("More");
     const answers: string[] = [];
     for (let count = 0; count < 6; count += 1) {
-      answers.push(await one.text("click", { tab_id, uid }), await one.act("wait", { tab_id }));
+      answers.push(await untilTold(one, await one.text("click", { tab_id, uid }), /pop-up opened/));
     }
     const opened = [...answers.join().matchAll(/A pop-up opened in browser tab (\S+)/g)].map(
       ([, id]) => id,
@@ -210,7 +231,7 @@ describe("downloads and hostile pages", () => {
   test("files that the agent asks for are saved in its scratch folder under free names", async (t) => {
     const agent = await newAgent(t);
     await agent.visit(site.page(`<a href="/file?name=../x">Odd</a>`));
-    const told = `${await agent.click("Odd")}\n${await agent.act("wait")}`;
+    const told = await untilTold(agent, await agent.click("Odd"), /Download saved/);
     assert.equal(dirname(/Download saved: (.*)/.exec(told)![1]!), agent.directory);
 
     for (const name of ["manual.pdf", "manual (2).pdf"]) {
@@ -254,20 +275,11 @@ describe("the member", () => {
     const url = site.page(
       `<button style="margin: 300px 0 0 900px" onclick="this.textContent = 'Hit'">Far</button>`,
     );
-    await app.newChat();
-    assert.match(await app.ask(`browse ${url}`), /tab_id/);
-    const { pageId, bounds } = await shownView(url);
-    const agent = await newAgent(t, (await listTabs()).find((tab) => tab.url === url)!.chatId!);
-    const hasWidth = (width: number) =>
-      waitFor(
-        `${width} px`,
-        async () => (await app.control.evaluate(pageId, "innerWidth")) === width,
-      );
-
+    const { agent, pageId, hasWidth } = await browseInChat(t, url);
     await agent.text("snapshot");
     await hasWidth(1280);
     await app.control.click(pageId, { x: 5, y: 5 });
-    await hasWidth(bounds.width);
+    await hasWidth();
     await agent.click("Far");
     assert.match(await agent.text("snapshot"), /button "Hit"/);
   });
@@ -276,9 +288,7 @@ describe("the member", () => {
     const url = site.page(
       `<button onclick="this.nextSibling.click()">Upload</button><input type="file" hidden onchange="document.title = this.files[0].name">`,
     );
-    await app.newChat();
-    await app.ask(`browse ${url}`);
-    const agent = await newAgent(t, (await listTabs()).find((tab) => tab.url === url)!.chatId!);
+    const { agent } = await browseInChat(t, url);
     const uid = uidOf(await agent.text("snapshot"), "Upload");
     assert.match(await agent.text("click", { uid }), /opened a file chooser, which is not shown/);
 
@@ -303,6 +313,21 @@ describe("the member", () => {
     await app.page.keyboard.press("Enter");
     await app.page.getByRole("dialog").waitFor({ state: "detached" });
     assert.match(await agent.act("wait", { text: "Inside" }), /is on the page/);
+  });
+
+  test("picks the certificate that a site gets", async (t) => {
+    const url = site.page("<h1>Bank</h1>");
+    const { pageId } = await browseInChat(t, url);
+    const offered = ["Home", "Work"].map((name) => ({
+      fingerprint: name,
+      subjectName: name,
+      issuerName: "Town",
+    }));
+    const sent = app.control.askCertificate(pageId, url, offered);
+    const box = app.page.getByRole("dialog");
+    await box.getByRole("combobox").selectOption("Work");
+    await box.getByRole("button", { name: "Send" }).click();
+    assert.equal(await sent, "Work");
   });
 
   test("and the organisation can each switch the browser off", async (t) => {

@@ -2,6 +2,7 @@
 // `npm run bench -- NAME` runs one group of rows.
 import { execFileSync } from "node:child_process";
 import { join } from "node:path";
+import { measureBrowser } from "./browser.ts";
 import { measureChatList } from "./chat-list.ts";
 import { measureCloud } from "./cloud.ts";
 import { measureDesktop } from "./desktop.ts";
@@ -43,6 +44,7 @@ const ROWS: Record<string, () => Promise<Line[]>> = {
   log: measureLogScrub,
   terminal: measureTerminal,
   tasks: measureScheduledTasks,
+  browser: measureBrowser,
 };
 const WIDTHS = [76, 36, 28, 14];
 

@@ -47,6 +47,8 @@ export function createControls(runtime: Runtime) {
     },
 
     windows: windows.states,
+    /** Every page that exists, also one that is in no window. */
+    pages: () => pages.all().map(({ id, url }) => ({ pageId: id, url })),
     /** Does to a window what a member can do with its frame. */
     actOnWindow(id: number, action: WindowAction) {
       const window = windows.byId(id)?.window;

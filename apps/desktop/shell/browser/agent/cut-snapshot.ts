@@ -3,6 +3,8 @@ import type { Line } from "./outline.ts";
 
 /** Well below the size at which the engine truncates a tool's answer. */
 export const SNAPSHOT_CHARS = 20_000;
+/** How many unread lines are looked at for the distance to scroll. */
+const NEIGHBOURS = 50;
 
 /** In the CSS pixels that the page scrolls by. `tops` is by backend node id, for its own frame only. */
 export type View = { top: number; tops: Map<number | undefined, number> };
@@ -27,7 +29,7 @@ export function cutSnapshot(lines: Line[], view?: View): string {
     notes.push(`The page has more above [${start + 1}]: scroll up with web_act to read it.`);
   }
   if (end < lines.length) {
-    const dy = view ? distanceTo(lines.slice(end), view) : 0;
+    const dy = view ? distanceTo(lines, end, view) : 0;
     notes.push(
       `The page goes on after [${end}], ${lines.length - end} more lines. To read on, scroll with web_act${dy > 0 ? ` by dy ${dy}` : ""} and take a new web_snapshot.`,
     );
@@ -65,8 +67,16 @@ function linesHolding(lines: Line[], at: number): Line[] {
   return holding;
 }
 
-/** Rounded down: scrolling a fraction too far would put that line above the view, and skip it. */
-function distanceTo(unread: Line[], view: View): number {
-  const top = unread.map((line) => topOf(line, view)).find((known) => known !== undefined);
-  return top === undefined ? 0 : Math.floor(top - view.top);
+/**
+ * How far to scroll to the first unread line, but never so far that the next snapshot would skip it.
+ * That is why it is rounded down, and why a line right behind it that sits a little higher, such as
+ * the next cell of a table row, may decide.
+ */
+function distanceTo(lines: Line[], firstUnread: number, view: View): number {
+  const tops = lines.slice(firstUnread).flatMap((line) => topOf(line, view) ?? []);
+  const [usual = 0, ...later] = tops.slice(0, NEIGHBOURS).map((top) => Math.floor(top - view.top));
+  const shorter = later.filter((dy) => dy > 0 && dy < usual).sort((a, b) => b - a);
+  const skipsNothing = (dy: number) =>
+    viewStart(lines, { ...view, top: view.top + dy }) <= firstUnread;
+  return [usual, ...shorter].find(skipsNothing) ?? usual;
 }

@@ -9,7 +9,8 @@ const TAB_NOT_PICTURED =
 
 /** Until a tab has drawn a frame, the debugger acknowledges its input but no page gets it. */
 export async function drawFrame(tab: TabChannel) {
-  await whileDrawing(tab, () => captureViewport(tab).catch(() => {}));
+  // The picture is thrown away, so it needn't be compressed well.
+  await whileDrawing(tab, () => captureViewport(tab, { optimizeForSpeed: true }).catch(() => {}));
 }
 
 /** Returns a PNG in base64. */

@@ -1,0 +1,56 @@
+// The checks around every call. The verbs are tested on a real browser, in tools/app-tests.
+import assert from "node:assert/strict";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { setImmediate as nextTurn } from "node:timers/promises";
+import { fakePanel } from "../panel/testing/fake-panel.ts";
+import { createBrowserAgent } from "./agent.ts";
+
+const SCRATCH = "ws_0123456789ab";
+
+async function scene(t: TestContext) {
+  const { panel, folder, views } = await fakePanel(t);
+  const needs = { mainWindowContents: () => [], switchedOff: async () => null };
+  const agent = createBrowserAgent({ ...needs, panel, scratchRoot: folder });
+  const call = (verb: string, { place = SCRATCH, id = "chat", signal = t.signal } = {}) =>
+    agent.call(verb, { url: "tea.example" }, { id, directory: join(folder, place) }, signal);
+  return { call, views };
+}
+
+test("a call without a chat, with another folder or already stopped opens nothing", async (t) => {
+  const { call, views } = await scene(t);
+  for (const place of [
+    "",
+    "..",
+    `${SCRATCH}c`,
+    "ws_0123456789aB",
+    `${SCRATCH}/a`,
+    `a/${SCRATCH}`,
+  ]) {
+    await assert.rejects(call("open", { place }), /not this app's scratch directory/);
+  }
+  await assert.rejects(call("open", { id: "" }), /names no chat/);
+  await assert.rejects(call("open", { signal: AbortSignal.abort(new Error("Stop")) }), /Stop/);
+  await nextTurn();
+  assert.deepEqual(views, []);
+});
+
+test("a call is cut after a minute and its load stopped; its notices wait for the next answer", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const { call, views } = await scene(t);
+  await call("open");
+  const { webContents, page } = views[0]!;
+  const stop = t.mock.method(webContents, "stop");
+  Object.assign(webContents, {
+    debugger: { isAttached: () => true, sendCommand: async () => ({}) },
+  });
+  t.mock.method(webContents, "loadURL", () => new Promise(() => {}), { times: 1 });
+
+  const cut = assert.rejects(call("navigate"), /did not finish this in 60 seconds/);
+  await nextTurn();
+  page.onOpen({ url: "https://ad.example/" });
+  t.mock.timers.tick(60_000);
+  await cut;
+  assert.equal(stop.mock.callCount(), 1);
+  assert.match(String((await call("open")).notice), /tried to open a pop-up/);
+});

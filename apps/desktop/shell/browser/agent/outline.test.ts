@@ -1,0 +1,94 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { cutSnapshot } from "./cut-snapshot.ts";
+import { type AXNode, outlineOf } from "./outline.ts";
+
+type Tree = [id: number, role: string, name: string, children?: Tree[], more?: object];
+
+function nodesOf([id, role, name, children = [], more]: Tree): AXNode[] {
+  const node = {
+    nodeId: String(id),
+    backendDOMNodeId: id,
+    role: { value: role },
+    name: { value: name },
+    childIds: children.map(([child]) => String(child)),
+    ...more,
+  };
+  return [node as AXNode, ...children.flatMap(nodesOf)];
+}
+const frameOf = (tree: Tree) => ({ axNodes: nodesOf(tree), frames: new Map() });
+
+test("wrappers, repeated texts and naming labels get no line; a frame's lines keep its session", () => {
+  const labelled = { name: "labelledby", value: { relatedNodes: [{ backendDOMNodeId: 6 }] } };
+  const page = frameOf([
+    1,
+    "RootWebArea",
+    "Shop",
+    [
+      [
+        2,
+        "generic",
+        "",
+        [
+          [
+            3,
+            "link",
+            "Cart",
+            [
+              [4, "StaticText", "Cart "],
+              [5, "StaticText", "3 items"],
+            ],
+          ],
+          [6, "LabelText", "", [[7, "StaticText", "Email"]]],
+          [8, "textbox", "Email", [], { value: { value: "Ann" }, properties: [labelled] }],
+        ],
+      ],
+      [9, "Iframe", ""],
+    ],
+  ]);
+  page.frames.set(page.axNodes.at(-1), { ...frameOf([1, "RootWebArea", "Pay"]), sessionId: "far" });
+  const lines = outlineOf(page);
+  assert.deepEqual(
+    lines.map(({ text }) => text),
+    [
+      '[1] RootWebArea "Shop"',
+      '  [2] link "Cart"',
+      '    [3] StaticText "3 items"',
+      '  [4] textbox "Email" value="Ann"',
+      "  [5] Iframe",
+      '    [6] RootWebArea "Pay"',
+    ],
+  );
+  assert.deepEqual(
+    lines.flatMap(({ sessionId }) => sessionId ?? []),
+    ["far"],
+  );
+});
+
+test("a long page is shown from the view on, under the lines that hold it", () => {
+  const texts = [3, 4, 5, 6].map((id): Tree => [id, "StaticText", "x".repeat(9000)]);
+  const lines = outlineOf(frameOf([1, "RootWebArea", "", [[2, "main", "", texts]]]));
+  const brief = (text: string) => text.replace(/ "x+"/g, "").split("\n");
+  const tops = new Map([0, 0, 0, 100, 200, 300.6].map((top, at) => [at + 1, top]));
+
+  assert.deepEqual(brief(cutSnapshot(lines, { top: 100, tops })), [
+    "[1] RootWebArea",
+    "  [2] main",
+    "    [4] StaticText",
+    "    [5] StaticText",
+    "",
+    "The page has more above [4]: scroll up with web_act to read it.",
+    "The page goes on after [5], 1 more lines. To read on, scroll with web_act by dy 200 and take a new web_snapshot.",
+  ]);
+  assert.deepEqual(brief(cutSnapshot(lines)).slice(4), [
+    "",
+    "The page goes on after [4], 2 more lines. To read on, scroll with web_act and take a new web_snapshot.",
+  ]);
+});
+
+test("the advice doesn't scroll past a line whose neighbours sit higher", () => {
+  const texts = [2, 3, 4, 5, 6].map((id): Tree => [id, "StaticText", "x".repeat(9000)]);
+  const lines = outlineOf(frameOf([1, "RootWebArea", "", texts]));
+  const tops = new Map([0, 0, 100, 203, 200, 200].map((top, at) => [at + 1, top]));
+  assert.match(cutSnapshot(lines, { top: 0, tops }), /goes on after \[3\].* by dy 200 /);
+});

@@ -1,0 +1,121 @@
+import assert from "node:assert/strict";
+import { EventEmitter } from "node:events";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { setImmediate as nextTurn } from "node:timers/promises";
+import { fakePanel } from "../testing/fake-panel.ts";
+import { pdfAsDownload } from "./pdf.ts";
+
+const MB = 1024 * 1024;
+
+async function downloadingTab(t: TestContext) {
+  t.mock.timers.enable({ apis: ["Date"] });
+  const scene = await fakePanel(t);
+  const { contents, tabId } = await scene.agentsTab("chat");
+
+  function begin(name: string, megabytes = 0) {
+    const events = new EventEmitter();
+    const download = {
+      file: "",
+      refused: false,
+      cancelled: false,
+      received: 0,
+      receive(more: number) {
+        download.received += more * MB;
+        events.emit("updated");
+      },
+    };
+    const item = Object.assign(events, {
+      getFilename: () => name,
+      getURLChain: () => [`https://tea.example/${name}`],
+      getTotalBytes: () => megabytes * MB,
+      getReceivedBytes: () => download.received,
+      setSavePath: (file: string) => (download.file = file),
+      cancel() {
+        download.cancelled = true;
+        events.emit("done", {}, "cancelled");
+      },
+    });
+    scene.partition.emit(
+      "will-download",
+      { preventDefault: () => (download.refused = true) },
+      item,
+      contents,
+    );
+    return download;
+  }
+  const told = () => nextTurn().then(() => scene.panel.takeNotices("chat"));
+  return { ...scene, tabId, begin, told, click: () => scene.panel.inputForAgent(contents) };
+}
+
+test("downloads that nobody asked for are refused in one line, which starts anew once it was told", async (t) => {
+  const { begin, click, told, tabId } = await downloadingTab(t);
+  click();
+  begin("asked.txt");
+  t.mock.timers.tick(30_001);
+  for (const name of "abcdef") assert.ok(begin(name).refused);
+  assert.deepEqual(await told(), [
+    `Did not download 6 files (a, b, c, d, e, …): the page in browser tab ${tabId} began them on its own, with nothing clicked or pressed in the tab in the 30 seconds before. To download a file, click its link or button.`,
+  ]);
+  begin("g");
+  assert.match((await told()).join(), /^Did not download g: .* began it on/);
+});
+
+test("two downloads of one name never share a file, and no name leaves the folder", async (t) => {
+  const { begin, click, folder } = await downloadingTab(t);
+  click();
+  const files = ["report.pdf", "Report.pdf", "../x"].map((name) => begin(name).file);
+  assert.deepEqual(
+    files,
+    ["report.pdf", "Report (2).pdf", "x"].map((name) => join(folder, name)),
+  );
+});
+
+test("a tab's hourly room cuts a download without a size, which then counts for nothing", async (t) => {
+  const { begin, click, told } = await downloadingTab(t);
+  click();
+  assert.ok(begin("huge", 101).refused);
+  for (const name of ["one", "two"]) begin(name, 90).receive(90);
+  t.mock.timers.tick(20 * 60_000);
+  click();
+  begin("three").receive(71);
+  const [huge, three] = await told();
+  assert.equal(huge, "Did not download huge: it is larger than 100 MB.");
+  assert.match(
+    three!,
+    /^Did not download three: a browser tab saves at most 250 MB .* again in 40 minutes/,
+  );
+  assert.deepEqual([begin("fits", 70).refused, begin("over", 1).refused], [false, true]);
+  t.mock.timers.tick(40 * 60_000);
+  click();
+  assert.ok(!begin("later", 100).refused);
+});
+
+test("a chat saves a hundred files in an hour", async (t) => {
+  const { begin, click, told } = await downloadingTab(t);
+  click();
+  for (let count = 0; count <= 100; count += 1) begin(`file-${count}`);
+  assert.match(
+    (await told()).join("\n"),
+    /^Did not download file-100: a chat saves at most 100 downloads/,
+  );
+});
+
+test("sign-out cancels a download, also one whose tab has closed, and tells nobody", async (t) => {
+  const { panel, ask, begin, click, told, tabId } = await downloadingTab(t);
+  click();
+  const download = begin("slow");
+  ask("closeTab", tabId);
+  await panel.endSession();
+  assert.deepEqual([download.cancelled, await told()], [true, []]);
+});
+
+test("a PDF for display becomes a download under the site's file name", () => {
+  const pdf = { "CONTENT-TYPE": [" Application/PDF; q=1"] };
+  const inline = { ...pdf, "content-disposition": [' Inline; filename="a.pdf"'] };
+  assert.deepEqual(pdfAsDownload(inline), {
+    ...pdf,
+    "content-disposition": ['attachment; filename="a.pdf"'],
+  });
+  assert.equal(pdfAsDownload({ "content-type": ["application/pdfx"] }), undefined);
+});

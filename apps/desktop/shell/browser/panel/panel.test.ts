@@ -1,0 +1,181 @@
+import assert from "node:assert/strict";
+import { readFile, writeFile } from "node:fs/promises";
+import { test } from "node:test";
+import { setImmediate as nextTurn } from "node:timers/promises";
+import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
+import { raise } from "../../windows/testing/fake-windows.ts";
+import { ARTIFACT_LINK_NOTICE } from "../artifact-link.ts";
+import { fakePanel } from "./testing/fake-panel.ts";
+
+const BOX = { x: 10.3, y: 0, width: 100.2, height: 80 };
+const CLOSED = "ombrelay:browser:panel-closed";
+const pushed = ({ pushes }: { pushes: unknown[][] }, channel: string) =>
+  pushes.filter(([name]) => name === channel).map(([, payload]) => payload);
+
+test("closing the active tab brings the next one of the chat on screen forward, never another chat's", async (t) => {
+  const { ask, membersTab, windows } = await fakePanel(t);
+  ask("screen", { chatId: "mine", panel: "browser" });
+  const [a, b, c, d] = ["mine", "mine", "other", "mine"].map((chat) => membersTab(chat));
+  ask("selectTab", b);
+  const fronts = [b, d, a].map((id) => ask("closeTab", id) && ask("state").activeTabId);
+  assert.deepEqual(fronts, [d, a, null]);
+  assert.equal(pushed(windows[0], CLOSED).length, 1);
+  assert.deepEqual(ask("closeAllTabs", "mine"), []);
+  assert.deepEqual(ask("closeChatTabs", "other"), [c]);
+});
+
+test("a new order must name every tab once", async (t) => {
+  const { ask, membersTab } = await fakePanel(t);
+  const [a, b] = [membersTab(), membersTab()];
+  assert.throws(() => ask("reorderTabs", [a]), /must include every open tab/);
+  assert.throws(() => ask("reorderTabs", [a, a]), /must not contain duplicate/);
+  assert.throws(() => ask("reorderTabs", [a, "gone"]), /an unknown tab/);
+  assert.partialDeepStrictEqual(ask("reorderTabs", [b, a]), [{ id: b }, { id: a }]);
+});
+
+test("an agent's tab comes forward only for the chat on screen, and never over something else", async (t) => {
+  const { ask, agentsTab, windows } = await fakePanel(t);
+  for (const [chatId, panel, agent] of [
+    ["one", "closed", "another"],
+    ["two", undefined, "two"],
+    ["three", "closed", "three"],
+  ]) {
+    ask("screen", { chatId, panel });
+    await agentsTab(agent!);
+  }
+  const opened = pushed(windows[0], "ombrelay:browser:panel-opened");
+  assert.deepEqual(opened, [{ chatId: "three", tabId: ask("state").activeTabId }]);
+});
+
+test("a tab moves to the window that showed it last, which alone may hide it", async (t) => {
+  const { panel, ask, askFrom, agentsTab, windows, parking } = await fakePanel(t);
+  const { tabId, view } = await agentsTab("chat");
+  const places = () => [...windows, parking].map(({ children }) => children.length);
+  ask("show", BOX, tabId);
+  askFrom(windows[1])("show", BOX, tabId);
+  ask("hide", tabId);
+  ask("bounds", { ...BOX, x: 500 }, tabId);
+  assert.deepEqual(places(), [0, 1, 0]);
+  assert.deepEqual(view.bounds, { x: 13, y: 0, width: 125, height: 100 });
+  assert.deepEqual(pushed(windows[0], "ombrelay:browser:shown-elsewhere"), [tabId]);
+
+  panel.hideWindow("app:2");
+  assert.deepEqual(places(), [0, 0, 1]);
+  assert.deepEqual(view.bounds, { x: 0, y: 0, width: 1280, height: 800 });
+});
+
+test("the one panel box shows whichever tab is active", async (t) => {
+  const { ask, membersTab, views, windows } = await fakePanel(t);
+  const first = membersTab();
+  membersTab();
+  ask("show", BOX);
+  assert.deepEqual(windows[0].children, [views[1]]);
+  ask("selectTab", first);
+  assert.deepEqual(windows[0].children, [views[0]]);
+});
+
+test("saved tabs come back without a page, and what is no tab is skipped", async (t) => {
+  const { panel, ask, views, savedTabsFile } = await fakePanel(t);
+  const url = "https://tea.example/";
+  const tabs = [
+    { id: "of-chat", url, label: "Tea", chatId: "chat" },
+    { id: "plain", url, label: "" },
+    { id: "plain", url: "https://twice.example/" },
+    { id: "local", url: "file:///etc/passwd" },
+    { id: 7, url },
+  ];
+  await writeFile(savedTabsFile, JSON.stringify({ tabs, activeTabId: "gone" }));
+  panel.restoreTabs();
+  const { activeTabId, tabs: listed } = ask("state");
+  assert.deepEqual(
+    listed.map(({ id, label }) => [id, label]),
+    [
+      ["of-chat", "Tea"],
+      ["plain", url],
+    ],
+  );
+  assert.deepEqual([activeTabId, views.length], ["plain", 0]);
+  ask("show", BOX, "plain");
+  assert.deepEqual(
+    views.map(({ page }) => page.url),
+    [url],
+  );
+});
+
+test("without a window the agents' tabs and the saved ones stay, until the member leaves", async (t) => {
+  const { panel, ask, membersTab, agentsTab, parking, savedTabsFile } = await fakePanel(t);
+  panel.restoreTabs();
+  const id = membersTab();
+  const { tabId } = await agentsTab("chat");
+  panel.destroy({ keepAgentTabs: true });
+  await nextTurn();
+  assert.deepEqual([ask("listTabs").map((tab) => tab.id), parking.isDestroyed()], [[tabId], false]);
+  const tab = { id, url: "https://tea.example/", label: "https://tea.example/", chatId: null };
+  assert.equal(
+    await readFile(savedTabsFile, "utf8"),
+    JSON.stringify({ tabs: [tab], activeTabId: id }),
+  );
+
+  await panel.endSession();
+  panel.restoreTabs();
+  assert.deepEqual(ask("listTabs"), []);
+});
+
+test("each click lets one mail or app link out; Escape lets none, and no click lets a file: pop-up out", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout", "Date"] });
+  const { panel, agentsTab, opened, views } = await fakePanel(t);
+  const { contents, view } = await agentsTab("chat");
+  const appLink = `${APP_IDENTITY.scheme}://open`;
+  const tries = [
+    () => raise(contents, "will-navigate", { url: "MAILTO:ann@example.com" }),
+    () =>
+      raise(contents, "did-start-navigation", { url: appLink, isMainFrame: true, initiator: {} }),
+    () => view.page.onOpen({ url: "file:///etc/passwd" }).action === "deny" || assert.fail(),
+  ];
+  for (const attempt of tries) {
+    contents.emit("before-input-event", {}, { type: "keyDown", key: "Escape" });
+    attempt();
+    contents.emit("before-mouse-event", {}, { type: "mouseDown" });
+    attempt();
+    attempt();
+  }
+  panel.inputForAgent(contents);
+  t.mock.timers.tick(1001);
+  tries[0]!();
+  assert.deepEqual([opened, views.length], [["MAILTO:ann@example.com", appLink], 1]);
+  assert.equal(panel.takeNotices("chat").length, 1);
+  assert.deepEqual(panel.takeNotices("chat"), []);
+});
+
+test("an artifact's link is never loaded: not directly, and not through a redirect", async (t) => {
+  const { panel, ask, agentsTab, folder, views } = await fakePanel(t);
+  const url = "https://console.example/a/report";
+  const answer = await panel.openForAgent(url, { id: "chat", directory: folder });
+  assert.deepEqual([answer, views], [{ message: ARTIFACT_LINK_NOTICE }, []]);
+
+  const { contents } = await agentsTab("chat");
+  assert.ok(raise(contents, "will-redirect", { url, isMainFrame: true }));
+  await nextTurn();
+  assert.ok(panel.showsArtifactNotice(contents));
+  assert.equal(ask("listTabs")[0]!.url, "");
+});
+
+test("a menu takes a choice only from the overlay's page, and a second menu ends the first", async (t) => {
+  const { ask, views, ipcMain, windows } = await fakePanel(t);
+  const first = ask("messageContextMenu", { x: 1, y: 1 }, {});
+  const second = ask("messageContextMenu", { x: 1, y: 1 }, { canQuote: true });
+  assert.equal(await first, null);
+  const overlay = { sender: views[0]!.webContents };
+  ipcMain.emit("ombrelay:menu-overlay:ready", overlay);
+  await nextTurn();
+  const [menu, ...others] = pushed(views[0]!, "ombrelay:menu-overlay:show") as { id: string }[];
+  assert.deepEqual(others, []);
+
+  const choose = (event: object, requestId: string, itemId: string) =>
+    ipcMain.emit("ombrelay:menu-overlay:choose", event, { requestId, itemId });
+  choose({ sender: windows[0].webContents }, menu!.id, "forged");
+  choose(overlay, "an older menu", "stale");
+  ipcMain.emit("ombrelay:menu-overlay:dismiss", overlay);
+  choose(overlay, menu!.id, "quote-in-reply");
+  assert.deepEqual([await second, windows[0].children], ["quote-in-reply", []]);
+});

@@ -1,0 +1,121 @@
+// The real panel around windows, views and downloads that only record what is done to them.
+import { EventEmitter } from "node:events";
+import { join } from "node:path";
+import type { TestContext } from "node:test";
+import { temporaryFolder } from "@ombrelay/foundation/testing/temporary-folder";
+import type { BrowserChannels } from "@ombrelay/types/desktop/browser";
+import type {
+  BrowserWindow,
+  IpcMain,
+  Rectangle,
+  Session,
+  WebContents,
+  WebContentsView,
+} from "electron";
+import type { RequestEvent } from "../../../bridge/handlers.ts";
+import { fakeWindow } from "../../../windows/testing/fake-windows.ts";
+import { createBrowserPanel, type PanelNeeds } from "../panel.ts";
+
+type NameOf<Channel> = Channel extends `ombrelay:browser:${infer Name}` ? Name : never;
+type Request = NameOf<keyof BrowserChannels>;
+export type FakeView = ReturnType<typeof fakeView>;
+
+function fakeView() {
+  const { webContents, page, pushes, destroy } = fakeWindow();
+  const contents = Object.assign(webContents, {
+    close: () => queueMicrotask(destroy),
+    focus() {},
+    getTitle: () => "",
+    getZoomFactor: () => 1,
+    isLoading: () => false,
+    isWaitingForResponse: () => false,
+    navigationHistory: { canGoBack: () => false, canGoForward: () => false },
+  });
+  const view = {
+    webContents: contents as typeof contents & WebContents,
+    page,
+    pushes,
+    bounds: undefined as Rectangle | undefined,
+    setBounds: (bounds: Rectangle) => void (view.bounds = bounds),
+    setVisible() {},
+    setBackgroundColor() {},
+  };
+  return view;
+}
+
+function fakeHost(zoom = 1) {
+  const children: unknown[] = [];
+  const window = Object.assign(fakeWindow(), {
+    children,
+    isVisible: () => true,
+    getContentBounds: () => ({ width: 1000, height: 700 }),
+    contentView: {
+      children,
+      addChildView: (view: unknown) => children.push(view),
+      removeChildView: (view: unknown) => children.splice(children.indexOf(view), 1),
+    },
+  });
+  Object.assign(window.webContents, { getZoomFactor: () => zoom, focus() {} });
+  return window;
+}
+
+/** Two app windows, "app:1", which was used last, and "app:2", which is zoomed to 125 %. */
+export async function fakePanel(t: TestContext, more: Partial<PanelNeeds> = {}) {
+  const folder = await temporaryFolder(t);
+  const windows = [fakeHost(), fakeHost(1.25)] as const;
+  const parking = fakeHost();
+  const views: FakeView[] = [];
+  const opened: string[] = [];
+  const [partition, ipcMain] = [new EventEmitter(), new EventEmitter()];
+  const savedTabsFile = join(folder, "browser-tabs.json");
+
+  const panel = createBrowserPanel({
+    platform: "linux",
+    getWindow: () => windows[0],
+    windowNamed: (name) => windows[name === "app:2" ? 1 : 0],
+    hostWindows: () => [...windows],
+    senderWindowName: ({ sender }) => (sender === windows[1].webContents ? "app:2" : "app:1"),
+    broadcast() {},
+    createWindow: () => parking,
+    createView: () => views[views.push(fakeView()) - 1] as unknown as WebContentsView,
+    tabBridgeScript: "",
+    overlayBridgeScript: "",
+    overlayUrl: () => "file:///overlay.html",
+    isDarkTheme: () => false,
+    writeClipboard: async () => {},
+    openExternalUrl: async (url) => opened.push(url),
+    onDeepLink: (links) => opened.push(...links),
+    openArtifactLink: (url) => url.includes("/a/"),
+    organisationSwitchedOff: () => false,
+    clearPartition: async () => {},
+    savedTabsFile,
+    ...more,
+  });
+  panel.listenToMenuOverlay(ipcMain as IpcMain);
+  const webRequest = { onHeadersReceived() {} };
+  panel.handleDownloads(Object.assign(partition, { webRequest }) as unknown as Session);
+  // Ends the saving, whose timer would write into the folder again.
+  t.after(() => panel.destroy());
+
+  const askFrom =
+    ({ webContents: sender }: BrowserWindow) =>
+    <Name extends Request>(name: Name, ...args: unknown[]) =>
+      panel.channels[`ombrelay:browser:${name}`]({ sender } as RequestEvent, ...args) as ReturnType<
+        BrowserChannels[`ombrelay:browser:${Name}`]
+      >;
+  const ask = askFrom(windows[0]);
+
+  return {
+    ...{ panel, folder, savedTabsFile, windows, parking, views, opened, partition, ipcMain },
+    ask,
+    askFrom,
+    membersTab: (chatId?: string, url = "https://tea.example/") =>
+      ask("createTab", url, chatId).tabId,
+    /** Opens the first tab of a chat's agent. */
+    async agentsTab(chatId: string) {
+      const chat = { id: chatId, directory: folder };
+      const { tab_id } = await panel.openForAgent("https://tea.example/", chat);
+      return { tabId: tab_id!, view: views.at(-1)!, contents: views.at(-1)!.webContents };
+    },
+  };
+}
