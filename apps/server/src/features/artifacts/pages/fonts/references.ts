@@ -8,15 +8,15 @@ export const LINK = /<link\b[^>]*>?/gi;
 
 /** What follows the address belongs to the rule only when a ";" comes before other code or markup. */
 export const IMPORT_RULE =
-  /@import\s+(?:url\(\s*(["']?)([^\s)"'][^)"']{0,4095})\1\s*\)|"([^"]*)"|'([^']*)')(?:[^;<{}"'`@]*;)?/gi;
+  /@import\s+(?:url\(\s*(?:(["'])([^()"']*)\1\s*|([^\s()"'][^()"']*))\)|"([^"]*)"|'([^']*)')(?:[^;<{}"'`@]*;)?/gi;
 
 /** The families of a link element; undefined when it is no Google Fonts stylesheet. */
 export const familiesOfLink = (tag: string) =>
   tag.endsWith(">") ? familiesOf(attribute(tag, "href") ?? "") : undefined;
 
 /** The same for a match of `IMPORT_RULE`. */
-export const familiesOfImport = ([, , inUrl, double, single]: (string | undefined)[]) =>
-  familiesOf(inUrl ?? double ?? single ?? "");
+export const familiesOfImport = ([, , quoted, bare, double, single]: (string | undefined)[]) =>
+  familiesOf(quoted ?? bare ?? double ?? single ?? "");
 
 /** A hint to connect early to the hosts, which the page will no longer ask. */
 export const isConnectionHint = (tag: string) =>

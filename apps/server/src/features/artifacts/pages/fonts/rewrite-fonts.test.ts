@@ -29,7 +29,7 @@ for (const [what, page, expected = page] of [
   ],
   [
     "an import rule without its semicolon",
-    `<style>@import url(${HOST}/css?family=Lato)</style><p>Tea &amp; cake`,
+    `<style>@import url( "${HOST}/css?family=Lato" )</style><p>Tea &amp; cake`,
     "<style>@import url(/a/lib/v2/font-lato.css);</style><p>Tea &amp; cake",
   ],
   [

@@ -9,6 +9,9 @@ import {
 
 const WEAKENS_SANITISER = /DOMPurify\.(?:setConfig|addHook)\b/;
 
+/** Writes inside other writes' values make the scan go over a text again. No real page needs many. */
+const MAX_PASSES = 8;
+
 const HTML_WRITE = new RegExp(
   [
     /\b(?:inner|outer)HTML\s*\+?=(?!=)\s*/,
@@ -26,13 +29,20 @@ type Write = { at: number; writesEveryArgument: boolean };
 
 export function writesHtmlFromStrings(scripts: readonly string[]): boolean {
   const trustsSanitiser = !scripts.some((script) => WEAKENS_SANITISER.test(script));
-  return scripts.some((script) =>
-    writesIn(script).some(
-      (write) =>
-        !isSafeLiteral(script, write) &&
-        !(trustsSanitiser && isWholeSanitizeCall(script, write.at)),
-    ),
-  );
+  return scripts.some((script) => hasUnsafeWrite(script, trustsSanitiser));
+}
+
+function hasUnsafeWrite(script: string, trustsSanitiser: boolean): boolean {
+  let scanned = 0;
+  for (const write of writesIn(script)) {
+    const end =
+      endOfSafeLiteral(script, write) ??
+      (trustsSanitiser ? endOfWholeSanitizeCall(script, write.at) : undefined);
+    if (end === undefined) return true;
+    scanned += end - write.at;
+    if (scanned > MAX_PASSES * script.length) return true;
+  }
+  return false;
 }
 
 function* writesIn(script: string): Generator<Write> {
@@ -51,10 +61,10 @@ function* writesIn(script: string): Generator<Write> {
 }
 
 /** A `brivane.data.html` template or a string without placeholders, with nothing joined to it. */
-function isSafeLiteral(script: string, { at, writesEveryArgument }: Write): boolean {
+function endOfSafeLiteral(script: string, { at, writesEveryArgument }: Write) {
   const template = endOfMatch(script, /(?:window\.)?brivane\.data\.html\s*(?=`)/y, at);
   const end = template === undefined ? endOfFixed(script, at) : endOfTemplate(script, template);
-  return end !== undefined && endsValue(script, end, { atComma: !writesEveryArgument });
+  return endOfValue(script, end, { atComma: !writesEveryArgument });
 }
 
 function endOfFixed(script: string, at: number): number | undefined {
@@ -63,14 +73,17 @@ function endOfFixed(script: string, at: number): number | undefined {
 }
 
 /** A second argument is a configuration, which might let script through. */
-function isWholeSanitizeCall(script: string, at: number): boolean {
+function endOfWholeSanitizeCall(script: string, at: number) {
   const opened = endOfMatch(script, /(?:window\.)?DOMPurify\.sanitize\s*\(/y, at);
   const end = opened === undefined ? undefined : endOfSingleArgument(script, opened);
-  return end !== undefined && endsValue(script, end, { atComma: false });
+  return endOfValue(script, end, { atComma: false });
 }
 
-function endsValue(script: string, at: number, { atComma }: { atComma: boolean }): boolean {
-  const { char, isOnNewLine } = nextToken(script, at);
-  if (char === ",") return atComma;
-  return char === "" || ";)}".includes(char) || (isOnNewLine && !"-+*/.?|&[(<>=%".includes(char));
+/** Where the next token stands, if it ends the value instead of going on with it. */
+function endOfValue(script: string, from: number | undefined, { atComma }: { atComma: boolean }) {
+  if (from === undefined) return undefined;
+  const { at, char, isOnNewLine } = nextToken(script, from);
+  if (char === ",") return atComma ? at : undefined;
+  const beginsStatement = isOnNewLine && !"-+*/.?|&[(<>=%".includes(char);
+  return char === "" || ";)}".includes(char) || beginsStatement ? at : undefined;
 }

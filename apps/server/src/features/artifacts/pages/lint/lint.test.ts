@@ -93,3 +93,7 @@ for (const [code, page, refusal] of [
     assert.match(refusalOf(code, page) ?? "", refusal);
   });
 }
+
+test("a script made to have its text scanned over and over is refused", () => {
+  assert.match(refusalOf("a.innerHTML = '' /*".repeat(100)) ?? "", /writes HTML from strings/);
+});

@@ -55,7 +55,7 @@ export function nextToken(text: string, at: number) {
   for (let end: number | undefined = at; end !== undefined; end = endOfComment(text, next)) {
     next = endOfMatch(text, /\s*/y, end) ?? end;
   }
-  return { char: text.charAt(next), isOnNewLine: text.slice(at, next).includes("\n") };
+  return { at: next, char: text.charAt(next), isOnNewLine: text.slice(at, next).includes("\n") };
 }
 
 function endOfComment(text: string, at: number): number | undefined {
