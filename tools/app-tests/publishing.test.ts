@@ -125,7 +125,7 @@ test("a cloud that doesn't answer is told in the member's words, and the next pu
   await put("note.html", "<p>Note");
   await app.newChat();
   app.cloud.changeFaults("drop,only=/v1/artifacts");
-  await app.ask("publish note.html");
+  assert.match(await app.ask("publish note.html"), /couldn't publish.*not responding/);
   await app.conversation().getByText("Your organisation's server doesn't answer.").waitFor();
   app.cloud.changeFaults("");
   assert.match(await app.ask("publish note.html"), /version 1/);

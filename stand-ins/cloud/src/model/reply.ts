@@ -64,8 +64,9 @@ export function replyTo({ messages, tools = [] }: ChatRequest, effort: string): 
 const say = (text: string): Reply => ({ reasoning: "", text });
 
 function tell({ step, answer, isRefused }: { step: Step; answer: string; isRefused: boolean }) {
-  // The tag in front of a guard's sentence is for programs.
-  if (isRefused) return `I couldn't ${step.now}: ${answer.replace(/^\[[a-z-]+\] /, "")}`;
+  // The tag in front of a guard's sentence and the code line after a failure are for programs.
+  const reason = answer.replace(/^\[[a-z-]+\] /, "").replace(CODE_LINE, "");
+  if (isRefused) return `I couldn't ${step.now}: ${reason}`;
   return step.brings
     ? `I ${step.done}:\n\n\`\`\`\n${shortened(answer)}\n\`\`\``
     : `I ${step.done}.`;
@@ -73,6 +74,7 @@ function tell({ step, answer, isRefused }: { step: Step; answer: string; isRefus
 
 const REFUSED =
   /^(?:\[[a-z-]+\] |error\b|the user (?:has|rejected)|the arguments of|\S+ doesn't exist)/i;
+const CODE_LINE = /\n\{"code":"\w+"[^\n]*\}$/;
 const TROUBLE = /n't\b|\bis not\b|\bcannot\b|\bno such\b|refuse|reject|denied|failed/i;
 
 /**
@@ -80,7 +82,7 @@ const TROUBLE = /n't\b|\bis not\b|\bcannot\b|\bno such\b|refuse|reject|denied|fa
  * one.
  */
 const isRefusal = ({ brings }: Step, answer: string) =>
-  REFUSED.test(answer) || (!brings && TROUBLE.test(answer));
+  REFUSED.test(answer) || CODE_LINE.test(answer) || (!brings && TROUBLE.test(answer));
 
 function shortened(answer: string) {
   const lines = answer.split("\n");

@@ -1,0 +1,30 @@
+import assert from "node:assert/strict";
+import { join, relative } from "node:path";
+import { test } from "node:test";
+import { createPresentContext } from "../present/feature.ts";
+import { attachmentsDirFor } from "../present/scratch-and-inbox.ts";
+import { createMemberDisk } from "../present/testing/member-disk.ts";
+import { askAboutImage } from "./ask-about-image.ts";
+
+test("an image goes to the organisation's choice of model, as long as that sees", async (t) => {
+  const disk = await createMemberDisk();
+  t.after(disk.remove);
+  const models = { blind: {}, first: { attachment: true }, second: { attachment: true } };
+  const client = { call: async () => ({ data: { provider: { brivane: { models } } } }) };
+  const env = { ...disk.env, OMBRELAY_SERVER_URL: "http://server" };
+  const context = createPresentContext({ directory: disk.a, client }, env);
+  const image = await disk.put(relative(disk.home, join(attachmentsDirFor(disk.a, env), "a.png")));
+
+  for (const [model, asked] of [
+    [{ chat: "second", image: "eyes" }, "eyes"],
+    [{ chat: "second" }, "second"],
+    [{ chat: "blind" }, "first"],
+    [null, "first"],
+  ] as const) {
+    t.mock.method(globalThis, "fetch", async (_url: string, { body }: RequestInit) => {
+      const content = body && JSON.parse(String(body)).model;
+      return Response.json(content ? { choices: [{ message: { content } }] } : { model });
+    });
+    assert.equal(await askAboutImage(context, image, "What is it?"), asked);
+  }
+});
