@@ -350,6 +350,11 @@ describe("the member", () => {
         /has turned off the browser/,
       );
     }
+    // A link in the app's own page then goes to the member's own browser.
+    await app.control.holdAddresses();
+    await app.page.evaluate(`location = "${site.address}/own"`);
+    await waitFor("the address", async () => (await app.control.heldAddresses()).length === 1);
+    await app.control.releaseAddresses();
     await app.invoke("__setBrowserSwitchedOn", true);
     await setPolicy(true);
   });

@@ -43,10 +43,13 @@ test("the page gets the member key and a failure's code; an embedded frame gets 
   }
 });
 
-test("a web address opens in the member's browser, and the window keeps its page", async () => {
-  const url = "https://elsewhere.example/";
+test("a web address opens in a browser tab, and the window keeps its page", async () => {
+  const url = "http://127.0.0.1:1/elsewhere";
   await app.control.evaluate(await firstPageId(), `window.kept = true; location = "${url}"`);
-  await waitFor("the address to be opened", () => timesOpened(url));
+  await waitFor("the tab", async () =>
+    JSON.stringify(await app.callBridge("browser.listTabs")).includes(url),
+  );
+  await app.callBridge("browser.closeAllTabs");
   assert.equal(await app.control.evaluate(await firstPageId(), "window.kept"), true);
 });
 
