@@ -16,17 +16,25 @@ type Options = {
   env?: NodeJS.ProcessEnv;
   /** False leaves the app at its sign-in screen. */
   signedIn?: boolean;
+  /** Runs a test build, as `--packaged` does; `env` also holds the variables of that build. */
+  packaged?: boolean;
   /** Lays files into the app's home folder before the start. */
   prepare?(home: string): Promise<unknown>;
 };
 
 /** Settings of whoever runs the tests, which must not decide their outcome. */
-const NOT_INHERITED = /^(OMBRELAY_|BRIVANE_|OPENCODE_|STAND_IN_(MODEL|FAULTS)|NODE_TEST_)/;
+const NOT_INHERITED = /^(OMBRELAY_|BRIVANE_|DESKTOP_|OPENCODE_|STAND_IN_(MODEL|FAULTS)|NODE_TEST_)/;
 
 export type TestApp = Awaited<ReturnType<typeof startApp>>;
 
 /** Call it at the top of a test file. Everything stops and is removed after the file's last test. */
-export async function startApp({ args = [], env = {}, signedIn = true, prepare }: Options = {}) {
+export async function startApp({
+  args = [],
+  env = {},
+  signedIn = true,
+  packaged,
+  prepare,
+}: Options = {}) {
   const started = new AsyncDisposableStack();
   after(() => started.disposeAsync());
 
@@ -37,7 +45,7 @@ export async function startApp({ args = [], env = {}, signedIn = true, prepare }
 
   const inherited = Object.entries(process.env).filter(([name]) => !NOT_INHERITED.test(name));
   const usual = ["--headless", "--json", "--data", data, ...(signedIn ? ["--signed-in"] : [])];
-  const options = readOptions([...usual, ...args], {
+  const options = readOptions([...usual, ...(packaged ? ["--packaged"] : []), ...args], {
     ...Object.fromEntries(inherited),
     ...env,
   });
@@ -50,7 +58,7 @@ export async function startApp({ args = [], env = {}, signedIn = true, prepare }
   async function connectToApp({ signIn = false } = {}) {
     try {
       const [report] = await Promise.all([launched.loaded(), standIns.pageBuilt]);
-      if (signIn) await signInMember(report);
+      if (signIn) await signInMember(report, options);
       return await connect(report);
     } catch (cause) {
       throw new Error(`The app didn't start. It printed:\n${await standIns.lastOutput()}`, {
@@ -63,6 +71,8 @@ export async function startApp({ args = [], env = {}, signedIn = true, prepare }
     cloud: standIns.cloud,
     /** The selected project's folder: the example "garden", unless --workspace names another. */
     project: options.workspace ?? join(standIns.home, "Examples", "garden"),
+    /** Of a packaged app: `process.resourcesPath`. */
+    resources: standIns.build?.installed.resources,
     /** Holds what the app printed. */
     outputFile: standIns.outputFile,
 

@@ -56,7 +56,9 @@ if (unknown.length > 0) {
 }
 for (const signal of ["SIGINT", "SIGTERM"] as const) process.once(signal, () => process.exit(130));
 
-execFileSync(process.execPath, [join(import.meta.dirname, "../build.ts")], { stdio: "inherit" });
+execFileSync(process.execPath, [join(import.meta.dirname, "../build/build.ts")], {
+  stdio: "inherit",
+});
 print(["What", "Against", "Measured", "Aim", ""]);
 for (const name of asked.length > 0 ? asked : Object.keys(ROWS)) {
   for (const line of await ROWS[name]!()) print(cellsOf(line));

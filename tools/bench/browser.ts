@@ -6,15 +6,14 @@ import { pathToFileURL } from "node:url";
 import { targetTriple } from "@ombrelay/foundation/build/target-triple";
 import { BRIDGE_GLOBAL } from "@ombrelay/types/desktop/bridge";
 import { connectControl, launchApp, waitFor } from "desktop-stand-in";
-import { writePage } from "page-stand-in";
 import { launchViewerBrowser } from "../../stand-ins/desktop/src/testing/viewer-browser.ts";
 import { createBrowserCaller } from "../app-tests/browser-caller.ts";
 import { startSite } from "../app-tests/browser-site.ts";
+import { installBuiltApp } from "./built-app.ts";
 import type { Line } from "./lines.ts";
 import { compare, timed } from "./measuring.ts";
 import { makeFolder } from "./processes.ts";
 
-const SHELL = join(import.meta.dirname, "../../dist/ombrelay-desktop.mjs");
 const ENGINE = join(import.meta.dirname, "../../stand-ins/engine/bin/opencode-stand-in.mjs");
 const PROBE = pathToFileURL(join(import.meta.dirname, "programs/heap-on-signal.mjs"));
 const TABS = 100;
@@ -80,7 +79,7 @@ async function measureVerbs(agent: Agent, url: string): Promise<Line[]> {
 async function startBuiltApp(started: AsyncDisposableStack) {
   const { path } = started.use(await makeFolder());
   const [resources, home] = [join(path, "resources"), join(path, "home")];
-  await writePage(join(resources, "app-dist"));
+  const shell = await installBuiltApp(resources);
   const engine = `#!/bin/sh\nexec "${process.execPath}" "${ENGINE}" "$@"\n`;
   await writeFile(join(resources, `opencode-${targetTriple(process.platform)}`), engine, {
     mode: 0o755,
@@ -88,7 +87,7 @@ async function startBuiltApp(started: AsyncDisposableStack) {
 
   let output = "";
   const launched = launchApp({
-    app: SHELL,
+    app: shell,
     env: { ...process.env, NODE_OPTIONS: `--import=${PROBE}` },
     onOutput: (text) => (output += text),
     ...{ home, resources, packaged: true, headless: true },

@@ -3,12 +3,11 @@ import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { targetTriple } from "@ombrelay/foundation/build/target-triple";
 import { launchApp } from "desktop-stand-in";
-import { writePage } from "page-stand-in";
+import { installBuiltApp } from "./built-app.ts";
 import type { Line } from "./lines.ts";
 import { compare } from "./measuring.ts";
 import { makeFolder } from "./processes.ts";
 
-const SHELL = join(import.meta.dirname, "../../dist/ombrelay-desktop.mjs");
 const EMPTY_APP = join(import.meta.dirname, "programs/empty-app.mjs");
 
 /** Never answers, and ends with the app. */
@@ -17,7 +16,7 @@ const SILENT_ENGINE = '#!/bin/sh\nwhile kill -0 "$PPID" 2>/dev/null; do sleep 0.
 export async function measureFirstWindow(): Promise<Line[]> {
   await using folder = await makeFolder();
   const resources = join(folder.path, "resources");
-  await writePage(join(resources, "app-dist"));
+  const shell = await installBuiltApp(resources);
   const engine = join(resources, `opencode-${targetTriple(process.platform)}`);
   await writeFile(engine, SILENT_ENGINE, { mode: 0o755 });
 
@@ -35,7 +34,7 @@ export async function measureFirstWindow(): Promise<Line[]> {
 
   const times = await compare(
     15,
-    () => timeOf(SHELL, "shell"),
+    () => timeOf(shell, "shell"),
     () => timeOf(EMPTY_APP, "empty"),
   );
   return [

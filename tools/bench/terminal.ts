@@ -3,25 +3,24 @@ import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { BRIDGE_GLOBAL, type DesktopBridge } from "@ombrelay/types/desktop/bridge";
 import { connectControl, launchApp } from "desktop-stand-in";
-import { writePage } from "page-stand-in";
 import { loadSpawnTerminal } from "../../apps/desktop/shell/system/pseudo-terminal.ts";
+import { installBuiltApp } from "./built-app.ts";
 import type { Line } from "./lines.ts";
 import { compare } from "./measuring.ts";
 import { makeFolder } from "./processes.ts";
 
-const SHELL = join(import.meta.dirname, "../../dist/ombrelay-desktop.mjs");
 const LAST_LINE = "\n1000000\r\n";
 
 export async function measureTerminal(): Promise<Line[]> {
   await using folder = await makeFolder();
   const resources = join(folder.path, "resources");
-  await writePage(join(resources, "app-dist"));
+  const shell = await installBuiltApp(resources);
   // Both sides start this in place of a shell. It stays, so that neither waits for an exit.
   const flood = join(folder.path, "flood");
   await writeFile(flood, "#!/bin/sh\nseq 1 1000000\nread _\n", { mode: 0o755 });
 
   const launched = launchApp({
-    app: SHELL,
+    app: shell,
     home: join(folder.path, "home"),
     env: { ...process.env, SHELL: flood },
     resources,

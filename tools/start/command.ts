@@ -31,7 +31,7 @@ async function run(options: StartOptions) {
   try {
     // An app that ends without a window says why through its exit code.
     const [report] = await Promise.all([app.loaded().catch(() => {}), standIns.pageBuilt]);
-    if (report && options["signed-in"]) await signInMember(report);
+    if (report && options["signed-in"]) await signInMember(report, options);
     if (report) announce(report, standIns.cloud, options);
     const code = await app.exited;
     if (code !== 0) {

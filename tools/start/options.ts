@@ -20,6 +20,8 @@ Starts the app with its stand-ins, and prints the address at which a browser sho
   --port NUMBER     the viewer's port (8787, or a free one when that is taken)
   --signed-in       signs the member in, binds "org-example" and offers its models
   --headless        no viewer: a message box gets its cancel button, a picker is cancelled
+  --packaged        makes a test build in the data folder and runs it as an installed app; the build's
+                    variables count, such as DESKTOP_APP_IDENTITY=beta
   --json            opens the windows' debugging port, and prints one line of JSON for programs
 
 A small model with a few rules answers. For a real one, name any OpenAI-compatible address:
@@ -54,6 +56,7 @@ function parse(args: string[]) {
         port: { type: "string" },
         "signed-in": { type: "boolean", default: false },
         headless: { type: "boolean", default: false },
+        packaged: { type: "boolean", default: false },
         json: { type: "boolean", default: false },
         help: { type: "boolean", short: "h", default: false },
       },

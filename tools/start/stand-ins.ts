@@ -10,10 +10,11 @@ import { checkModel } from "./check-model.ts";
 import { appEnvironment, rootsOfApp } from "./environment.ts";
 import type { StartOptions } from "./options.ts";
 import { startPageServer } from "./page-server.ts";
-import { ROOT } from "./places.ts";
+import { DESKTOP } from "./places.ts";
 import { listProjects } from "./projects.ts";
+import type { TestBuild } from "./test-build.ts";
 
-const APP = join(ROOT, "apps", "desktop", "shell", "main.ts");
+const APP = join(DESKTOP, "shell", "main.ts");
 const USUAL_VIEWER_PORT = 8787;
 /** Between the pieces of an answer, so that it is seen to stream. */
 const MODEL_PAUSE_MS = 15;
@@ -30,11 +31,15 @@ export async function startStandIns(options: StartOptions) {
   await writeFile(outputFile, "");
 
   await using started = new AsyncDisposableStack();
-  const page = started.adopt(await startPageServer(data), (server) => server.stop());
+  const page = options.packaged
+    ? undefined
+    : started.adopt(await startPageServer(data), (server) => server.stop());
   const faults = sortFaults(options.env["STAND_IN_FAULTS"] ?? "").known.join();
   // The sign-in's usual port belongs to the whole computer, and several starts may run side by side.
-  const callbackPort =
-    trustSwitch.oidcCallbackPort(options.env) || (options["signed-in"] ? await freePort() : 0);
+  // A packaged app can't be given another.
+  const callbackPort = options.packaged
+    ? 0
+    : trustSwitch.oidcCallbackPort(options.env) || (options["signed-in"] ? await freePort() : 0);
   const cloud = await startCloud({
     faults,
     otherModel: options.model,
@@ -46,21 +51,32 @@ export async function startStandIns(options: StartOptions) {
   started.defer(cloud.stop);
   if (options.model) await checkModel(cloud);
 
+  let build: TestBuild | undefined;
+  if (options.packaged) {
+    // Loaded only now: it brings much of the server with it, which a usual start would wait for.
+    const { makeTestBuild } = await import("./test-build.ts");
+    build = started.adopt(await makeTestBuild(data, cloud, options.env), ({ remove }) => remove());
+  }
+
   const env = appEnvironment({
     callers: options.env,
     home,
     cloud,
-    pageUrl: page.url,
-    callbackPort,
+    sources: page && { pageUrl: page.url, callbackPort },
+    // Each build has other paths, so its compiled code would pile up in the lasting cache.
+    compileCache: build && join(build.folder, "compiled"),
   });
-  await listProjects(rootsOfApp(env, home), options.workspace);
+  await listProjects(rootsOfApp(env, home, build?.identity), options.workspace);
   const running = started.move();
 
   return {
     cloud,
     home,
     /** Rejects when the page can't be bundled. */
-    pageBuilt: page.built,
+    pageBuilt: page?.built,
+    /** The test build of `--packaged`. */
+    build,
+    env,
     /** Holds what the app prints. */
     outputFile,
     async lastOutput() {
@@ -73,7 +89,7 @@ export async function startStandIns(options: StartOptions) {
     },
     launch: (args = options.appArgs, moreEnv: NodeJS.ProcessEnv = {}) =>
       launchApp({
-        app: APP,
+        ...(build?.installed ?? { app: APP }),
         args,
         env: { ...env, ...moreEnv },
         home,

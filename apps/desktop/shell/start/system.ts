@@ -77,7 +77,7 @@ function wireIcons(launch: Launch) {
     app,
     nativeImage,
     isDevMode: launch.isDevMode,
-    ownResources: join(launch.desktopRoot, "resources"),
+    ownResources: launch.resources,
     resourcesPath: process.resourcesPath,
   });
   icons.applyDockIcon();

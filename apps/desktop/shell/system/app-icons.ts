@@ -9,7 +9,7 @@ import type { App, NativeImage } from "electron";
 const DEVELOPMENT_ICONS = ["icon.png", "128x128@2x.png", "icon-dev.icns"];
 
 type Places = {
-  /** The "resources" folder beside the main process's code. */
+  /** What ships beside the code: in the source tree, or in the installed app. */
   ownResources: string;
   /** The installed app's resources folder, when there is one. */
   resourcesPath?: string;

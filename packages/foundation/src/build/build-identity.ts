@@ -4,6 +4,7 @@ import { deepFreeze, type Frozen } from "../values/deep-freeze.ts";
 import {
   BETA_WINDOWS_INSTALLER_GUID,
   BUILD_APP_IDENTITY,
+  type BuildSettings,
   MAKER_APP_ID,
   MAKER_PACKAGE_NAME,
   WINDOWS_INSTALLER_GUID,
@@ -43,51 +44,63 @@ export type AppIdentityEntry = Frozen<{
   iconFolder: string;
 }>;
 
-const BETA_APP_ID = `${MAKER_APP_ID}.beta`;
+type MakerIds = Pick<
+  BuildSettings,
+  "appId" | "packageName" | "windowsInstallerGuid" | "betaWindowsInstallerGuid"
+>;
+
+/** The table for any build's settings. The packaging needs it for the build that it is making. */
+export const identitiesOf = (maker: MakerIds) =>
+  deepFreeze({
+    normal: {
+      key: "normal",
+      displayName: "Brivane Plenvo",
+      appId: maker.appId,
+      scheme: "brivane-work",
+      windowsInstallerGuid: maker.windowsInstallerGuid,
+      packageName: maker.packageName,
+      supportLogName: "Brivane Plenvo log.txt",
+      telemetryName: "brivane-plenvo",
+      computerUse: {
+        appName: "Brivane Plenvo Computer Use",
+        bundleId: `${maker.appId}.computer-use`,
+      },
+      artifactPrefix: "brivane-work",
+      updateFeedFolder: "",
+      desktopName: "brivane-work",
+      linuxPackageInstall: "/opt/brivane-work/brivane-work",
+      linuxTargets: ["AppImage", "tar.gz"],
+      iconFolder: "icons",
+    },
+    beta: {
+      key: "beta",
+      displayName: "Brivane Plenvo Beta",
+      appId: `${maker.appId}.beta`,
+      scheme: "brivane-work-beta",
+      windowsInstallerGuid: maker.betaWindowsInstallerGuid,
+      packageName: `${maker.packageName}-beta`,
+      supportLogName: "Brivane Plenvo Beta log.txt",
+      telemetryName: "brivane-plenvo-beta",
+      computerUse: {
+        appName: "Brivane Plenvo Beta Computer Use",
+        bundleId: `${maker.appId}.beta.computer-use`,
+      },
+      artifactPrefix: "brivane-work-beta",
+      updateFeedFolder: "beta",
+      desktopName: "brivane-work-beta",
+      linuxPackageInstall: "/opt/brivane-work-beta/brivane-work-beta",
+      linuxTargets: ["AppImage", "tar.gz"],
+      iconFolder: "icons/beta",
+    },
+  }) satisfies Record<string, AppIdentityEntry>;
 
 /** Every identity a build can be made with, by key. */
-export const IDENTITIES = deepFreeze({
-  normal: {
-    key: "normal",
-    displayName: "Brivane Plenvo",
-    appId: MAKER_APP_ID,
-    scheme: "brivane-work",
-    windowsInstallerGuid: WINDOWS_INSTALLER_GUID,
-    packageName: MAKER_PACKAGE_NAME,
-    supportLogName: "Brivane Plenvo log.txt",
-    telemetryName: "brivane-plenvo",
-    computerUse: {
-      appName: "Brivane Plenvo Computer Use",
-      bundleId: `${MAKER_APP_ID}.computer-use`,
-    },
-    artifactPrefix: "brivane-work",
-    updateFeedFolder: "",
-    desktopName: "brivane-work",
-    linuxPackageInstall: "/opt/brivane-work/brivane-work",
-    linuxTargets: ["AppImage", "tar.gz"],
-    iconFolder: "icons",
-  },
-  beta: {
-    key: "beta",
-    displayName: "Brivane Plenvo Beta",
-    appId: BETA_APP_ID,
-    scheme: "brivane-work-beta",
-    windowsInstallerGuid: BETA_WINDOWS_INSTALLER_GUID,
-    packageName: `${MAKER_PACKAGE_NAME}-beta`,
-    supportLogName: "Brivane Plenvo Beta log.txt",
-    telemetryName: "brivane-plenvo-beta",
-    computerUse: {
-      appName: "Brivane Plenvo Beta Computer Use",
-      bundleId: `${BETA_APP_ID}.computer-use`,
-    },
-    artifactPrefix: "brivane-work-beta",
-    updateFeedFolder: "beta",
-    desktopName: "brivane-work-beta",
-    linuxPackageInstall: "/opt/brivane-work-beta/brivane-work-beta",
-    linuxTargets: ["AppImage", "tar.gz"],
-    iconFolder: "icons/beta",
-  },
-}) satisfies Record<string, AppIdentityEntry>;
+export const IDENTITIES = identitiesOf({
+  appId: MAKER_APP_ID,
+  packageName: MAKER_PACKAGE_NAME,
+  windowsInstallerGuid: WINDOWS_INSTALLER_GUID,
+  betaWindowsInstallerGuid: BETA_WINDOWS_INSTALLER_GUID,
+});
 
 export type AppIdentity = ReturnType<typeof describeIdentity>;
 
@@ -111,11 +124,11 @@ export const describeIdentity = (entry: AppIdentityEntry) =>
  * The identity that a key names. An unknown key throws, so that no build silently runs as another
  * edition.
  */
-export function resolveIdentity(key: unknown): AppIdentity {
+export function resolveIdentity(key: unknown, identities = IDENTITIES): AppIdentity {
   const wanted = (typeof key === "string" && key.trim()) || DEFAULT_IDENTITY_KEY;
-  const found = Object.entries(IDENTITIES).find(([name]) => name === wanted);
+  const found = Object.entries(identities).find(([name]) => name === wanted);
   if (!found) {
-    const known = Object.keys(IDENTITIES).join(", ");
+    const known = Object.keys(identities).join(", ");
     throw new Error(`${IDENTITY_ENV_KEY} must be one of ${known} (got ${JSON.stringify(wanted)})`);
   }
   return describeIdentity(found[1]);

@@ -4,6 +4,7 @@ import { renameSync } from "node:fs";
 import { chmod, mkdir, open, readdir, rename, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import { isRunning } from "../process/is-running.ts";
 
 /** What Windows returns while a scanner, an indexer or a backup holds the file open. */
 export const RENAME_RETRY_CODES: readonly string[] = ["EPERM", "EBUSY", "EACCES"];
@@ -125,12 +126,7 @@ async function removeLeftovers(path: string): Promise<void> {
 
 /** Whether another process with that id is running. This process hasn't written the file yet. */
 function isAnother(pid: number): boolean {
-  if (pid === process.pid) return false;
-  try {
-    return process.kill(pid, 0);
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code !== "ESRCH";
-  }
+  return pid !== process.pid && isRunning(pid);
 }
 
 /**

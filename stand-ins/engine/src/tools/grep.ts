@@ -1,5 +1,5 @@
 import { stat } from "node:fs/promises";
-import { dirname, relative } from "node:path";
+import { dirname, extname, relative } from "node:path";
 import { Worker } from "node:worker_threads";
 import { z } from "zod";
 import { defineTool } from "./define.ts";
@@ -68,7 +68,9 @@ async function inPlace<Result>(work: () => Promise<Result>): Promise<Result> {
  */
 async function search(job: SearchJob, abort: AbortSignal): Promise<SearchAnswer> {
   abort.throwIfAborted();
-  const worker = new Worker(new URL("./grep-worker.ts", import.meta.url), { workerData: job });
+  // A test build of the packaged app bundles this program, which changes the ending.
+  const file = new URL(`./grep-worker${extname(import.meta.filename)}`, import.meta.url);
+  const worker = new Worker(file, { workerData: job });
   const { promise, resolve, reject } = Promise.withResolvers<SearchAnswer>();
   const stop = () => reject(abort.reason);
   const limit = setTimeout(() => {

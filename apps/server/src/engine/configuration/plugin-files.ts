@@ -34,13 +34,15 @@ const TO_COME: ReadonlySet<EnginePluginName> = new Set<EnginePluginName>([
   "ombrelay-oauth-page",
 ]);
 
+const IS_BUNDLED = !import.meta.filename.endsWith(".ts");
+
 /**
  * The root folder of the server's modules. When run from sources, this file is two folders below
  * it.
  */
-export const SERVER_MODULES = import.meta.filename.endsWith(".ts")
-  ? join(import.meta.dirname, "..", "..")
-  : import.meta.dirname;
+export const SERVER_MODULES = IS_BUNDLED
+  ? import.meta.dirname
+  : join(import.meta.dirname, "..", "..");
 
 const ARCHIVE = "app.asar";
 
@@ -60,7 +62,7 @@ export const shippedFolder = (name: string, here: string): string =>
   join(resourcesFolderOf(here) ?? here, name);
 
 export function ombrelayPluginPath(name: EnginePluginName, here = SERVER_MODULES): string {
-  const isBuilt = resourcesFolderOf(here) !== undefined || basename(here) === "dist";
+  const isBuilt = IS_BUNDLED || resourcesFolderOf(here) !== undefined || basename(here) === "dist";
   return join(shippedFolder("opencode-plugins", here), `${name}${isBuilt ? ".js" : ".ts"}`);
 }
 

@@ -6,11 +6,11 @@ import { join } from "node:path";
 import { setTimeout as after } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { workspaceIdForPath } from "@ombrelay/foundation/workspaces/ids";
-import { fixture } from "../apps/server/src/agent/attachment-extractors/testing/documents.ts";
-import { createCompileHost } from "../apps/server/src/features/artifacts/pages/compile-host.ts";
-import { readKit } from "../apps/server/src/features/artifacts/pages/compiler/kit.ts";
-import { ALLOWED_ROOTS } from "../apps/server/src/features/artifacts/pages/compiler/page-plugin.ts";
-import { makeFolder, startShipped, TOKEN } from "./bench/processes.ts";
+import { fixture } from "../../apps/server/src/agent/attachment-extractors/testing/documents.ts";
+import { createCompileHost } from "../../apps/server/src/features/artifacts/pages/compile-host.ts";
+import { readKit } from "../../apps/server/src/features/artifacts/pages/compiler/kit.ts";
+import { ALLOWED_ROOTS } from "../../apps/server/src/features/artifacts/pages/compiler/page-plugin.ts";
+import { makeFolder, startShipped, TOKEN } from "../bench/processes.ts";
 
 setTimeout(() => {
   throw new Error("What was built gave no answer within two minutes.");
@@ -29,7 +29,7 @@ await fetch(inbox, { method: "POST", headers, body });
 while (!(await (await fetch(inbox, { headers })).text()).includes('.txt"')) await after(100);
 console.log("The server converts a PDF.");
 
-const plugin = new URL("../dist/opencode-plugins/ombrelay-attached-files.js", import.meta.url);
+const plugin = new URL("../../dist/opencode-plugins/ombrelay-attached-files.js", import.meta.url);
 const hooks = await (await import(plugin.href)).ombrelayAttachedFiles({ directory: folder.path });
 const part = { type: "file", filename: "lease.pdf", url: `data:;base64,${pdf.toString("base64")}` };
 const messages = [{ info: { role: "user" }, parts: [part] }];
@@ -46,7 +46,7 @@ console.log("The server compiles a page.");
 // In a copy: from inside the repository, the worker would also find packages that weren't shipped.
 const worker = "page-compile-worker.mjs";
 for (const name of [worker, "node_modules"]) {
-  await cp(new URL(`../dist/${name}`, import.meta.url), join(folder.path, name), {
+  await cp(new URL(`../../dist/${name}`, import.meta.url), join(folder.path, name), {
     recursive: true,
   });
 }

@@ -1,0 +1,49 @@
+// The packaged app, far from the repository: all that it needs must have been shipped.
+import assert from "node:assert/strict";
+import { globSync } from "node:fs";
+import { readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { test } from "node:test";
+import { fixturePath } from "../../apps/server/src/agent/attachment-extractors/testing/documents.ts";
+import { startApp } from "./start-app.ts";
+
+const app = await startApp({
+  packaged: true,
+  env: { DESKTOP_APP_IDENTITY: "beta", DESKTOP_APP_ID: "example.maker.app" },
+});
+const resources = app.resources!;
+
+test("it runs as the edition that it was built as, on the page that it ships", () => {
+  assert.match(app.userData, /example\.maker\.app\.beta$/);
+  assert.match(app.page.url(), /^file:.*\/app-dist\/index\.html/);
+});
+
+test("the shipped engine answers about an attached Word file", async () => {
+  await app.control.holdDialogs();
+  await app.newChat();
+  await app.button("Attach").click();
+  const picker = await app.control.nextShown("picker");
+  await app.control.answer(picker.id, { paths: [fixturePath("lease.docx")] });
+  await app.page.locator(".composer .chip:not(:has(.spinner))").waitFor();
+  assert.match(await app.ask("What does it say?"), /rent the plot behind the old mill/);
+});
+
+test("a page is compiled from the packages beside the archive", async () => {
+  const path = join(app.project, "page.jsx");
+  await writeFile(path, 'export default () => <p className="p-4" />;');
+  const { baseUrl, clientToken } = await app.invoke("ombrelayServerInfo");
+  const preview = await fetch(`${baseUrl}/app/artifacts/preview?${new URLSearchParams({ path })}`, {
+    headers: { authorization: `Bearer ${clientToken}` },
+  });
+  assert.match(await preview.text(), /\.p-4\{/);
+});
+
+test("the legal notices hold the licences of bundled and of shipped packages", async () => {
+  const notices = await readFile(join(resources, "legal/OMBRELAY-LICENSE.txt"), "utf8");
+  assert.match(notices, /^zod [\d.]+ \(MIT\)\n\nMIT License/m);
+  assert.match(notices, /^@lydell\/node-pty /m);
+});
+
+test("no source map and no test ships", () => {
+  assert.deepEqual(globSync("**/*.{map,test.js,test.ts}", { cwd: resources }), []);
+});

@@ -1,0 +1,133 @@
+// Bundles the code that ships. What a program loads later lies in files of its own.
+import { globSync } from "node:fs";
+import { join } from "node:path";
+import type { BuildSettings } from "@ombrelay/foundation/build/build-settings";
+import { type BuildOptions, build } from "esbuild";
+import { bundleBridgeScripts } from "../../apps/desktop/shell/bridge/bundle-scripts.ts";
+import { INTERVIEWER_TEXT } from "../../apps/desktop/shell/support/interviewer-instructions.ts";
+import { PROMPT_SECTIONS } from "../../apps/server/src/agent/prompts/section-texts.ts";
+import { readKit } from "../../apps/server/src/features/artifacts/pages/compiler/kit.ts";
+import { packageOfFile } from "../../apps/server/src/features/artifacts/pages/compiler/packages.ts";
+import { readPageTexts } from "../../apps/server/src/features/diagnostic-page/page-files.ts";
+import { DESKTOP, ROOT, SERVER } from "../start/places.ts";
+import { shipPackages } from "./ship-packages.ts";
+import { pagePackages } from "./ship-pages.ts";
+
+export const DESKTOP_ENTRY = "ombrelay-desktop";
+/** Native code, which can't be bundled. */
+export const NATIVE_PACKAGES = ["@lydell/node-pty"];
+
+const READERS = join(SERVER, "agent/attachment-extractors");
+/** Lies beside each program that reads PDFs: the conversion worker, and the engine plugins. */
+const PDF_WORKER = { "pdf-worker": join(READERS, "pdf/pdf-worker.ts") };
+const SERVER_WORKERS = {
+  ...PDF_WORKER,
+  "convert-worker": join(READERS, "convert-worker.ts"),
+  "page-compile-worker": join(SERVER, "features/artifacts/pages/page-compile-worker.ts"),
+};
+const DESKTOP_WORKERS = {
+  ...SERVER_WORKERS,
+};
+
+/** What can't run from inside the app's archive, by its name in the app's folder. */
+export const UNPACKED = [
+  ...Object.keys(DESKTOP_WORKERS).map((name) => `${name}.mjs`),
+  "node_modules",
+];
+
+const MODULE: BuildOptions = {
+  absWorkingDir: ROOT,
+  bundle: true,
+  platform: "node",
+  target: "node24",
+  format: "esm",
+  // The legal notices carry the licences.
+  legalComments: "none",
+  // Some packages offer CommonJS with requires that a bundler can't follow.
+  mainFields: ["module", "main"],
+  logLevel: "warning",
+};
+
+export const PROGRAM: BuildOptions = {
+  ...MODULE,
+  outExtension: { ".js": ".mjs" },
+  minifySyntax: true,
+  splitting: true,
+  // Its form for Node is CommonJS, which is loaded whole.
+  alias: { yaml: join(ROOT, "node_modules/yaml/browser/index.js") },
+  // Some packages are CommonJS and ask for the runtime's own modules by require.
+  banner: {
+    js: 'import { createRequire as makeRequire } from "node:module"; const require = makeRequire(import.meta.url);',
+  },
+};
+
+export async function bundleServer(outdir: string, settings: BuildSettings): Promise<void> {
+  const bundler = createBundler(settings);
+  await Promise.all([
+    bundler.program(outdir, { "ombrelay-server": join(SERVER, "cli.ts") }),
+    bundler.workers(outdir, SERVER_WORKERS),
+    bundler.enginePlugins(outdir),
+  ]);
+  shipPackages(pagePackages(), SERVER, outdir);
+}
+
+/** Returns the folders of the packages whose code went into the two folders. */
+export async function bundleDesktop(
+  { app, resources }: { app: string; resources: string },
+  settings: BuildSettings,
+): Promise<string[]> {
+  const bundler = createBundler(settings);
+  await Promise.all([
+    bundler.program(app, { [DESKTOP_ENTRY]: join(DESKTOP, "shell/main.ts") }),
+    bundler.workers(app, DESKTOP_WORKERS),
+    bundler.enginePlugins(resources),
+    bundleBridgeScripts(app, bundler.define),
+  ]);
+  return [
+    ...bundler.packages,
+    ...shipPackages(pagePackages(), SERVER, app),
+    ...shipPackages(NATIVE_PACKAGES, DESKTOP, app),
+  ];
+}
+
+function createBundler(settings: BuildSettings) {
+  const define = {
+    __BUNDLED__: "true",
+    __BUILD_SETTINGS__: JSON.stringify(settings),
+    __DIAGNOSTIC_PAGE__: JSON.stringify(readPageTexts()),
+    __INTERVIEWER_TEXT__: JSON.stringify(INTERVIEWER_TEXT),
+    __PAGE_KIT__: JSON.stringify(readKit()),
+    __PROMPT_SECTIONS__: JSON.stringify(PROMPT_SECTIONS),
+  };
+  const packages = new Set<string>();
+
+  async function bundle(options: BuildOptions) {
+    const { metafile } = await build({ ...options, define, metafile: true });
+    for (const file of Object.values(metafile.outputs).flatMap(({ inputs }) =>
+      Object.keys(inputs),
+    )) {
+      const folder = packageOfFile(file);
+      // The bundler puts a word in brackets before a file that it replaced by nothing.
+      if (folder && !file.startsWith("(")) packages.add(join(ROOT, folder));
+    }
+  }
+
+  /** Each worker is one whole file: it lies outside the archive that holds the chunks. */
+  const workers = (outdir: string, entryPoints: Record<string, string>) =>
+    bundle({ ...PROGRAM, splitting: false, outdir, entryPoints });
+
+  return {
+    define,
+    packages,
+    workers,
+    program: (outdir: string, entryPoints: Record<string, string>) =>
+      bundle({ ...PROGRAM, outdir, entryPoints, external: ["electron", ...NATIVE_PACKAGES] }),
+    async enginePlugins(beside: string) {
+      const outdir = join(beside, "opencode-plugins");
+      const entryPoints = globSync(join(SERVER, "opencode-plugins/ombrelay-*.ts")).filter(
+        (path) => !path.endsWith(".test.ts"),
+      );
+      await Promise.all([bundle({ ...MODULE, entryPoints, outdir }), workers(outdir, PDF_WORKER)]);
+    },
+  };
+}
