@@ -2,6 +2,7 @@
 // `npm run bench -- NAME` runs one group of rows.
 import { execFileSync } from "node:child_process";
 import { join } from "node:path";
+import { measureAppImageCheck } from "./appimage.ts";
 import { measureBrowser } from "./browser.ts";
 import { measureChatList } from "./chat-list.ts";
 import { measureCloud } from "./cloud.ts";
@@ -45,6 +46,7 @@ const ROWS: Record<string, () => Promise<Line[]>> = {
   terminal: measureTerminal,
   tasks: measureScheduledTasks,
   browser: measureBrowser,
+  appimage: measureAppImageCheck,
 };
 const WIDTHS = [76, 36, 28, 14];
 

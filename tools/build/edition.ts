@@ -11,6 +11,7 @@ import {
   environmentValue,
 } from "@ombrelay/foundation/process/environment-values";
 import desktop from "../../apps/desktop/package.json" with { type: "json" };
+import { checkReleaseKey } from "../../apps/desktop/shell/updater/release-key.ts";
 import workspace from "../../package.json" with { type: "json" };
 import { DESKTOP } from "../start/places.ts";
 import { bundleDesktop, DESKTOP_ENTRY, UNPACKED } from "./bundles.ts";
@@ -31,6 +32,7 @@ const ICONS = ["icon.png", "icon.ico", "icon.icns", "icon-macos.png"];
 /** `env` holds the builder's variables. `missing` names the programs that weren't handed in. */
 export async function layOutEdition(folder: string, env: Environment) {
   const settings = settingsToBake(env);
+  await checkReleaseKey(settings);
   const identity = resolveIdentity(settings.identityKey, identitiesOf(settings));
   const name = settings.brandName || identity.displayName;
   const feed = settings.updateFeedStable;

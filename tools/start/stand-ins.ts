@@ -46,6 +46,7 @@ export async function startStandIns(options: StartOptions) {
     pauseMs: MODEL_PAUSE_MS,
     tokenSeconds: options.tokenSeconds,
     signInsFile: join(data, "cloud-sign-ins.json"),
+    updates: join(data, "updates"),
     callbackPort,
   });
   started.defer(cloud.stop);

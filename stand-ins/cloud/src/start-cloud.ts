@@ -21,6 +21,7 @@ import { createPlugins } from "./services/plugins.ts";
 import { createRail } from "./services/rail/rail.ts";
 import { createReports, type Report } from "./services/reports.ts";
 import { CLIENT_ID, createSignIn } from "./services/sign-in.ts";
+import { createUpdates } from "./services/updates.ts";
 import { createViewer } from "./services/viewer.ts";
 import { createTokens } from "./tokens.ts";
 
@@ -36,6 +37,8 @@ export type CloudOptions = {
   tokenSeconds?: number | undefined;
   /** A folder of OWNER/REPO folders that stand in for GitHub; one example when missing. */
   repositories?: string;
+  /** A folder that is served as the update feed; an empty feed when missing. */
+  updates?: string | undefined;
   /** Where sign-ins are kept, so that they outlive this cloud. */
   signInsFile?: string;
   /** Sends the browser back to this port in place of the registered one. */
@@ -66,6 +69,7 @@ export async function startCloud(options: CloudOptions = {}) {
     createAccount(members),
     createReports(members, reports),
     createAppVersion(members),
+    createUpdates(options.updates),
     ...webConsole.services,
     // Before the viewer, whose "/a/ID/NAME" would match the SDK's addresses too.
     createPageLibrary(),
@@ -99,6 +103,7 @@ export async function startCloud(options: CloudOptions = {}) {
     clientId: CLIENT_ID,
     /** The base of the platform API. */
     platform: `${origin}/api/vantor`,
+    updateFeed: `${origin}/installers`,
     github: { api: `${origin}/github/api`, raw: `${origin}/github/raw` },
     organizationId: SHARED_ORGANIZATION.id,
     /** Good for as long as the cloud runs. */

@@ -5,6 +5,7 @@ const electron: typeof Electron.CrossProcessExports = Reflect.get(globalThis, AP
 
 export const {
   app,
+  autoUpdater,
   BrowserWindow,
   clipboard,
   dialog,

@@ -1,6 +1,6 @@
 // Puts the runtime together. A new subject is one more entry in a list of features below.
 import { EventEmitter } from "node:events";
-import type { App, PowerMonitor } from "electron";
+import type { App, AutoUpdater, PowerMonitor } from "electron";
 import { addMembers, apiEmitter, apiObject } from "./api/objects.ts";
 import { createCommandLine } from "./app/command-line.ts";
 import { identityMembers, type Manifest } from "./app/identity.ts";
@@ -149,6 +149,8 @@ export function createRuntime(needs: Needs) {
 
   const electron = apiObject<typeof Electron.CrossProcessExports>("electron", {
     app,
+    // Only takes events: the update client announces its quit here.
+    autoUpdater: apiEmitter<AutoUpdater>("autoUpdater"),
     BrowserWindow: windows.BrowserWindow,
     clipboard: clipboard.clipboard,
     dialog,

@@ -43,7 +43,16 @@ export function createBridgeObject(needs: Needs): DesktopBridge {
       openExternal: request("ombrelay:shell:openExternal"),
       relaunch: request("ombrelay:shell:relaunch"),
     },
+    updater: {
+      getChannel: request("ombrelay:updater:getChannel"),
+      setChannel: request("ombrelay:updater:setChannel"),
+      check: request("ombrelay:updater:check"),
+      download: request("ombrelay:updater:download"),
+      installAndRestart: request("ombrelay:updater:installAndRestart"),
+      onDownloadProgress: subscription("ombrelay:updater:download-progress"),
+    },
     system: {
+      getArchitectureInfo: request("ombrelay:system:architecture"),
       getMicrophoneStatus: request("ombrelay:system:microphoneStatus"),
       askMicrophoneAccess: request("ombrelay:system:askMicrophoneAccess"),
     },

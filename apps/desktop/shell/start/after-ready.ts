@@ -1,6 +1,6 @@
 // What runs once the runtime is ready. Nothing slow may stand before the windows.
 import { messageOf } from "@ombrelay/foundation/values/errors";
-import { nativeTheme, powerMonitor, session } from "electron";
+import { app, nativeTheme, powerMonitor, session } from "electron";
 import { runGuardedSteps } from "../lifecycle/guarded-steps.ts";
 import { wakeSchedulerOnResume } from "../scheduled-tasks/hooks.ts";
 import { forwardedDeepLinks } from "../windows/deep-links.ts";
@@ -20,7 +20,9 @@ export async function startAfterReady(parts: Parts) {
 }
 
 async function runStartupAfterReady(parts: Parts) {
-  const { workspaces, system, windows, menu, uiControl, runtime } = parts;
+  const { workspaces, system, windows, menu, uiControl, runtime, updater } = parts;
+
+  if (await updater.startRememberedUpdate()) return app.quit();
 
   installMediaPermissionHandlers(session.defaultSession, windows.registry.liveAppWindows);
   parts.browser.preparePartition();
@@ -29,6 +31,8 @@ async function runStartupAfterReady(parts: Parts) {
 
   const { brandAppName } = await workspaces.store.getDesktopBootstrapConfig();
   menu.applyDisplayName(brandAppName, { renameApp: true });
+  // Before the boot, since a move ends this run.
+  if (await updater.offerMoveToApplications()) return;
   menu.install();
 
   // An engine that an earlier run left behind is in nobody's way: the new one takes another port.
@@ -46,6 +50,7 @@ async function runStartupAfterReady(parts: Parts) {
   void runGuardedSteps([
     { name: "Start menu shortcut", run: system.shortcut.registerWindowsDisplayShortcut },
   ]);
+  void updater.ensureAutoUpdater();
   // So that the agent's first call has an answer.
   parts.browser.switches.askOrganisation();
   parts.account.startBrivaneKeepFresh().catch((error) => {

@@ -25,11 +25,13 @@ export function registerChannels(parts: Parts) {
     ...system.terminalChannels,
     ...runtime.setupChannels,
   };
-  // These handlers judge the sending page themselves.
   const forTopFrames = {
+    ...parts.updater.channels,
+    // These handlers judge the sending page themselves.
     ...createMemberKeyChannels({ key: parts.memberKey, isFromAppPage: guards.isFromAppPage }),
   };
   const forAnyFrame = {
+    "ombrelay:system:architecture": parts.updater.architectureInfo,
     "ombrelay:last-run:acknowledge": earlierRuns.lastRun.acknowledge,
     ...createMicrophoneChannels({ platform: launch.platform, systemPreferences }),
   };

@@ -17,6 +17,7 @@ import { wireShutdown } from "./shutdown.ts";
 import { wireSkills } from "./skills.ts";
 import { wireSystem } from "./system.ts";
 import { wireUiControl } from "./ui-control.ts";
+import { wireUpdater } from "./updater.ts";
 import { wireWindows } from "./windows.ts";
 import { wireWorkspaces } from "./workspaces.ts";
 
@@ -73,6 +74,7 @@ export async function wireParts(launch: Launch) {
     scheduledTaskHooks: scheduledTasks.hooks,
   });
   const shutdown = wireShutdown({ windows, runtime, uiControl });
+  const updater = wireUpdater(launch, { windows, shutdown });
 
   return {
     launch,
@@ -90,5 +92,6 @@ export async function wireParts(launch: Launch) {
     scheduledTasks,
     runtime,
     shutdown,
+    updater,
   };
 }

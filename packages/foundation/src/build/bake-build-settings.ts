@@ -65,5 +65,7 @@ export function settingsToBake(env: Environment): BuildSettings {
     updateFeedStable: updateFeedUrl(identity, address("DESKTOP_UPDATE_FEED_BASE")),
     updateFeedAlpha: address("DESKTOP_UPDATE_FEED_ALPHA_BASE"),
     updateReleaseDownloadBase: address("DESKTOP_UPDATE_RELEASE_DOWNLOAD_BASE"),
+    linuxReleaseKey: text("DESKTOP_LINUX_RELEASE_KEY") ?? "",
+    linuxReleaseKeyFingerprint: text("DESKTOP_LINUX_RELEASE_KEY_FINGERPRINT") ?? "",
   };
 }

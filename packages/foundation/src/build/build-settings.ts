@@ -48,6 +48,9 @@ export const SOURCE_SETTINGS = {
   updateFeedStable: "",
   updateFeedAlpha: "",
   updateReleaseDownloadBase: "",
+  // Without a key every AppImage update is refused.
+  linuxReleaseKey: "",
+  linuxReleaseKeyFingerprint: "",
 };
 
 export type BuildSettings = Readonly<typeof SOURCE_SETTINGS>;
@@ -122,3 +125,5 @@ export const GITHUB_RAW_BASE = settings.githubRawBase;
 export const BUILD_UPDATE_FEED_STABLE = settings.updateFeedStable;
 export const BUILD_UPDATE_FEED_ALPHA = settings.updateFeedAlpha;
 export const BUILD_UPDATE_RELEASE_DOWNLOAD_BASE = settings.updateReleaseDownloadBase;
+/** The armored public key that an AppImage update must be signed with. */
+export const LINUX_RELEASE_KEY = settings.linuxReleaseKey;

@@ -43,7 +43,16 @@ export type DesktopBridge = {
     openExternal: Request<"ombrelay:shell:openExternal">;
     relaunch: Request<"ombrelay:shell:relaunch">;
   };
+  updater: {
+    getChannel: Request<"ombrelay:updater:getChannel">;
+    setChannel: Request<"ombrelay:updater:setChannel">;
+    check: Request<"ombrelay:updater:check">;
+    download: Request<"ombrelay:updater:download">;
+    installAndRestart: Request<"ombrelay:updater:installAndRestart">;
+    onDownloadProgress: Subscription<"ombrelay:updater:download-progress">;
+  };
   system: {
+    getArchitectureInfo: Request<"ombrelay:system:architecture">;
     getMicrophoneStatus: Request<"ombrelay:system:microphoneStatus">;
     askMicrophoneAccess: Request<"ombrelay:system:askMicrophoneAccess">;
   };

@@ -11,6 +11,7 @@ import type { SetupChannels, SetupMessages, SetupPushes } from "./setup.ts";
 import type { SignInChannels, SignInPushes } from "./sign-in.ts";
 import type { SupportChannels } from "./support.ts";
 import type { TerminalChannels, TerminalPushes } from "./terminal.ts";
+import type { ArchitectureChannels, UpdaterChannels, UpdaterPushes } from "./updater.ts";
 import type { MicrophoneChannels, WindowPushes } from "./windows.ts";
 
 /** Carries a command of `commands.ts` and its arguments. */
@@ -21,6 +22,7 @@ export type CommandChannel = { "ombrelay:desktop"(command: string, ...args: unkn
 export type DesktopChannels =
   & CommandChannel
   & AppChannels
+  & ArchitectureChannels
   & BrowserChannels
   & CloudChannels
   & MemberKeyChannels
@@ -29,7 +31,8 @@ export type DesktopChannels =
   & ShellChannels
   & SignInChannels
   & SupportChannels
-  & TerminalChannels;
+  & TerminalChannels
+  & UpdaterChannels;
 
 /** Values that the bridge script reads synchronously at every load of a page. */
 // biome-ignore format: one subject a line
@@ -52,4 +55,5 @@ export type DesktopPushes =
   & SetupPushes
   & SignInPushes
   & TerminalPushes
+  & UpdaterPushes
   & WindowPushes;

@@ -1,5 +1,6 @@
 // `net`, and a session's `fetch`, user agent and proxy.
-import type { Net } from "electron";
+import type { ClientRequest, Net } from "electron";
+import { emitSafely } from "../api/events.ts";
 import { apiObject } from "../api/objects.ts";
 import { type Context, requireReady } from "../context.ts";
 import { createClientRequest } from "./client-request.ts";
@@ -14,6 +15,8 @@ const SYSTEMS: Partial<Record<NodeJS.Platform, string>> = {
 export function createNetwork(context: Context) {
   const { app, faults } = context;
   let systemProxy = "DIRECT";
+  /** The unfinished requests of `net.request`, each with its partition. */
+  const running = new Map<ClientRequest, unknown>();
 
   const usualUserAgent = () =>
     [
@@ -28,6 +31,13 @@ export function createNetwork(context: Context) {
     return {
       getUserAgent: () => userAgent ?? usualUserAgent(),
       setUserAgent: (value) => void (userAgent = value),
+      async closeAllConnections() {
+        for (const [request, owner] of running) {
+          if (owner !== partition) continue;
+          request.abort();
+          emitSafely(request, "error", new Error("net::ERR_ABORTED"));
+        }
+      },
       resolveProxy: async () => systemProxy,
       async fetch(input, init) {
         const request = new Request(input, init);
@@ -52,7 +62,9 @@ export function createNetwork(context: Context) {
           const partition = options.session
             ? sessions.partitionOf(options.session)
             : sessions.partition(options.partition ?? "");
-          return createClientRequest(options, { partition, faults });
+          const request = createClientRequest(options, { partition, faults });
+          running.set(request, partition);
+          return request.once("close", () => running.delete(request));
         },
       }),
   };

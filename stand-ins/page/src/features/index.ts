@@ -21,3 +21,4 @@ export { settings } from "./settings/settings.tsx";
 export { shell } from "./shell/shell.ts";
 export { skills } from "./skills/skills.tsx";
 export { terminal } from "./terminal/terminal.tsx";
+export { updates } from "./updates/updates.tsx";

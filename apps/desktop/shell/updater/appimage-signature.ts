@@ -1,0 +1,81 @@
+// The client checks a download only against the digest in the feed, which whoever controls the
+// feed can change. So an AppImage installs only with a good signature by the maker's release key.
+import { open } from "node:fs/promises";
+import { basename } from "node:path";
+import { messageOf } from "@ombrelay/foundation/values/errors";
+import type { FeedUpdate } from "./release-files.ts";
+
+const CHUNK_BYTES = 256 * 1024;
+
+type Signed = { filePath: string; signatureArmored: string; publicKeyArmored: string };
+
+/** Never throws. The file is streamed: read whole, it would hold the main thread. */
+export async function verifyDetachedSignature(
+  signed: Signed,
+): Promise<{ ok: true } | { ok: false; reason: string }> {
+  try {
+    if (!signed.publicKeyArmored) return { ok: false, reason: "this build has no release key" };
+    const { createMessage, readKey, readSignature, verify } = await import("openpgp");
+    const [verificationKeys, signature] = await Promise.all([
+      readKey({ armoredKey: signed.publicKeyArmored }),
+      readSignature({ armoredSignature: signed.signatureArmored }),
+    ]);
+    const file = await open(signed.filePath);
+    try {
+      const binary = new ReadableStream<Uint8Array>({
+        async pull(controller) {
+          const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(CHUNK_BYTES));
+          if (bytesRead === 0) controller.close();
+          else controller.enqueue(buffer.subarray(0, bytesRead));
+        },
+      });
+      const message = await createMessage({ binary });
+      const result = await verify({ message, signature, verificationKeys, format: "binary" });
+      const [first] = result.signatures;
+      if (!first) return { ok: false, reason: "no signature" };
+      // The verifier passes the data on, and keeps in memory whatever isn't taken from it.
+      await Promise.all([first.verified, result.data.pipeTo(new WritableStream())]);
+      return { ok: true };
+    } finally {
+      await file.close();
+    }
+  } catch (error) {
+    return { ok: false, reason: messageOf(error) };
+  }
+}
+
+export type AppImageDownload = { files: string[]; updateInfo: FeedUpdate; feedUrl: string };
+
+/** Throws a sentence for the member unless the downloaded AppImage may be installed. */
+export async function verifyAppImageUpdate(
+  download: AppImageDownload & { fetchImpl: typeof fetch; publicKey: string },
+): Promise<void> {
+  const { files, updateInfo, feedUrl, fetchImpl, publicKey } = download;
+  const filePath = files.find((path) => path.endsWith(".AppImage"));
+  const name = updateInfo.files?.find(({ url }) => url.endsWith(".AppImage"))?.url;
+  if (!filePath || !name) throw refusal("The update has no AppImage to check");
+  // The feed is unsigned: it could offer an older, validly signed file under a newer number.
+  if (!name.endsWith(`-${updateInfo.version}.AppImage`)) {
+    throw refusal(`The update's AppImage ${name} is not version ${updateInfo.version}`);
+  }
+  if (!feedUrl) {
+    throw new Error("The update's feed is unknown, so its signature could not be checked.");
+  }
+
+  let signatureArmored: string;
+  try {
+    const response = await fetchImpl(new URL(`${name}.asc`, feedUrl.replace(/\/?$/, "/")));
+    if (!response.ok) throw new Error(`HTTP ${response.status}`);
+    signatureArmored = await response.text();
+  } catch (error) {
+    throw refusal(`The update's signature could not be fetched (${messageOf(error)})`);
+  }
+  const signed = { filePath, signatureArmored, publicKeyArmored: publicKey };
+  const verdict = await verifyDetachedSignature(signed);
+  if (!verdict.ok) {
+    const why = `The update's signature did not check out (${verdict.reason})`;
+    throw refusal(why, basename(filePath));
+  }
+}
+
+const refusal = (why: string, what = "it") => new Error(`${why}, so ${what} was not installed.`);

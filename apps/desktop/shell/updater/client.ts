@@ -1,0 +1,28 @@
+// The auto-update client, which reads manifests, downloads, and runs each platform's installer.
+import { firstOf } from "@ombrelay/foundation/async/first-of";
+import type { AppUpdater, BaseUpdater } from "electron-updater";
+import type { FeedUpdate } from "./release-files.ts";
+
+const CHECK_LIMIT_MS = 30_000;
+
+/** On macOS the client lacks `install`, which only an AppImage needs. */
+export type UpdateClient = AppUpdater & Pick<BaseUpdater, "install">;
+
+export async function loadUpdateClient(): Promise<UpdateClient> {
+  // `autoUpdater` is a getter of a CommonJS module, so it is no named export.
+  const { default: library } = await import("electron-updater");
+  return library.autoUpdater as UpdateClient;
+}
+
+/** What the feed that the client points at offers. */
+export async function askFeed(client: UpdateClient): Promise<FeedUpdate | undefined> {
+  const result = await firstOf(client.checkForUpdates(), {
+    ms: CHECK_LIMIT_MS,
+    async onTimeout() {
+      // The client would wait for ever, and hand the same pending check to every later caller.
+      await client.netSession.closeAllConnections();
+      throw new Error("The update feed did not answer in time. Try again later.");
+    },
+  });
+  return result?.updateInfo;
+}

@@ -1,0 +1,105 @@
+// Which feed the updater asks: that of the member's channel, or that of a pinned version.
+import { readFile } from "node:fs/promises";
+import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
+import {
+  BUILD_UPDATE_FEED_ALPHA,
+  BUILD_UPDATE_FEED_STABLE,
+  BUILD_UPDATE_RELEASE_DOWNLOAD_BASE,
+} from "@ombrelay/foundation/build/build-settings";
+import { secureAddress } from "@ombrelay/foundation/build/secure-address";
+import { trustSwitch } from "@ombrelay/foundation/build/trust-switches";
+import { replaceFileWhole } from "@ombrelay/foundation/files/private-files";
+import type { Environment } from "@ombrelay/foundation/process/environment-values";
+import { jsonIn } from "@ombrelay/foundation/values/json-text";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import type { ChannelState, UpdateChannel } from "@ombrelay/types/desktop/updater";
+import type { UpdateClient } from "./client.ts";
+import { compareVersions, normalizeStableTargetVersion } from "./versions.ts";
+
+/** Each is an address without a trailing slash, or empty. */
+export type UpdaterConfig = Readonly<Record<UpdateChannel | "releaseDownloadBase", string>>;
+
+const BAKED: UpdaterConfig = {
+  stable: BUILD_UPDATE_FEED_STABLE,
+  alpha: BUILD_UPDATE_FEED_ALPHA,
+  releaseDownloadBase: BUILD_UPDATE_RELEASE_DOWNLOAD_BASE,
+};
+
+/** A test build's switch wins where it is usable; an unusable one never turns updates off. */
+export function resolveUpdaterConfig(env: Environment, baked = BAKED): UpdaterConfig {
+  const choose = (switched: unknown, usual: string) =>
+    secureAddress(switched) || secureAddress(usual);
+  return Object.freeze({
+    stable: choose(trustSwitch.updateFeedStable(env), baked.stable),
+    alpha: choose(trustSwitch.updateFeedAlpha(env), baked.alpha),
+    releaseDownloadBase: choose(
+      trustSwitch.updateReleaseDownloadBase(env),
+      baked.releaseDownloadBase,
+    ),
+  });
+}
+
+export function requireTargetVersion(value: unknown): string {
+  const target = normalizeStableTargetVersion(value);
+  if (!target) throw new Error("Target update version must use the stable x.y.z format.");
+  return target;
+}
+
+type Needs = {
+  config: UpdaterConfig;
+  platform: NodeJS.Platform;
+  currentVersion: string;
+  channelFile: string;
+};
+
+export type Feeds = ReturnType<typeof createFeeds>;
+
+export function createFeeds({ config, platform, currentVersion, channelFile }: Needs) {
+  const writes = createJobQueue();
+  const normalize = (value: unknown): UpdateChannel =>
+    value === "alpha" && platform === "darwin" ? "alpha" : "stable";
+
+  async function readChannel() {
+    const text = await readFile(channelFile, "utf8").catch(() => "");
+    return normalize(fieldsOf(jsonIn(text)).channel);
+  }
+
+  function targetedFeed(target: string) {
+    const order = compareVersions(target, currentVersion);
+    if (order === null) {
+      throw new Error("Installed version could not be validated for a targeted update.");
+    }
+    if (order < 1) {
+      throw new Error("Target update version must be newer than the installed version.");
+    }
+    if (!config.releaseDownloadBase) {
+      throw new Error("No update release download base is configured for this build.");
+    }
+    return `${config.releaseDownloadBase}/v${target}`;
+  }
+
+  return {
+    hasFeed: Boolean(config.stable || config.alpha),
+
+    writeChannel(value: unknown) {
+      const record = { channel: normalize(value), writtenAt: new Date().toISOString() };
+      const text = `${JSON.stringify(record, null, 2)}\n`;
+      return writes.run(() => replaceFileWhole(channelFile, text, { mode: 0o666 }));
+    },
+
+    /** The state of the stored channel. A client that is given is pointed at its feed. */
+    async apply(client: UpdateClient | null, target: string | null = null): Promise<ChannelState> {
+      const channel = await readChannel();
+      if (target && channel !== "stable") {
+        throw new Error("Version-specific update feeds are supported only on the stable channel.");
+      }
+      const feedUrl = target ? targetedFeed(target) : config[channel];
+      if (client) {
+        client.allowPrerelease = channel === "alpha";
+        client.allowDowngrade = channel === "stable" && !target;
+        if (feedUrl) client.setFeedURL({ provider: "generic", url: feedUrl });
+      }
+      return { channel, feedUrl, currentVersion };
+    },
+  };
+}

@@ -1,0 +1,150 @@
+import assert from "node:assert/strict";
+import { EventEmitter } from "node:events";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
+import type { UpdateClient } from "./client.ts";
+import { createFeeds } from "./feeds.ts";
+import { createUpdater, type UpdaterNeeds } from "./updater.ts";
+
+const FEED = "https://feed.example";
+const has = assert.partialDeepStrictEqual;
+const release = (version: string, url = `brivane-work-${version}.AppImage`) => ({
+  version,
+  files: [{ url }],
+});
+
+function scene(t: TestContext, given: Partial<UpdaterNeeds> & { currentVersion?: string } = {}) {
+  t.mock.method(console, "warn", () => {});
+  const folder = mkdtempSync(join(tmpdir(), "updater-"));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const { platform = "linux", currentVersion = "1.0.0" } = given;
+  const steps: string[] = [];
+  const client = Object.assign(new EventEmitter(), {
+    offer: release("1.1.0"),
+    autoInstallOnAppQuit: true,
+    setFeedURL() {},
+    async checkForUpdates() {
+      steps.push("check");
+      return { updateInfo: client.offer };
+    },
+    async downloadUpdate() {
+      client.emit("update-downloaded", client.offer);
+      return ["new.AppImage"];
+    },
+    install: () => steps.push("install"),
+    quitAndInstall: () => steps.push("restart"),
+  });
+  const config = { stable: FEED, alpha: `${FEED}/alpha`, releaseDownloadBase: FEED };
+  const { channels, installAtQuit } = createUpdater({
+    platform,
+    env: { APPIMAGE: join(folder, "app.AppImage") },
+    isPackaged: true,
+    identity: { ...APP_IDENTITY, linuxPackageInstall: null },
+    feeds: createFeeds({ config, platform, currentVersion, channelFile: join(folder, "channel") }),
+    loadClient: async () => client as unknown as UpdateClient,
+    rememberForNextLaunch: async (_update, isPinned) => void steps.push(`pinned: ${isPinned}`),
+    verifyAppImage: async () => {},
+    onProgress() {},
+    beforeInstall: async () => void steps.push("shut down"),
+    relaunch: () => steps.push("relaunch"),
+    ...given,
+  });
+  return {
+    client,
+    steps,
+    installAtQuit,
+    setChannel: (channel: string) => channels["ombrelay:updater:setChannel"](null, channel),
+    check: (...args: unknown[]) => channels["ombrelay:updater:check"](null, args[0], args[1]),
+    download: channels["ombrelay:updater:download"],
+    install: channels["ombrelay:updater:installAndRestart"],
+  };
+}
+
+test("a verified AppImage installs at an orderly quit, until the channel changes", async (t) => {
+  const app = scene(t);
+  assert.deepEqual(await app.download(), { ok: true });
+  has(await app.check(), { available: true, downloaded: true, latestVersion: "1.1.0" });
+  app.installAtQuit(1);
+  app.installAtQuit(0);
+  has(await app.setChannel("alpha"), { channel: "stable" });
+  app.installAtQuit(0);
+  assert.deepEqual(app.steps, ["check", "check", "install"]);
+});
+
+test("an AppImage installs neither while it is verified nor after it was refused", async (t) => {
+  const verifyAppImage = t.mock.fn(async () => {});
+  const app = scene(t, { verifyAppImage });
+  await app.download();
+  verifyAppImage.mock.mockImplementation(async () => {
+    app.installAtQuit(0);
+    throw new Error("Refused.");
+  });
+  assert.deepEqual(await app.download(), { ok: false, reason: "Refused." });
+  app.installAtQuit(0);
+  has(await app.install(), { reason: "update-not-downloaded" });
+  assert.deepEqual([app.steps, app.client.autoInstallOnAppQuit], [["check"], false]);
+});
+
+test("a channel change during the download takes the update back", async (t) => {
+  const app = scene(t, { verifyAppImage: async () => void (await app.setChannel("stable")) });
+  has(await app.download(), { ok: false });
+  has(await app.install(), { reason: "update-not-downloaded" });
+});
+
+test("a release that came out after the download is installed in its place", async (t) => {
+  const app = scene(t);
+  await app.download();
+  app.client.offer = release("1.2.0");
+  assert.deepEqual(await app.install(), { ok: false, reason: "newer-update", version: "1.2.0" });
+  await app.download();
+  assert.deepEqual(await app.install(), { ok: true });
+});
+
+for (const [reason, given] of [
+  ["unavailable", { isPackaged: false }],
+  ["package-managed", { env: {} }],
+  ["appimage-not-writable", { env: { APPIMAGE: "/no/such/folder/app" } }],
+  ["package-install-exists", { identity: { ...APP_IDENTITY, linuxPackageInstall: tmpdir() } }],
+] as const) {
+  test(`${reason}: the feed isn't asked`, async (t) => {
+    const app = scene(t, given);
+    has([await app.check(), await app.download()], [{ reason }, { reason }]);
+    assert.deepEqual(app.steps, []);
+  });
+}
+
+test("a feed that names a foreign file is refused", async (t) => {
+  const app = scene(t);
+  for (const name of ["brivane-work-beta-1.exe", "brivane-work-a/b", "brivane-work-..", FEED]) {
+    app.client.offer = release("1.1.0", name);
+    const reason = `The update feed names a file that is not Brivane Plenvo's own: "${name}".`;
+    has([await app.check(), await app.download()], [{ reason }, { reason }]);
+  }
+});
+
+test("Windows shuts down before it installs a pinned version, and relaunches on failure", async (t) => {
+  const app = scene(t, { platform: "win32" });
+  for (const [target, reason] of [
+    ["1.1", "Target update version must use the stable x.y.z format."],
+    ["1.0.0", "Target update version must be newer than the installed version."],
+    ["1.2.0", "Target update manifest did not resolve to v1.2.0."],
+  ]) {
+    has(await app.check("stable", target), { reason, feedUrl: FEED });
+  }
+  has(await app.check("stable", "v1.1.0"), { available: true, feedUrl: `${FEED}/v1.1.0` });
+  await app.download();
+  app.client.quitAndInstall = () => Number(app.client.emit("error", new Error("No installer.")));
+  assert.deepEqual(await app.install(), { ok: false, reason: "No installer." });
+  assert.deepEqual(app.steps, ["check", "check", "pinned: true", "shut down", "relaunch"]);
+});
+
+test("on macOS a member who leaves alpha is offered the lower stable version", async (t) => {
+  const app = scene(t, { platform: "darwin", currentVersion: "2.0.0-alpha.1" });
+  has(await app.check("alpha"), { available: false, feedUrl: `${FEED}/alpha` });
+  has(await app.check("stable"), { available: true });
+  app.client.checkForUpdates = () => Promise.reject(new Error("On a Read-Only volume"));
+  has(await app.check(), { reason: "not-in-applications" });
+});

@@ -1,0 +1,259 @@
+// Checks, downloads and installs updates when the window's page asks. Failures reach the page as a
+// `reason`; only a channel that can't be stored rejects.
+import { firstOf } from "@ombrelay/foundation/async/first-of";
+import type { AppIdentity } from "@ombrelay/foundation/build/build-identity";
+import { messageOf } from "@ombrelay/foundation/values/errors";
+import type {
+  ChannelState,
+  DownloadProgress,
+  UpdateActionAnswer,
+  UpdateCheckAnswer,
+  UpdaterChannels,
+} from "@ombrelay/types/desktop/updater";
+import type { Handlers } from "../bridge/handlers.ts";
+import type { AppImageDownload } from "./appimage-signature.ts";
+import { askFeed, type UpdateClient } from "./client.ts";
+import { type Feeds, requireTargetVersion } from "./feeds.ts";
+import type { InstallAgent } from "./install-agent.ts";
+import { linuxUpdateBlocker } from "./linux.ts";
+import { isReadOnlyVolumeError } from "./move-to-applications.ts";
+import type { NextLaunch } from "./next-launch.ts";
+import { type FeedUpdate, updateFilesProblem } from "./release-files.ts";
+import { compareVersions, isVersionNewer, leavesPrerelease } from "./versions.ts";
+
+const NEWER_UPDATE_WAIT_MS = 15_000;
+
+export type UpdaterNeeds = {
+  platform: NodeJS.Platform;
+  env: { APPIMAGE?: string };
+  isPackaged: boolean;
+  identity: AppIdentity;
+  feeds: Feeds;
+  loadClient(): Promise<UpdateClient>;
+  /** On macOS only. */
+  installAgent?: InstallAgent;
+  rememberForNextLaunch: NextLaunch["remember"];
+  verifyAppImage(download: AppImageDownload): Promise<void>;
+  onProgress(progress: DownloadProgress): void;
+  /** Shuts the app down, since the Windows installer replaces its files at once. */
+  beforeInstall(): Promise<void>;
+  relaunch(): void;
+};
+
+export function createUpdater(needs: UpdaterNeeds) {
+  const { platform, env, identity, feeds, installAgent } = needs;
+  const isWindows = platform === "win32";
+  const isAppImage = platform === "linux" && Boolean(env.APPIMAGE);
+  // Windows waits for the next launch, and `installAtQuit` installs a verified AppImage.
+  const clientInstallsOnQuit = !isWindows && !isAppImage;
+  const blocker = () =>
+    platform === "linux" ? linuxUpdateBlocker(env.APPIMAGE, identity.linuxPackageInstall) : null;
+
+  let loading: Promise<UpdateClient | null> | undefined;
+  let loaded: UpdateClient | null = null;
+  /** What the last check found, and the pinned version that it was for. */
+  let offered: FeedUpdate | null = null;
+  let pin: string | null = null;
+  /** The version that is downloaded and may be installed. */
+  let ready: string | null = null;
+  let downloading: Promise<UpdateActionAnswer> | undefined;
+  let remembering: Promise<void> | undefined;
+  /** Counts channel changes and downloads, so that a step that waited can tell it was overtaken. */
+  let generation = 0;
+
+  async function ensureAutoUpdater() {
+    if (!needs.isPackaged || !feeds.hasFeed) return null;
+    loading ??= setUpClient().catch((error) => {
+      console.warn("[updater] the auto-update client is not available", error);
+      return null;
+    });
+    return loading;
+  }
+
+  async function setUpClient() {
+    const client = await needs.loadClient();
+    client.autoDownload = false;
+    client.autoInstallOnAppQuit = clientInstallsOnQuit;
+    client.disableDifferentialDownload = true;
+    await installAgent?.enableInPlaceBundleWrites();
+    client.on("error", (error) => {
+      ready = null;
+      console.warn("[updater] error", error);
+    });
+    client.on("update-downloaded", (update) => {
+      if (!isWindows) return;
+      remembering = needs.rememberForNextLaunch(update, pin !== null).catch((error) => {
+        const warning = "[updater] could not remember the update for the next launch";
+        console.warn(warning, messageOf(error));
+      });
+    });
+    client.on("download-progress", (progress) => {
+      const { bytesPerSecond = 0, percent = 0, transferred = 0, total = 0, delta = 0 } = progress;
+      needs.onProgress({ bytesPerSecond, percent, transferred, total, delta });
+    });
+    // A relaunch starts the file that this variable names, and the old one is gone.
+    client.on("appimage-filename-updated", (path) => {
+      env.APPIMAGE = path;
+    });
+    await feeds.apply(client);
+    loaded = client;
+    return client;
+  }
+
+  function forgetUpdate() {
+    offered = null;
+    pin = null;
+    ready = null;
+  }
+
+  /** Asks the feed, and keeps its update if this app should have it. Throws for a refused one. */
+  async function lookForUpdate(client: UpdateClient, state: ChannelState, target: string | null) {
+    const update = await askFeed(client);
+    if (target && compareVersions(update?.version, target) !== 0) {
+      throw new Error(`Target update manifest did not resolve to v${target}.`);
+    }
+    const problem = updateFilesProblem(update, identity);
+    if (problem) throw new Error(problem);
+    // A member who comes back from alpha gets the stable release, even a lower one.
+    const mayStepDown = platform === "darwin" && state.channel === "stable" && !target;
+    if (
+      update?.version &&
+      (isVersionNewer(update.version, state.currentVersion) ||
+        (mayStepDown && leavesPrerelease(update.version, state.currentVersion)))
+    ) {
+      offered = update;
+      pin = target;
+    } else forgetUpdate();
+    return update;
+  }
+
+  async function setChannel(channel: unknown) {
+    await feeds.writeChannel(channel);
+    generation++;
+    forgetUpdate();
+    const client = (await loading) ?? null;
+    if (client) client.autoInstallOnAppQuit = false;
+    return feeds.apply(client);
+  }
+
+  async function check(channel: unknown, targetVersion: unknown): Promise<UpdateCheckAnswer> {
+    if (channel !== undefined && channel !== null) await feeds.writeChannel(channel);
+    const client = await ensureAutoUpdater();
+    try {
+      const isPinned = targetVersion !== undefined && targetVersion !== null;
+      const target = isPinned ? requireTargetVersion(targetVersion) : null;
+      const state = await feeds.apply(client, target);
+      if (!client) return { available: false, reason: "unavailable", ...state };
+      const reason = blocker();
+      if (reason) return { available: false, reason, ...state };
+      const update = await lookForUpdate(client, state, target);
+      return {
+        available: offered !== null,
+        downloaded: offered?.version === ready,
+        latestVersion: target ?? update?.version ?? null,
+        releaseDate: update?.releaseDate ?? null,
+        releaseNotes: update?.releaseNotes ?? null,
+        ...state,
+      };
+    } catch (error) {
+      forgetUpdate();
+      const reason = isReadOnlyVolumeError(error) ? "not-in-applications" : messageOf(error);
+      return { available: false, reason, ...(await feeds.apply(null)) };
+    }
+  }
+
+  async function download(): Promise<UpdateActionAnswer> {
+    const client = await ensureAutoUpdater();
+    if (!client) return { ok: false, reason: "unavailable" };
+    const reason = blocker();
+    if (reason) return { ok: false, reason };
+    const own = ++generation;
+    try {
+      const state = await feeds.apply(client, pin);
+      if (!offered) await lookForUpdate(client, state, pin);
+      const updateInfo = offered;
+      if (!updateInfo) return { ok: false, reason: "No update available." };
+      // From here on the client's file is the new one, which nothing has checked yet.
+      ready = null;
+      await installAgent?.cleanStaleUpdaterState();
+      client.autoInstallOnAppQuit = clientInstallsOnQuit && generation === own;
+      const files = await client.downloadUpdate();
+      if (isAppImage) await needs.verifyAppImage({ files, updateInfo, feedUrl: state.feedUrl });
+      await remembering;
+      if (generation !== own) {
+        throw new Error("The update channel was changed during the download. Check again.");
+      }
+      ready = updateInfo.version;
+      return { ok: true };
+    } catch (error) {
+      ready = null;
+      return { ok: false, reason: messageOf(error) };
+    }
+  }
+
+  /** A release that came out after the download. A slow or failing feed doesn't stop the install. */
+  async function newerUpdateThan(client: UpdateClient, version: string) {
+    await feeds.apply(client);
+    const asking = askFeed(client).catch(() => undefined);
+    const update = await firstOf(asking, { ms: NEWER_UPDATE_WAIT_MS });
+    const isUsable = update?.version && !updateFilesProblem(update, identity);
+    return isUsable && isVersionNewer(update.version, version) ? update : null;
+  }
+
+  async function installAndRestart(): Promise<UpdateActionAnswer> {
+    const client = loaded;
+    if (!ready || !client || downloading) return { ok: false, reason: "update-not-downloaded" };
+    const reason = blocker();
+    if (reason) return { ok: false, reason };
+    if (!pin) {
+      const own = generation;
+      // The client downloads what its last check found, so an earlier result no longer holds.
+      offered = await newerUpdateThan(client, ready);
+      if (offered) return { ok: false, reason: "newer-update", version: offered.version };
+      // Another window may have changed the channel or replaced the file while the feed was asked.
+      if (generation !== own) return { ok: false, reason: "update-not-downloaded" };
+    }
+    return quitAndInstall(client);
+  }
+
+  async function quitAndInstall(client: UpdateClient): Promise<UpdateActionAnswer> {
+    // An AppImage install reports its failure only as an event, and returns as if it had worked.
+    const failures: unknown[] = [];
+    const noteFailure = (error: unknown) => void failures.push(error);
+    client.on("error", noteFailure);
+    try {
+      await installAgent?.enableInPlaceBundleWrites();
+      if (isWindows) await needs.beforeInstall();
+      client.quitAndInstall(false, true);
+    } catch (error) {
+      noteFailure(error);
+    }
+    client.off("error", noteFailure);
+    if (failures.length === 0) return { ok: true };
+    // The server and the engine have already stopped.
+    if (isWindows) needs.relaunch();
+    return { ok: false, reason: messageOf(failures[0]) };
+  }
+
+  return {
+    ensureAutoUpdater,
+    /**
+     * For the app's last event. The client's own install at the quit would have to be switched on
+     * before the download ends, and so before the signature has been checked.
+     */
+    installAtQuit(exitCode: number) {
+      if (isAppImage && ready && exitCode === 0) loaded?.install(true, false);
+    },
+    channels: {
+      "ombrelay:updater:getChannel": () => feeds.apply(null),
+      "ombrelay:updater:setChannel": (_event, channel) => setChannel(channel),
+      "ombrelay:updater:check": (_event, channel, target) => check(channel, target),
+      // Two windows share one download.
+      "ombrelay:updater:download": () =>
+        (downloading ??= download().finally(() => {
+          downloading = undefined;
+        })),
+      "ombrelay:updater:installAndRestart": installAndRestart,
+    } satisfies Handlers<UpdaterChannels, unknown>,
+  };
+}

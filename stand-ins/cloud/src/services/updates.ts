@@ -1,0 +1,20 @@
+/** The update feed: a folder of static files that anyone may read. */
+import { openAsBlob } from "node:fs";
+import { basename, join } from "node:path";
+import { type Endpoint, errorObject, Refusal, type Service } from "../service.ts";
+
+export function createUpdates(folder: string | undefined): Service {
+  const serve: Endpoint = async (_request, { below = "", name = "" }) => {
+    const isInside = [below, name].every((part) => part === basename(part) && part !== "..");
+    const file =
+      folder && isInside && (await openAsBlob(join(folder, below, name)).catch(() => undefined));
+    if (!file) throw new Refusal(404, "not_found", "The update feed has no such file.");
+    return new Response(file, { headers: { "content-length": String(file.size) } });
+  };
+  return {
+    showsContent: false,
+    errorBody: errorObject,
+    // The beta edition and each pinned version have a folder of their own.
+    endpoints: { "GET /installers/:name": serve, "GET /installers/:below/:name": serve },
+  };
+}
