@@ -21,7 +21,8 @@ Starts the app with its stand-ins, and prints the address at which a browser sho
   --signed-in       signs the member in, binds "org-example" and offers its models
   --headless        no viewer: a message box gets its cancel button, a picker is cancelled
   --packaged        makes a test build in the data folder and runs it as an installed app; the build's
-                    variables count, such as DESKTOP_APP_IDENTITY=beta
+                    variables count, such as DESKTOP_APP_IDENTITY=beta. Its update feed is the
+                    folder "updates" in the data folder
   --json            opens the windows' debugging port, and prints one line of JSON for programs
 
 A small model with a few rules answers. For a real one, name any OpenAI-compatible address:

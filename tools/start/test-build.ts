@@ -51,6 +51,7 @@ function buildVariables(cloud: Cloud, callers: Environment): Environment {
     DESKTOP_CONSOLE_URL: platform,
     DESKTOP_GITHUB_API_BASE: cloud.github.api,
     DESKTOP_GITHUB_RAW_BASE: cloud.github.raw,
+    DESKTOP_UPDATE_FEED_BASE: cloud.updateFeed,
     ...callers,
     DESKTOP_TEST_BUILD: "1",
     [PROGRAMS_VARIABLE]: undefined,
