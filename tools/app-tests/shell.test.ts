@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { BRIDGE_GLOBAL } from "@ombrelay/types/desktop/bridge";
 import { waitFor } from "desktop-stand-in";
+import { startSite } from "./browser-site.ts";
 import { startApp } from "./start-app.ts";
 
 const app = await startApp();
@@ -43,8 +44,10 @@ test("the page gets the member key and a failure's code; an embedded frame gets 
   }
 });
 
-test("a web address opens in a browser tab, and the window keeps its page", async () => {
-  const url = "http://127.0.0.1:1/elsewhere";
+test("a web address opens in a browser tab, and the window keeps its page", async (t) => {
+  const site = await startSite();
+  t.after(site.stop);
+  const url = site.page("Elsewhere");
   await app.control.evaluate(await firstPageId(), `window.kept = true; location = "${url}"`);
   await waitFor("the tab", async () =>
     JSON.stringify(await app.callBridge("browser.listTabs")).includes(url),
