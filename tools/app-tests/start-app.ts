@@ -58,7 +58,7 @@ export async function startApp({
   async function connectToApp({ signIn = false } = {}) {
     try {
       const [report] = await Promise.all([launched.loaded(), standIns.pageBuilt]);
-      if (signIn) await signInMember(report, options);
+      if (signIn) await signInMember(report);
       return await connect(report);
     } catch (cause) {
       throw new Error(`The app didn't start. It printed:\n${await standIns.lastOutput()}`, {

@@ -14,6 +14,7 @@ import { cellsOf, type Line } from "./lines.ts";
 import { measureLogScrub } from "./log.ts";
 import { measureModelAnswer } from "./model-answer.ts";
 import { measureNpmStart } from "./npm-start.ts";
+import { measurePackagedWindow } from "./packaged-window.ts";
 import { measurePages } from "./pages.ts";
 import { measureBesideStreams, measureEventDelay, measureRate } from "./proxy.ts";
 import { measureRail } from "./rail.ts";
@@ -32,6 +33,7 @@ const ROWS: Record<string, () => Promise<Line[]>> = {
   memory: measureMemory,
   desktop: measureDesktop,
   window: measureFirstWindow,
+  packaged: measurePackagedWindow,
   "npm-start": measureNpmStart,
   cloud: measureCloud,
   chats: measureChatList,

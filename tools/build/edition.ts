@@ -57,7 +57,8 @@ export async function layOutEdition(folder: string, env: Environment) {
   const manifest = { name: identity.packageName, version, private: true };
   const electronVersion = workspace.devDependencies.electron;
   const files = {
-    "package.json": manifest,
+    // Without workspaces of its own, the packager would look upwards and pack the whole repository.
+    "package.json": { ...manifest, workspaces: [] },
     "electron-builder.json": packagerSettings({ identity, name, feed, electronVersion }),
     [ENTITLEMENTS_FILE]: ENTITLEMENTS,
     "app/package.json": {

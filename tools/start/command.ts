@@ -18,6 +18,7 @@ process.exit();
 
 /** Returns the app's exit code. */
 async function run(options: StartOptions) {
+  if (options.electron) return (await import("./on-electron.ts")).runOnElectron(options);
   const standIns = await startStandIns(options);
   const app = standIns.launch();
   let isStopping = false;
@@ -31,7 +32,7 @@ async function run(options: StartOptions) {
   try {
     // An app that ends without a window says why through its exit code.
     const [report] = await Promise.all([app.loaded().catch(() => {}), standIns.pageBuilt]);
-    if (report && options["signed-in"]) await signInMember(report, options);
+    if (report && options["signed-in"]) await signInMember(report);
     if (report) announce(report, standIns.cloud, options);
     const code = await app.exited;
     if (code !== 0) {

@@ -23,6 +23,7 @@ Starts the app with its stand-ins, and prints the address at which a browser sho
   --packaged        makes a test build in the data folder and runs it as an installed app; the build's
                     variables count, such as DESKTOP_APP_IDENTITY=beta. Its update feed is the
                     folder "updates" in the data folder
+  --electron        runs that build on Electron's own program, which is downloaded the first time
   --json            opens the windows' debugging port, and prints one line of JSON for programs
 
 A small model with a few rules answers. For a real one, name any OpenAI-compatible address:
@@ -36,8 +37,17 @@ export function readOptions(args: string[], env: Environment) {
   const { values } = parse(args.slice(0, end));
   // npm changes into the repository's folder first.
   const place = (path: string) => resolve(environmentValue(env, "INIT_CWD") ?? ".", path);
+  const needsStandIn = (["signed-in", "headless", "json", "port"] as const).find(
+    (name) => values[name],
+  );
+  if (values.electron && needsStandIn) {
+    throw new Problem(
+      `--${needsStandIn} needs the stand-in runtime, so it can't go with --electron.`,
+    );
+  }
   return {
     ...values,
+    packaged: values.packaged || values.electron,
     workspace: values.workspace === undefined ? undefined : readFolder(place(values.workspace)),
     data: values.data === undefined ? join(ROOT, ".data") : place(values.data),
     port: values.port === undefined ? undefined : readPort(values.port),
@@ -58,6 +68,7 @@ function parse(args: string[]) {
         "signed-in": { type: "boolean", default: false },
         headless: { type: "boolean", default: false },
         packaged: { type: "boolean", default: false },
+        electron: { type: "boolean", default: false },
         json: { type: "boolean", default: false },
         help: { type: "boolean", short: "h", default: false },
       },

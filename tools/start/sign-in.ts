@@ -1,10 +1,7 @@
 // `--signed-in`: takes a started app through the real sign-in, in place of the member and the browser.
-import { once } from "node:events";
-import { createServer } from "node:net";
 import { BRIDGE_GLOBAL } from "@ombrelay/types/desktop/bridge";
 import type { SignInResult } from "@ombrelay/types/desktop/sign-in";
 import { connectControl, type Report, waitFor } from "desktop-stand-in";
-import { BRIVANE_OIDC_REDIRECT_PORT } from "../../apps/desktop/shell/sign-in/config.ts";
 import { Problem } from "./options.ts";
 
 const READY = "ready";
@@ -16,7 +13,7 @@ const CHOOSE_ORGANISATION = `document.documentElement.dataset.account === "ready
     document.querySelector('[aria-label="Use Example Works"]')?.click()`;
 
 /** Resolves when the window shows the app, with an organisation bound and its models offered. */
-export async function signInMember(report: Report, { packaged = false } = {}) {
+export async function signInMember(report: Report) {
   const control = connectControl(report.control);
   const window = await control.waitForWindow(({ foreign }) => !foreign);
   const evaluate = (code: string) => control.evaluate(window.layers[0]!.pageId, code);
@@ -28,7 +25,6 @@ export async function signInMember(report: Report, { packaged = false } = {}) {
   }
 
   if (!(await stateAfter("getState()")).user) {
-    await using _turn = packaged ? await takeTurn() : undefined;
     await control.holdAddresses();
     const attempt = stateAfter('signIn("en")');
     const opened = waitFor("the sign-in address", async () => (await control.heldAddresses())[0]);
@@ -38,16 +34,3 @@ export async function signInMember(report: Report, { packaged = false } = {}) {
   const shown = await waitFor("the page to set the app up", () => evaluate(CHOOSE_ORGANISATION));
   if (shown !== READY) throw new Problem(`The member is signed in, but the page says: ${shown}`);
 }
-
-/**
- * All packaged apps of a computer sign in on the same port, so starts that run side by side take
- * turns. The lock is a listener on the next port, which the system frees when its holder dies.
- */
-const takeTurn = () =>
-  waitFor("another start's sign-in to end", async () => {
-    const lock = createServer().listen(BRIVANE_OIDC_REDIRECT_PORT + 1, "127.0.0.1");
-    return once(lock, "listening").then(
-      () => lock,
-      () => undefined,
-    );
-  });

@@ -36,10 +36,8 @@ export async function startStandIns(options: StartOptions) {
     : started.adopt(await startPageServer(data), (server) => server.stop());
   const faults = sortFaults(options.env["STAND_IN_FAULTS"] ?? "").known.join();
   // The sign-in's usual port belongs to the whole computer, and several starts may run side by side.
-  // A packaged app can't be given another.
-  const callbackPort = options.packaged
-    ? 0
-    : trustSwitch.oidcCallbackPort(options.env) || (options["signed-in"] ? await freePort() : 0);
+  const callbackPort =
+    trustSwitch.oidcCallbackPort(options.env) || (options["signed-in"] ? await freePort() : 0);
   const cloud = await startCloud({
     faults,
     otherModel: options.model,
@@ -56,7 +54,8 @@ export async function startStandIns(options: StartOptions) {
   if (options.packaged) {
     // Loaded only now: it brings much of the server with it, which a usual start would wait for.
     const { makeTestBuild } = await import("./test-build.ts");
-    build = started.adopt(await makeTestBuild(data, cloud, options.env), ({ remove }) => remove());
+    const variables = { ...options.env, DESKTOP_OIDC_CALLBACK_PORT: String(callbackPort) };
+    build = started.adopt(await makeTestBuild(data, cloud, variables), ({ remove }) => remove());
   }
 
   const env = appEnvironment({
@@ -77,6 +76,7 @@ export async function startStandIns(options: StartOptions) {
     pageBuilt: page?.built,
     /** The test build of `--packaged`. */
     build,
+    /** The environment that the app is started in. */
     env,
     /** Holds what the app prints. */
     outputFile,

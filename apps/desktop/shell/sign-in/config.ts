@@ -3,6 +3,7 @@ import {
   BRIVANE_OIDC_CLIENT_ID,
   BRIVANE_OIDC_DEV_CLIENT_ID,
   BRIVANE_OIDC_ISSUER,
+  BUILD_OIDC_CALLBACK_PORT,
 } from "@ombrelay/foundation/build/build-settings";
 import { trustSwitch } from "@ombrelay/foundation/build/trust-switches";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
@@ -33,7 +34,7 @@ export function resolveBrivaneAuthConfig(env: Environment, packaged = true): Bri
     issuer: BRIVANE_OIDC_ISSUER,
     clientId,
     redirectPort: BRIVANE_OIDC_REDIRECT_PORT,
-    callbackPort: packaged ? 0 : trustSwitch.oidcCallbackPort(env),
+    callbackPort: packaged ? BUILD_OIDC_CALLBACK_PORT : trustSwitch.oidcCallbackPort(env),
     scopes: BRIVANE_OIDC_SCOPES,
     audience: BRIVANE_OIDC_AUDIENCE,
   };

@@ -22,11 +22,12 @@ export function settingsToBake(env: Environment): BuildSettings {
     throw new Error("Set DESKTOP_TESSEL_API_URL and DESKTOP_CONSOLE_URL together or not at all");
   }
   const issuer = address("BRIVANE_OIDC_ISSUER");
+  const isTestBuild = readBooleanWord(env["DESKTOP_TEST_BUILD"]) === true;
   const usual = SOURCE_SETTINGS;
   return {
     identityKey: identity.key,
     brandName: text("DESKTOP_BRAND_NAME") ?? usual.brandName,
-    isTestBuild: readBooleanWord(env["DESKTOP_TEST_BUILD"]) === true,
+    isTestBuild,
 
     appId: text("DESKTOP_APP_ID") ?? usual.appId,
     packageName: text("DESKTOP_PACKAGE_NAME") ?? usual.packageName,
@@ -54,6 +55,7 @@ export function settingsToBake(env: Environment): BuildSettings {
     oidcIssuer: issuer ? `${issuer}/` : usual.oidcIssuer,
     oidcClientId: text("DESKTOP_OIDC_CLIENT_ID") ?? usual.oidcClientId,
     oidcDevClientId: text("DESKTOP_OIDC_DEV_CLIENT_ID") ?? usual.oidcDevClientId,
+    oidcCallbackPort: (isTestBuild && Number(text("DESKTOP_OIDC_CALLBACK_PORT"))) || 0,
 
     publicNpmRegistry: address("DESKTOP_PUBLIC_NPM_REGISTRY"),
     publicPypiIndex: address("DESKTOP_PUBLIC_PYPI_INDEX"),

@@ -35,6 +35,8 @@ export const SOURCE_SETTINGS = {
   // A packaged build without a client id has no sign-in. The two never share a client.
   oidcClientId: "",
   oidcDevClientId: "",
+  // Lets packaged test builds sign in side by side. Always 0, the usual port, in a release build.
+  oidcCallbackPort: 0,
 
   // Where a connector's package is looked for, to tell early that it doesn't exist.
   publicNpmRegistry: "",
@@ -91,6 +93,7 @@ export const BRIVANE_API_BASE = URL.parse(BRIVANE_UPSTREAM_BASE)?.origin ?? "";
 export const BRIVANE_OIDC_ISSUER = settings.oidcIssuer;
 export const BRIVANE_OIDC_CLIENT_ID = settings.oidcClientId;
 export const BRIVANE_OIDC_DEV_CLIENT_ID = settings.oidcDevClientId;
+export const BUILD_OIDC_CALLBACK_PORT = settings.oidcCallbackPort;
 /** The maker's console, which also serves the cloud platform API. */
 export const DEFAULT_CONSOLE_URL = settings.defaultConsoleUrl;
 export const DEFAULT_VANTOR_BASE_URL = DEFAULT_CONSOLE_URL;
