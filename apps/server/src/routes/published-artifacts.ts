@@ -13,6 +13,10 @@ import type { RouteHandlers } from "./table.ts";
 type Needs = { config: ServerConfig };
 
 const bodyOf = async ({ request }: RouteContext) => ensurePlainObject(await readJsonBody(request));
+const callerOf = ({ request }: RouteContext) => ({
+  byMember: isMemberRequest(request),
+  signal: request.signal,
+});
 const pathOf = ({ url }: RouteContext) => url.searchParams.get("path") ?? "";
 
 export const createPublishedArtifactRoutes = ({ config }: Needs): RouteHandlers => ({
@@ -20,14 +24,14 @@ export const createPublishedArtifactRoutes = ({ config }: Needs): RouteHandlers 
     requireClientScope(context, "collaborator");
     const body = await bodyOf(context);
     const { publishArtifact } = await import("../features/artifacts/publish.ts");
-    return jsonResponse(await publishArtifact(config, body, isMemberRequest(context.request)), 201);
+    return jsonResponse(await publishArtifact(config, body, callerOf(context)), 201);
   },
 
   "POST /app/artifacts/withdraw": async (context) => {
     requireClientScope(context, "collaborator");
     const body = await bodyOf(context);
     const { withdrawArtifact } = await import("../features/artifacts/withdraw.ts");
-    return jsonResponse(await withdrawArtifact(config, body, isMemberRequest(context.request)));
+    return jsonResponse(await withdrawArtifact(config, body, callerOf(context)));
   },
 
   "POST /app/artifacts/approvals": async (context) => {

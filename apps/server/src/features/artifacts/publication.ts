@@ -6,6 +6,7 @@ import { isProject } from "../../core/config/workspace-info.ts";
 import type { ArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
 import { warnOnFailure } from "../../core/state/published-artifacts.ts";
 import { recordArtifact, recordMemberPublish } from "../../core/state/workspace-artifacts.ts";
+import { type Caller, requireStillWanted } from "./caller.ts";
 import { askCloud, publishedFrom } from "./cloud-answers.ts";
 import { pageTitle } from "./page-title.ts";
 import type { PlaceKind, RealPlace } from "./places.ts";
@@ -21,16 +22,17 @@ export type Publication = {
   /** The chat and the turn of the agent's tool call; empty for the member's own publish. */
   sessionId: string;
   turnId: string;
-  byMember: boolean;
+  caller: Caller;
   /** A page moved from another assistant, for which the cloud has an allowance of its own. */
   move: boolean;
 };
 
 /** Sends the page or folder. Returns what it became, and what the cloud says of its records. */
 export async function upload(
-  { port, move }: Publication,
+  { port, move, caller }: Publication,
   body: Parameters<ArtifactsPort["publish"]>[0],
 ) {
+  requireStillWanted(caller, "publish_failed");
   const answer = await askCloud(() => port.publish(body, { move }));
   return {
     published: publishedFrom(answer, "files" in body),
@@ -63,7 +65,7 @@ export const notesField = (notes: string[]) => (notes.length > 0 ? { notes } : {
 
 /** Adds the page to its workspace's Artifacts list. A project's other folder has no list. */
 export const recordAsPresented = (
-  { config, title, sessionId, turnId, byMember }: Publication,
+  { config, title, sessionId, turnId, caller }: Publication,
   { root, canonical }: RealPlace,
   { kind, html }: { kind: PlaceKind; html: string },
 ) =>
@@ -71,7 +73,7 @@ export const recordAsPresented = (
     const row = { path: canonical, title: title || null, pageTitle: pageTitle(html), kind };
     for (const { id, path } of config.workspaces.filter(isProject)) {
       if ((await normalizeWorkspacePath(path)) !== root) continue;
-      if (byMember) return await recordMemberPublish(config, id, row);
+      if (caller.byMember) return await recordMemberPublish(config, id, row);
       return await recordArtifact(config, id, { ...row, sessionId, turnId });
     }
   });

@@ -4,6 +4,7 @@ import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
 import { type PublishResult, TITLE_MAX_CHARS } from "@ombrelay/types/artifacts";
 import { titleTooLong } from "../../core/artifacts/targets.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
+import type { Caller } from "./caller.ts";
 import { PUBLISHING_NOT_OFFERED } from "./cloud-answers.ts";
 import { artifactError } from "./failures.ts";
 import { holdAgentToPolicy, requireAvailable, requirePort } from "./offer.ts";
@@ -11,11 +12,10 @@ import { kindAt } from "./places.ts";
 import { publishFolder } from "./publish-folder.ts";
 import { publishPage } from "./publish-page.ts";
 
-/** `byMember` comes from the member key, never from the body. */
 export async function publishArtifact(
   config: ServerConfig,
   body: Record<string, unknown>,
-  byMember: boolean,
+  caller: Caller,
 ): Promise<PublishResult> {
   const path = textOf(body.path) ?? "";
   if (!isAbsolute(path)) {
@@ -33,7 +33,7 @@ export async function publishArtifact(
   // Nothing of the file is looked at before the organisation has allowed the publish.
   const port = requirePort();
   await requireAvailable(config, port, PUBLISHING_NOT_OFFERED);
-  if (!byMember) await holdAgentToPolicy(config, port, path);
+  if (!caller.byMember) await holdAgentToPolicy(config, port, path);
 
   const publish = (await kindAt(path)) === "folder" ? publishFolder : publishPage;
   return await publish({
@@ -43,7 +43,7 @@ export async function publishArtifact(
     title,
     sessionId: nonBlank(body.sessionId) ?? "",
     turnId: nonBlank(body.turnId) ?? "",
-    byMember,
-    move: byMember && body.move === true,
+    caller,
+    move: caller.byMember && body.move === true,
   });
 }

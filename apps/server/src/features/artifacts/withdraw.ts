@@ -17,6 +17,7 @@ import {
   warnOnFailure,
 } from "../../core/state/published-artifacts.ts";
 import { memberApprovalsOf } from "./approvals.ts";
+import { type Caller, requireStillWanted } from "./caller.ts";
 import { askCloud, idsFound, withdrawFailedError, withdrawFailure } from "./cloud-answers.ts";
 import { artifactError } from "./failures.ts";
 import { requireAvailable, requirePort } from "./offer.ts";
@@ -26,12 +27,13 @@ import { kindAt, targetOf } from "./places.ts";
 const NOT_OFFERED =
   "Withdrawing isn't available on this organization's server right now; nothing was withdrawn.";
 
-/** `byMember` comes from the member key. The body's `via` is only checked, and then ignored. */
+/** The body's `via` is only checked, and then ignored. */
 export async function withdrawArtifact(
   config: ServerConfig,
   body: Record<string, unknown>,
-  byMember: boolean,
+  caller: Caller,
 ) {
+  const { byMember } = caller;
   if (body.via !== undefined && body.via !== "member" && body.via !== "agent") {
     throw new ApiError(400, "invalid_via", "via is member or agent.");
   }
@@ -41,6 +43,7 @@ export async function withdrawArtifact(
   const id = typeof named === "string" ? named : await idPublishedFrom(config, port, named);
   if (!byMember) await holdAgentWithdrawToRecords(config, port, id);
 
+  requireStillWanted(caller, "withdraw_failed");
   const answer = await askCloud(() => port.withdraw({ id, via: byMember ? "member" : "agent" }));
   // 410 says that it was withdrawn before, which is just as good.
   if (answer.status !== 204 && answer.status !== 410) throw withdrawFailure(answer);
