@@ -12,7 +12,7 @@ import { Button } from "../../ui/button.tsx";
 import { ErrorText } from "../../ui/errors.tsx";
 import { Field, Row, Rows, Section } from "../../ui/layout.tsx";
 import { OpenArtifact } from "../publishing/artifact-actions.tsx";
-import { type Bundle, movePage, moveSkill, openBundle } from "./bundle.ts";
+import { type Bundle, movePage, moveSkill, openBundle, skillRefusalWords } from "./bundle.ts";
 
 export const moveIn: Feature = {
   order: 70,
@@ -23,9 +23,11 @@ function MoveIn() {
   const app = useApp();
   const project = useProject();
   const [bundle, setBundle] = useState<Bundle>();
+  const [error, setError] = useState<unknown>();
 
   async function open(file: File | undefined) {
     setBundle(undefined);
+    setError(undefined);
     if (!file) return;
     setBundle(await openBundle(app, file, project?.id ?? (await app.projects.ensureChatFolder())));
   }
@@ -39,9 +41,10 @@ function MoveIn() {
         <input
           type="file"
           accept=".zip"
-          onChange={({ target }) => open(target.files?.[0]).catch(app.notices.fail)}
+          onChange={({ target }) => open(target.files?.[0]).catch(setError)}
         />
       </Field>
+      {error !== undefined && <ErrorText error={error} />}
       {bundle && <Choices bundle={bundle} />}
     </Section>
   );
@@ -140,7 +143,7 @@ function skillItem(app: App, bundle: Bundle, skill: MoveSkillCheck): Item {
     new: skill.description ?? "A new skill.",
     already_in_brivane: "You have this skill already.",
     replaces: "It would replace your skill of that name.",
-    refused: `It can't be brought in (${skill.refusal?.code}).`,
+    refused: skillRefusalWords(skill.refusal?.code),
   };
   return {
     key: `skill:${name}`,

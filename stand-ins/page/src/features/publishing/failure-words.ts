@@ -46,7 +46,7 @@ const WORDS: Record<ArtifactFailureCode, string> = {
   artifacts_not_offered: "Your organisation doesn't have artifacts.",
   artifacts_unavailable: "Your organisation's server doesn't answer. Try again in a moment.",
   cannot_ask: "You couldn't be asked, so nothing was done.",
-  permission_rejected: "You said no.",
+  permission_rejected: "Nothing was done.",
   permission_denied: "The agent isn't allowed to do this.",
   publish_failed: "It couldn't be published. Try again.",
   withdraw_failed: "It couldn't be withdrawn. Try again.",
