@@ -1,7 +1,6 @@
 // The package's public API, for programs that run the server inside their own process.
 
 export { readForInjection } from "./agent/environment/saved-variables.ts";
-export { createScheduledTaskTables } from "./features/scheduled-tasks/tables.ts";
 export { resolveServerConfig } from "./start/configuration.ts";
 export {
   type EmbeddedServerHandle,

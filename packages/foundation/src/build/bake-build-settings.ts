@@ -47,6 +47,7 @@ export function settingsToBake(env: Environment): BuildSettings {
         ?.split(",")
         .map((origin) => new URL(origin).origin) ?? usual.retiredOrigins,
 
+    makerDomain: text("DESKTOP_MAKER_DOMAIN")?.toLowerCase() ?? usual.makerDomain,
     websiteUrl: address("DESKTOP_WEBSITE_URL") || usual.websiteUrl,
     docsUrl: address("DESKTOP_DOCS_URL") || usual.docsUrl,
     browserNewTabUrl: address("DESKTOP_BROWSER_NEW_TAB_URL") || usual.browserNewTabUrl,

@@ -26,6 +26,7 @@ export const SOURCE_SETTINGS = {
     "https://api.retired.brivane.example",
   ],
 
+  makerDomain: "brivane.example",
   websiteUrl: "https://www.brivane.example",
   docsUrl: "https://docs.brivane.example",
   browserNewTabUrl: "https://search.brivane.example",
@@ -63,6 +64,8 @@ const settings: BuildSettings =
   typeof __BUILD_SETTINGS__ === "undefined"
     ? {
         ...SOURCE_SETTINGS,
+        identityKey:
+          environmentValue(process.env, "DESKTOP_APP_IDENTITY") ?? SOURCE_SETTINGS.identityKey,
         upstreamBase:
           environmentValue(process.env, "BRIVANE_UPSTREAM_BASE")?.replace(/\/+$/, "") ??
           SOURCE_SETTINGS.upstreamBase,
@@ -107,6 +110,8 @@ export const BUILD_CONSOLE_URL = settings.consoleUrl;
 /** The origins of a deployment of the maker's cloud that no longer answers. */
 export const RETIRED_ORIGINS: readonly string[] = settings.retiredOrigins;
 
+/** A host at or below it is the maker's own. */
+export const MAKER_DOMAIN = settings.makerDomain;
 /** Where the Help menu leads. */
 export const WEBSITE_URL = settings.websiteUrl;
 export const DEFAULT_DOCS_PAGE_URL = settings.docsUrl;

@@ -3,6 +3,12 @@ import { posix, win32 } from "node:path";
 /** The path rules of a platform, whatever the host is. */
 export const pathRulesOf = (platform: NodeJS.Platform) => (platform === "win32" ? win32 : posix);
 
+/** The form in which paths are compared: absolute, and in lower case on Windows. */
+export function pathKeyOf(path: string, platform: NodeJS.Platform = process.platform): string {
+  const full = pathRulesOf(platform).resolve(path);
+  return platform === "win32" ? full.toLowerCase() : full;
+}
+
 /** Whether `path` is `folder` or lies in it, by the platform's rules; Windows ignores case. */
 export function isOrLiesIn(
   folder: string,
@@ -10,11 +16,7 @@ export function isOrLiesIn(
   platform: NodeJS.Platform = process.platform,
 ): boolean {
   const rules = pathRulesOf(platform);
-  const spelled = (value: string) => {
-    const full = rules.resolve(value);
-    return platform === "win32" ? full.toLowerCase() : full;
-  };
-  const way = rules.relative(spelled(folder), spelled(path));
+  const way = rules.relative(pathKeyOf(folder, platform), pathKeyOf(path, platform));
   // A name such as "..cache" only looks like a path that leaves the folder.
   return way !== ".." && !way.startsWith(`..${rules.sep}`) && !rules.isAbsolute(way);
 }

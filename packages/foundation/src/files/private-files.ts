@@ -54,7 +54,8 @@ export const moveRetrying = (
   { renameFn, sleep }: { renameFn?: Rename; sleep?: Sleep } = {},
 ) => renameWaiting(from, to, MOVE_BACKOFF_MS, renameFn, sleep);
 
-const blockFor = (ms: number) => {
+/** Holds the thread. */
+export const blockFor = (ms: number) => {
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
 };
 

@@ -5,11 +5,11 @@ import { readFile, truncate, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { after, test } from "node:test";
 import type { Worker } from "node:worker_threads";
+import { workerUrl } from "@ombrelay/foundation/process/worker-url";
 import { convertInboxFile } from "./convert-inbox-file.ts";
 import { convertOffThread, LIMIT_MS } from "./convert-off-thread.ts";
 import { textCopyPathFor } from "./copies/places.ts";
 import { attachmentsFolder, fixture, fixturePath } from "./testing/documents.ts";
-import { workerUrl } from "./worker-url.ts";
 
 // A conversion does not keep its process alive, as the server's listener would.
 const alive = setInterval(() => {}, 60_000);

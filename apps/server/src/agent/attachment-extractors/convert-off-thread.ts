@@ -1,8 +1,8 @@
 // Runs each conversion on a worker of its own. A reader can hold its thread for seconds, and the
 // server's thread also draws the app's windows.
 import { Worker } from "node:worker_threads";
+import { workerUrl } from "@ombrelay/foundation/process/worker-url";
 import type { Conversion, ConversionJob } from "./convert-inbox-file.ts";
-import { workerUrl } from "./worker-url.ts";
 
 export const WAIT_MS = 5000;
 export const LIMIT_MS = 120_000;

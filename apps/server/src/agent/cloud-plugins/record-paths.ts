@@ -1,24 +1,24 @@
-// How the install record names what a plugin put in place. A file is ".opencode/" and its path in
-// the agent area's plugins folder; an MCP server is "opencode.jsonc#mcp." and its entry's name.
+// Where the things that the install record names lie on this computer.
 import { resolve } from "node:path";
+import {
+  FILE_PREFIX,
+  hasDotSegment,
+  OPENCODE_MCP_IMPORT_PATH_PREFIX,
+  pluginFileSegments,
+  segmentsOf,
+} from "@ombrelay/foundation/database/install-record-paths";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { ApiError } from "../../core/http/errors.ts";
 import { isMcpName } from "../skills/validators.ts";
 
-export const FILE_PREFIX = ".opencode/";
-export const OPENCODE_MCP_IMPORT_PATH_PREFIX = "opencode.jsonc#mcp.";
+export { FILE_PREFIX, hasDotSegment, OPENCODE_MCP_IMPORT_PATH_PREFIX, segmentsOf };
 
 export const agentPluginsDir = (): string => serverRoots().agent.plugins;
 
-export const segmentsOf = (path: string): string[] => path.trim().split("/").filter(Boolean);
-
-export const hasDotSegment = (segments: readonly string[]): boolean =>
-  segments.some((segment) => segment === "." || segment === "..");
-
 function fileAt(recordPath: string, pluginsDir: string): string | null {
-  const [first, ...inside] = segmentsOf(recordPath);
-  if (`${first}/` !== FILE_PREFIX || inside.length === 0 || hasDotSegment(inside)) return null;
+  const inside = pluginFileSegments(recordPath);
+  if (!inside) return null;
   const file = resolve(pluginsDir, inside.join("/"));
   // On Windows, a backslash or a drive letter within a segment can still lead elsewhere.
   return isOrLiesIn(pluginsDir, file) ? file : null;

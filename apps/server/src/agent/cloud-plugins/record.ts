@@ -1,5 +1,7 @@
 // The install record: which plugins are installed on this computer, and what each one put where.
 // There is one for the whole app.
+
+import { INSTALL_RECORD_TABLE } from "@ombrelay/foundation/database/tables";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
@@ -68,7 +70,7 @@ export type InstallRecord = {
   dismissedPluginIds: string[];
 };
 
-const rows = createJsonRows("cloud_plugin_install_configs");
+const rows = createJsonRows(INSTALL_RECORD_TABLE);
 const recordRow: JsonRow<InstallRecord> = { key: APP_RECORD_ID, fromDocument: readCloudImports };
 
 export const readInstalledCloudPlugins = (config: ServerConfig): Promise<InstallRecord> =>

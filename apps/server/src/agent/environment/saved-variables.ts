@@ -1,9 +1,11 @@
 // The member's own environment variables. An app started from a menu has none of what a shell's
 // profile sets, so the keys for the member's tools are saved here, on this computer alone.
+
 import { readFile } from "node:fs/promises";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { replaceFileWhole } from "@ombrelay/foundation/files/private-files";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { isReservedEnvKey } from "@ombrelay/foundation/process/reserved-variables";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 
@@ -16,23 +18,7 @@ export type SavedVariable = {
 
 export const ENV_KEY_PATTERN = /^[A-Za-z_][A-Za-z0-9_]*$/;
 
-/**
- * Variables that the app and its two runtimes read. The agent could write the file too, and must
- * not be able to redirect the member's token or change how the app behaves.
- */
-const RESERVED_PREFIXES = ["BRIVANE_", "OMBRELAY_", "OPENCODE_", "ELECTRON_", "NODE_"];
-/** This one makes the engine's executable start as a script runtime. */
-const RESERVED_NAMES = ["BUN_BE_BUN"];
-
 export const isValidEnvKey = (name: string): boolean => ENV_KEY_PATTERN.test(name);
-
-/** Ignores case, as Windows does. */
-export function isReservedEnvKey(name: string): boolean {
-  const upper = name.toUpperCase();
-  return (
-    RESERVED_NAMES.includes(upper) || RESERVED_PREFIXES.some((prefix) => upper.startsWith(prefix))
-  );
-}
 
 export class EnvStoreReadError extends Error {
   readonly code = "invalid_env_store";

@@ -1,6 +1,11 @@
 // The server's other app-wide state. It lives in rows beside the engine's record, so that none of
 // it reaches the engine. Rows that affect the engine's configuration notify the record's listeners.
 
+import {
+  APP_LOCALE_PREFERENCE_ID,
+  APP_MCP_TOOL_SETTINGS_ID,
+  APP_TELEMETRY_ID,
+} from "@ombrelay/foundation/database/row-keys";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { textFieldsOf } from "@ombrelay/foundation/values/texts";
 import { isTelemetryLevel, type TelemetryLevel } from "@ombrelay/telemetry";
@@ -15,11 +20,9 @@ import {
 import type { JsonRow } from "./json-rows.ts";
 import type { OrgControlValues } from "./organisation-controls.ts";
 
-export const APP_LOCALE_PREFERENCE_ID = "__ombrelay_locale_preference__";
+export { APP_LOCALE_PREFERENCE_ID, APP_MCP_TOOL_SETTINGS_ID, APP_TELEMETRY_ID };
 export const CLOUD_MCP_TOKEN_ORG_ID = "__ombrelay_cloud_mcp_token_org__";
-export const APP_TELEMETRY_ID = "__ombrelay_telemetry__";
 export const APP_USAGE_ID = "__ombrelay_usage__";
-export const APP_MCP_TOOL_SETTINGS_ID = "__ombrelay_mcp_tool_settings__";
 export const APP_ARTIFACTS_CAPABILITY_ID = "__ombrelay_artifacts_capability__";
 export const APP_ORG_CONTROLS_ID = "__ombrelay_org_controls__";
 

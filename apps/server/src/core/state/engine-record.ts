@@ -1,14 +1,15 @@
 // The record that the engine's configuration file is rendered from. All of it goes into that file,
 // so anything that the engine must not see has a row of its own (app-rows.ts).
+
+import { APP_RUNTIME_CONFIG_ID } from "@ombrelay/foundation/database/row-keys";
+import { RUNTIME_TABLE } from "@ombrelay/foundation/database/tables";
 import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import type { ServerConfig } from "../config/server-config.ts";
 import { createJsonRows, type JsonRow } from "./json-rows.ts";
 import { BRIVANE_PROVIDER_ID } from "./model-provider.ts";
 import { assertCloudRailWritable, OMBRELAY_CLOUD_MCP_NAME } from "./rail-origin.ts";
 
-export const RUNTIME_TABLE = "runtime_opencode_configs";
-/** The key is historical: this row first held only the cloud's providers. */
-export const APP_RUNTIME_CONFIG_ID = "__ombrelay_engine_global__";
+export { APP_RUNTIME_CONFIG_ID, RUNTIME_TABLE };
 
 export const PUBLISH_PERMISSIONS = ["allow", "ask", "deny"] as const;
 export type PublishPermission = (typeof PUBLISH_PERMISSIONS)[number];

@@ -1,4 +1,5 @@
 // Tables that hold one JSON document for each key, and the one way in which a row is changed.
+import { createJsonTable, upsertJsonRow } from "@ombrelay/foundation/database/tables";
 import type { ServerConfig } from "../config/server-config.ts";
 import {
   inOneStep,
@@ -85,20 +86,10 @@ export function createJsonRows(table: string) {
 }
 
 async function openTable(path: string, table: string) {
-  const { sqlite } = await openRuntimeSqliteDatabase(
-    path,
-    `CREATE TABLE IF NOT EXISTS ${table} (
-      workspace_id TEXT PRIMARY KEY NOT NULL,
-      config_json TEXT NOT NULL,
-      updated_at INTEGER NOT NULL
-    )`,
-  );
+  const { sqlite } = await openRuntimeSqliteDatabase(path);
+  createJsonTable(sqlite, table);
   const select = sqlite.prepare(`SELECT config_json FROM ${table} WHERE workspace_id = ?`);
-  const upsert = sqlite.prepare(
-    `INSERT INTO ${table} (workspace_id, config_json, updated_at) VALUES (?, ?, ?)
-     ON CONFLICT (workspace_id)
-     DO UPDATE SET config_json = excluded.config_json, updated_at = excluded.updated_at`,
-  );
+  const upsert = sqlite.prepare(upsertJsonRow(table));
   return {
     sqlite,
     textOf(key: string): string | undefined {

@@ -1,11 +1,7 @@
 // The table behind published-artifacts.ts, and its statements.
+import { createPublishedArtifactsTable } from "@ombrelay/foundation/database/tables";
 import type { ServerConfig } from "../config/server-config.ts";
-import {
-  addMissingColumns,
-  openOnce,
-  openRuntimeSqliteDatabase,
-  runtimeDbPath,
-} from "./runtime-database.ts";
+import { openOnce, openRuntimeSqliteDatabase, runtimeDbPath } from "./runtime-database.ts";
 
 const stores = new Map<string, ReturnType<typeof openTable>>();
 
@@ -17,22 +13,8 @@ const IN_FOLDER = `SELECT path, artifact_id AS id, link, version, access, finger
   FROM published_artifacts WHERE org_id = ? AND workspace = ?`;
 
 async function openTable(path: string) {
-  const { sqlite } = await openRuntimeSqliteDatabase(
-    path,
-    `CREATE TABLE IF NOT EXISTS published_artifacts (
-      org_id TEXT NOT NULL,
-      workspace TEXT NOT NULL,
-      path TEXT NOT NULL,
-      artifact_id TEXT NOT NULL,
-      link TEXT NOT NULL,
-      version INTEGER NOT NULL,
-      access TEXT NOT NULL,
-      fingerprint TEXT NOT NULL,
-      updated_at INTEGER NOT NULL,
-      PRIMARY KEY (org_id, workspace, path)
-    )`,
-  );
-  addMissingColumns(sqlite, "published_artifacts", { withdrawn_at: "INTEGER" });
+  const { sqlite } = await openRuntimeSqliteDatabase(path);
+  createPublishedArtifactsTable(sqlite);
   return {
     readLive: sqlite.prepare(`${IN_FOLDER} AND path = ? AND withdrawn_at IS NULL`),
     listLive: sqlite.prepare(`${IN_FOLDER} AND withdrawn_at IS NULL`),

@@ -1,5 +1,6 @@
 // The settings document in its two halves: one row for the app and one for each workspace. A
 // settings file in a project's folder is neither read nor written.
+import { SETTINGS_TABLE } from "@ombrelay/foundation/database/tables";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type { ServerConfig } from "../config/server-config.ts";
 import { createJsonRows, type JsonRow } from "./json-rows.ts";
@@ -36,7 +37,7 @@ export const splitOmbrelayConfig = (value: SettingsDocument) => ({
   workspace: folderHalf(value),
 });
 
-const rows = createJsonRows("ombrelay_workspace_configs");
+const rows = createJsonRows(SETTINGS_TABLE);
 
 const appRow: JsonRow<SettingsDocument> = { key: APP_RECORD_ID, fromDocument: fieldsOf };
 

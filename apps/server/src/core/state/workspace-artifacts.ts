@@ -1,12 +1,9 @@
 // Each workspace's deliverables: the files and folders that were presented to the member or published.
+
 import type { SQLOutputValue } from "node:sqlite";
+import { createWorkspaceArtifactsTable } from "@ombrelay/foundation/database/tables";
 import type { ServerConfig } from "../config/server-config.ts";
-import {
-  addMissingColumns,
-  openOnce,
-  openRuntimeSqliteDatabase,
-  runtimeDbPath,
-} from "./runtime-database.ts";
+import { openOnce, openRuntimeSqliteDatabase, runtimeDbPath } from "./runtime-database.ts";
 
 export type ArtifactKind = "file" | "folder";
 
@@ -108,20 +105,8 @@ const INSERT = `INSERT INTO workspace_artifacts (workspace_id, path, title, kind
   last_presented_at, last_session_id, last_turn_id, count)`;
 
 async function openTable(path: string) {
-  const { sqlite } = await openRuntimeSqliteDatabase(
-    path,
-    `CREATE TABLE IF NOT EXISTS workspace_artifacts (
-      workspace_id TEXT NOT NULL,
-      path TEXT NOT NULL,
-      title TEXT,
-      first_presented_at INTEGER NOT NULL,
-      last_presented_at INTEGER NOT NULL,
-      last_session_id TEXT NOT NULL,
-      count INTEGER NOT NULL DEFAULT 1,
-      PRIMARY KEY (workspace_id, path)
-    )`,
-  );
-  addMissingColumns(sqlite, "workspace_artifacts", { last_turn_id: "TEXT", kind: "TEXT" });
+  const { sqlite } = await openRuntimeSqliteDatabase(path);
+  createWorkspaceArtifactsTable(sqlite);
   return {
     handOver: sqlite.prepare(
       `${INSERT}

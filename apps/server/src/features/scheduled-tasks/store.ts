@@ -1,10 +1,10 @@
 // Reads and writes scheduled tasks and their runs in the runtime database.
 import type { DatabaseSync, SQLInputValue, StatementSync } from "node:sqlite";
+import { createScheduledTaskTables } from "@ombrelay/foundation/database/scheduled-task-tables";
 import type { ScheduledRun, ScheduledTask } from "@ombrelay/types/scheduled-tasks";
 import { inOneStep, openRuntimeSqliteDatabase } from "../../core/state/runtime-database.ts";
 import { APP_CLOSED_MESSAGE, type RunOutcome } from "./outcome.ts";
 import { runOf, taskOf } from "./rows.ts";
-import { createScheduledTaskTables } from "./tables.ts";
 
 const NEWEST_FIRST = "ORDER BY started_at DESC, rowid DESC";
 

@@ -1,7 +1,7 @@
 // The text of PDFs, one extraction at a time, with a memory of the latest outcomes.
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
+import { workerUrl } from "@ombrelay/foundation/process/worker-url";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
-import { workerUrl } from "../worker-url.ts";
 import { PdfEngineUnavailableError, type PdfExtraction } from "./job.ts";
 import { type PdfLimits, readOnWorker } from "./read-on-worker.ts";
 

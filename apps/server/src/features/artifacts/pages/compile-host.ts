@@ -2,8 +2,8 @@
 // thread also draws the app's windows. Starting it is costly, so one worker serves a run of compiles.
 import { Worker } from "node:worker_threads";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
+import { workerUrl } from "@ombrelay/foundation/process/worker-url";
 import { LIMIT_MS } from "../../../agent/attachment-extractors/convert-off-thread.ts";
-import { workerUrl } from "../../../agent/attachment-extractors/worker-url.ts";
 import type { Compiled, PageSource } from "./page-source.ts";
 
 /** How long a worker lives on after its last result. */

@@ -1,0 +1,102 @@
+// Opens `runtime.sqlite`, for the local server and for the desktop's move of older data.
+import { chmodSync, closeSync, mkdirSync, openSync } from "node:fs";
+import { dirname } from "node:path";
+import { DatabaseSync } from "node:sqlite";
+import { setTimeout as wait } from "node:timers/promises";
+import { errorCodeOf } from "../values/errors.ts";
+
+/** The file's format. A higher number was written by a newer version of the app. */
+export const RUNTIME_DB_USER_VERSION = 1;
+
+export const BUSY_TIMEOUT_MS = 5000;
+
+/** Opens the file, which is made when it is missing. */
+export async function openRuntimeFile(path: string): Promise<DatabaseSync> {
+  mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+  makePrivate(path);
+  const sqlite = new DatabaseSync(path, { timeout: BUSY_TIMEOUT_MS });
+  try {
+    await useWriteAheadLog(sqlite);
+    checkFormat(path, sqlite);
+    return sqlite;
+  } catch (error) {
+    sqlite.close();
+    throw error;
+  }
+}
+
+/**
+ * Creates an empty file that only this user can read, or restricts an existing one. An existing
+ * file must not be opened for this: closing it again would drop the locks that SQLite holds on it
+ * for this process's other connections.
+ */
+function makePrivate(path: string) {
+  try {
+    closeSync(openSync(path, "wx", 0o600));
+  } catch (error) {
+    if (errorCodeOf(error) !== "EEXIST") throw error;
+    try {
+      chmodSync(path, 0o600);
+    } catch {
+      // Some file systems don't support permissions.
+    }
+  }
+}
+
+const SQLITE_BUSY = 5;
+
+async function useWriteAheadLog(sqlite: DatabaseSync) {
+  const giveUpAt = Date.now() + BUSY_TIMEOUT_MS;
+  for (;;) {
+    try {
+      sqlite.exec("PRAGMA journal_mode = WAL");
+      return;
+    } catch (error) {
+      // When two servers change a new file's journal mode at once, SQLite fails one without the
+      // busy wait.
+      const isBusy = (error as { errcode?: number }).errcode === SQLITE_BUSY;
+      if (!isBusy || Date.now() > giveUpAt) throw error;
+    }
+    await wait(10);
+  }
+}
+
+function checkFormat(path: string, sqlite: DatabaseSync) {
+  const format = Number(sqlite.prepare("PRAGMA user_version").get()?.user_version);
+  if (format === 0) sqlite.exec(`PRAGMA user_version = ${RUNTIME_DB_USER_VERSION}`);
+  if (format > RUNTIME_DB_USER_VERSION) {
+    console.warn(
+      `[runtime-db] ${path} was made by a newer Brivane Plenvo (format ${format}, this one knows ${RUNTIME_DB_USER_VERSION})`,
+    );
+  }
+}
+
+/** Runs the work in a transaction: no other connection writes between its reads and writes. */
+export function inOneStep<Result>(sqlite: DatabaseSync, work: () => Result): Result {
+  // IMMEDIATE, since taking the write lock at the first write fails if another connection wrote
+  // meanwhile.
+  sqlite.exec("BEGIN IMMEDIATE");
+  try {
+    const result = work();
+    sqlite.exec("COMMIT");
+    return result;
+  } catch (error) {
+    if (sqlite.isTransaction) sqlite.exec("ROLLBACK");
+    throw error;
+  }
+}
+
+/** Gives a table the columns, with their types, that were added after its first release. */
+export function addMissingColumns(
+  sqlite: DatabaseSync,
+  table: string,
+  columns: Record<string, string>,
+): void {
+  inOneStep(sqlite, () => {
+    const present = sqlite.prepare(`PRAGMA table_info(${table})`).all();
+    for (const [column, type] of Object.entries(columns)) {
+      if (present.some(({ name }) => name === column)) continue;
+      sqlite.exec(`ALTER TABLE ${table} ADD COLUMN ${column} ${type}`);
+    }
+  });
+}
