@@ -26,9 +26,13 @@ export function deletedChatOf(method: string, path: string): string | undefined 
 }
 
 /** The segments of a path as the engine routes them: an encoded slash is a separator too. */
-export function proxySegments(path: string): string[] {
+export const proxySegments = (path: string): string[] =>
+  segmentsInTheirCase(normalizeOpencodeProxyPath(path)).map((segment) => segment.toLowerCase());
+
+/** The same for a path without its mount, with the ids in it as they were written. */
+export function segmentsInTheirCase(path: string): string[] {
   const segments: string[] = [];
-  for (const written of decoded(normalizeOpencodeProxyPath(path)).toLowerCase().split("/")) {
+  for (const written of decoded(path).split("/")) {
     const segment = beforeSemicolon(written);
     if (segment) segments.push(segment);
   }

@@ -23,6 +23,7 @@ import {
   setsSessionPermission,
 } from "./gates.ts";
 import { tellsSettings, withMaskedSecrets } from "./masked-answers.ts";
+import { holdMovedChatUndo, revertedSessionOf } from "./moved-chat-undo.ts";
 import { engineFailureType, engineRouteOf, readEngineError } from "./route-labels.ts";
 import { withoutPlenvoFileParts } from "./withheld-files.ts";
 
@@ -95,8 +96,10 @@ export async function proxyOpencodeRequest({
     const message = "Only the desktop's own window can set what a chat is allowed to do.";
     throw new ApiError(403, "forbidden", message);
   }
+  const findRoots = () => serverRoots({ configPath: config.configPath });
+  const reverted = revertedSessionOf(method, normalizeOpencodeProxyPath(proxyPath));
+  if (reverted) await holdMovedChatUndo(reverted, { roots: findRoots(), signal: request.signal });
   if (body) {
-    const findRoots = () => serverRoots({ configPath: config.configPath });
     body = await withoutPlenvoFileParts(method, promptRoutePath(proxyPath), body, findRoots);
   }
 
