@@ -13,6 +13,7 @@ import { measureGuards } from "./guards.ts";
 import { cellsOf, type Line } from "./lines.ts";
 import { measureLogScrub } from "./log.ts";
 import { measureModelAnswer } from "./model-answer.ts";
+import { measureMove } from "./move.ts";
 import { measureNpmStart } from "./npm-start.ts";
 import { measurePackagedWindow } from "./packaged-window.ts";
 import { measurePages } from "./pages.ts";
@@ -39,6 +40,7 @@ const ROWS: Record<string, () => Promise<Line[]>> = {
   chats: measureChatList,
   guards: measureGuards,
   workbook: measureWorkbook,
+  move: measureMove,
   skills: measureSkills,
   pages: measurePages,
   uploads: measureUploads,

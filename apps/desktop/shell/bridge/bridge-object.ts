@@ -139,6 +139,19 @@ export function createBridgeObject(needs: Needs): DesktopBridge {
     move: {
       setupPending: request("ombrelay:move:setup-pending"),
       setupRan: request("ombrelay:move:setup-ran"),
+      available: read("ombrelay:move-sync")?.available === true,
+      runAgain: request("ombrelay:move:run-again"),
+      chatsNotice: request("ombrelay:move:chats-notice"),
+      copyNotice: request("ombrelay:move:copy-notice"),
+      copiedLocale: request("ombrelay:move:copied-locale"),
+    },
+    migration: {
+      readSnapshot: request("ombrelay:migration:read"),
+      ackSnapshot: request("ombrelay:migration:ack"),
+    },
+    nuke: {
+      preview: command("nukeOmbrelayAndOpencodeConfigPreview"),
+      execute: command("nukeOmbrelayAndOpencodeConfigAndExit"),
     },
     menu: {
       onOpenSettings: subscription("ombrelay:menu:openSettings"),

@@ -29,6 +29,8 @@ type Needs = {
   >;
   setupStateStore: Pick<SetupStateStore, "set">;
   runtimeConfigGate: Pick<RuntimeConfigGate, "settle">;
+  /** Brings an older installation's data to where the server and the engine look. Never rejects. */
+  moveOlderData?(): Promise<void>;
   now?(): number;
 };
 
@@ -37,6 +39,7 @@ export function createRuntimeBoot(needs: Needs): () => Promise<StartupSuccess> {
   const { roots, runtimeManager, workspaceStore, now = Date.now } = needs;
 
   async function bootRuntimeForSelectedWorkspace(): Promise<StartupSuccess> {
+    await needs.moveOlderData?.();
     const runtimeConfigPresent = await noteRuntimeConfig();
     const success = { ok: true, skipped: false, runtimeConfigPresent } as const;
     await adoptServerFolders();

@@ -73,9 +73,15 @@ export function createRuntimeConfigGate() {
 
 export const createSetupChannels = ({
   runtimeConfigGate,
+  move,
 }: {
   runtimeConfigGate: RuntimeConfigGate;
+  move: { setupPending(): Promise<boolean>; setupRan(): void };
 }): Handlers<SetupChannels, unknown> => ({
-  "ombrelay:move:setup-pending": () => runtimeConfigGate.owed(),
-  "ombrelay:move:setup-ran": () => runtimeConfigGate.markRan(),
+  "ombrelay:move:setup-pending": async () =>
+    runtimeConfigGate.owed({ afterMove: await move.setupPending() }),
+  "ombrelay:move:setup-ran"() {
+    runtimeConfigGate.markRan();
+    move.setupRan();
+  },
 });

@@ -49,6 +49,7 @@ async function runStartupAfterReady(parts: Parts) {
 
   void runGuardedSteps([
     { name: "Start menu shortcut", run: system.shortcut.registerWindowsDisplayShortcut },
+    ...parts.move.leftoverSteps,
   ]);
   void updater.ensureAutoUpdater();
   // So that the agent's first call has an answer.

@@ -1,13 +1,16 @@
 // How the instance that holds the lock answers the app's events, from ready to the quit.
 import { inspect } from "node:util";
+import { hasResetSwitch } from "@ombrelay/foundation/process/relaunch-options";
 import { app } from "electron";
 import { holdQuit } from "../lifecycle/quit-hold.ts";
+import { noteQuitOf } from "../move/move.ts";
 import { forwardedDeepLinks } from "../windows/deep-links.ts";
 import { startAfterReady } from "./after-ready.ts";
 import type { Parts } from "./parts.ts";
 
 export function wireAppEvents(parts: Parts) {
   const { launch, mainLog, windows, shutdown } = parts;
+  noteQuitOf(app, parts.move);
   app.on("before-quit", parts.account.sessionsHandOver.stop);
   const quit = holdQuit({
     app,
@@ -27,6 +30,7 @@ export function wireAppEvents(parts: Parts) {
 
   app.on("second-instance", (_event, commandLine) => {
     if (quit.quitting()) return quit.reopen(commandLine);
+    if (hasResetSwitch(commandLine)) return void parts.reset.resetApp();
     void windows.showMainWindow();
     windows.registry.queueDeepLinks(forwardedDeepLinks(commandLine));
   });

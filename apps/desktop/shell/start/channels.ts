@@ -24,6 +24,7 @@ export function registerChannels(parts: Parts) {
     ...parts.browser.panel.channels,
     ...system.terminalChannels,
     ...runtime.setupChannels,
+    ...parts.move.channels,
   };
   const forTopFrames = {
     ...parts.updater.channels,
@@ -45,6 +46,7 @@ export function registerChannels(parts: Parts) {
   handleReads(ipcMain, {
     "ombrelay:desktop-bootstrap-sync": workspaces.store.readDesktopBootstrapConfigSync,
     "ombrelay:last-run-sync": earlierRuns.lastRun.facts,
+    "ombrelay:move-sync": () => ({ available: parts.move.available() }),
   } satisfies { [Channel in keyof DesktopReads]: () => DesktopReads[Channel] });
 
   parts.browser.panel.listenToMenuOverlay(ipcMain);

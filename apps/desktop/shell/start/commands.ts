@@ -12,6 +12,7 @@ export function commandTableOf(parts: Parts) {
     ...createAppCommands({ ...launch, app, ranHereBefore: earlierRuns.ranHereBefore }),
     ...parts.workspaces.commands,
     ...parts.runtime.commands,
+    ...parts.reset.commands,
     ...parts.system.commands,
     ...parts.skills.commands,
     ...parts.scheduledTasks.commands,

@@ -11,6 +11,8 @@ import { readEarlierRuns } from "./earlier-runs.ts";
 import type { Launch } from "./launch.ts";
 import { openMainLog } from "./log.ts";
 import { wireMenu } from "./menu.ts";
+import { wireMove } from "./move.ts";
+import { finishPendingReset, wireReset } from "./reset.ts";
 import { type Runtime, wireRuntime } from "./runtime.ts";
 import { wireScheduledTasks } from "./scheduled-tasks.ts";
 import { wireShutdown } from "./shutdown.ts";
@@ -31,7 +33,9 @@ export async function wireParts(launch: Launch) {
     registry.queueDeepLinks([url]);
   });
   const mainLog = openMainLog(launch);
+  finishPendingReset(launch);
   const earlierRuns = readEarlierRuns(launch);
+  const move = wireMove(launch);
 
   const { commandLine } = app;
   await setWebViewSwitches({ commandLine, testBuild: BUILD_IS_TEST_BUILD, env: launch.env });
@@ -67,19 +71,22 @@ export async function wireParts(launch: Launch) {
   });
   const browser: Browser = wireBrowser(launch, { bridgeScript, system, windows, account });
   const runtime: Runtime = wireRuntime(launch, {
+    move,
     registry,
     workspaces,
     account,
     browser,
     scheduledTaskHooks: scheduledTasks.hooks,
   });
-  const shutdown = wireShutdown({ windows, runtime, uiControl });
+  const shutdown = wireShutdown({ windows, runtime, uiControl, move });
   const updater = wireUpdater(launch, { windows, shutdown });
+  const reset = wireReset(launch, { system, windows, runtime, uiControl });
 
   return {
     launch,
     mainLog,
     earlierRuns,
+    move,
     workspaces,
     system,
     windows,
@@ -93,5 +100,6 @@ export async function wireParts(launch: Launch) {
     runtime,
     shutdown,
     updater,
+    reset,
   };
 }

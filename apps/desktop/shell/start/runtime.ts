@@ -16,9 +16,11 @@ import type { WindowRegistry } from "../windows/registry.ts";
 import type { WiredAccount } from "./account.ts";
 import type { Browser } from "./browser.ts";
 import type { Launch } from "./launch.ts";
+import type { WiredMove } from "./move.ts";
 import type { Workspaces } from "./workspaces.ts";
 
 type Needs = {
+  move: WiredMove;
   registry: WindowRegistry;
   workspaces: Workspaces;
   account: WiredAccount;
@@ -30,7 +32,7 @@ export type Runtime = ReturnType<typeof wireRuntime>;
 
 export function wireRuntime(
   launch: Launch,
-  { registry, workspaces, account, browser, scheduledTaskHooks }: Needs,
+  { registry, workspaces, account, browser, scheduledTaskHooks, move }: Needs,
 ) {
   const { roots } = launch;
   const workspaceStore = workspaces.store;
@@ -67,6 +69,7 @@ export function wireRuntime(
       workspaceStore,
       setupStateStore,
       runtimeConfigGate,
+      moveOlderData: move.moveOlderData,
     }),
     stop: runtimeManager.engineStop,
     reset: runtimeManager.forgetEngineStartAttempt,
@@ -76,7 +79,7 @@ export function wireRuntime(
     manager: runtimeManager,
     bootstrap: runtimeBootstrap,
     setupStateStore,
-    setupChannels: createSetupChannels({ runtimeConfigGate }),
+    setupChannels: createSetupChannels({ runtimeConfigGate, move }),
     commands: createRuntimeCommands({
       runtimeManager,
       runtimeBootstrap,

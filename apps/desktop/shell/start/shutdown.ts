@@ -1,15 +1,17 @@
 // What ends with the app: in an orderly way at a quit, or at once when there is no time for that.
 import { createShutdown } from "../lifecycle/shutdown.ts";
 import { showShutdownScreenIn } from "../windows/shutdown-screen.ts";
+import type { WiredMove } from "./move.ts";
 import type { Runtime } from "./runtime.ts";
 import type { UiControl } from "./ui-control.ts";
 import type { Windows } from "./windows.ts";
 
-type Needs = { windows: Windows; runtime: Runtime; uiControl: UiControl };
+type Needs = { windows: Windows; runtime: Runtime; uiControl: UiControl; move: WiredMove };
 
-export function wireShutdown({ windows, runtime, uiControl }: Needs) {
+export function wireShutdown({ windows, runtime, uiControl, move }: Needs) {
   /** Synchronous, and harmless to repeat. */
   function endNow() {
+    move.quitting();
     runtime.manager.killEnginesNow();
   }
   // At a log-off or shut-down Windows sends no quit event, only this one, to every window.

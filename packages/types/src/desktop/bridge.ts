@@ -140,6 +140,21 @@ export type DesktopBridge = {
   move: {
     setupPending: Request<"ombrelay:move:setup-pending">;
     setupRan: Request<"ombrelay:move:setup-ran">;
+    /** Whether `runAgain` means anything on this computer. */
+    available: boolean;
+    runAgain: Request<"ombrelay:move:run-again">;
+    chatsNotice: Request<"ombrelay:move:chats-notice">;
+    copyNotice: Request<"ombrelay:move:copy-notice">;
+    copiedLocale: Request<"ombrelay:move:copied-locale">;
+  };
+  migration: {
+    readSnapshot: Request<"ombrelay:migration:read">;
+    ackSnapshot: Request<"ombrelay:migration:ack">;
+  };
+  /** Reset. */
+  nuke: {
+    preview: Command<"nukeOmbrelayAndOpencodeConfigPreview">;
+    execute: Command<"nukeOmbrelayAndOpencodeConfigAndExit">;
   };
   menu: {
     onOpenSettings: Subscription<"ombrelay:menu:openSettings">;

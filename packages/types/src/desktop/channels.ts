@@ -6,6 +6,7 @@ import type { BootstrapReads } from "./bootstrap.ts";
 import type { BrowserChannels, BrowserPushes } from "./browser.ts";
 import type { CloudChannels } from "./cloud.ts";
 import type { MenuPushes } from "./menu.ts";
+import type { MigrationChannels, MoveChannels, MoveReads } from "./move.ts";
 import type { RuntimePushes } from "./runtime.ts";
 import type { SetupChannels, SetupMessages, SetupPushes } from "./setup.ts";
 import type { SignInChannels, SignInPushes } from "./sign-in.ts";
@@ -27,6 +28,8 @@ export type DesktopChannels =
   & CloudChannels
   & MemberKeyChannels
   & MicrophoneChannels
+  & MigrationChannels
+  & MoveChannels
   & SetupChannels
   & ShellChannels
   & SignInChannels
@@ -38,7 +41,8 @@ export type DesktopChannels =
 // biome-ignore format: one subject a line
 export type DesktopReads =
   & AppReads
-  & BootstrapReads;
+  & BootstrapReads
+  & MoveReads;
 
 /** One-way messages from the page, each with its payload. */
 // biome-ignore format: one subject a line

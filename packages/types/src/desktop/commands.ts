@@ -11,6 +11,7 @@ import type { MenuCommands } from "./menu.ts";
 import type { MoveSkillCommands } from "./move-skills.ts";
 import type { NotificationCommands } from "./notifications.ts";
 import type { PickerCommands, SurfaceProbeCommands } from "./pickers.ts";
+import type { ResetCommands } from "./reset.ts";
 import type { RuntimeCommands } from "./runtime.ts";
 import type { SetupCommands } from "./setup.ts";
 import type { SecureStorageProbeCommands } from "./sign-in.ts";
@@ -36,6 +37,7 @@ export type DesktopCommandMap =
   & MoveSkillCommands
   & NotificationCommands
   & PickerCommands
+  & ResetCommands
   & RuntimeCommands
   & SetupCommands
   & SkillCommands

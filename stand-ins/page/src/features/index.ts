@@ -9,6 +9,7 @@ export { connectors } from "./connectors/connectors.tsx";
 export { control } from "./control/control.ts";
 export { files } from "./files/files.tsx";
 export { general } from "./general/general.tsx";
+export { move } from "./move/move.tsx";
 export { moveIn } from "./move-in/move-in.tsx";
 export { plugins } from "./plugins/plugins.tsx";
 export { projects } from "./projects/projects.tsx";

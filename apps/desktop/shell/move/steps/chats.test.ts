@@ -1,0 +1,121 @@
+import assert from "node:assert/strict";
+import { existsSync, readFileSync, statSync, truncateSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
+import { type TestContext, test } from "node:test";
+import { readChatsState } from "@ombrelay/foundation/move/chats-state";
+import { temporaryFolder } from "@ombrelay/foundation/testing/temporary-folder";
+import { takeChatsNotice } from "../records.ts";
+import {
+  filesIn,
+  OWN_PROMPT,
+  olderInstallation,
+  put,
+  putChats,
+  select,
+} from "../testing/older-installation.ts";
+
+const OWN = { id: "own", prompt: OWN_PROMPT };
+
+async function install(t: TestContext) {
+  const older = olderInstallation(await temporaryFolder(t));
+  const { roots, old } = older;
+  return {
+    ...older,
+    source: join(old.engine.data, "opencode.db"),
+    chats: () => select(roots.engine.db, "SELECT id FROM session ORDER BY id"),
+    state: () => readChatsState(roots.owner.chatsFile),
+  };
+}
+
+test("only the app's own chats come, with their history, and no login", async (t) => {
+  const { roots, old, source, start, chats, state, records, entryOf } = await install(t);
+  putChats(source, [
+    OWN,
+    { id: "own-grandchild", parent: "own-child", prompt: { agent: "general" } },
+    { id: "own-child", parent: "own" },
+    {
+      id: "own-by-chat",
+      prompt: { agent: "ombrelay" },
+      model: { id: "brivane-ai/x" },
+      project: "..",
+    },
+    { id: "other-model", prompt: { agent: "ombrelay", model: { providerID: "x" } }, project: "b" },
+    { id: "other-agent", prompt: { ...OWN_PROMPT, agent: "build" } },
+    { id: "empty" },
+  ]);
+  // Another program is running, and its login is still in the write-ahead log.
+  const other = new DatabaseSync(source);
+  t.after(() => other.close());
+  other.exec("PRAGMA journal_mode = WAL; INSERT INTO credential VALUES ('a-secret-login')");
+  put(join(old.engine.data, "snapshot/garden/objects/aa/old"), "old");
+  put(join(old.engine.data, "snapshot/garden/index"), "old");
+  put(join(old.engine.data, "snapshot/b/index"), "another program's");
+  // The engine has started once: it has a database without chats, and a store of its own.
+  putChats(roots.engine.db, []);
+  put(join(roots.engine.data, "snapshot/garden/index"), "new");
+  const before = filesIn(old.engine.data);
+
+  await start();
+  assert.deepEqual(chats(), ["own", "own-by-chat", "own-child", "own-grandchild"]);
+  assert.equal(readFileSync(roots.engine.db).includes("a-secret-login"), false);
+  assert.deepEqual(select(roots.engine.db, "SELECT id FROM project ORDER BY id"), ["..", "garden"]);
+  assert.deepEqual(filesIn(join(roots.engine.data, "snapshot")), {
+    "garden/index": "new",
+    "garden/objects/aa/old": "old",
+  });
+  assert.deepEqual([state().snapshots, entryOf("chats")?.status], [{ garden: "done" }, "done"]);
+  const items = records.readReport().steps.chats?.skipped?.map(({ item }) => item);
+  assert.deepEqual(items, ["1 empty chat", "2 of 7 chats"]);
+  assert.deepEqual(filesIn(old.engine.data), before);
+});
+
+test("history that finds no room turns undo off, until a start with room", async (t) => {
+  const { roots, old, source, start, state, entryOf } = await install(t);
+  putChats(source, [OWN]);
+  put(join(old.engine.data, "snapshot/garden/HEAD"), "old");
+  await start({ freeBytes: async (folder) => (folder === roots.engine.data ? 0 : 1e9) });
+  assert.deepEqual([state().snapshots, entryOf("cleanup")], [{ garden: "failed" }, undefined]);
+  await start();
+  assert.deepEqual([state().snapshots, state().keptAside], [{ garden: "done" }, null]);
+  assert.ok(existsSync(join(roots.engine.data, "snapshot/garden/HEAD")));
+});
+
+test("a database that is cut off is set aside, untouched and private, at the third start", async (t) => {
+  const { roots, source, start, state, entryOf } = await install(t);
+  putChats(source, [OWN]);
+  truncateSync(source, 9000);
+  await (await start()).runAgain();
+  await start();
+  assert.deepEqual([state().damagedStarts, entryOf("chats")?.status], [2, "partly done"]);
+  assert.ok((await start()).done());
+  const { file } = state().keptAside!;
+  assert.deepEqual(readFileSync(file), readFileSync(source));
+  assert.deepEqual(
+    [file, dirname(file)].map((path) => statSync(path).mode & 0o777),
+    [0o600, 0o700],
+  );
+  assert.match(takeChatsNotice(roots.owner.chatsFile)?.reason ?? "", /is damaged/);
+  assert.equal(takeChatsNotice(roots.owner.chatsFile), null);
+});
+
+test("a newer engine's database is set aside at once", async (t) => {
+  const { roots, source, start, state } = await install(t);
+  putChats(source, [OWN], "INSERT INTO migration VALUES ('20990101_future')");
+  await start();
+  assert.match(state().keptAside?.reason ?? "", /newer engine \(1 migration/);
+  assert.equal(existsSync(roots.engine.db), false);
+});
+
+for (const { prompt, isTold } of [
+  { prompt: OWN_PROMPT, isTold: true },
+  { prompt: { agent: "build" }, isTold: false },
+]) {
+  test(`new chats are never replaced, and the member is ${isTold ? "told of" : "not told of others'"} old ones`, async (t) => {
+    const { roots, source, start, chats, state } = await install(t);
+    putChats(source, [{ id: "old", prompt }]);
+    putChats(roots.engine.db, [{ id: "new" }]);
+    assert.ok((await start()).done());
+    assert.deepEqual([chats(), state().keptAside !== null], [["new"], isTold]);
+  });
+}

@@ -1,0 +1,113 @@
+// Brings the app's own chats out of the database that it once shared with other programs.
+import { existsSync } from "node:fs";
+import { copyFile, open } from "node:fs/promises";
+import { firstExisting } from "@ombrelay/foundation/files/first-existing";
+import { ensurePrivateFile } from "@ombrelay/foundation/files/private-files";
+import { readChatsState } from "@ombrelay/foundation/move/chats-state";
+import { changeChatsState } from "../records.ts";
+import { remove, removeSidecars } from "../staging.ts";
+import { counted, DONE, type MoveStepContext, type MoveStepResult } from "../step.ts";
+import { endAsDamaged, endAsNewer, endAsTooLate } from "./chats-aside.ts";
+import { consistentCopy, type RunJob, sizeOf, withDatabaseThread } from "./database-thread.ts";
+import { startUndoHistory } from "./undo-history.ts";
+
+const HOLDS_CHATS = "the engine's database already holds chats, not replaced";
+
+export async function moveChats(context: MoveStepContext): Promise<MoveStepResult> {
+  const { roots, old, mode, copy, skipped } = context;
+  const source = firstExisting(old.engine.dbCandidates);
+  if (!source) return DONE;
+  if ((await sizeOf(source)) === 0 && !existsSync(`${source}-wal`)) {
+    skipped(source, "the old chat database is an empty file, nothing to move");
+    return DONE;
+  }
+  // Only before the engine has started can its database be replaced, and only by the move.
+  if (existsSync(roots.engine.db) && (mode !== "first" || copy)) skipped(source, HOLDS_CHATS);
+  else {
+    const ended = await withDatabaseThread((run) => moveDatabase(context, run, source));
+    if (ended) return ended;
+  }
+  return startUndoHistory(context, source);
+}
+
+/** Resolves to a result when the step ends here, without the undo history. */
+async function moveDatabase(context: MoveStepContext, run: RunJob, source: string) {
+  const { roots, skipped } = context;
+  const { chatsFile } = roots.owner;
+  const { sessions, keptAside, damagedStarts } = readChatsState(chatsFile);
+  const present = existsSync(roots.engine.db) ? await run("chatIdsIn", roots.engine.db) : [];
+  if (present.some((id) => keptAside || Object.hasOwn(sessions, id))) {
+    skipped(source, HOLDS_CHATS);
+    return undefined;
+  }
+
+  const whole = await consistentCopy(context, run, source);
+  if ("broken" in whole) return endAsDamaged(context, source, whole);
+  if (damagedStarts > 0) {
+    changeChatsState(chatsFile, (state) => {
+      state.damagedStarts = 0;
+    });
+  }
+  const unknown = await run("countUnknownMigrations", whole.file);
+  if (unknown > 0) return endAsNewer(context, source, whole.file, unknown);
+
+  if (present.length === 0) await placeChats(context, run, whole.file);
+  // An earlier start could not move them, and the member has begun new chats since.
+  else if (await run("countOwnChats", whole.file)) return endAsTooLate(context, source, whole.file);
+  else skipped(source, HOLDS_CHATS);
+  return undefined;
+}
+
+async function placeChats(context: MoveStepContext, run: RunJob, whole: string) {
+  const { roots, skipped } = context;
+  const target = roots.engine.db;
+  const staged = await context.stagePathFor(target);
+  await remove(`${staged}-journal`);
+  const { sessions, total, empty } = await run("filterChats", whole, staged, context.copy);
+  await finishFile(staged);
+
+  const others = total - Object.keys(sessions).length - empty;
+  if (empty > 0) skipped(counted(empty, "empty chat"), "no message in it, nothing to move");
+  if (others > 0) {
+    skipped(
+      `${others} of ${total} chats`,
+      "not Plenvo's (a terminal OpenCode, another app or a test), left in the old database",
+    );
+  }
+  // Before the database is placed: a start that ends right after must know which history is owed.
+  changeChatsState(roots.owner.chatsFile, (state) => {
+    state.sessions = sessions;
+    for (const project of Object.values(sessions)) state.snapshots[project] ??= "pending";
+  });
+  if (context.mode === "first" && !context.copy) {
+    // A log left beside the target would be applied to the new file.
+    await removeSidecars(target);
+    await remove(target);
+  }
+  await context.place(staged, target);
+}
+
+/** The other engine's chats are all the member's, and its store holds no login: it comes whole. */
+export async function copyHarnessChats(context: MoveStepContext): Promise<MoveStepResult> {
+  const { engine } = context.old;
+  if (!("harnessDb" in engine) || !existsSync(engine.harnessDb)) return DONE;
+  const whole = await withDatabaseThread((run) => consistentCopy(context, run, engine.harnessDb));
+  if ("broken" in whole) {
+    const reason = `the harness's chat store could not be copied whole (${whole.broken}); left out of the copy`;
+    context.skipped(engine.harnessDb, reason, "damaged");
+    return { status: "done", note: "the harness's chat store is damaged and was left out" };
+  }
+  const target = context.roots.engine.harnessDb;
+  const staged = await context.stagePathFor(target);
+  await copyFile(whole.file, staged);
+  await finishFile(staged);
+  await context.place(staged, target);
+  return DONE;
+}
+
+/** Makes a database private, and has it on the disk before its name says that it is whole. */
+async function finishFile(file: string) {
+  await ensurePrivateFile(file);
+  const handle = await open(file, "r+");
+  await handle.sync().finally(() => handle.close());
+}

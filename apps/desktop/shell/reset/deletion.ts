@@ -1,0 +1,178 @@
+// Deletes planned paths, sparing what lies inside them, and never follows a link in there. The
+// runtime's recursive removal isn't used: on Windows it may pass through a junction.
+//
+// A start must delete without yielding, and the running app must keep drawing its windows. So the
+// work is a generator of pauses, which `runBlocking` and `runYielding` drive.
+import { chmodSync, lstatSync, readdirSync, rmdirSync, unlinkSync } from "node:fs";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
+import { blockFor } from "@ombrelay/foundation/files/private-files";
+import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
+import { makeWritableBelowSync } from "@ombrelay/skills/read-only-tree";
+import type { NukeError, NukeReceipt } from "@ombrelay/types/desktop/reset";
+import { realPathOf, realPlaceOf } from "./real-path.ts";
+
+export const RETRIES = 3;
+export const RETRY_PAUSE_MS = 250;
+/** How long the running app's main thread may be held at a stretch. */
+const STRETCH_MS = 20;
+
+/** Yields the milliseconds to pause for; 0 where it may be interrupted. */
+export type Work<Result = void> = Generator<number, Result>;
+
+export function runBlocking<Result>(work: Work<Result>): Result {
+  for (;;) {
+    const next = work.next();
+    if (next.done) return next.value;
+    if (next.value > 0) blockFor(next.value);
+  }
+}
+
+export async function runYielding<Result>(work: Work<Result>): Promise<Result> {
+  for (let since = performance.now(); ; ) {
+    const next = work.next();
+    if (next.done) return next.value;
+    if (next.value === 0 && performance.now() - since < STRETCH_MS) continue;
+    await wait(next.value);
+    since = performance.now();
+  }
+}
+
+export function nukeErrorOf(path: string, error: unknown): NukeError {
+  const code = errorCodeOf(error);
+  return { path, message: messageOf(error), ...(code && { code }) };
+}
+
+export type DeletionOptions = {
+  spared: string[];
+  /** How often a file that resists is tried again, until the first one has resisted to the end. */
+  fileRetries?: number;
+  /** Whether the failure of a planned path is worth trying all of that path again. */
+  isPassing?(error: unknown): boolean;
+  unlink?(file: string): void;
+};
+
+/** One path's failure stops no other. */
+export function* deletePaths(
+  paths: string[],
+  options: DeletionOptions,
+): Work<Omit<NukeReceipt, "preservedBootstrap">> {
+  const deleter = createDeleter(options);
+  const errors: NukeError[] = [];
+  for (const path of paths) {
+    try {
+      yield* deleter.removePlanned(path);
+    } catch (error) {
+      errors.push(nukeErrorOf(path, error));
+    }
+  }
+  const pendingRetry = paths.filter((path) => !deleter.isDeleted(path));
+  for (const path of pendingRetry) {
+    if (errors.some((error) => error.path === path)) continue;
+    errors.push({ path, message: "Path still exists after deletion" });
+  }
+  return { deleted: paths.filter((path) => !pendingRetry.includes(path)), pendingRetry, errors };
+}
+
+const lookAt = (path: string) => lstatSync(path, { throwIfNoEntry: false });
+
+export function createDeleter(options: DeletionOptions) {
+  const { unlink = unlinkSync, isPassing = () => false } = options;
+  let retries = options.fileRetries ?? 0;
+  // Real paths are compared, since a variable may spell a spared path through other links.
+  const spared = options.spared.flatMap((path) => [realPlaceOf(path), realPathOf(path)]);
+  const isSpared = (path: string) => spared.some((kept) => isOrLiesIn(kept, path));
+  const holdsSpared = (path: string) => spared.some((kept) => isOrLiesIn(path, kept));
+
+  /** A planned folder that is itself a link is emptied in place when something in it is spared. */
+  const startOf = (path: string) => [realPathOf(path)].find(holdsSpared) ?? realPlaceOf(path);
+
+  function* removeFile(file: string): Work {
+    for (let tried = 0; ; tried += 1) {
+      try {
+        return unlink(file);
+      } catch (error) {
+        if (errorCodeOf(error) === "ENOENT") return;
+        if (tried > retries) {
+          retries = 0;
+          throw error;
+        }
+      }
+      if (tried === 0) allowWriting(file);
+      else yield RETRY_PAUSE_MS;
+    }
+  }
+
+  /** Goes on after a failure, so that only what resists and the folders above it stay. */
+  function* empty(folder: string, removeOne: (path: string) => Work): Work {
+    const failures: unknown[] = [];
+    for (const name of readdirSync(folder)) {
+      try {
+        yield* removeOne(join(folder, name));
+      } catch (error) {
+        failures.push(error);
+      }
+    }
+    if (failures.length > 0) throw failures[0];
+  }
+
+  function* removeWhole(path: string): Work {
+    yield 0;
+    if (!lookAt(path)?.isDirectory()) return yield* removeFile(path);
+    yield* empty(path, removeWhole);
+    rmdirSync(path);
+  }
+
+  function* removeSparing(path: string): Work {
+    if (isSpared(path)) return;
+    if (!holdsSpared(path)) yield* removeWhole(path);
+    else if (lookAt(path)?.isDirectory()) yield* empty(path, removeSparing);
+  }
+
+  function holdsOnlySpared(path: string): boolean {
+    const found = lookAt(path);
+    if (!found || isSpared(path)) return true;
+    if (!holdsSpared(path) || !found.isDirectory()) return false;
+    return readdirSync(path).every((name) => holdsOnlySpared(join(path, name)));
+  }
+
+  return {
+    removeFile,
+    *removePlanned(path: string): Work {
+      const start = startOf(path);
+      unlockOrganisationSkills(start);
+      for (let tried = 0; ; tried += 1) {
+        try {
+          return yield* removeSparing(start);
+        } catch (error) {
+          if (tried === RETRIES || !isPassing(error)) throw error;
+        }
+        yield RETRY_PAUSE_MS;
+      }
+    },
+    isDeleted(path: string): boolean {
+      try {
+        return holdsOnlySpared(startOf(path));
+      } catch {
+        return false; // what can't be looked into is not known to be gone
+      }
+    },
+  };
+}
+
+/** The server keeps these copies read-only, and nothing can be removed from a read-only folder. */
+function unlockOrganisationSkills(machineRoot: string) {
+  const folder = join(machineRoot, "agent", "org-skills");
+  if (realPathOf(folder) !== folder) return; // behind a link lies what isn't the app's
+  allowWriting(folder);
+  makeWritableBelowSync(folder);
+}
+
+/** Windows refuses to delete a read-only file. A failure here is left to the removal to report. */
+function allowWriting(path: string) {
+  try {
+    const found = lstatSync(path);
+    if (!found.isSymbolicLink()) chmodSync(path, found.mode | 0o200);
+  } catch {}
+}

@@ -1,0 +1,38 @@
+// The move of an older installation's data, and the removal of what earlier versions left.
+import { app } from "electron";
+import type { GuardedStep } from "../lifecycle/guarded-steps.ts";
+import { createMoveChannels } from "../move/channels.ts";
+import {
+  removeConnectLinkLeftovers,
+  removeGoogleWorkspaceLeftovers,
+  removeLeftoverFiles,
+} from "../move/leftovers.ts";
+import { copyOptions, createMove } from "../move/move.ts";
+import { createMigrationChannels } from "../move/snapshot-handoff.ts";
+import type { Launch } from "./launch.ts";
+
+export type WiredMove = ReturnType<typeof wireMove>;
+
+export function wireMove(launch: Launch) {
+  const { roots, env } = launch;
+  const facts = { roots, env, identity: launch.appIdentifier, isPackaged: app.isPackaged };
+  const move = createMove({ ...facts, ...copyOptions(roots), appVersion: launch.version });
+
+  const leftoverSteps: GuardedStep[] = [
+    { name: "connect-link leftovers", run: () => removeConnectLinkLeftovers(roots.desktop) },
+    { name: "Google Workspace leftovers", run: () => removeGoogleWorkspaceLeftovers(roots.server) },
+  ];
+
+  return {
+    ...move,
+    leftoverSteps,
+    channels: { ...createMoveChannels(move, roots), ...createMigrationChannels(roots.desktop) },
+    async moveOlderData() {
+      await move.runAtBoot();
+      if (!move.done()) return;
+      for (const { path, message } of (await removeLeftoverFiles(facts)).errors) {
+        console.warn("[leftovers] could not remove", path, message);
+      }
+    },
+  };
+}
