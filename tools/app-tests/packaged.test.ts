@@ -38,6 +38,13 @@ test("a page is compiled from the packages beside the archive", async () => {
   assert.match(await preview.text(), /\.p-4\{/);
 });
 
+test("a print has the shipped fonts", async () => {
+  const page = '<link rel="stylesheet" href="/_fonts/fonts.css"><p style="font-family: Inter">Tea';
+  await writeFile(join(app.project, "menu.html"), page);
+  await app.ask('call pdf with {"html": "menu.html"}');
+  assert.match(await readFile(join(app.project, "menu.pdf"), "latin1"), /\+Inter/);
+});
+
 test("the legal notices hold the licences of bundled and of shipped packages", async () => {
   const notices = await readFile(join(resources, "legal/OMBRELAY-LICENSE.txt"), "utf8");
   assert.match(notices, /^zod [\d.]+ \(MIT\)\n\nMIT License/m);

@@ -1,13 +1,15 @@
 // What a build carries for published pages: the packages that the page compiler reads at run time,
-// and the console's library and SDK for local previews.
+// the console's library and SDK for local previews, and the fonts of a print.
 import { cpSync } from "node:fs";
 import { join } from "node:path";
 import { cachedLibraryFolder, SDK_FOLDER } from "@ombrelay/page-library/folders";
+import { printFontDirs, shippedFontFiles } from "../../apps/desktop/shell/print/fonts.ts";
 import { BUNDLER_PACKAGE } from "../../apps/server/src/features/artifacts/pages/compiler/bundle.ts";
 import { readKit } from "../../apps/server/src/features/artifacts/pages/compiler/kit.ts";
 import { CSS_PACKAGES } from "../../apps/server/src/features/artifacts/pages/compiler/page-css.ts";
 import { ALLOWED_ROOTS } from "../../apps/server/src/features/artifacts/pages/compiler/page-plugin.ts";
 import { importsOf } from "../import-directions.ts";
+import { DESKTOP } from "../start/places.ts";
 import { linkTree } from "./ship-packages.ts";
 
 /** The packages that the compiler's worker looks for beside itself. */
@@ -22,5 +24,14 @@ export function pagePackages(): string[] {
 export async function shipPageResources(resources: string): Promise<string[]> {
   linkTree(await cachedLibraryFolder(), join(resources, "artifact-lib"));
   cpSync(SDK_FOLDER, join(resources, "artifact-sdk"), { recursive: true });
-  return [];
+  return shipPrintFonts(resources);
+}
+
+function shipPrintFonts(resourcesPath: string): string[] {
+  const from = printFontDirs({ desktopRoot: DESKTOP });
+  const to = printFontDirs({ desktopRoot: DESKTOP, resourcesPath });
+  return shippedFontFiles().map(({ id, files }) => {
+    for (const file of files) cpSync(join(from[id]!, file), join(to[id]!, file));
+    return from[id]!;
+  });
 }

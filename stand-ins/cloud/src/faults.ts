@@ -26,6 +26,7 @@
  *     max-bytes=N      bytes in one version (1000)
  *     artifact-room=N  bytes in all of the organisation's artifacts (1000)
  *     no-versions      an artifact can't be published again
+ *     sessions-ended   the console takes every session for ended
  *     data-off         pages keep no records
  *     browser-off      the built-in browser is switched off
  *
@@ -89,6 +90,7 @@ const FAULTS = {
   "max-bytes": { usual: 1000, meets: noCall },
   "artifact-room": { usual: 1000, meets: noCall },
   "no-versions": { usual: 1, meets: noCall },
+  "sessions-ended": { usual: 1, meets: noCall },
   "data-off": { usual: 1, meets: noCall },
   "browser-off": { usual: 1, meets: noCall },
   endless: { usual: 1, meets: everyCall },

@@ -63,7 +63,7 @@ export async function startCloud(options: CloudOptions = {}) {
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const rail = createRail({ origin, members, tokenSeconds });
   const artifacts = createArtifactStore({ origin, faults });
-  const webConsole = createConsole({ origin, members, lastingTokenOf });
+  const webConsole = createConsole({ origin, members, faults, lastingTokenOf });
   const services = [
     createSignIn({ origin, members, tokens, tokenSeconds, callbackPort }),
     createAccount(members),
@@ -87,7 +87,7 @@ export async function startCloud(options: CloudOptions = {}) {
     createListener({
       origin,
       services,
-      page: createPage({ faults, log, members, reports }),
+      page: createPage({ faults, log, members, reports, artifacts }),
       faults,
       log,
     }),

@@ -2,6 +2,7 @@
 import type { App } from "electron";
 import type { Emitting } from "./api/objects.ts";
 import type { Faults } from "./faults.ts";
+import type { Schemes } from "./session/schemes.ts";
 import type { Settings } from "./settings.ts";
 import type { ShownRecord } from "./shown.ts";
 
@@ -9,6 +10,7 @@ export type Context = {
   settings: Settings;
   app: Emitting<App>;
   faults: Faults;
+  schemes: Schemes;
   shown: ShownRecord;
   /** Tells the viewer and waiting control calls that something they show may have changed. */
   changed(): void;

@@ -20,6 +20,8 @@ import { navigationMembers } from "./contents/navigation.ts";
 import type { ContentsFeature, Page } from "./contents/page.ts";
 import { createPageDialogs } from "./contents/page-dialogs.ts";
 import { createPages, isForeign, type Pages } from "./contents/pages.ts";
+import { printing } from "./contents/printing.ts";
+import { createProcesses } from "./contents/processes.ts";
 import { scripting } from "./contents/scripting.ts";
 import { createWatching } from "./contents/watching.ts";
 import { createWindowOpen } from "./contents/window-open.ts";
@@ -29,6 +31,8 @@ import { createMenus } from "./menu/menu.ts";
 import { createDownloads } from "./session/downloads.ts";
 import { createNetwork } from "./session/network.ts";
 import { createPermissions } from "./session/permissions.ts";
+import { createProtocol } from "./session/protocol.ts";
+import { createSchemes } from "./session/schemes.ts";
 import { createSessions } from "./session/sessions.ts";
 import { createSignIns } from "./session/sign-ins.ts";
 import { createStorage } from "./session/storage.ts";
@@ -69,7 +73,8 @@ export function createRuntime(needs: Needs) {
   const app = apiEmitter<App>("app");
   const faults = createFaults(process.env.STAND_IN_FAULTS);
   const shown = createShownRecord({ headless: settings.headless ?? false, changed });
-  const context: Context = { settings, app, faults, shown, changed };
+  const context: Context = { settings, app, faults, shown, changed, schemes: createSchemes() };
+  const processes = createProcesses(context);
 
   const { commandLine, chromiumSwitches } = createCommandLine(context, process.argv.slice(1));
   const browsers = createBrowsers({ ...needs, switches: chromiumSwitches });
@@ -85,6 +90,7 @@ export function createRuntime(needs: Needs) {
     identityMembers(needs.manifest, settings),
     instanceLockMembers(context),
     systemMembers(context),
+    processes.appMembers,
   ]) {
     addMembers<App>(app, members);
   }
@@ -100,6 +106,7 @@ export function createRuntime(needs: Needs) {
   const pageOfFrame = (id: string): Page | undefined =>
     pages.all().find(({ frameIds }) => frameIds.has(id));
   const downloads = createDownloads({ ...context, dialog, pageOfFrame });
+  const protocol = createProtocol(context, pageOfFrame);
 
   const sessions = createSessions({
     ...context,
@@ -109,7 +116,8 @@ export function createRuntime(needs: Needs) {
       permissions.sessionFeature,
       storage.sessionFeature,
       downloads.sessionFeature,
-      createWebRequest(pageOfFrame),
+      createWebRequest(context, pageOfFrame),
+      protocol.sessionFeature,
       createSignIns(context, pageOfFrame),
     ],
   });
@@ -138,6 +146,9 @@ export function createRuntime(needs: Needs) {
       permissions.contentsFeature,
       storage.contentsFeature,
       downloads.contentsFeature,
+      protocol.contentsFeature,
+      processes.contentsFeature,
+      printing,
       inProcessDebugger,
       keyboard,
     ],
@@ -162,6 +173,7 @@ export function createRuntime(needs: Needs) {
     net: network.createNet(sessions),
     Notification: createNotificationClass(context),
     powerMonitor: apiEmitter<PowerMonitor>("powerMonitor"),
+    protocol: protocol.createModule(sessions),
     safeStorage: createSafeStorage(context),
     screen: displays.screen,
     session: sessions.session,

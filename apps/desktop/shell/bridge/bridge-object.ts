@@ -161,7 +161,27 @@ export function createBridgeObject(needs: Needs): DesktopBridge {
       onAction: subscription("ombrelay:menu:action"),
     },
     links: { onOpen: keepingEarlyLinks(subscription("ombrelay:links:open")) },
-    publishedArtifacts: { memberKey: request("ombrelay:published-artifact:member-key") },
+    publishedArtifacts: {
+      open: request("ombrelay:published-artifact:open"),
+      show: request("ombrelay:published-artifact:show"),
+      hide: request("ombrelay:published-artifact:hide"),
+      setBounds: request("ombrelay:published-artifact:bounds"),
+      still: request("ombrelay:published-artifact:still"),
+      focus: request("ombrelay:published-artifact:focus"),
+      close: request("ombrelay:published-artifact:close"),
+      stop: request("ombrelay:published-artifact:stop"),
+      openRefusedPopup: request("ombrelay:published-artifact:open-refused-popup"),
+      dismissRefusedPopup: request("ombrelay:published-artifact:dismiss-refused-popup"),
+      memberKey: request("ombrelay:published-artifact:member-key"),
+      onState: subscription("ombrelay:published-artifact:state"),
+      onFocusReturned: (callback) =>
+        subscription("ombrelay:published-artifact:focus-returned")(({ id }) => callback(id)),
+      onOpenRequested: subscription("ombrelay:published-artifact:open-requested"),
+    },
+    preview: {
+      register: request("ombrelay:preview:register"),
+      revoke: request("ombrelay:preview:revoke"),
+    },
     dev: {
       evalProbes: needs.evalProbes,
       evalRelaunch: command("__evalRelaunch"),

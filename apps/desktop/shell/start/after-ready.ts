@@ -25,6 +25,7 @@ async function runStartupAfterReady(parts: Parts) {
   if (await updater.startRememberedUpdate()) return app.quit();
 
   installMediaPermissionHandlers(session.defaultSession, windows.registry.liveAppWindows);
+  parts.artifacts.servePreviews();
   parts.browser.preparePartition();
   wakeSchedulerOnResume(powerMonitor, runtime.manager.wakeScheduledTasks);
   nativeTheme.on("updated", windows.appearance.applyWindowsTitleBarOverlay);

@@ -28,19 +28,22 @@ type Needs = {
   system: System;
   windows: Windows;
   account: WiredAccount;
+  /** Returns true for a published artifact's link, which then opens in the side panel. */
+  openArtifactLink(url: string): boolean;
 };
 
 export type Browser = ReturnType<typeof wireBrowser>;
 
 const partition = () => session.fromPartition(BROWSER_SESSION_PARTITION);
 
-export function wireBrowser(launch: Launch, { bridgeScript, system, windows, account }: Needs) {
-  const { registry, popouts } = windows;
+export function wireBrowser(launch: Launch, needs: Needs) {
+  const { bridgeScript, system, windows, account, openArtifactLink } = needs;
+  const { registry } = windows;
   const switches = createBrowserSwitches({ getDesktopConfig: account.vantor.getDesktopConfig });
   const panel = createBrowserPanel({
     platform: launch.platform,
     getWindow: registry.mainWindow,
-    windowNamed: (name) => registry.appWindowNamed(name ?? "") ?? popouts.named(name),
+    windowNamed: windows.windowNamed,
     hostWindows: windows.viewHostWindows,
     senderWindowName: ({ sender }) => registry.appWindowName(sender) ?? undefined,
     broadcast: registry.sendToAppWindows,
@@ -53,8 +56,7 @@ export function wireBrowser(launch: Launch, { bridgeScript, system, windows, acc
     writeClipboard: async (text) => clipboard.writeText(text),
     openExternalUrl: system.openExternalUrl,
     onDeepLink: registry.queueDeepLinks,
-    // The app has no view for published artifacts yet, so their links load like any other.
-    openArtifactLink: () => false,
+    openArtifactLink,
     savedTabsFile: launch.roots.desktop.browserTabsFile,
     organisationSwitchedOff: switches.organisationSwitchedOff,
     clearPartition: () => app.whenReady().then(() => clearPartition(partition())),

@@ -30,10 +30,12 @@ export function registerChannels(parts: Parts) {
     ...parts.updater.channels,
     // These handlers judge the sending page themselves.
     ...createMemberKeyChannels({ key: parts.memberKey, isFromAppPage: guards.isFromAppPage }),
+    ...parts.artifacts.viewChannels,
   };
   const forAnyFrame = {
     "ombrelay:system:architecture": parts.updater.architectureInfo,
     "ombrelay:last-run:acknowledge": earlierRuns.lastRun.acknowledge,
+    ...parts.artifacts.previewChannels,
     ...createMicrophoneChannels({ platform: launch.platform, systemPreferences }),
   };
   // Makes a channel of the map that is in none of the three groups a type error.

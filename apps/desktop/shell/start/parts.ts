@@ -5,6 +5,7 @@ import { createMemberKey } from "../bridge/member-key.ts";
 import { setWebViewSwitches } from "../lifecycle/web-view-switches.ts";
 import { createWindowRegistry } from "../windows/registry.ts";
 import { chooseKeyring, wireAccount } from "./account.ts";
+import { type Artifacts, registerSchemes, wireArtifacts } from "./artifacts.ts";
 import { locateBridgeScripts } from "./bridge-scripts.ts";
 import { type Browser, wireBrowser } from "./browser.ts";
 import { readEarlierRuns } from "./earlier-runs.ts";
@@ -26,6 +27,7 @@ import { wireWorkspaces } from "./workspaces.ts";
 export type Parts = Awaited<ReturnType<typeof wireParts>>;
 
 export async function wireParts(launch: Launch) {
+  registerSchemes();
   const registry = createWindowRegistry();
   // Before the first wait: the link that launches the app on macOS is lost if nothing listens.
   app.on("open-url", (event, url) => {
@@ -44,12 +46,14 @@ export async function wireParts(launch: Launch) {
 
   const workspaces = wireWorkspaces(launch);
   const system = wireSystem(launch, { registry, mainLog, workspaces });
+  const openArtifactLink = (url: string): boolean => artifacts.handleLink(url);
   const windows = wireWindows(launch, {
     registry,
     bridgeScript,
     workspaces,
     system,
-    openWebAddress: (url) => browser.openWebAddress(url),
+    openWebAddress: async (url) => openArtifactLink(url) || browser.openWebAddress(url),
+    openArtifactLink,
   });
   const menu = wireMenu(launch, { windows, system });
   const uiControl = wireUiControl(launch, { windows });
@@ -69,13 +73,21 @@ export async function wireParts(launch: Launch) {
     memberKey,
     serverInfo: () => runtime.manager.ombrelayServerInfo(),
   });
-  const browser: Browser = wireBrowser(launch, { bridgeScript, system, windows, account });
+  const browser: Browser = wireBrowser(launch, {
+    bridgeScript,
+    system,
+    windows,
+    account,
+    openArtifactLink,
+  });
+  const artifacts: Artifacts = wireArtifacts(launch, { system, windows, account, browser });
   const runtime: Runtime = wireRuntime(launch, {
     move,
     registry,
     workspaces,
     account,
     browser,
+    print: artifacts.printPort,
     scheduledTaskHooks: scheduledTasks.hooks,
   });
   const shutdown = wireShutdown({ windows, runtime, uiControl, move });
@@ -96,6 +108,7 @@ export async function wireParts(launch: Launch) {
     account,
     skills,
     browser,
+    artifacts,
     scheduledTasks,
     runtime,
     shutdown,

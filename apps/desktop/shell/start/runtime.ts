@@ -14,6 +14,7 @@ import {
 import { createRuntimeBootstrap, engineGaveUpFailure } from "../runtime/startup-outcome.ts";
 import type { WindowRegistry } from "../windows/registry.ts";
 import type { WiredAccount } from "./account.ts";
+import type { Artifacts } from "./artifacts.ts";
 import type { Browser } from "./browser.ts";
 import type { Launch } from "./launch.ts";
 import type { WiredMove } from "./move.ts";
@@ -25,6 +26,7 @@ type Needs = {
   workspaces: Workspaces;
   account: WiredAccount;
   browser: Browser;
+  print: Artifacts["printPort"];
   scheduledTaskHooks: ScheduledTaskHooks;
 };
 
@@ -32,7 +34,7 @@ export type Runtime = ReturnType<typeof wireRuntime>;
 
 export function wireRuntime(
   launch: Launch,
-  { registry, workspaces, account, browser, scheduledTaskHooks, move }: Needs,
+  { registry, workspaces, account, browser, print, scheduledTaskHooks, move }: Needs,
 ) {
   const { roots } = launch;
   const workspaceStore = workspaces.store;
@@ -48,6 +50,7 @@ export function wireRuntime(
     resolveProxy: (url) => session.defaultSession.resolveProxy(url),
     ...account.serverPorts,
     browser: browser.agent,
+    print,
     scheduledTaskHooks,
     onEngineGaveUp(reason): void {
       const failure = runtimeBootstrap.fail(engineGaveUpFailure(reason));

@@ -25,12 +25,13 @@ type Needs = {
   system: System;
   /** Shows a web address that an app window turned away. */
   openWebAddress(url: string): Promise<unknown>;
+  openArtifactLink(url: string): boolean;
 };
 
 export type Windows = ReturnType<typeof wireWindows>;
 
 export function wireWindows(launch: Launch, needs: Needs) {
-  const { registry, bridgeScript, workspaces, system, openWebAddress } = needs;
+  const { registry, bridgeScript, workspaces, system, openWebAddress, openArtifactLink } = needs;
   const { platform, roots } = launch;
   const { liveAppWindows } = registry;
   const { openExternalUrl, openLocalPath } = system;
@@ -76,7 +77,15 @@ export function wireWindows(launch: Launch, needs: Needs) {
 
   const { onAppWindow, createMainWindow } = appWindows;
   const { paneWindowOptions } = appearance;
-  onAppWindow(createWindowOpenRule({ popouts, paneWindowOptions, openExternalUrl, openLocalPath }));
+  onAppWindow(
+    createWindowOpenRule({
+      popouts,
+      paneWindowOptions,
+      openExternalUrl,
+      openLocalPath,
+      openArtifactLink,
+    }),
+  );
   onAppWindow((window) => reloadAfterCrash(window, launch, dialogWords));
   onAppWindow((_window, { isFirst }) => isFirst && logWhatIsTrusted(launch, workspaces));
 
@@ -87,6 +96,9 @@ export function wireWindows(launch: Launch, needs: Needs) {
     ownPages,
     popouts,
     viewHostWindows,
+    /** An app window or a pane window; the window used last for no name. */
+    windowNamed: (name: string | undefined) =>
+      registry.appWindowNamed(name ?? "") ?? popouts.named(name),
     appearance,
     saved,
     dialogWords,

@@ -12,12 +12,14 @@ type Needs = {
   paneWindowOptions(): BrowserWindowConstructorOptions;
   openExternalUrl(url: string): Promise<unknown>;
   openLocalPath(path: string): Promise<unknown>;
+  /** Returns true for a published artifact's link, which then opens in the side panel. */
+  openArtifactLink(url: string): boolean;
 };
 
 /** Returns the function that sets the rule on one app window. */
 export function createWindowOpenRule(needs: Needs) {
   function openFromAppWindow(url: string, pageUrl: string): WindowOpenHandlerResponse {
-    if (isOwnPageUrl(url, pageUrl)) return { action: "deny" };
+    if (isOwnPageUrl(url, pageUrl) || needs.openArtifactLink(url)) return { action: "deny" };
     if (isLoopbackHttpUrl(url)) return { action: "allow" };
     if (url.startsWith("file://")) {
       const path = localFileUrlPath(url);

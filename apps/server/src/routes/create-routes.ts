@@ -13,6 +13,7 @@ import { createScheduledTasks, type ScheduledTasks } from "../features/scheduled
 import { createAddedWorkspaceRoutes } from "./added-workspaces.ts";
 import { createAppSettingsRoutes } from "./app-settings.ts";
 import { createApprovalAndReloadRoutes } from "./approvals-and-reloads.ts";
+import { createArtifactReadRoutes } from "./artifact-reads.ts";
 import { createAuditRoutes } from "./audit.ts";
 import { createBrowserRoutes } from "./browser.ts";
 import { createCapabilityRelayRoutes } from "./capability-relay.ts";
@@ -35,6 +36,7 @@ import type { ReloadEngine, WorkspaceOf } from "./needs.ts";
 import { createOrgSkillCopyRoutes } from "./org-skill-copies.ts";
 import { createPluginRoutes } from "./plugins.ts";
 import { createPresentedFileRoutes } from "./presented-files.ts";
+import { createPrintRoutes } from "./print.ts";
 import { createProjectTransferRoutes } from "./project-transfer.ts";
 import { createProviderRoutes } from "./providers.ts";
 import { createPublishedArtifactRoutes } from "./published-artifacts.ts";
@@ -110,6 +112,8 @@ export function createRoutes(services: RouteServices): Route[] {
     createProjectTransferRoutes({ config, workspaceOf, resolveWorkspace }),
     createCapabilityRelayRoutes({ config, unattendedToken: scheduledTasks.unattendedToken }),
     createPublishedArtifactRoutes({ config }),
+    createArtifactReadRoutes({ config }),
+    createPrintRoutes({ config }),
     createMoveBundleRoutes({ config }),
     createApprovalAndReloadRoutes({ workspaceOf, reloadEngine }),
   ]);

@@ -35,6 +35,7 @@ export function desktopFiles({
     instanceIdFile: file("desktop-instance-id"),
     lastRunVersionFile: file("last-run-version"),
     managedWorkdir: file("managed-opencode-workdir"),
+    printJobs: file("print-jobs"),
     scratch,
     orgSkills,
     // The brand icon's files and the connect links' are leftovers, removed at start.

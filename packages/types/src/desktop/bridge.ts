@@ -165,7 +165,26 @@ export type DesktopBridge = {
   };
   /** Links that came before the page subscribed go to its first subscription. */
   links: { onOpen: Subscription<"ombrelay:links:open"> };
-  publishedArtifacts: { memberKey: Request<"ombrelay:published-artifact:member-key"> };
+  publishedArtifacts: {
+    open: Request<"ombrelay:published-artifact:open">;
+    show: Request<"ombrelay:published-artifact:show">;
+    hide: Request<"ombrelay:published-artifact:hide">;
+    setBounds: Request<"ombrelay:published-artifact:bounds">;
+    still: Request<"ombrelay:published-artifact:still">;
+    focus: Request<"ombrelay:published-artifact:focus">;
+    close: Request<"ombrelay:published-artifact:close">;
+    stop: Request<"ombrelay:published-artifact:stop">;
+    openRefusedPopup: Request<"ombrelay:published-artifact:open-refused-popup">;
+    dismissRefusedPopup: Request<"ombrelay:published-artifact:dismiss-refused-popup">;
+    memberKey: Request<"ombrelay:published-artifact:member-key">;
+    onState: Subscription<"ombrelay:published-artifact:state">;
+    onFocusReturned(callback: (id: string) => void): () => void;
+    onOpenRequested: Subscription<"ombrelay:published-artifact:open-requested">;
+  };
+  preview: {
+    register: Request<"ombrelay:preview:register">;
+    revoke: Request<"ombrelay:preview:revoke">;
+  };
   /** Test automation; the requests fail while `evalProbes` is false. */
   dev: {
     evalProbes: boolean;

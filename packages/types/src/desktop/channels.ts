@@ -2,6 +2,11 @@
 // bridge script both take their types from these maps.
 
 import type { AppChannels, AppReads, MemberKeyChannels, ShellChannels } from "./app.ts";
+import type {
+  ArtifactViewChannels,
+  ArtifactViewPushes,
+  PreviewChannels,
+} from "./artifact-views.ts";
 import type { BootstrapReads } from "./bootstrap.ts";
 import type { BrowserChannels, BrowserPushes } from "./browser.ts";
 import type { CloudChannels } from "./cloud.ts";
@@ -24,12 +29,14 @@ export type DesktopChannels =
   & CommandChannel
   & AppChannels
   & ArchitectureChannels
+  & ArtifactViewChannels
   & BrowserChannels
   & CloudChannels
   & MemberKeyChannels
   & MicrophoneChannels
   & MigrationChannels
   & MoveChannels
+  & PreviewChannels
   & SetupChannels
   & ShellChannels
   & SignInChannels
@@ -53,6 +60,7 @@ export type DesktopMessages =
 /** Pushes from the shell, each with its payload. */
 // biome-ignore format: one subject a line
 export type DesktopPushes =
+  & ArtifactViewPushes
   & BrowserPushes
   & MenuPushes
   & RuntimePushes

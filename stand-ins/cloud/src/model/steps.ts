@@ -163,6 +163,25 @@ const RULES: Rule[] = [
     brings: true,
   },
   {
+    example: "what did people answer on LINK",
+    words: /^(?:what|read|summari[sz]e)\b.*?(?<link>https?:\/\/\S+\/a\/[\w-]+)\S*$/i,
+    verb: ["read", "read"],
+    object: ({ link }) => `the artifact ${link}`,
+    calls: ({ link }) => [
+      ["read_artifact", { link }],
+      ["webfetch", { url: link }],
+    ],
+    brings: true,
+  },
+  {
+    example: "print report.html as a PDF",
+    words: /^print (?<file>\S+\.html?)(?: (?:as|to) (?:(?<out>\S+\.pdf)|(?:an? )?pdf))?$/i,
+    verb: ["print", "printed"],
+    object: ({ file }) => bare(file),
+    calls: ({ file, out }) => [["pdf", { html: bare(file), out }]],
+    brings: true,
+  },
+  {
     example: "fetch https://example.com",
     words: /^(?:fetch|open|get|read) (?<address>https?:\/\/\S+)$/i,
     verb: ["fetch", "fetched"],

@@ -1,4 +1,5 @@
 /** The web console: the handoff that signs a browser in, and the sessions that it opens. */
+import type { Faults } from "../faults.ts";
 import { MEMBERS, type Member, type Members, memberWithId, type Organization } from "../members.ts";
 import { platformService } from "../platform.ts";
 import { jsonBodyOf, Refusal, type Service } from "../service.ts";
@@ -25,9 +26,14 @@ export type ConsoleSession = {
   authorization: string;
 };
 
-type Needs = { origin: string; members: Members; lastingTokenOf(sub: string): string };
+type Needs = {
+  origin: string;
+  members: Members;
+  faults: Faults;
+  lastingTokenOf(sub: string): string;
+};
 
-export function createConsole({ origin, members, lastingTokenOf }: Needs) {
+export function createConsole({ origin, members, faults, lastingTokenOf }: Needs) {
   const handoffs = new Map<string, ConsoleSession & { expiresAt: number; path: string }>();
   const sessions = new Map<string, ConsoleSession>();
 
@@ -68,7 +74,9 @@ export function createConsole({ origin, members, lastingTokenOf }: Needs) {
   function sessionOf(request: Request) {
     const id = new RegExp(`\\b${COOKIE}=([\\w-]+)`).exec(request.headers.get("cookie") ?? "")?.[1];
     const session = sessions.get(id ?? "");
-    if (!session) throw new Refusal(401, "signed_out", "Open the console from the app.");
+    if (!session || faults.settings()["sessions-ended"]) {
+      throw new Refusal(401, "signed_out", "Open the console from the app.");
+    }
     members.check(new Request(origin, { headers: { authorization: session.authorization } }));
     return session;
   }

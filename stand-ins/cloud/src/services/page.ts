@@ -1,15 +1,25 @@
-/** The page at "/": what came in, the reports, the faults, and who signs in next. */
+/** The page at "/": what came in, the reports, the faults, who signs in next, and example pages. */
 import { readFileSync } from "node:fs";
+import { publishExamples } from "../artifacts/examples.ts";
+import type { ArtifactStore } from "../artifacts/store.ts";
 import type { Faults } from "../faults.ts";
 import { MEMBERS, type Members } from "../members.ts";
 import type { RequestLog } from "../request-log.ts";
 import { errorObject, Refusal, type Service } from "../service.ts";
+import { webPage } from "../web-page.ts";
 import type { Report } from "./reports.ts";
 
-type Needs = { faults: Faults; log: RequestLog; members: Members; reports: Report[] };
+type Needs = {
+  faults: Faults;
+  log: RequestLog;
+  members: Members;
+  reports: Report[];
+  artifacts: ArtifactStore;
+};
 
-export function createPage({ faults, log, members, reports }: Needs): Service {
+export function createPage({ faults, log, members, reports, artifacts }: Needs): Service {
   const html = readFileSync(new URL("./page.html", import.meta.url), "utf8");
+  let examples: ReturnType<typeof publishExamples> | undefined;
   const state = () => ({
     faults: faults.text(),
     members: MEMBERS.map(({ sub, name }) => ({ sub, name })),
@@ -30,6 +40,13 @@ export function createPage({ faults, log, members, reports }: Needs): Service {
       "POST /member": async (request) => {
         members.switchMember(await request.text());
         return Response.json({ member: members.inBrowser().sub });
+      },
+      "GET /examples": () => {
+        const { poll, forbidden } = (examples ??= publishExamples(artifacts));
+        return webPage("A colleague's pages", [
+          `With records: ${poll}`,
+          `Not shared: ${forbidden}`,
+        ]);
       },
       "GET /requests": () => Response.json(state()),
       "GET /requests/:id/body": (_request, { id }) => {

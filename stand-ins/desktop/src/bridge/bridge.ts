@@ -29,8 +29,13 @@ export function createBridge(ipc: Ipc): ContentsFeature {
     let world: World | undefined;
     /** Delivers the reply for which the page is about to pause. */
     let replyDuringPause: (() => Promise<unknown>) | undefined;
+    /** Pending while the page opens a window. Chromium pauses it then, and dispatches no events. */
+    let opensWindow: Promise<unknown> | undefined;
 
-    function deliver(to: World | undefined, text: string) {
+    const deliver = (to: World | undefined, text: string) =>
+      opensWindow ? opensWindow.then(() => deliverNow(to, text)) : deliverNow(to, text);
+
+    function deliverNow(to: World | undefined, text: string) {
       if (!to || to !== world) return;
       const sent = [];
       for (let start = 0; start < text.length; start += PIECE_LENGTH) {
@@ -46,10 +51,10 @@ export function createBridge(ipc: Ipc): ContentsFeature {
       return Promise.all(sent).catch(ignoreGone);
     }
 
-    async function reply(to: World, id: number, coming: Promise<Outcome>) {
+    async function reply(to: World, id: number, coming: Promise<Outcome>, hand = deliver) {
       const encode = (outcome: Outcome) => codec.encode({ kind: "reply", id, ...outcome });
       const text = await coming.then(encode).catch((error) => encode({ error: error.message }));
-      await deliver(to, text);
+      await hand(to, text);
     }
 
     function receive(from: World, message: FromPage) {
@@ -59,9 +64,9 @@ export function createBridge(ipc: Ipc): ContentsFeature {
         void reply(from, message.id, ipc.invoke(sender, message.channel, message.args));
       } else if (message.kind === "send-sync") {
         const outcome = ipc.sendSync(sender, message.channel, message.args);
-        replyDuringPause = () => reply(from, message.id, outcome);
+        replyDuringPause = () => reply(from, message.id, outcome, deliverNow);
       } else if (message.kind === "path-of-file") {
-        replyDuringPause = () => reply(from, message.id, pathOfFile(page, from));
+        replyDuringPause = () => reply(from, message.id, pathOfFile(page, from), deliverNow);
       } else reportFailure(page, new Error(message.message));
     }
 
@@ -76,6 +81,14 @@ export function createBridge(ipc: Ipc): ContentsFeature {
       world.pieces.push(payload.slice(1));
       if (payload[0] === ".")
         receive(world, codec.decode(world.pieces.splice(0).join("")) as FromPage);
+    });
+    // Ahead of the app's own handler, which may send a message at once.
+    page.frames.prependListener("Page.windowOpen", () => {
+      if (!world) return;
+      const nextTask = { expression: "scheduler.postTask(() => {})", awaitPromise: true };
+      const resumed = page.target!.session.send("Runtime.evaluate", nextTask).catch(() => {});
+      opensWindow = resumed;
+      void resumed.then(() => opensWindow === resumed && (opensWindow = undefined));
     });
     // Any other pause is a `debugger` statement of the page, which must not stop it.
     page.events.on("Debugger.paused", async () => {

@@ -12,13 +12,20 @@ export function followFrames(page: Page) {
   const below = (parent: WebFrameMain) =>
     [...children.values()].map(({ frame }) => frame).filter((frame) => frame.parent === parent);
 
-  function createFrame(urlOf: () => string, parentOf: () => WebFrameMain | null): WebFrameMain {
+  function createFrame(
+    idOf: () => string | undefined,
+    urlOf: () => string,
+    parentOf: () => WebFrameMain | null,
+  ): WebFrameMain {
     const frame: WebFrameMain = apiObject<WebFrameMain>("WebFrameMain", {
       get url() {
         return urlOf();
       },
       get origin() {
         return originOf(urlOf()) ?? "null";
+      },
+      get osProcessId() {
+        return page.processIds.get(idOf() ?? "") ?? 0;
       },
       get parent() {
         return parentOf();
@@ -38,6 +45,7 @@ export function followFrames(page: Page) {
   }
 
   const main = createFrame(
+    () => page.target?.id,
     () => page.url,
     () => null,
   );
@@ -47,6 +55,7 @@ export function followFrames(page: Page) {
   page.frames.on("Page.frameAttached", ({ frameId, parentFrameId }) => {
     if (children.has(frameId)) return;
     const frame = createFrame(
+      () => frameId,
       () => entry.url,
       () => byId(entry.parentId),
     );

@@ -16,6 +16,10 @@ export function createHealth(
 ): ContentsFeature {
   return (page) => {
     let missed: number | undefined;
+    const navigatingFrames = new Set<string>();
+    page.frames.on("Page.frameStartedNavigating", ({ frameId }) => navigatingFrames.add(frameId));
+    page.frames.on("Page.frameNavigated", ({ frame }) => navigatingFrames.delete(frame.id));
+    page.frames.on("Page.frameStoppedLoading", ({ frameId }) => navigatingFrames.delete(frameId));
 
     function setTrouble(trouble: Page["trouble"]) {
       page.trouble = trouble;
@@ -33,7 +37,12 @@ export function createHealth(
       // Chromium holds commands back while a navigation waits for its server.
       if (page.contents.isWaitingForResponse()) return;
       missed = 0;
-      await page.send("Runtime.evaluate", { expression: "0" }).catch(ignoreGone);
+      // A frame in a process of its own can hang by itself.
+      const frames = [...page.frameSessions].filter(([id]) => !navigatingFrames.has(id));
+      const sessions = [page, ...frames.map(([, session]) => session)];
+      await Promise.all(
+        sessions.map(({ send }) => send("Runtime.evaluate", { expression: "0" }).catch(ignoreGone)),
+      );
       missed = undefined;
       if (page.trouble !== "hanging" || page.isDestroyed) return;
       setTrouble(undefined);

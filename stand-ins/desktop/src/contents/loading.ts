@@ -49,7 +49,7 @@ export function followLoads(page: Page, tree: FrameTree) {
   );
 
   events.on("Network.requestWillBeSent", ({ requestId, type, frameId = "", request }) => {
-    const url = request.url + (request.urlFragment ?? "");
+    const url = page.schemes.toApp(request.url) + (request.urlFragment ?? "");
     if (type === "Document") requests.set(requestId, { url, frameId, status: -1, statusText: "" });
   });
   events.on("Network.responseReceived", ({ requestId, response: { status, statusText } }) => {
@@ -66,7 +66,7 @@ export function followLoads(page: Page, tree: FrameTree) {
   });
 
   page.frames.on("Page.frameNavigated", ({ frame }) => {
-    const url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? "");
+    const url = page.schemes.toApp(frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ""));
     const { status = -1, statusText = "" } = requests.get(frame.loaderId) ?? {};
     requests.delete(frame.loaderId);
     const isMainFrame = isMain(frame.id);
@@ -115,7 +115,8 @@ export function followLoads(page: Page, tree: FrameTree) {
   async function navigate(load: Load) {
     await page.ready;
     if (load !== pending) return;
-    const { errorText, isDownload, loaderId } = await page.send("Page.navigate", { url: load.url });
+    const url = page.schemes.toChromium(load.url);
+    const { errorText, isDownload, loaderId } = await page.send("Page.navigate", { url });
     load.loaderId = loaderId;
     // The download's own signal ends the load, so that it is announced right after, however busy
     // the machine is.

@@ -13,8 +13,9 @@ export function followNavigationStarts(page: Page, tree: FrameTree) {
   const requested = new Map<string, { url: string; isRefused: boolean }>();
   let depth = 0;
 
-  function announce(name: string, frameId: string, url: string, details = {}): boolean {
+  function announce(name: string, frameId: string, address: string, details = {}): boolean {
     if (page.isDestroyed) return true;
+    const url = page.schemes.toApp(address);
     const frame = tree.byId(frameId);
     const isMainFrame = frame === tree.main;
     const fields = { url, isMainFrame, isSameDocument: false, frame, initiator: null, ...details };

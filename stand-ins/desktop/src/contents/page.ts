@@ -5,6 +5,7 @@ import type { WebContents, WebPreferences } from "electron";
 import { apiEmitter, type Emitting } from "../api/objects.ts";
 import type { Target } from "../chromium/browser.ts";
 import { type CdpEvents, type CdpSession, ignoreGone, type Send } from "../chromium/connection.ts";
+import type { Schemes } from "../session/schemes.ts";
 import type { Partition } from "../session/sessions.ts";
 import type { PageReport } from "./reports.ts";
 
@@ -39,6 +40,7 @@ export type Page = ReturnType<typeof createPage>;
 export type PageOptions = {
   id: number;
   partition: Partition;
+  schemes: Schemes;
   preferences: WebPreferences;
   target: Promise<Target>;
   /** True when another page has opened this one, which then has a document already. */
@@ -56,8 +58,13 @@ export function createPage({ target: coming, ...options }: PageOptions) {
       if (isMain) (events as EventEmitter).emit(method, params);
       (frames as EventEmitter).emit(method, params, session);
     });
-    session.events.on("Target.attachedToTarget", ({ sessionId }) => {
-      setUp(browser.connection.session(sessionId)!, false, page.target!).catch(ignoreGone);
+    session.events.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
+      const child = browser.connection.session(sessionId)!;
+      page.frameSessions.set(targetInfo.targetId, child);
+      setUp(child, false, page.target!).catch(ignoreGone);
+    });
+    session.events.on("Target.detachedFromTarget", ({ sessionId, targetId = "" }) => {
+      if (page.frameSessions.get(targetId)?.id === sessionId) page.frameSessions.delete(targetId);
     });
     await Promise.all([
       session.send("Page.enable", {}),
@@ -113,6 +120,10 @@ export function createPage({ target: coming, ...options }: PageOptions) {
     hasOwnChoosers: false,
     /** The ids of all frames that the page has had, the main frame's included. */
     frameIds: new Set<string>(),
+    /** By frame: the sessions of the frames that run in another process than their parent. */
+    frameSessions: new Map<string, CdpSession>(),
+    /** By frame: the id of its process, where that has been found out. */
+    processIds: new Map<string, number>(),
     transparent: false,
     /** Where the pointer was last, in the page's pixels. */
     pointer: { x: 0, y: 0 },

@@ -15,7 +15,7 @@ export const isForeign = (page: Page) => page.partition.name === FOREIGN_PARTITI
 type Needs = Context & { sessions: Sessions; features: ContentsFeature[] };
 export type Pages = ReturnType<typeof createPages>;
 
-export function createPages({ app, sessions, features, changed }: Needs) {
+export function createPages({ app, sessions, features, changed, schemes }: Needs) {
   const pages = new Map<number, Page>();
   let lastId = 0;
 
@@ -30,7 +30,14 @@ export function createPages({ app, sessions, features, changed }: Needs) {
     const target =
       opened ??
       partition.open().then((place) => place.browser.createTarget(place.browserContextId));
-    const page = createPage({ id: ++lastId, partition, preferences, target, isOpened: !!opened });
+    const page = createPage({
+      id: ++lastId,
+      partition,
+      schemes,
+      preferences,
+      target,
+      isOpened: !!opened,
+    });
     pages.set(page.id, page);
 
     const own: Partial<WebContents> = {

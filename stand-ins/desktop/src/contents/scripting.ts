@@ -15,8 +15,9 @@ const LEVEL_OF: Record<string, string> = {
 const textOf = (value: Protocol.Runtime.RemoteObject) => value.description ?? String(value.value);
 
 export const scripting: ContentsFeature = (page) => {
-  function report(kind: string, message: string, sourceId = "", line = -1) {
+  function report(kind: string, text: string, sourceId = "", line = -1) {
     if (page.isDestroyed) return;
+    const message = page.schemes.toApp(text);
     const level = LEVEL_OF[kind] ?? "info";
     const fields = {
       level,

@@ -1,20 +1,22 @@
-// `session.webRequest`: the app's look at a partition's responses, which wait at the gate meanwhile.
+// `session.webRequest`: the app's look at a partition's requests and responses, which wait at the gate meanwhile.
 import type {
+  CallbackResponse,
   HeadersReceivedResponse,
+  OnBeforeRequestListenerDetails,
   OnHeadersReceivedListenerDetails,
   WebRequest,
   WebRequestFilter,
 } from "electron";
 import { apiObject, lacking } from "../api/objects.ts";
-import { ignoreGone } from "../chromium/connection.ts";
 import type { HeldRequest, Verdict } from "../chromium/gate.ts";
 import type { Page } from "../contents/page.ts";
-import type { Place, SessionFeature } from "./sessions.ts";
+import type { Context } from "../context.ts";
+import { createChangingCheck } from "./changing-check.ts";
+import type { SessionFeature } from "./sessions.ts";
 
-type Listener = (
-  details: OnHeadersReceivedListenerDetails,
-  answer: (response: HeadersReceivedResponse) => void,
-) => void;
+type Listener<Details, Answer> = (details: Details, answer: (response: Answer) => void) => void;
+type Hook<Details, Answer> = { types: string[] | undefined; listener: Listener<Details, Answer> };
+type HookArguments<Call> = [Call | null] | [WebRequestFilter, Call | null];
 
 const RESOURCE_TYPES: Record<string, string> = {
   XHR: "xhr",
@@ -27,68 +29,79 @@ const RESOURCE_TYPES: Record<string, string> = {
 };
 
 export const createWebRequest =
-  (pageOfFrame: (frameId: string) => Page | undefined): SessionFeature =>
+  ({ schemes }: Context, pageOfFrame: (frameId: string) => Page | undefined): SessionFeature =>
   (partition) => {
-    let hook: { types: string[] | undefined; listener: Listener } | undefined;
-    let place: Place | undefined;
-    let held: Promise<(() => Promise<void>) | undefined> | undefined;
+    let before: Hook<OnBeforeRequestListenerDetails, CallbackResponse> | undefined;
+    let received: Hook<OnHeadersReceivedListenerDetails, HeadersReceivedResponse> | undefined;
 
-    async function judge(response: HeldRequest): Promise<Verdict | undefined> {
-      const { responseStatusCode: statusCode, responseHeaders = [], request } = response;
-      const page = pageOfFrame(response.frameId);
-      if (!hook || statusCode === undefined || page?.partition !== partition) return undefined;
-      const resourceType = resourceTypeOf(response, page);
+    /** The hook's answer; nothing when the request is none of its business. */
+    function ask<Details, Answer>(
+      hook: Hook<Details, Answer> | undefined,
+      held: HeldRequest,
+      more = {},
+    ) {
+      const page = pageOfFrame(held.frameId);
+      if (!hook || page?.partition !== partition) return undefined;
+      const resourceType = resourceTypeOf(held, page);
       if (hook.types && !hook.types.includes(resourceType)) return undefined;
+      const { url, method } = held.request;
+      const sender = { webContents: page.contents, webContentsId: page.id };
+      const details = { url: schemes.toApp(url), method, resourceType, ...sender, ...more };
+      return new Promise<Answer>((resolve) => hook.listener(details as Details, resolve));
+    }
 
+    async function judgeRequest(held: HeldRequest): Promise<Verdict | undefined> {
+      const answer = await ask(before, held);
+      if (answer?.redirectURL) throw lacking("redirects by webRequest");
+      return answer?.cancel ? { fail: "BlockedByClient" } : undefined;
+    }
+
+    async function judge(held: HeldRequest): Promise<Verdict | undefined> {
+      const { responseStatusCode: statusCode, responseHeaders = [] } = held;
+      if (held.responseErrorReason) return undefined;
+      if (statusCode === undefined) return judgeRequest(held);
       const headers: Record<string, string[]> = {};
       for (const { name, value } of responseHeaders)
         headers[name] = [...(headers[name] ?? []), value];
-      const details = {
-        url: request.url,
-        method: request.method,
-        statusCode,
-        resourceType,
-        responseHeaders: headers,
-        webContents: page.contents,
-        webContentsId: page.id,
-      } as unknown as OnHeadersReceivedListenerDetails;
-      const { listener } = hook;
-      const answer = await new Promise<HeadersReceivedResponse>((resolve) =>
-        listener(details, resolve),
-      );
-      if (answer.cancel) return { fail: "BlockedByClient" };
-      if (!answer.responseHeaders) return undefined;
+      const answer = await ask(received, held, { statusCode, responseHeaders: headers });
+      if (answer?.cancel) return { fail: "BlockedByClient" };
+      if (!answer?.responseHeaders) return undefined;
       const changed = Object.entries(answer.responseHeaders).flatMap(([name, values]) =>
         [values].flat().map((value) => ({ name, value })),
       );
       return { changeResponse: { responseCode: statusCode, responseHeaders: changed } };
     }
 
-    /** Holding costs time, so only documents wait when the app asks for no more. */
-    function hold() {
-      held?.then((release) => release?.()).catch(ignoreGone);
-      const onlyDocuments = hook?.types?.every((type) => type.endsWith("Frame"));
-      const pattern = {
-        requestStage: "Response",
-        resourceType: onlyDocuments ? "Document" : undefined,
-      } as const;
-      held = hook && place?.browser.gate.add({ patterns: [pattern], judge }).catch(ignoreGone);
-    }
-    partition.whenOpened(async (opened) => {
-      place = opened;
-      hold();
-      await held;
-    });
+    const setPatterns = createChangingCheck(partition, judge);
+    const hold = () =>
+      setPatterns([...patternsOf(before, "Request"), ...patternsOf(received, "Response")]);
 
-    function onHeadersReceived(...args: [Listener | null] | [WebRequestFilter, Listener | null]) {
-      const [filter, listener] = args.length === 2 ? args : [undefined, args[0]];
-      if (filter?.urls.some((url) => url !== "<all_urls>"))
-        throw lacking("webRequest's URL filters");
-      hook = listener ? { types: filter?.types, listener } : undefined;
-      hold();
-    }
-    return { webRequest: apiObject<WebRequest>("session.webRequest", { onHeadersReceived }) };
+    const webRequest = apiObject<WebRequest>("session.webRequest", {
+      onBeforeRequest(...args: HookArguments<NonNullable<typeof before>["listener"]>) {
+        before = hookOf(args);
+        hold();
+      },
+      onHeadersReceived(...args: HookArguments<NonNullable<typeof received>["listener"]>) {
+        received = hookOf(args);
+        hold();
+      },
+    });
+    return { webRequest };
   };
+
+function hookOf<Call>(args: HookArguments<Call>) {
+  const [filter, listener] = args.length === 2 ? args : [undefined, args[0]];
+  if (filter?.urls.some((url) => url !== "<all_urls>")) throw lacking("webRequest's URL filters");
+  return listener ? { types: filter?.types, listener } : undefined;
+}
+
+/** Holding costs time, so only documents wait when the app asks for no more. */
+function patternsOf(hook: { types?: string[] } | undefined, requestStage: "Request" | "Response") {
+  const onlyDocuments = hook?.types?.every((type) => type.endsWith("Frame"));
+  return hook
+    ? [{ requestStage, resourceType: onlyDocuments ? ("Document" as const) : undefined }]
+    : [];
+}
 
 function resourceTypeOf({ resourceType, frameId }: HeldRequest, page: Page): string {
   if (resourceType !== "Document") return RESOURCE_TYPES[resourceType] ?? "other";

@@ -2,6 +2,7 @@
 
 export { account } from "./account/account.tsx";
 export { addedFolders } from "./added-folders/added-folders.tsx";
+export { artifactViews } from "./artifact-views/artifact-views.tsx";
 export { attachments } from "./attachments/attachments.tsx";
 export { browser } from "./browser/browser.tsx";
 export { chat } from "./chat/chat.tsx";

@@ -116,6 +116,7 @@ export function fakeDesktop({
   const { paneWindowOptions } = appearance;
   appWindows.onAppWindow(
     createWindowOpenRule({
+      openArtifactLink: (url) => url.includes("/a/"),
       popouts,
       paneWindowOptions,
       openExternalUrl,

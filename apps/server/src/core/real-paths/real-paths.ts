@@ -2,16 +2,15 @@
 // folders and may plant a link, or swap a folder for one, so every path is checked by its real
 // path.
 import { constants } from "node:fs";
-import { type FileHandle, lstat, open, realpath } from "node:fs/promises";
+import { type FileHandle, lstat, realpath } from "node:fs/promises";
 import { basename, dirname, join, resolve, sep } from "node:path";
+import { openWithoutFollowing } from "@ombrelay/foundation/files/opened-file";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { ApiError } from "../http/errors.ts";
 
 /** Makes an open fail at a link; Windows has no such flag. */
 export const NO_FOLLOW: number = constants.O_NOFOLLOW ?? 0;
-/** So that opening a named pipe can't hang. */
-export const NON_BLOCKING: number = constants.O_NONBLOCK ?? 0;
 
 /**
  * The longest file name on Windows. Other systems allow as many bytes, so never more characters.
@@ -123,7 +122,7 @@ const UNREADABLE = ["ENOENT", "ENOTDIR", "EISDIR", "EACCES", "EPERM", "ENAMETOOL
 export async function openInside(root: string, path: string): Promise<FileHandle | undefined> {
   let file: FileHandle;
   try {
-    file = await open(path, constants.O_RDONLY | NO_FOLLOW | NON_BLOCKING);
+    file = await openWithoutFollowing(path);
   } catch (error) {
     const code = errorCodeOf(error) ?? "";
     if (code === "ELOOP") throw leavesRoot();

@@ -29,10 +29,7 @@ const ENGINE_PLUGINS = [
 type EnginePluginName = (typeof ENGINE_PLUGINS)[number];
 
 /** Not built yet. Remove a name when its file is added. */
-const TO_COME: ReadonlySet<EnginePluginName> = new Set<EnginePluginName>([
-  "ombrelay-pdf",
-  "ombrelay-oauth-page",
-]);
+const TO_COME: ReadonlySet<EnginePluginName> = new Set<EnginePluginName>(["ombrelay-oauth-page"]);
 
 const IS_BUNDLED = !import.meta.filename.endsWith(".ts");
 

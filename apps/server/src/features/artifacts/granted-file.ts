@@ -1,10 +1,9 @@
 // The only way in which a file's bytes are read for publishing. The agent can replace the file with
 // a link, a pipe or a file that keeps growing after any check of its path, so the file is opened
 // once and only the opened object is judged.
-import { constants } from "node:fs";
-import { type FileHandle, open, realpath, stat } from "node:fs/promises";
+import type { FileHandle } from "node:fs/promises";
+import { mismatchOf, openWithoutFollowing } from "@ombrelay/foundation/files/opened-file";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
-import { isInsideFolder, NO_FOLLOW, NON_BLOCKING } from "../../core/real-paths/real-paths.ts";
 
 export type UnreadableReason =
   | "link"
@@ -41,8 +40,8 @@ type Options = {
 
 export async function readGrantedFile(path: string, options: Options): Promise<Buffer> {
   const { root, size, maxBytes = Number.POSITIVE_INFINITY } = options;
-  await using file = await open(path, constants.O_RDONLY | NO_FOLLOW | NON_BLOCKING).catch(
-    (error: unknown) => Promise.reject(openFailure(error)),
+  await using file = await openWithoutFollowing(path).catch((error: unknown) =>
+    Promise.reject(openFailure(error)),
   );
   const opened = await file.stat({ bigint: true });
   if (!opened.isFile()) throw notAFile();
@@ -56,14 +55,10 @@ export async function readGrantedFile(path: string, options: Options): Promise<B
   }
   if (size !== undefined && length !== size) throw changedSize(length);
 
-  const real = await realpath(path).catch(() => undefined);
-  if (real === undefined || !isInsideFolder(root, real)) {
+  const mismatch = await mismatchOf(opened, path, root);
+  if (mismatch === "outside")
     throw new UnreadableFileError("outside", "is not inside the workspace");
-  }
-  const named = await stat(real, { bigint: true }).catch(() => undefined);
-  if (named?.dev !== opened.dev || named.ino !== opened.ino) {
-    throw new UnreadableFileError("changed", "was replaced");
-  }
+  if (mismatch === "replaced") throw new UnreadableFileError("changed", "was replaced");
   return await readExactly(file, length);
 }
 

@@ -118,12 +118,6 @@ export const TO_COME: RouteName[] = [
   "GET /app/usage",
   "PUT /app/usage",
   "POST /app/telemetry/screens",
-  // published artifacts
-  "POST /app/artifacts/read",
-  "POST /app/artifacts/read-token",
-  "GET /app/artifacts/read-text",
-  // print
-  "POST /app/print",
   // MCP tool settings
   "GET /app/mcp-tool-settings/resolve",
   "GET /app/mcp-servers/:server/tools",

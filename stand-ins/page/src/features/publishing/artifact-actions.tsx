@@ -1,22 +1,21 @@
 // What the member can do with a page and its artifact.
 import type { PublishResult } from "@ombrelay/types/artifacts";
-import { ExternalLink } from "lucide-react";
+import { PanelRight } from "lucide-react";
 import type { App } from "../../app/app.ts";
 import { useApp } from "../../app/context.ts";
-import { unwrap } from "../../clients/failure.ts";
 import { Button } from "../../ui/button.tsx";
 import { confirm } from "../../ui/dialog.tsx";
+import { openArtifactTab } from "../artifact-views/open-tab.ts";
 import { reworded } from "./failure-words.ts";
 
 export const publish = ({ server }: App, page: { path: string; title?: string; move?: boolean }) =>
   server.ask<PublishResult>("POST /app/artifacts/publish", page).catch(reworded);
 
 export function OpenArtifact({ id }: { id: string }) {
-  const { vantor } = useApp().bridge;
-  const open = () => vantor.openConsole({ destination: "artifact", artifactId: id }).then(unwrap);
+  const app = useApp();
   return (
-    <Button icon={ExternalLink} onClick={open}>
-      Open link
+    <Button icon={PanelRight} onClick={() => openArtifactTab(app, { id, name: null })}>
+      Open page
     </Button>
   );
 }

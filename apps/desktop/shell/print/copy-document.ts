@@ -1,0 +1,97 @@
+// A print loads from a copy of the document's folder that holds only what the agent itself may read,
+// so no address in the page can name anything else.
+import { type BigIntStats, createWriteStream } from "node:fs";
+import { lstat, mkdir, readdir } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { pipeline } from "node:stream/promises";
+import {
+  isSameFile,
+  mismatchOf,
+  openWithoutFollowing,
+} from "@ombrelay/foundation/files/opened-file";
+import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import type { PrintLimits } from "./limits.ts";
+import { PrintRefusal, SENTENCES } from "./refusals.ts";
+
+/** The file has gone, or something else has taken its place. */
+const REPLACED_CODES = ["ENOENT", "ENOTDIR", "ELOOP", "ENXIO", "EISDIR"];
+
+export type MayRead = (path: string) => Promise<boolean>;
+
+/** Both paths are real paths. With `beside`, that page's folder is copied and `html` is put into it. */
+export type Document = { html: string; beside?: string; mayRead: MayRead };
+
+export async function copyDocument(document: Document, target: string, limits: PrintLimits) {
+  const { html, beside, mayRead } = document;
+  const copied = await copyDocumentFolder(dirname(beside ?? html), target, limits, mayRead);
+  const page = join(target, basename(html));
+  if (!beside && (await lookAt(page))) return copied;
+  // A page whose name begins with a dot is not in the copy either.
+  const isCopied = await copyJudgedFile({ root: dirname(html), path: html, target: page, mayRead });
+  // Else the PDF would show the scheme's "Not found".
+  if (!isCopied) throw new PrintRefusal(SENTENCES.notLoaded("the file changed or is gone"));
+  return copied;
+}
+
+/** Leaves out links and every name that begins with a dot. `root` is a real path. */
+export async function copyDocumentFolder(
+  root: string,
+  targetRoot: string,
+  limits: PrintLimits,
+  mayRead: MayRead,
+) {
+  const copied = { files: 0, bytes: 0 };
+
+  function count(size: number) {
+    copied.files++;
+    copied.bytes += size;
+    if (copied.files <= limits.maxFiles && copied.bytes <= limits.maxBytes) return;
+    throw new PrintRefusal(SENTENCES.largeFolder(limits));
+  }
+
+  async function copyLevel(folder: string, targetFolder: string, level: number) {
+    await mkdir(targetFolder, { recursive: true, mode: 0o700 });
+    for (const entry of await readdir(folder, { withFileTypes: true })) {
+      if (entry.name.startsWith(".")) continue;
+      const [path, target] = [join(folder, entry.name), join(targetFolder, entry.name)];
+      if (entry.isFile()) await copyJudgedFile({ root, path, target, mayRead, count });
+      if (entry.isDirectory() && level < limits.maxDepth) await copyLevel(path, target, level + 1);
+    }
+  }
+
+  await copyLevel(root, targetRoot, 0);
+  return copied;
+}
+
+type FileCopy = {
+  root: string;
+  path: string;
+  target: string;
+  mayRead: MayRead;
+  /** Called before any byte is copied; throws to refuse the file. */
+  count?(size: number): void;
+};
+
+/** The agent can put a link in a file's place at any moment, so only the judged object is copied. */
+async function copyJudgedFile({ root, path, target, mayRead, count }: FileCopy): Promise<boolean> {
+  const judged = await lookAt(path);
+  if (!judged?.isFile() || !(await mayRead(path).catch(() => false))) return false;
+  await using file = await openWithoutFollowing(path).catch(unlessReplaced);
+  if (!file) return false;
+  const opened = await file.stat({ bigint: true });
+  if (!isSameFile(opened, judged) || (await mismatchOf(opened, path, root))) return false;
+
+  const size = Number(opened.size);
+  count?.(size);
+  // No more than was counted, should the file keep growing.
+  const bytes = file.createReadStream({ end: Math.max(size - 1, 0) });
+  await pipeline(bytes, createWriteStream(target));
+  return true;
+}
+
+const lookAt = (path: string): Promise<BigIntStats | undefined> =>
+  lstat(path, { bigint: true }).catch(unlessReplaced);
+
+function unlessReplaced(error: unknown): undefined {
+  if (!REPLACED_CODES.includes(errorCodeOf(error) ?? "")) throw error;
+}

@@ -1,0 +1,82 @@
+// Prints HTML files to PDF for the agent, one at a time. Each print has a job folder, which holds the
+// copy of the document's folder meanwhile and only the PDF afterwards; the PDF tool removes it.
+import { randomUUID } from "node:crypto";
+import { lstat, readdir, writeFile } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
+import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
+import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
+import { copyDocument, type Document, type MayRead } from "./copy-document.ts";
+import { type FontDirs, printFontsCss } from "./fonts.ts";
+import { PRINT_LIMITS, type PrintLimits } from "./limits.ts";
+import { createDocumentHandler } from "./print-scheme.ts";
+import { type PrintRuntime, printInWindow } from "./print-window.ts";
+import { createRefusedAddresses, PrintRefusal, SENTENCES } from "./refusals.ts";
+
+type Needs = PrintRuntime & {
+  /** In the app's data folder, where the agent's tools can't write. */
+  printRoot: string;
+  fontDirs(): FontDirs;
+  limits?: Partial<PrintLimits>;
+};
+
+export function createPrintAgent({ printRoot, ...needs }: Needs) {
+  const limits = { ...PRINT_LIMITS, ...needs.limits };
+  const queue = createJobQueue();
+  let fonts: { fontDirs: FontDirs; fontSheet: string } | undefined;
+
+  async function sweep(all: boolean) {
+    for (const name of await readdir(printRoot).catch(() => [])) {
+      const found = await lstat(join(printRoot, name)).catch(() => undefined);
+      const isOld = found && Date.now() - found.mtimeMs > limits.keepMs;
+      if (all || isOld) await removeOrLeave(join(printRoot, name));
+    }
+  }
+
+  async function readFonts() {
+    const fontDirs = needs.fontDirs();
+    return { fontDirs, fontSheet: await printFontsCss(fontDirs) };
+  }
+
+  async function printOne(document: Document, signal: AbortSignal | undefined) {
+    if (signal?.aborted) throw new PrintRefusal(SENTENCES.stopped);
+    await sweep(false);
+    const id = randomUUID();
+    const folder = join(printRoot, id);
+    const [docDir, pdf] = [join(folder, "doc"), join(folder, "document.pdf")];
+    let leftover = folder;
+    try {
+      const copied = await copyDocument(document, docDir, limits);
+      fonts ??= await readFonts();
+      const refused = createRefusedAddresses();
+      const answer = createDocumentHandler({ ...fonts, docDir, refused });
+      const name = basename(document.html);
+      const bytes = await printInWindow(needs, { id, name, answer, refused, limits, signal });
+      if (bytes.length > limits.maxPdfBytes) throw new PrintRefusal(SENTENCES.largePdf(limits));
+      await writeFile(pdf, bytes);
+      // After a Stop nobody would come for the PDF.
+      if (signal?.aborted) throw new PrintRefusal(SENTENCES.stopped);
+      leftover = docDir;
+      return { pdf, refused: refused.list(), copied };
+    } finally {
+      await removeOrLeave(leftover);
+    }
+  }
+
+  return {
+    /** Removes old job folders, or all of them. It waits its turn, so it never takes a running print's. */
+    sweep: ({ all = false } = {}) => queue.run(() => sweep(all)),
+
+    /** Throws a `PrintRefusal`, or a file system error as it came. */
+    print: (html: string, signal: AbortSignal | undefined, mayRead: MayRead, beside?: string) =>
+      queue.run(() => printOne({ html, mayRead, beside }, signal)),
+  };
+}
+
+/** Windows can hold the files of a closed window for a moment. */
+async function removeOrLeave(folder: string) {
+  await removeRetrying(folder).catch((error: unknown) => {
+    const reason = errorCodeOf(error) ?? messageOf(error);
+    console.warn(`print: could not remove ${folder} (${reason}); a later sweep removes it`);
+  });
+}

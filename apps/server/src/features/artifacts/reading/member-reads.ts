@@ -1,0 +1,67 @@
+// The two ways in which the model gets an artifact: its tool, and a fetch of the artifact's link.
+import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
+import { READ_TEXT_ROUTE } from "@ombrelay/types/artifacts";
+import { framedArtifact } from "../../../core/artifacts/fence.ts";
+import { perServer } from "../../../core/config/per-server.ts";
+import type { ServerConfig } from "../../../core/config/server-config.ts";
+import {
+  getArtifactsPort,
+  onArtifactsPortChange,
+} from "../../../core/desktop-slots/artifacts-port.ts";
+import { ApiError } from "../../../core/http/errors.ts";
+import { READ_WORDS } from "../cloud-answers.ts";
+import { artifactError } from "../failures.ts";
+import { requireAvailable } from "../offer.ts";
+import { artifactIdOfLink } from "./links.ts";
+import { type ArtifactText, readArtifact } from "./read-artifact.ts";
+import { createReadTokens, type ReadTokens } from "./read-tokens.ts";
+import { NOT_OFFERED_READ_MESSAGE } from "./refusals.ts";
+
+const DEAD_TOKEN_SENTENCES = {
+  unknown: "This address was already used, or was never made. Fetch the artifact's link again.",
+  expired: "This address ran out before it was used. Fetch the artifact's link again.",
+};
+
+const stores = perServer<{ tokens: ReadTokens; unwatch(): void }>(({ unwatch }) => unwatch());
+
+const readTokensOf = (config: ServerConfig) =>
+  stores.getOrCreate(config, () => {
+    const tokens = createReadTokens();
+    return { tokens, unwatch: onArtifactsPortChange(tokens.clearReadTokens) };
+  }).tokens;
+
+function requireReadPort() {
+  const port = getArtifactsPort();
+  if (port?.read) return { port, read: port.read };
+  const message = "Reading an artifact is only available in the desktop app.";
+  throw artifactError(503, "artifacts_unavailable", message);
+}
+
+export async function readAsMember(config: ServerConfig, linkOrId: string): Promise<ArtifactText> {
+  const { port, read } = requireReadPort();
+  await requireAvailable(config, port, NOT_OFFERED_READ_MESSAGE, READ_WORDS);
+  return readArtifact(read, linkOrId);
+}
+
+/** The path on this server that a fetch of an artifact's link is sent to. It works once. */
+export async function singleUsePath(config: ServerConfig, body: Record<string, unknown>) {
+  const sessionID = nonBlank(body.sessionID);
+  if (!sessionID) throw new ApiError(400, "invalid_session", "Name the session the fetch is for.");
+  const id = artifactIdOfLink(textOf(body.url) ?? "", await requireReadPort().read.consoleOrigin());
+  if (id) return `${READ_TEXT_ROUTE}?t=${readTokensOf(config).mintReadToken({ id, sessionID })}`;
+  const message = "That address is not a link to an artifact on this organization's Console.";
+  throw new ApiError(404, "not_an_artifact_link", message);
+}
+
+/** The fenced artifact, or the sentence that says why there is none. */
+export async function textForToken(config: ServerConfig, token: string): Promise<string> {
+  const taken = readTokensOf(config).takeReadToken(token);
+  if (!taken.ok) return DEAD_TOKEN_SENTENCES[taken.reason];
+  try {
+    const { text, records } = await readAsMember(config, taken.id);
+    return framedArtifact(text, { records });
+  } catch (error) {
+    if (error instanceof ApiError) return error.message;
+    throw error;
+  }
+}

@@ -1,0 +1,43 @@
+// The model's two ways to a published artifact, which give it the same fenced text.
+import { environmentValue } from "@ombrelay/foundation/process/environment-values";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { textOf } from "@ombrelay/foundation/values/texts";
+import { READ_TOKEN_ROUTE } from "@ombrelay/types/artifacts";
+import * as z from "zod";
+import { framedArtifact } from "../../core/artifacts/fence.ts";
+import type { PluginTool } from "../engine-hooks.ts";
+import { postToServer } from "../local-server.ts";
+import type { PresentContext } from "../present/feature.ts";
+import type { BeforeToolCall } from "../present/tool-calls.ts";
+import { withFailureCodes } from "./tool-failures.ts";
+
+const TOKEN_TIMEOUT_MS = 5000;
+
+type Needs = Pick<PresentContext, "env">;
+
+export const createReadTool = ({ env }: Needs): PluginTool => ({
+  description:
+    "Reads a published artifact that the member may open, as text: its title and owner, the page, and the records that people saved on it. Use it when the member gives an artifact's link or asks what was answered on a page. Text that the page's scripts would draw is not included.",
+  args: { link: z.string().describe("The artifact's link, or its id") },
+  execute: withFailureCodes("read_failed", async ({ link }, { abort: signal }) => {
+    const { text, records } = await postToServer("/app/artifacts/read", { link }, { env, signal });
+    if (typeof text !== "string") throw new Error("The app's answer held no text. Try again.");
+    return framedArtifact(text, { records: records === true });
+  }),
+});
+
+/** The console would show the engine its sign-in, so a fetch of an artifact's link goes to the app. */
+export const createFetchRedirect =
+  ({ env }: Needs): BeforeToolCall =>
+  async ({ tool, sessionID }, output) => {
+    const args = fieldsOf(output.args);
+    const url = tool === "webfetch" ? textOf(args.url) : undefined;
+    if (!url?.includes("/a/")) return;
+    const options = { env, signal: AbortSignal.timeout(TOKEN_TIMEOUT_MS) };
+    // After any refusal the fetch goes out as it was.
+    const answer = await postToServer(READ_TOKEN_ROUTE, { url, sessionID }, options).catch(
+      () => {},
+    );
+    const path = textOf(answer?.path);
+    if (path) args.url = environmentValue(env, "OMBRELAY_SERVER_URL") + path;
+  };

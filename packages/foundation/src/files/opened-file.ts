@@ -1,0 +1,20 @@
+// For reading a file that the agent can replace with a link or a pipe after any check of its path:
+// open it once, and judge the opened object.
+import { type BigIntStats, constants } from "node:fs";
+import { type FileHandle, open, realpath, stat } from "node:fs/promises";
+import { isOrLiesIn } from "./paths.ts";
+
+/** Fails with "ELOOP" for a link, and doesn't wait for a pipe's writer. Windows has neither flag. */
+export const openWithoutFollowing = (path: string): Promise<FileHandle> =>
+  open(path, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0));
+
+export const isSameFile = (one: BigIntStats, other: BigIntStats | undefined): boolean =>
+  one.dev === other?.dev && one.ino === other.ino;
+
+/** Why the opened file isn't the one that `path` names inside the real folder `root`, if it isn't. */
+export async function mismatchOf(opened: BigIntStats, path: string, root: string) {
+  const real = await realpath(path).catch(() => undefined);
+  if (real === undefined || !isOrLiesIn(root, real) || isOrLiesIn(real, root)) return "outside";
+  const named = await stat(real, { bigint: true }).catch(() => undefined);
+  return isSameFile(opened, named) ? undefined : "replaced";
+}
