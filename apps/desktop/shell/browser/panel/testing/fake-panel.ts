@@ -4,60 +4,13 @@ import { join } from "node:path";
 import type { TestContext } from "node:test";
 import { temporaryFolder } from "@ombrelay/foundation/testing/temporary-folder";
 import type { BrowserChannels } from "@ombrelay/types/desktop/browser";
-import type {
-  BrowserWindow,
-  IpcMain,
-  Rectangle,
-  Session,
-  WebContents,
-  WebContentsView,
-} from "electron";
+import type { BrowserWindow, IpcMain, Session, WebContentsView } from "electron";
 import type { RequestEvent } from "../../../bridge/handlers.ts";
-import { fakeWindow } from "../../../windows/testing/fake-windows.ts";
+import { type FakeView, fakeHost, fakeView } from "../../../windows/testing/fake-views.ts";
 import { createBrowserPanel, type PanelNeeds } from "../panel.ts";
 
 type NameOf<Channel> = Channel extends `ombrelay:browser:${infer Name}` ? Name : never;
 type Request = NameOf<keyof BrowserChannels>;
-export type FakeView = ReturnType<typeof fakeView>;
-
-function fakeView() {
-  const { webContents, page, pushes, destroy } = fakeWindow();
-  const contents = Object.assign(webContents, {
-    close: () => queueMicrotask(destroy),
-    focus() {},
-    getTitle: () => "",
-    getZoomFactor: () => 1,
-    isLoading: () => false,
-    isWaitingForResponse: () => false,
-    navigationHistory: { canGoBack: () => false, canGoForward: () => false },
-  });
-  const view = {
-    webContents: contents as typeof contents & WebContents,
-    page,
-    pushes,
-    bounds: undefined as Rectangle | undefined,
-    setBounds: (bounds: Rectangle) => void (view.bounds = bounds),
-    setVisible() {},
-    setBackgroundColor() {},
-  };
-  return view;
-}
-
-function fakeHost(zoom = 1) {
-  const children: unknown[] = [];
-  const window = Object.assign(fakeWindow(), {
-    children,
-    isVisible: () => true,
-    getContentBounds: () => ({ width: 1000, height: 700 }),
-    contentView: {
-      children,
-      addChildView: (view: unknown) => children.push(view),
-      removeChildView: (view: unknown) => children.splice(children.indexOf(view), 1),
-    },
-  });
-  Object.assign(window.webContents, { getZoomFactor: () => zoom, focus() {} });
-  return window;
-}
 
 /** Two app windows, "app:1", which was used last, and "app:2", which is zoomed to 125 %. */
 export async function fakePanel(t: TestContext, more: Partial<PanelNeeds> = {}) {
