@@ -315,6 +315,14 @@ describe("the member", () => {
     assert.match(await agent.act("wait", { text: "Inside" }), /is on the page/);
   });
 
+  test("still sees the address of a page that could not be loaded", async (t) => {
+    const url = "http://127.0.0.1:1/tea";
+    await app.page.evaluate(`location = "${url}"`);
+    await app.page.getByText("The page couldn't be loaded.").waitFor();
+    t.after(() => app.callBridge("browser.closeTab"));
+    assert.equal(await app.page.getByLabel("Address", { exact: true }).inputValue(), url);
+  });
+
   test("picks the certificate that a site gets", async (t) => {
     const url = site.page("<h1>Bank</h1>");
     const { pageId } = await browseInChat(t, url);

@@ -12,6 +12,8 @@ export type TabFailure = {
   reason?: TabFailureReason;
   /** The web view's name of the error. */
   error?: string;
+  /** The address that could not be loaded. */
+  url?: string;
 };
 
 /** What a load rejects with. */

@@ -70,8 +70,10 @@ export function followLoads(page: Page, tree: FrameTree) {
     const { status = -1, statusText = "" } = requests.get(frame.loaderId) ?? {};
     requests.delete(frame.loaderId);
     const isMainFrame = isMain(frame.id);
-    // The blank page that a new target begins with is no navigation of the app's.
-    if (page.isDestroyed || (isMainFrame && page.url === "" && !state.isLoading)) return;
+    // The blank page that a new target begins with is no navigation of the app's. An error page
+    // is one, though it may commit after its load has ended.
+    const isBlankStart = page.url === "" && !state.isLoading && !frame.unreachableUrl;
+    if (page.isDestroyed || (isMainFrame && isBlankStart)) return;
     tree.setUrl(frame.id, url);
     if (isMainFrame) {
       state.isWaitingForResponse = false;

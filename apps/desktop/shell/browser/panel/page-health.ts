@@ -22,9 +22,9 @@ export function followPageHealth(tab: BrowserTab, view: WebContentsView, changed
     tab.unresponsive = false;
     showPage();
   });
-  page.on("did-fail-load", (_event, code, error, _url, isMainFrame) => {
+  page.on("did-fail-load", (_event, code, error, url, isMainFrame) => {
     if (!isMainFrame || code === LOAD_REPLACED) return;
-    showPage({ status: "failed", reason: loadFailureReason(code), error });
+    showPage({ status: "failed", reason: loadFailureReason(code), error, url });
   });
   page.on("render-process-gone", (_event, { reason }) => {
     tab.unresponsive = false;

@@ -85,9 +85,11 @@ export function heard(tab: BrowserTab) {
 export const showsArtifactNotice = (tab: BrowserTab) =>
   tab.artifactNotice !== undefined && livePageOf(tab)?.getURL() === tab.artifactNotice;
 
-/** The address that the member sees. */
-export const shownUrlOf = (tab: BrowserTab) =>
-  showsArtifactNotice(tab) ? "" : (tab.restored?.url ?? livePageOf(tab)?.getURL() ?? "");
+/** The address that the member sees. A failure is announced before the page has that address. */
+export function shownUrlOf(tab: BrowserTab): string {
+  if (tab.failure?.url) return tab.failure.url;
+  return showsArtifactNotice(tab) ? "" : (tab.restored?.url ?? livePageOf(tab)?.getURL() ?? "");
+}
 
 /** Nobody waits for this load. If it fails, the page's events make the tab show why. */
 export const startLoad = (page: WebContents, url: string): Promise<void> =>
