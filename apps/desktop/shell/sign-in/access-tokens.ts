@@ -125,7 +125,12 @@ export function createAccessTokens({ store, provider, onRefreshed, now, setTimer
     }, KEEP_FRESH_RETRY_MS);
   }
 
-  return { getAccessToken, lastRefreshedAt: () => lastRefreshedAt };
+  return {
+    getAccessToken,
+    lastRefreshedAt: () => lastRefreshedAt,
+    /** Resolves when no refresh is under way. Its failure goes to those who asked for the token. */
+    refreshSettled: async () => void (await refreshing?.catch(() => {})),
+  };
 }
 
 /** Returns when the provider says that the sign-in is over; throws every other failure on. */

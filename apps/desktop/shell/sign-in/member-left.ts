@@ -8,8 +8,10 @@ import type { BrivaneAuthSession } from "./session.ts";
 export function onMemberLeft(session: Pick<BrivaneAuthSession, "subscribe">, listener: () => void) {
   let member: string | undefined;
   // An attempt begins with a push, so the former member is known before the next one arrives.
-  return session.subscribe(({ status, user }) => {
-    const hasLeft = status === "signed_out" || (member !== undefined && member !== user?.sub);
+  return session.subscribe(({ status, user, notice }) => {
+    // A sign-in that is discarded during an attempt shows only by its notice.
+    const hasEnded = status === "signed_out" || notice !== undefined;
+    const hasLeft = hasEnded || (member !== undefined && member !== user?.sub);
     member = user?.sub;
     if (hasLeft) listener();
   });

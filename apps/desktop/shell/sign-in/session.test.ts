@@ -5,6 +5,7 @@ import { mkdir, readFile, rm, stat, truncate, writeFile } from "node:fs/promises
 import { after, beforeEach, type TestContext, test } from "node:test";
 import { startCloud } from "cloud-stand-in";
 import { BrivaneSignInError } from "./errors.ts";
+import { onMemberLeft } from "./member-left.ts";
 import type { SessionOptions } from "./session.ts";
 import { until } from "./testing/fixtures.ts";
 import { sessionScene } from "./testing/session-scene.ts";
@@ -265,4 +266,23 @@ test("keep-fresh refreshes after 55 minutes, retries after one, and never withou
 
   await session.signOut();
   assert.deepEqual(clock.delays(), []);
+});
+
+test("a quit waits until a refresh under way is saved", async (t) => {
+  const { session, launch, holdResponse } = await signedIn(t);
+  const { arrived, release } = holdResponse(TOKEN);
+  void session.getAccessToken(FORCED);
+  const { access_token } = await arrived;
+  const nextRun = session.finishBeforeQuit().then(() => launch().getAccessToken());
+  release();
+  assert.equal(await nextRun, access_token);
+});
+
+test("a saved sign-in that is discarded during an attempt counts as its member's leaving", async (t) => {
+  const { launch, options } = await sessionScene(t, cloud);
+  await writeFile(options.filePath, "damaged");
+  const [session, left] = [launch(), t.mock.fn()];
+  onMemberLeft(session, left);
+  assert.equal((await session.signIn()).status, "signed_in");
+  assert.ok(left.mock.callCount() > 0);
 });

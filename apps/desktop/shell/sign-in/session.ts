@@ -13,6 +13,7 @@ import { type SetTimer, setBackgroundTimer } from "./timers.ts";
 
 const REQUEST_TIMEOUT_MS = 20_000;
 const SIGN_OUT_HOOK_TIMEOUT_MS = 3000;
+const QUIT_WAIT_MS = 3000;
 
 export type SessionOptions = AttemptOptions & {
   /** The sealed sign-in file. */
@@ -96,14 +97,19 @@ export function createBrivaneAuthSession(options: SessionOptions) {
     if (accessToken) Promise.try(() => options.onAccessTokenRotated?.(accessToken)).catch(() => {});
   }
 
+  async function waitAtMost(limitMs: number, work: Promise<unknown>) {
+    const limit = Promise.withResolvers<void>();
+    const clearTimer = setTimer(limit.resolve, limitMs);
+    await Promise.race([work, limit.promise]);
+    clearTimer();
+  }
+
   /** A cloud that is down or slow never holds up a sign-out. */
   async function runBeforeSignOut(accessToken: string | undefined) {
     const { beforeSignOut, signOutHookTimeoutMs = SIGN_OUT_HOOK_TIMEOUT_MS } = options;
     if (!beforeSignOut || !accessToken) return;
-    const limit = Promise.withResolvers<void>();
-    const clearTimer = setTimer(limit.resolve, signOutHookTimeoutMs);
-    await Promise.race([Promise.try(beforeSignOut, accessToken).catch(() => {}), limit.promise]);
-    clearTimer();
+    const hook = Promise.try(beforeSignOut, accessToken).catch(() => {});
+    await waitAtMost(signOutHookTimeoutMs, hook);
   }
 
   return {
@@ -152,6 +158,15 @@ export function createBrivaneAuthSession(options: SessionOptions) {
     },
 
     stopKeepFresh: () => keepFresh.switchTo(false),
+
+    /**
+     * Lets a refresh under way reach the disk. The saved refresh token is spent once it was sent, so
+     * a quit before the new one is saved would sign the member out at the next start.
+     */
+    async finishBeforeQuit() {
+      keepFresh.switchTo(false);
+      await waitAtMost(QUIT_WAIT_MS, tokens.refreshSettled());
+    },
 
     /** Listeners are called in order and must not throw. Returns a function that unsubscribes. */
     subscribe(listener: Listener) {

@@ -90,7 +90,7 @@ export async function wireParts(launch: Launch) {
     print: artifacts.printPort,
     scheduledTaskHooks: scheduledTasks.hooks,
   });
-  const shutdown = wireShutdown({ windows, runtime, uiControl, move });
+  const shutdown = wireShutdown({ account, windows, runtime, uiControl, move });
   const updater = wireUpdater(launch, { windows, shutdown });
   const reset = wireReset(launch, { system, windows, runtime, uiControl });
 

@@ -1,14 +1,21 @@
 // What ends with the app: in an orderly way at a quit, or at once when there is no time for that.
 import { createShutdown } from "../lifecycle/shutdown.ts";
 import { showShutdownScreenIn } from "../windows/shutdown-screen.ts";
+import type { WiredAccount } from "./account.ts";
 import type { WiredMove } from "./move.ts";
 import type { Runtime } from "./runtime.ts";
 import type { UiControl } from "./ui-control.ts";
 import type { Windows } from "./windows.ts";
 
-type Needs = { windows: Windows; runtime: Runtime; uiControl: UiControl; move: WiredMove };
+type Needs = {
+  account: WiredAccount;
+  windows: Windows;
+  runtime: Runtime;
+  uiControl: UiControl;
+  move: WiredMove;
+};
 
-export function wireShutdown({ windows, runtime, uiControl, move }: Needs) {
+export function wireShutdown({ account, windows, runtime, uiControl, move }: Needs) {
   /** Synchronous, and harmless to repeat. */
   function endNow() {
     move.quitting();
@@ -20,7 +27,7 @@ export function wireShutdown({ windows, runtime, uiControl, move }: Needs) {
   return {
     ...createShutdown({
       disposeRuntime: runtime.manager.dispose,
-      others: [uiControl.server.stop],
+      others: [uiControl.server.stop, account.session.finishBeforeQuit],
     }),
     endNow,
     showShutdown() {
