@@ -72,9 +72,9 @@ test("the console opens in the browser, signed in, and an embedded frame reaches
 
 test("a cloud in trouble is an outage, and the member stays signed in", async (t) => {
   t.after(() => app.cloud.changeFaults(""));
-  for (const fault of ["hang", "not-json,status=502", "token", "drop"]) {
+  for (const fault of ["hang", "not-json", "not-json,status=502", "token", "drop"]) {
     app.cloud.changeFaults(`${fault},only=/v1/console`);
-    const call = { method: "POST", path: "/v1/console/handoff", timeoutMs: 200 };
+    const call = { method: "POST", path: "/v1/console/sessions/refresh", timeoutMs: 200 };
     const result = await (fault === "hang"
       ? app.callBridge("vantor.request", call)
       : app.callBridge("vantor.openConsole"));

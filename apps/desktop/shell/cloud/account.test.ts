@@ -117,6 +117,33 @@ test("the page chooses neither token nor organisation, and a change applies to t
   await until(() => log.lines.includes("organisation binding changed: org-personal"));
 });
 
+test("the page cannot fetch a console sign-in address through the general call", async (t) => {
+  const { channels } = await signedIn(t);
+  for (const path of [
+    "/v1/console/handoff",
+    "/v1/Console/h%2561ndoff/?x",
+    "/v1/console%2Fhandoff",
+  ]) {
+    const call = { method: "POST", path, body: { destination: "dashboard" } };
+    const result = await channels["ombrelay:vantor:request"](null, call);
+    assert.partialDeepStrictEqual(result, { error: { code: "invalid_vantor_path" } }, path);
+  }
+});
+
+test("a web page in place of the cloud's answer is an outage, even with status 200", async (t) => {
+  const { vantor } = await signedIn(t);
+  cloud.changeFaults("not-json");
+  const approve = () => vantor.approveMcpCapability({ capability: "mail.send", body: {} });
+  for (const call of [
+    vantor.getDesktopConfig,
+    vantor.mintMcpToken,
+    vantor.getAppVersion,
+    approve,
+  ]) {
+    await assert.rejects(call(), { code: "vantor_unavailable" });
+  }
+});
+
 test("a connection is signed in through the browser's return", async (t) => {
   const { vantor } = await signedIn(t);
   const { json } = await vantor.startMcpConnect("mail", { language: "sv" });

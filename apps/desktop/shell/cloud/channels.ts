@@ -7,6 +7,7 @@ import type { Handlers } from "../bridge/handlers.ts";
 import { toTaggedResult } from "../sign-in/tagged-result.ts";
 import type { Account } from "./account.ts";
 import { consoleRequestFromRenderer } from "./console-request.ts";
+import { refuseConsoleHandoff } from "./path-guard.ts";
 
 export const invokeBrivaneApi = <Value>(call: () => Promise<Value>) =>
   toTaggedResult(["code", "status", "kind", "network"], call);
@@ -31,14 +32,15 @@ export const createCloudChannels = ({
 
   "ombrelay:vantor:request"(_event, input) {
     const { method, path, body, timeoutMs } = fieldsOf(input);
-    return invokeVantor(() =>
-      vantor.request({
+    return invokeVantor(() => {
+      refuseConsoleHandoff(path);
+      return vantor.request({
         method: textOf(method),
         path,
         body,
         timeoutMs: typeof timeoutMs === "number" ? timeoutMs : undefined,
-      }),
-    );
+      });
+    });
   },
 
   "ombrelay:vantor:approveMcpCapability"(_event, input) {

@@ -1,4 +1,5 @@
 // The page names the path of a call that carries the member's token, so it must stay under "/v1/".
+import { textOf } from "@ombrelay/foundation/values/texts";
 import { vantorError } from "./vantor-errors.ts";
 
 /** How often a proxy on the way may decode the path again. */
@@ -15,7 +16,7 @@ export function assertVantorPath(path: unknown, base: string): asserts path is s
   if (typeof path !== "string" || !path.startsWith("/")) throw vantorError("invalid_vantor_path");
   const [full, root] = [URL.parse(base + path), URL.parse(`${base}/v1/`)];
   if (!full || !root) throw vantorError("vantor_unavailable");
-  const proper = path.split(/[?#]/, 1)[0]!;
+  const proper = withoutQuery(path);
   const isRoute =
     proper.startsWith("/v1/") &&
     !REFUSED_FORMS.some((form) => form.test(proper)) &&
@@ -24,13 +25,26 @@ export function assertVantorPath(path: unknown, base: string): asserts path is s
   if (!isRoute) throw vantorError("invalid_vantor_path");
 }
 
+/** The handoff returns an address that signs a browser in as the member, which the page never gets. */
+export function refuseConsoleHandoff(path: unknown) {
+  let text = withoutQuery(textOf(path) ?? "");
+  for (let decodings = 0; decodings < DECODINGS; decodings += 1) text = decodeOnce(text);
+  if (/^\/v1[/\\]+console[/\\]+handoff\b/i.test(text)) throw vantorError("invalid_vantor_path");
+}
+
+const withoutQuery = (path: string) => path.split(/[?#]/, 1)[0]!;
+
+/** Each escape on its own, as the most lenient proxy would: `decodeURIComponent` gives up on a bad one. */
+const decodeOnce = (text: string) =>
+  text.replace(/%([\da-f]{2})/gi, (_escape, hex: string) =>
+    String.fromCharCode(Number.parseInt(hex, 16)),
+  );
+
 function hidesDotSegment(path: string) {
   let text = path;
   for (let decodings = 0; decodings <= DECODINGS; decodings += 1) {
     if (text.split(/[/\\]/).some((piece) => piece === "." || piece === "..")) return true;
-    const decoded = text.replace(/%([\da-f]{2})/gi, (_escape, hex: string) =>
-      String.fromCharCode(Number.parseInt(hex, 16)),
-    );
+    const decoded = decodeOnce(text);
     if (decoded === text) return false;
     text = decoded;
   }
