@@ -4,18 +4,36 @@ import { globSync } from "node:fs";
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
+import { defaultUserData, resolveRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { put, putChats, select } from "../../apps/desktop/shell/move/testing/older-installation.ts";
 import { fixturePath } from "../../apps/server/src/agent/attachment-extractors/testing/documents.ts";
 import { startApp } from "./start-app.ts";
+
+const rootsOf = (home: string, identity: string) => {
+  const place = { platform: process.platform, env: {}, home };
+  return resolveRoots({ ...place, userData: defaultUserData({ ...place, identity }) });
+};
 
 const app = await startApp({
   packaged: true,
   env: { DESKTOP_APP_IDENTITY: "beta", DESKTOP_APP_ID: "example.maker.app" },
+  async prepare(home) {
+    const normal = rootsOf(home, "example.maker.app");
+    put(normal.desktop.lastRunVersionFile, "0.1.0");
+    putChats(normal.engine.harnessDb, [{ id: "earlier" }]);
+  },
 });
 const resources = app.resources!;
 
 test("it runs as the edition that it was built as, on the page that it ships", () => {
   assert.match(app.userData, /example\.maker\.app\.beta$/);
   assert.match(app.page.url(), /^file:.*\/app-dist\/index\.html/);
+});
+
+test("its first start copies the normal edition's chats, on the worker that it ships", async () => {
+  assert.equal(await app.callBridge("move.copyNotice"), null);
+  const { harnessDb } = rootsOf(app.home, "example.maker.app.beta").engine;
+  assert.deepEqual(select(harnessDb, "SELECT id FROM session"), ["earlier"]);
 });
 
 test("the shipped engine answers about an attached Word file", async () => {
