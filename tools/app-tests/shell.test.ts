@@ -44,6 +44,31 @@ test("the page gets the member key and a failure's code; an embedded frame gets 
   }
 });
 
+test("a page that the shell didn't load is refused, even as an app window's top frame", async (t) => {
+  const moveTo = (url: string) => app.page.evaluate(`history.replaceState(null, "", "${url}")`);
+  const ownUrl = app.page.url();
+  await moveTo("/foreign.html");
+  t.after(() => moveTo(ownUrl));
+  await waitFor(
+    "the shell to see the address",
+    async () => (await app.callBridge("publishedArtifacts.memberKey")) === null,
+  );
+
+  for (const member of [
+    "setup.getState",
+    "shell.openExternal",
+    "terminal.kill",
+    "move.setupRan",
+    "brivaneAuth.getState",
+    "vantor.getAppVersion",
+    "support.referenceLines",
+    "browser.listTabs",
+    "updater.getChannel",
+  ] as const) {
+    await assert.rejects(app.callBridge(member), /the app's own window only/, member);
+  }
+});
+
 test("a web address opens in a browser tab, and the window keeps its page", async (t) => {
   const site = await startSite();
   t.after(site.stop);

@@ -25,9 +25,9 @@ export function registerChannels(parts: Parts) {
     ...system.terminalChannels,
     ...runtime.setupChannels,
     ...parts.move.channels,
+    ...parts.updater.channels,
   };
   const forTopFrames = {
-    ...parts.updater.channels,
     // These handlers judge the sending page themselves.
     ...createMemberKeyChannels({ key: parts.memberKey, isFromAppPage: guards.isFromAppPage }),
     ...parts.artifacts.viewChannels,
