@@ -2,16 +2,19 @@
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { app, nativeTheme, powerMonitor, session } from "electron";
 import { runGuardedSteps } from "../lifecycle/guarded-steps.ts";
+import type { QuitHold } from "../lifecycle/quit-hold.ts";
 import { wakeSchedulerOnResume } from "../scheduled-tasks/hooks.ts";
 import { forwardedDeepLinks } from "../windows/deep-links.ts";
 import { installMediaPermissionHandlers } from "../windows/permissions.ts";
 import type { Parts } from "./parts.ts";
 
 /** Whatever fails, the member gets a window; its page then starts the boot by asking for it. */
-export async function startAfterReady(parts: Parts) {
+export async function startAfterReady(parts: Parts, quit: QuitHold) {
   try {
-    await runStartupAfterReady(parts);
+    await runStartupAfterReady(parts, quit);
   } catch (error) {
+    // The shutdown screen has interrupted a page's load, and no window is wanted any more.
+    if (quit.quitting()) return;
     console.error("[main] startup failed, creating window anyway:", error);
     await parts.windows.createMainWindow().catch((failure) => {
       console.error("[main] failed to create window after startup error:", failure);
@@ -19,7 +22,7 @@ export async function startAfterReady(parts: Parts) {
   }
 }
 
-async function runStartupAfterReady(parts: Parts) {
+async function runStartupAfterReady(parts: Parts, quit: QuitHold) {
   const { workspaces, system, windows, menu, uiControl, runtime, updater } = parts;
 
   if (await updater.startRememberedUpdate()) return app.quit();
@@ -38,6 +41,8 @@ async function runStartupAfterReady(parts: Parts) {
 
   // An engine that an earlier run left behind is in nobody's way: the new one takes another port.
   await runtime.manager.prepareFreshRuntime().catch(() => {});
+  // A quit that came meanwhile has run its shutdown already, and would not stop what starts now.
+  if (quit.quitting()) return;
   // Before the boot, so that the engine inherits the path of the bridge's discovery file.
   await uiControl.server.start().catch((error) => {
     console.warn("[ui-control] failed to start", error);
@@ -45,7 +50,8 @@ async function runStartupAfterReady(parts: Parts) {
   void runtime.bootstrap.ensure();
 
   windows.registry.queueDeepLinks(forwardedDeepLinks(process.argv));
-  for (const place of windows.saved.readAppWindowsToRestore()) await windows.createAppWindow(place);
+  await windows.saved.restoreAppWindows(windows.createAppWindow);
+  if (quit.quitting()) return;
   await windows.createMainWindow();
 
   void runGuardedSteps([

@@ -46,5 +46,5 @@ export function wireAppEvents(parts: Parts) {
     if (launch.platform !== "darwin") app.quit();
   });
 
-  void app.whenReady().then(() => startAfterReady(parts));
+  void app.whenReady().then(() => startAfterReady(parts, quit));
 }

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { cascadeFrom } from "./placement.ts";
-import { createSavedWindows, windowsToRestore } from "./saved-windows.ts";
+import { createSavedWindows, type WindowPlace, windowsToRestore } from "./saved-windows.ts";
 import { fakeWindow } from "./testing/fake-windows.ts";
 
 const screen = { x: 0, y: 0, width: 1920, height: 1080 };
@@ -20,10 +20,16 @@ function setUp(t: TestContext, urls: string[]) {
     return window;
   });
   const needs = { file, liveAppWindows: () => windows, workAreas: () => [screen] };
-  return { ...createSavedWindows(needs), file, windows };
+  /** The windows that the next start would open. */
+  async function restored() {
+    const places: WindowPlace[] = [];
+    await createSavedWindows(needs).restoreAppWindows((place) => places.push(place));
+    return places;
+  }
+  return { ...createSavedWindows(needs), file, windows, restored };
 }
 
-test("the last twelve windows that have a route come back in order", (t) => {
+test("the last twelve windows that have a route come back in order", async (t) => {
   const routes = Array.from({ length: 15 }, (_, at) => `#/session/${at}`);
   const unrouted = ["about:blank", `file:///a#/${"x".repeat(2047)}`];
   const saved = setUp(t, [...routes.map((route) => `file:///a${route}`), ...unrouted]);
@@ -31,21 +37,31 @@ test("the last twelve windows that have a route come back in order", (t) => {
   const place = { bounds: { ...bounds, x: 101, y: -2 }, maximized: false };
   const expected = routes.slice(3).map((route) => ({ route, ...place }));
   assert.equal(readFileSync(saved.file, "utf8"), JSON.stringify({ version: 1, windows: expected }));
-  assert.deepEqual(saved.readAppWindowsToRestore(), expected);
+  assert.deepEqual(await saved.restored(), expected);
 });
 
-test("a window that closes on the shutdown page doesn't replace the quit's record", (t) => {
+test("a window that closes on the shutdown page doesn't replace the quit's record", async (t) => {
   const saved = setUp(t, ["file:///a#/session"]);
   saved.saveForQuit();
   saved.windows[0]!.page.url = "data:text/html,stopping";
   saved.saveAppWindows();
-  assert.equal(saved.readAppWindowsToRestore()[0]?.route, "#/session");
+  assert.equal((await saved.restored())[0]?.route, "#/session");
 });
 
-test("a record that is missing, cut off or of another version restores nothing", (t) => {
+test("a quit while the windows come back opens no more of them, and forgets none", async (t) => {
+  const saved = setUp(t, ["file:///a#/one", "file:///a#/two", "file:///a#/three"]);
+  saved.saveAppWindows();
+  saved.windows.length = 1;
+  const open = t.mock.fn(saved.saveForQuit);
+  await saved.restoreAppWindows(open);
+  assert.equal(open.mock.callCount(), 1);
+  assert.equal((await saved.restored()).length, 3);
+});
+
+test("a record that is missing, cut off or of another version restores nothing", async (t) => {
   t.mock.method(console, "warn", () => {});
   const saved = setUp(t, []);
-  assert.deepEqual(saved.readAppWindowsToRestore(), []);
+  assert.deepEqual(await saved.restored(), []);
   for (const text of [
     '{"version":1,"win',
     '{"version":2,"windows":[{}]}',
@@ -53,7 +69,7 @@ test("a record that is missing, cut off or of another version restores nothing",
     "null",
   ]) {
     writeFileSync(saved.file, text);
-    assert.deepEqual(saved.readAppWindowsToRestore(), [], text);
+    assert.deepEqual(await saved.restored(), [], text);
   }
 });
 

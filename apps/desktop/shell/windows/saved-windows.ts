@@ -20,10 +20,12 @@ type Needs = {
 
 export function createSavedWindows({ file, liveAppWindows, workAreas }: Needs) {
   let savedForQuit = false;
+  let isRestoring = false;
 
   function saveAppWindows() {
     const windows = liveAppWindows();
-    if (savedForQuit || windows.length === 0) return;
+    // While windows are still coming back, the record holds more of them than are open.
+    if (savedForQuit || isRestoring || windows.length === 0) return;
     try {
       const open = windows.map((window) => ({
         url: window.webContents.getURL(),
@@ -36,6 +38,16 @@ export function createSavedWindows({ file, liveAppWindows, workAreas }: Needs) {
     }
   }
 
+  function readAppWindowsToRestore(): WindowPlace[] {
+    if (!existsSync(file)) return [];
+    try {
+      return windowsToRestore(JSON.parse(readFileSync(file, "utf8")), workAreas());
+    } catch (error) {
+      console.warn("[windows] could not read the windows to reopen:", messageOf(error));
+      return [];
+    }
+  }
+
   return {
     saveAppWindows,
     /** The last save of this run: after it the windows show the shutdown page, which has no route. */
@@ -43,13 +55,15 @@ export function createSavedWindows({ file, liveAppWindows, workAreas }: Needs) {
       saveAppWindows();
       savedForQuit = true;
     },
-    readAppWindowsToRestore(): WindowPlace[] {
-      if (!existsSync(file)) return [];
+    /** Opens the recorded windows one after the other. A quit meanwhile leaves the record as it is. */
+    async restoreAppWindows(open: (place: WindowPlace) => unknown) {
+      isRestoring = true;
       try {
-        return windowsToRestore(JSON.parse(readFileSync(file, "utf8")), workAreas());
-      } catch (error) {
-        console.warn("[windows] could not read the windows to reopen:", messageOf(error));
-        return [];
+        for (const place of readAppWindowsToRestore()) {
+          if (!savedForQuit) await open(place);
+        }
+      } finally {
+        isRestoring = false;
       }
     },
   };
