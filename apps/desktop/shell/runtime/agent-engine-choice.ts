@@ -25,7 +25,7 @@ export function createAgentEngineStore({ userDataPath }: { userDataPath: string 
   return {
     harness,
 
-    /** Answers whether the choice changed. The window hands in what it was told: only `true` counts. */
+    /** Returns whether the choice changed. The window hands in what it was told: only `true` counts. */
     setHarness(next: unknown): boolean {
       const plenvoHarness = next === true;
       if (plenvoHarness === harness()) return false;

@@ -16,7 +16,7 @@ type ChatSync = {
 
 /**
  * Brings chats made on the harness into the other engine's store. Both engines must be at rest.
- * Answers whether it worked, and never fails.
+ * Resolves to whether it worked, and never rejects.
  */
 export async function syncChatsIntoOpencode({
   harness,

@@ -75,7 +75,7 @@ export function createEnginePidFile({
       write([...list().filter((other) => other.pid !== pid), engine]);
     },
 
-    /** Ends the recorded engines with all that they started, and answers what became of each. */
+    /** Ends the recorded engines with all that they started, and returns what became of each. */
     killRecorded(): Record<Exclude<Outcome, "gone">, number[]> {
       const byOutcome = Map.groupBy(list(), end);
       write(byOutcome.get("kept") ?? []);

@@ -40,7 +40,7 @@ test("one boot serves every window, and a retry waits for it, stops it and boots
       throw new Error("stuck");
     },
     reset: () => steps.push("reset"),
-    warn: () => steps.push("warn"),
+    warn: (_line, error) => steps.push(`log ${error}`),
     report(_, { trigger }) {
       steps.push(`report ${trigger}`);
       throw new Error("no telemetry");
@@ -61,7 +61,7 @@ test("one boot serves every window, and a retry waits for it, stops it and boots
     kind: "unknown",
   });
   assert.deepEqual([await retried, await bootstrap.ensure()], [success, success]);
-  const order = ["boot", "reset", "report start", "stop", "warn", "boot", "report retry"];
-  assert.deepEqual(steps, order);
+  const firstAttempt = ["boot", "reset", "log a text", "report start"];
+  assert.deepEqual(steps, [...firstAttempt, "stop", "log Error: stuck", "boot", "report retry"]);
   assert.deepEqual([bootstrap.fail(gaveUp), await bootstrap.ensure()], [gaveUp, gaveUp]);
 });

@@ -41,6 +41,8 @@ export function createRuntimeBootstrap({
     const outcome = await Promise.try(work).catch(
       (error: unknown): StartupFailure => ({ ok: false, ...describeStartFailure(error) }),
     );
+    // The failure screen sends the member to the log, and support has nothing else to read.
+    if (!outcome.ok) warn(`[start] the runtime did not start (${outcome.kind}):`, outcome.detail);
     try {
       report?.(outcome, { startedAt, trigger });
     } catch {
