@@ -22,11 +22,6 @@ const knock = (target: string) => fetch(`http://127.0.0.1:${port}${target}`);
 const openedAddresses = async () =>
   (await app.control.shown()).filter(({ kind }) => kind === "opened-address");
 
-async function openSettings(section: string) {
-  await app.button("Settings").click();
-  await app.button(section).click();
-}
-
 test("without secure storage, sign-in says so before any browser opens", async () => {
   await app.invoke("__evalSecureStorageUnavailable", true);
   await app.button("Sign in").click();
@@ -59,7 +54,7 @@ test("sign in, choose the organisation, and the agent answers; a restart opens n
 });
 
 test("the console opens in the browser, signed in, and an embedded frame reaches no cloud", async () => {
-  await openSettings("Account");
+  await app.openSettings("Account");
   await app.button("Open console").click();
   await app.control.waitForWindow(({ layers }) => layers[0]?.url.endsWith("/console"));
   const { layers } = await app.control.waitForWindow(({ foreign }) => !foreign);
@@ -147,7 +142,7 @@ test("the agent's offer opens the interview on Yes only, and the report goes wit
 });
 
 test("after a sign-out the next member chooses an organisation of their own", async () => {
-  await openSettings("Account");
+  await app.openSettings("Account");
   await app.button("Sign out").click();
   await app.button("Sign in").waitFor();
   assert.ok(!existsSync(signInFile));

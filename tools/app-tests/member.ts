@@ -35,6 +35,8 @@ export function createMember(pageOf: () => Page) {
     return last.and(pageOf().getByRole("article", { name: "Agent" })).innerText();
   }
 
+  const button = (name: string) => pageOf().getByRole("button", { name, exact: true });
+
   return {
     callBridge,
     /** Runs a desktop command. */
@@ -44,7 +46,12 @@ export function createMember(pageOf: () => Page) {
     answer,
     /** Sends a message and returns the agent's reply. */
     ask: (text: string) => say(text).then(answer),
-    button: (name: string) => pageOf().getByRole("button", { name, exact: true }),
+    button,
+
+    async openSettings(section: string) {
+      await button("Settings").click();
+      await button(section).click();
+    },
 
     /** Opens a new chat in the project on screen. */
     async newChat() {

@@ -17,16 +17,11 @@ const inDialog = (name: string) =>
 const loadSkill = (name: string) => app.ask(`call skill with {"name": "${name}"}`);
 const folderIn = (answer: string) => /files are in (.+?)\. Paths/.exec(answer)?.[1] ?? answer;
 
-async function openSettings(section: string) {
-  await app.button("Settings").click();
-  await app.button(section).click();
-}
-
 test("an imported archive is listed and loaded by the agent; it is edited and removed in the page", async () => {
   const skillMd = "---\nname: tea\ndescription: Brews tea\n---\nSteep for three minutes.\n";
   const archive = join(app.home, "tea.skill");
   await writeFile(archive, makeZip([{ name: "tea/SKILL.md", data: skillMd, method: 8 }]));
-  await openSettings("Skills");
+  await app.openSettings("Skills");
   await app.page.getByText("office", { exact: true }).waitFor();
   await app.button("Import archive").click();
   await app.control.answer((await app.control.nextShown("picker")).id, { paths: [archive] });
@@ -38,7 +33,7 @@ test("an imported archive is listed and loaded by the agent; it is edited and re
   await app.newChat();
   assert.match(await loadSkill("tea"), /Steep for three minutes/);
 
-  await openSettings("Skills");
+  await app.openSettings("Skills");
   await app.button("Remove tea").click();
   await inDialog("Remove").click();
   await app.button("Edit tea").waitFor({ state: "detached" });
@@ -69,7 +64,7 @@ test("plugins come from the organisation and a repository; a share waits for the
   const plugins = join(app.userData, "agent", "plugins");
   const installed = async () =>
     (await readdir(plugins, { recursive: true }).catch(() => [])).join();
-  await openSettings("Plugins");
+  await app.openSettings("Plugins");
   await app.button("Confirm Word count").click();
   assert.equal(await installed(), "");
   await inDialog("Allow").click();
@@ -106,7 +101,7 @@ test("an organisation skill's answer names a copy of its files, which goes at si
     ["SKILL.md", "form.md", "scripts/rates.sh"],
   );
 
-  await openSettings("Account");
+  await app.openSettings("Account");
   await app.button("Sign out").click();
   await waitFor("the copy to go", async () => !existsSync(folder));
 });

@@ -25,19 +25,18 @@ type Options = {
 /** Settings of whoever runs the tests, which must not decide their outcome. */
 const NOT_INHERITED = /^(OMBRELAY_|BRIVANE_|DESKTOP_|OPENCODE_|STAND_IN_(MODEL|FAULTS)|NODE_TEST_)/;
 
-export type TestApp = Awaited<ReturnType<typeof startApp>>;
+export type TestApp = Awaited<ReturnType<typeof runApp>>;
 
 /** Call it at the top of a test file. Everything stops and is removed after the file's last test. */
-export async function startApp({
-  args = [],
-  env = {},
-  signedIn = true,
-  packaged,
-  prepare,
-}: Options = {}) {
+export function startApp(options: Options = {}) {
   const started = new AsyncDisposableStack();
   after(() => started.disposeAsync());
+  return runApp(started, options);
+}
 
+/** For the bench and the drill. Everything stops and is removed when `started` is disposed of. */
+export async function runApp(started: AsyncDisposableStack, asked: Options = {}) {
+  const { args = [], env = {}, signedIn = true, packaged, prepare } = asked;
   const data = await realpath(await mkdtemp(join(tmpdir(), "app-")));
   started.defer(() => rm(data, { recursive: true, force: true, maxRetries: 10 }));
   await mkdir(join(data, "home"));

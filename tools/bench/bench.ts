@@ -9,6 +9,7 @@ import { measureCloud } from "./cloud.ts";
 import { measureDesktop } from "./desktop.ts";
 import { measureCatalog, measureUploads } from "./files.ts";
 import { measureFirstWindow } from "./first-window.ts";
+import { measureFirstWord } from "./first-word.ts";
 import { measureGuards } from "./guards.ts";
 import { cellsOf, type Line } from "./lines.ts";
 import { measureLogScrub } from "./log.ts";
@@ -23,6 +24,7 @@ import { measureScheduledTasks } from "./scheduled-tasks.ts";
 import { measureSkills } from "./skills.ts";
 import { measureMemory, measureStart } from "./start-and-memory.ts";
 import { measureTerminal } from "./terminal.ts";
+import { measureFullStart, measurePauses, measureRest } from "./whole-app.ts";
 import { measureWorkbook } from "./workbook.ts";
 
 const ROWS: Record<string, () => Promise<Line[]>> = {
@@ -36,6 +38,10 @@ const ROWS: Record<string, () => Promise<Line[]>> = {
   window: measureFirstWindow,
   packaged: measurePackagedWindow,
   "npm-start": measureNpmStart,
+  "first-word": measureFirstWord,
+  pauses: measurePauses,
+  rest: measureRest,
+  "full-start": measureFullStart,
   cloud: measureCloud,
   chats: measureChatList,
   guards: measureGuards,

@@ -92,7 +92,7 @@ export function createTestClient(url: string, directory: string) {
       );
     },
     /** The folder's events from now on. */
-    async events(t: TestContext) {
+    async events(t: { after(stop: () => void): void }) {
       const stop = new AbortController();
       t.after(() => stop.abort());
       const { username, password } = credentials;
@@ -102,6 +102,7 @@ export function createTestClient(url: string, directory: string) {
       const stream = readEvents(response);
       await stream.next(); // the engine listens
       return {
+        next: async () => (await stream.next()).value as EngineEvent,
         /** Every event up to the first of this type. */
         async until(type: string) {
           const seen: EngineEvent[] = [];

@@ -1,21 +1,16 @@
-// The stand-in engine, with many chats of one project in its store.
+// The stand-in engine without any plugin, with that many chats of one project in its store.
 import { createEngine } from "../../../stand-ins/engine/src/engine.ts";
 import { placesOf } from "../../../stand-ins/engine/src/setup/places.ts";
-import { createDatabase } from "../../../stand-ins/engine/src/store/database.ts";
-import { createSessionStore } from "../../../stand-ins/engine/src/store/sessions.ts";
+import { addChats } from "../many-chats.ts";
 
-const [directory = "", username = "", password = "", chats] = process.argv.slice(2);
-const environment = { ...process.env, OPENCODE_TEST_HOME: directory, XDG_DATA_HOME: directory };
-
-const database = createDatabase(`${placesOf(environment).data}/opencode.db`);
-const store = createSessionStore(database);
-database.together(() => {
-  for (let number = 0; number < Number(chats); number++) {
-    const title = `Chat ${number}: what became of the plan we made in spring`;
-    store.create({ directory, title, parentID: undefined, permission: undefined });
-  }
-});
-database.close();
+const [directory = "", username = "", password = "", chats, configFile] = process.argv.slice(2);
+const environment = {
+  ...process.env,
+  OPENCODE_TEST_HOME: directory,
+  XDG_DATA_HOME: directory,
+  OPENCODE_CONFIG: configFile,
+};
+addChats(`${placesOf(environment).data}/opencode.db`, directory, Number(chats));
 
 const credentials = { username, password };
 const engine = createEngine({ environment, workingFolder: directory, credentials });

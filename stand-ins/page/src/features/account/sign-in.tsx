@@ -26,9 +26,14 @@ export function SignInGate({ children }: { children: ReactNode }) {
   return (
     <Splash title="Sign in" description="You sign in once, in your own browser.">
       <SignInControls />
-      <Button look="quiet" onClick={() => app.run("get-support")}>
-        Get support
-      </Button>
+      <div className="line">
+        <Button look="quiet" onClick={() => app.run("get-support")}>
+          Get support
+        </Button>
+        <Button look="quiet" onClick={() => app.run("reset-app")}>
+          Reset…
+        </Button>
+      </div>
     </Splash>
   );
 }

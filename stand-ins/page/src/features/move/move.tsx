@@ -13,6 +13,7 @@ import { ResetDialog } from "./reset-dialog.tsx";
 export const move: Feature = {
   order: 90,
   duties: [useFirstStart],
+  actions: [{ id: "reset-app", title: "Reset the app", icon: HardDrive, run: openReset }],
   settingsSections: [{ id: "data", title: "App data", icon: HardDrive, View: AppData }],
 };
 
@@ -70,6 +71,10 @@ const showNotice = (app: App, title: string, lines: string[]) =>
     </Dialog>
   ));
 
+function openReset(app: App) {
+  void app.dialogs.show((close) => <ResetDialog onClose={close} />);
+}
+
 function AppData() {
   const app = useApp();
 
@@ -81,8 +86,6 @@ function AppData() {
     await app.engineReloads.request();
     await showChatsNotice(app);
   }
-
-  const openReset = () => void app.dialogs.show((close) => <ResetDialog onClose={close} />);
 
   return (
     <Section title="App data">
@@ -96,7 +99,7 @@ function AppData() {
           </Row>
         )}
         <Row title="Reset" description="Starts the app as new. Your projects' files stay.">
-          <Button look="danger" onClick={openReset}>
+          <Button look="danger" onClick={() => openReset(app)}>
             Reset…
           </Button>
         </Row>
