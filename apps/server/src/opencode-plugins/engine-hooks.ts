@@ -64,6 +64,11 @@ export type EngineHooks = {
   ): void;
   /** Headers of a model call. */
   "model.headers"?(call: ModelCall, output: { headers: Record<string, string> }): void;
+  /** The words of the browser's last page of a sign-in at an MCP server. The engine escapes them. */
+  "oauth.page"?(
+    call: { server: string; error?: string },
+    output: { title: string; text: string },
+  ): void;
   tools?: Record<string, PluginTool>;
   "tool.execute.before"?: BeforeToolCall;
   /** After a call that succeeded, before the model reads its result. */

@@ -25,11 +25,13 @@ import { createCommandRoutes } from "./commands.ts";
 import { createConnectRoutes } from "./connect.ts";
 import { createDevelopmentLogRoutes } from "./development-log.ts";
 import { createDiagnosticPageRoutes } from "./diagnostic-page.ts";
+import { createDiagnosticsRoutes } from "./diagnostics.ts";
 import { createEngineConfigurationRoutes } from "./engine-configuration.ts";
 import { createExtensionRoutes } from "./extensions.ts";
 import { createFileRoutes } from "./files.ts";
 import { createInboxRoutes } from "./inbox.ts";
 import { createMcpServerRoutes } from "./mcp-servers.ts";
+import { createMcpToolSettingsRoutes } from "./mcp-tool-settings.ts";
 import { createModelRoutes } from "./models.ts";
 import { createMoveBundleRoutes } from "./move-bundle.ts";
 import type { ReloadEngine, WorkspaceOf } from "./needs.ts";
@@ -91,6 +93,7 @@ export function createRoutes(services: RouteServices): Route[] {
     createChatFolderRoutes({ config, workspaceOf, home }),
     createScheduledTaskRoutes(scheduledTasks),
     createRailRoutes({ config, workspaceOf }),
+    createDiagnosticsRoutes({ config }),
     createBrowserRoutes(),
     createModelRoutes({ config, workspaceOf, brivaneFetch }),
     createProviderRoutes({ config, reloadEngine: reloadEveryFolder }),
@@ -108,6 +111,7 @@ export function createRoutes(services: RouteServices): Route[] {
     createCloudPluginRoutes({ config, workspaceOf, resolveWorkspace }),
     createCloudSyncRoutes({ config, workspaceOf, resolveWorkspace }),
     createMcpServerRoutes({ config, workspaceOf, resolveWorkspace }),
+    createMcpToolSettingsRoutes({ config }),
     createCommandRoutes({ config, workspaceOf, resolveWorkspace }),
     createProjectTransferRoutes({ config, workspaceOf, resolveWorkspace }),
     createCapabilityRelayRoutes({ config, unattendedToken: scheduledTasks.unattendedToken }),

@@ -141,11 +141,24 @@ export function createPipeline(needs: Needs) {
       const context = { request, url, params: route.params, ...services, actor };
       return finalize(await route.handler(context));
     } catch (error) {
-      if (error instanceof ApiError) return refuse(error);
-      console.error("[ombrelay-server] Unhandled error:", error);
-      return refuse(unexpected(error));
+      const isExpected = error instanceof ApiError;
+      if (!isExpected) console.error("[ombrelay-server] Unhandled error:", error);
+      const answer = refuse(isExpected ? error : unexpected(error));
+      if (route.path === DIAGNOSTICS_PATH) stopUploadAfter(answer, request);
+      return answer;
     }
   };
+}
+
+const DIAGNOSTICS_PATH = "/workspace/:id/diagnostics/agent-context";
+const AGENT_DIAGNOSTICS_ERROR_FLUSH_MS = 25;
+
+/** Ends the upload of a refused request, late enough for the refusal to go out first. */
+function stopUploadAfter(answer: HttpResponse, request: HttpRequest): void {
+  answer.headers.set("Connection", "close");
+  setTimeout(() => {
+    request.body?.cancel("Agent diagnostics request was rejected").catch(() => {});
+  }, AGENT_DIAGNOSTICS_ERROR_FLUSH_MS).unref();
 }
 
 const unexpected = (cause: unknown) =>

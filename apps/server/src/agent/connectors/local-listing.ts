@@ -3,9 +3,9 @@
 
 import { type ChildProcess, spawn } from "node:child_process";
 import type { Readable, Writable } from "node:stream";
+import { BodyTooLargeError } from "@ombrelay/foundation/async/bounded-read";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
-import { BodyTooLargeError } from "../../core/http/bounded-read.ts";
 import { localMcpEnvironment } from "../environment/engine-environment.ts";
 import { layEnvironments } from "../environment/lay-environments.ts";
 import { launchOf } from "./launch.ts";

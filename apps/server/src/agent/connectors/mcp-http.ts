@@ -1,8 +1,9 @@
 // MCP over HTTP POST, for everything that asks a remote MCP server directly. Each caller decides
 // what a status means and which event of a stream counts.
+
+import { readBodyWithin } from "@ombrelay/foundation/async/bounded-read";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { createEventSplitter, EVENT_END } from "../../core/engine-client/event-stream.ts";
-import { readBodyWithin } from "../../core/http/bounded-read.ts";
 import { externalFetch } from "../../core/http/outbound.ts";
 import { ANSWER_MAX_LENGTH, INITIALIZE, INITIALIZED } from "./mcp-messages.ts";
 
@@ -33,6 +34,21 @@ export const headersOfEntry = (entry: Record<string, unknown>): Record<string, s
     ),
   );
 
+/** For a caller that judges the response before it reads the body, under a limit of its own. */
+export function sendMcpMessage(
+  endpoint: Omit<McpEndpoint, "timeoutMs" | "maxBytes">,
+  message: object,
+): Promise<Response> {
+  const { url, signal, fetch = externalFetch } = endpoint;
+  const headers: Record<string, string> = {
+    accept: "application/json, text/event-stream",
+    "content-type": "application/json",
+  };
+  for (const [name, value] of Object.entries(endpoint.headers)) headers[name.toLowerCase()] = value;
+  const redirect = endpoint.followsRedirects ? "follow" : "manual";
+  return fetch(url, { method: "POST", headers, body: JSON.stringify(message), redirect, signal });
+}
+
 /**
  * Sends one message. Any status is a reply; throws when there is no response, or when its body is
  * too long or doesn't end in time.
@@ -42,26 +58,14 @@ export async function postMcpMessage(
   message: object,
   { readsBody = true } = {},
 ): Promise<McpReply> {
-  const { url, timeoutMs, maxBytes = ANSWER_MAX_LENGTH, fetch = externalFetch } = endpoint;
-  const headers: Record<string, string> = {
-    accept: "application/json, text/event-stream",
-    "content-type": "application/json",
-  };
-  for (const [name, value] of Object.entries(endpoint.headers)) headers[name.toLowerCase()] = value;
-
+  const { timeoutMs, maxBytes = ANSWER_MAX_LENGTH } = endpoint;
   const limit = new AbortController();
   const timer = setTimeout(() => {
     limit.abort(new DOMException("The operation was aborted due to timeout", "TimeoutError"));
   }, timeoutMs);
   const signal = endpoint.signal ? AbortSignal.any([endpoint.signal, limit.signal]) : limit.signal;
   try {
-    const response = await fetch(url, {
-      method: "POST",
-      headers,
-      body: JSON.stringify(message),
-      redirect: endpoint.followsRedirects ? "follow" : "manual",
-      signal,
-    });
+    const response = await sendMcpMessage({ ...endpoint, signal }, message);
     if (!readsBody) await response.body?.cancel().catch(() => {});
     const body = readsBody ? await readBodyWithin(response, { maxBytes, signal }) : undefined;
     const text = new TextDecoder().decode(body);
@@ -100,11 +104,15 @@ export function createMcpSession(
 export const isEventStream = ({ headers }: Pick<McpReply, "headers">): boolean =>
   headers.get("content-type")?.toLowerCase().includes("text/event-stream") ?? false;
 
-/** The data of each event in a whole event stream. */
-export function eventsIn(text: string): string[] {
-  const events: string[] = [];
-  const take = createEventSplitter((data) => events.push(data), Number.POSITIVE_INFINITY);
+/** Each event in a whole event stream. The name is empty for an event without one. */
+export function namedEventsIn(text: string): { name: string; data: string }[] {
+  const events: { name: string; data: string }[] = [];
+  const keep = (data: string, name: string) => events.push({ name, data });
+  const take = createEventSplitter(keep, Number.POSITIVE_INFINITY);
   take(Buffer.from(text));
   take(EVENT_END);
   return events;
 }
+
+/** The data of each event in a whole event stream. */
+export const eventsIn = (text: string): string[] => namedEventsIn(text).map(({ data }) => data);

@@ -3,6 +3,7 @@
 const LINE_FEED = 10;
 const CARRIAGE_RETURN = 13;
 const DATA = Buffer.from("data:");
+const EVENT = Buffer.from("event:");
 
 /** No engine event is that long, and what is held of an unfinished one must stay bounded. */
 const LONGEST_EVENT_BYTES = 1_000_000;
@@ -11,15 +12,16 @@ const LONGEST_EVENT_BYTES = 1_000_000;
 export const EVENT_END = Buffer.from("\n\n");
 
 /**
- * Takes the stream chunk by chunk and calls `onData` with each finished event's data. Lines are
- * found in the bytes, so that a character split between two chunks is whole when it is decoded.
- * An event longer than `longest` is left out.
+ * Takes the stream chunk by chunk and calls `onData` with each finished event's data and name.
+ * Lines are found in the bytes, so that a character split between two chunks is whole when it is
+ * decoded. An event longer than `longest` is left out.
  */
 export function createEventSplitter(
-  onData: (data: string) => void,
+  onData: (data: string, name: string) => void,
   longest: number = LONGEST_EVENT_BYTES,
 ) {
   let data: string[] = [];
+  let name = "";
   let cutLine: Buffer[] = []; // the start of a line whose end hasn't come yet
   let held = 0;
 
@@ -27,11 +29,15 @@ export function createEventSplitter(
     const end = line.at(-1) === CARRIAGE_RETURN ? line.length - 1 : line.length;
     if (end === 0) {
       const finished = held <= longest && data.length > 0 ? data.join("\n") : undefined;
+      const finishedName = name;
       data = [];
+      name = "";
       held = 0;
-      if (finished !== undefined) onData(finished);
+      if (finished !== undefined) onData(finished, finishedName);
     } else if (held <= longest && line.subarray(0, DATA.length).equals(DATA)) {
       data.push(line.toString("utf8", DATA.length, end).trimStart());
+    } else if (held <= longest && line.subarray(0, EVENT.length).equals(EVENT)) {
+      name = line.toString("utf8", EVENT.length, end).trimStart();
     }
   };
 

@@ -59,7 +59,7 @@ export async function readBoundedJsonBody(
   maxBytes = REQUEST_BODY_MAX_BYTES_GENERAL,
 ): Promise<unknown> {
   const { buffer } = await readBoundedBody(request, maxBytes, "payload_too_large");
-  return parsed(() => strictText(buffer));
+  return parseJsonBytes(buffer);
 }
 
 export async function readBoundedTextBody(
@@ -84,6 +84,8 @@ export async function readOptionalJsonBody(request: HttpRequest): Promise<Record
 }
 
 export const parseJsonText = (text: string): unknown => parsed(() => text);
+
+export const parseJsonBytes = (bytes: Uint8Array): unknown => parsed(() => strictText(bytes));
 
 export const ensurePlainObject = fieldsOf;
 

@@ -9,6 +9,7 @@ import {
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { textFieldsOf } from "@ombrelay/foundation/values/texts";
 import { isTelemetryLevel, type TelemetryLevel } from "@ombrelay/telemetry";
+import { MCP_TOOL_SETTINGS, type McpToolSetting } from "@ombrelay/types/mcp-tool-settings";
 import type { ServerConfig } from "../config/server-config.ts";
 import {
   type PublishPermission,
@@ -104,8 +105,6 @@ export async function writeStoredUsage(config: ServerConfig, stored: object) {
 
 // How the member set the tools of the MCP servers they added.
 
-export const MCP_TOOL_SETTINGS = ["always_allow", "ask_first", "blocked"] as const;
-export type McpToolSetting = (typeof MCP_TOOL_SETTINGS)[number];
 /** A tool without a setting asks first. */
 type StoredToolSetting = Exclude<McpToolSetting, "ask_first">;
 

@@ -9,7 +9,9 @@ export { OMBRELAY_CLOUD_MCP_NAME };
 
 type VouchingServer = Pick<ServerConfig, "tesselApiOrigins">;
 
-const LOOPBACK_HOST = /^(localhost|\[::1\]|127(\.\d{1,3}){3})$/;
+/** Goes by the name alone: a name under "localhost" may resolve to another computer. */
+export const isLoopbackUrl = ({ hostname }: URL): boolean =>
+  /^(localhost|\[::1\]|127(\.\d{1,3}){3})$/.test(hostname);
 
 /** Whether the address may receive the member's token. Not cached, since the list may change. */
 export function cloudRailAllowed(config: VouchingServer, address: string): boolean {
@@ -20,7 +22,7 @@ export function cloudRailAllowed(config: VouchingServer, address: string): boole
   const vouched = config.tesselApiOrigins?.() ?? [];
   return (
     vouched.some((origin) => URL.parse(origin)?.origin === url.origin) ||
-    (process.env.OMBRELAY_DEV_MODE === "1" && LOOPBACK_HOST.test(url.hostname))
+    (process.env.OMBRELAY_DEV_MODE === "1" && isLoopbackUrl(url))
   );
 }
 

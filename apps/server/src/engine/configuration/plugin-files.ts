@@ -28,9 +28,6 @@ const ENGINE_PLUGINS = [
 
 type EnginePluginName = (typeof ENGINE_PLUGINS)[number];
 
-/** Not built yet. Remove a name when its file is added. */
-const TO_COME: ReadonlySet<EnginePluginName> = new Set<EnginePluginName>(["ombrelay-oauth-page"]);
-
 const IS_BUNDLED = !import.meta.filename.endsWith(".ts");
 
 /**
@@ -69,7 +66,7 @@ export const ombrelayExtensionsPreviewPluginPath = (): string =>
 
 /** The files that the engine is given, in order. */
 export const enginePluginFiles = (here?: string): string[] =>
-  ENGINE_PLUGINS.filter((name) => !TO_COME.has(name)).map((name) => ombrelayPluginPath(name, here));
+  ENGINE_PLUGINS.map((name) => ombrelayPluginPath(name, here));
 
 /**
  * Throws when a plugin file is missing. The engine would skip it and go on, and one of the plugins

@@ -118,7 +118,7 @@ function agentsWith(prompt: string) {
   return {
     ombrelay: {
       description: "Brivane Plenvo default agent",
-      mode: "primary",
+      mode: "primary" as const,
       temperature: 0.7,
       top_p: 0.95,
       prompt,

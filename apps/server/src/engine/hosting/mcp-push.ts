@@ -1,8 +1,8 @@
 // Sends one MCP server to the running engine, which adds or replaces it and connects to it.
 
 import { setTimeout as wait } from "node:timers/promises";
+import { readBodyWithin } from "@ombrelay/foundation/async/bounded-read";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
-import { readBodyWithin } from "../../core/http/bounded-read.ts";
 import { loopbackFetch } from "../../core/http/outbound.ts";
 import { normalizeEngineMcpRegistrationStatus } from "./mcp-evidence.ts";
 import type { EngineMcpRegistration, EngineMcpSyncFailure } from "./mcp-records.ts";

@@ -112,14 +112,9 @@ export const OPEN_TO_VIEWERS: RouteName[] = [
 /** The rows that have no handler yet, in the table's order. Remove a row when you build it. */
 export const TO_COME: RouteName[] = [
   // settings, models and reporting
-  "POST /workspace/:id/diagnostics/agent-context",
   "PUT /app/usage/person",
   "POST /app/usage/records",
   "GET /app/usage",
   "PUT /app/usage",
   "POST /app/telemetry/screens",
-  // MCP tool settings
-  "GET /app/mcp-tool-settings/resolve",
-  "GET /app/mcp-servers/:server/tools",
-  "PUT /app/mcp-servers/:server/tools/:tool",
 ];

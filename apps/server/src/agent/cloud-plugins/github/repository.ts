@@ -1,9 +1,10 @@
 // Reads a public repository through GitHub's API and its raw-file host, without credentials.
+
+import { BodyTooLargeError, readBodyWithin } from "@ombrelay/foundation/async/bounded-read";
 import { GITHUB_API_BASE, GITHUB_RAW_BASE } from "@ombrelay/foundation/build/build-settings";
 import { environmentValue } from "@ombrelay/foundation/process/environment-values";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textFieldsOf } from "@ombrelay/foundation/values/texts";
-import { BodyTooLargeError, readBodyWithin } from "../../../core/http/bounded-read.ts";
 import { ApiError } from "../../../core/http/errors.ts";
 import { listOf } from "../stored-values.ts";
 import { type PluginSource, type RefAndFolder, refCandidates } from "./source.ts";

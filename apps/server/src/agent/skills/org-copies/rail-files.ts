@@ -1,8 +1,8 @@
 // The rail's two calls for a skill's files. Nothing that it sends is used unverified.
 import { createHash } from "node:crypto";
 import { setTimeout as wait } from "node:timers/promises";
+import { BodyTooLargeError, readBodyWithin } from "@ombrelay/foundation/async/bounded-read";
 import { z } from "zod";
-import { BodyTooLargeError, readBodyWithin } from "../../../core/http/bounded-read.ts";
 import {
   isSafeSkillPath,
   type ListedFile,

@@ -1,5 +1,6 @@
 // Sends an approved file to the mail connection's upload server.
 import { setTimeout as wait } from "node:timers/promises";
+import { readBodyWithin } from "@ombrelay/foundation/async/bounded-read";
 import { DEFAULT_UPLOAD_ORIGIN } from "@ombrelay/foundation/build/build-settings";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
@@ -13,7 +14,6 @@ import {
   textResult,
 } from "../../../agent/connectors/capability-calls.ts";
 import type { ServerConfig } from "../../../core/config/server-config.ts";
-import { readBodyWithin } from "../../../core/http/bounded-read.ts";
 import { patientFetch } from "../relay/call-rail.ts";
 import { AttachRefusal } from "./prepare.ts";
 import { scrubAddress, uploadAddress } from "./upload-address.ts";

@@ -1,10 +1,11 @@
 // Runs one capability on the rail. Each call stands alone, without an MCP handshake.
+
+import { BodyTooLargeError } from "@ombrelay/foundation/async/bounded-read";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { z } from "zod";
 import type { ToolResult } from "../../../agent/connectors/capability-calls.ts";
 import { type McpFetch, postMcpMessage } from "../../../agent/connectors/mcp-http.ts";
 import type { RailAddress } from "../../../agent/connectors/rail-address.ts";
-import { BodyTooLargeError } from "../../../core/http/bounded-read.ts";
 import { ApiError } from "../../../core/http/errors.ts";
 import { externalFetch } from "../../../core/http/outbound.ts";
 import { patientClients } from "../../../core/http/patient.ts";

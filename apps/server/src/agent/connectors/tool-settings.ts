@@ -1,0 +1,104 @@
+// The member's choice for each tool of their own connectors, shown as the engine applies it.
+import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import {
+  ambiguousToolKeys,
+  engineToolKey,
+  engineToolName,
+  isAskedAboutMcpServer,
+  OMBRELAY_CLOUD_MCP_NAME,
+  splitEngineToolKey,
+} from "@ombrelay/types/mcp-tool-names";
+import type {
+  McpToolList,
+  McpToolSetting,
+  ResolvedMcpTool,
+} from "@ombrelay/types/mcp-tool-settings";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import { ApiError } from "../../core/http/errors.ts";
+import { readStoredMcpToolSettings, writeStoredMcpToolSetting } from "../../core/state/app-rows.ts";
+import { readRuntimeMcpConfig } from "../../core/state/engine-record.ts";
+import { cloudRailVouched } from "../../core/state/rail-origin.ts";
+import { listMcpServerTools } from "./tool-list.ts";
+
+type Needs = {
+  config: ServerConfig;
+  /** The names of the servers that the engine is given now. */
+  readEngineServers(): Promise<string[]>;
+};
+
+export function createMcpToolSettings({ config, readEngineServers }: Needs) {
+  /** A listing sends the entry's headers to its address, so an unvouched rail counts as absent. */
+  async function readEntry(server: string) {
+    const entry = await readRuntimeMcpConfig(config, server);
+    const isUsable = server !== OMBRELAY_CLOUD_MCP_NAME || cloudRailVouched(config, entry);
+    return isUsable && isPlainObject(entry) ? entry : undefined;
+  }
+
+  async function readSettings(server: string, servers: string[]) {
+    const all = await readStoredMcpToolSettings(config);
+    const stored = new Map(Object.entries(all[server] ?? {}));
+    const ambiguous = ambiguousToolKeys(servers, all);
+    return {
+      names: [...stored.keys()],
+      of: (tool: string): McpToolSetting =>
+        ambiguous.has(engineToolKey(server, tool))
+          ? "ask_first"
+          : (stored.get(tool) ?? "ask_first"),
+    };
+  }
+
+  return {
+    /** Which server's tool a permission question of the engine is about. */
+    async resolve(permission: string): Promise<ResolvedMcpTool> {
+      const unknown = { server: null, tool: null };
+      const servers = await readEngineServers();
+      const key = splitEngineToolKey(permission, servers);
+      if (!key) return unknown;
+      const { server } = key;
+      const fits = (name: string) => engineToolName(name) === key.tool;
+      const settings = await readSettings(server, servers);
+      let names = settings.names.filter(fits);
+      if (names.length === 0) {
+        const entry = await readEntry(server);
+        const listed = entry && (await listIfItAnswers(entry));
+        names = (listed ?? []).map(({ name }) => name).filter(fits);
+      }
+      if (names.length > 1) return unknown;
+      const [tool = key.tool] = names;
+      return { server, tool, setting: settings.of(tool) };
+    },
+
+    async list(server: string): Promise<McpToolList> {
+      const entry = await readEntry(server);
+      if (!entry) throw noSuchConnector(server);
+      const listed = await listIfItAnswers(entry);
+      // Read after the listing, which may take seconds.
+      const settings = await readSettings(server, await readEngineServers());
+      const titles = new Map(listed?.map(({ name, title }) => [name, title]));
+      for (const name of settings.names) if (!titles.has(name)) titles.set(name, null);
+      const tools = [...titles].map(([name, title]) => ({
+        name,
+        title,
+        setting: settings.of(name),
+      }));
+      return { listed: listed !== undefined, tools };
+    },
+
+    /** The tool need not be one that the server lists. */
+    async set(server: string, tool: string, setting: McpToolSetting) {
+      if (!isAskedAboutMcpServer(server)) {
+        const message = `${server} is not one the agent asks about, so it has no tool settings.`;
+        throw new ApiError(400, "mcp_not_asked_about", message);
+      }
+      if (!(await readEngineServers()).includes(server)) throw noSuchConnector(server);
+      return writeStoredMcpToolSetting(config, server, tool, setting);
+    },
+  };
+}
+
+/** A server that wants a sign-in, doesn't start or stays silent still has its settings shown. */
+const listIfItAnswers = (entry: Record<string, unknown>) =>
+  listMcpServerTools(entry).catch(() => undefined);
+
+const noSuchConnector = (server: string) =>
+  new ApiError(404, "mcp_not_found", `There is no connector called ${server}.`);

@@ -1,0 +1,34 @@
+// The member's settings for the tools of their connectors. Only the window may use these routes:
+// the agent's shell has the client token too.
+import { createMcpToolSettings } from "../agent/connectors/tool-settings.ts";
+import { plainWrite } from "../core/changes/write-steps.ts";
+import type { ServerConfig } from "../core/config/server-config.ts";
+import { invalidPayload, jsonResponse } from "../core/http/errors.ts";
+import { isMcpToolSetting } from "../core/state/app-rows.ts";
+import { buildOmbrelayRuntimeConfigObject } from "../engine/configuration/file.ts";
+import type { RouteHandlers } from "./table.ts";
+
+export function createMcpToolSettingsRoutes({ config }: { config: ServerConfig }): RouteHandlers {
+  const settings = createMcpToolSettings({
+    config,
+    readEngineServers: async () =>
+      Object.keys((await buildOmbrelayRuntimeConfigObject(config)).mcp),
+  });
+
+  return {
+    "GET /app/mcp-tool-settings/resolve": async ({ url }) =>
+      jsonResponse(await settings.resolve(url.searchParams.get("permission") ?? "")),
+
+    "GET /app/mcp-servers/:server/tools": async ({ params: { server = "" } }) =>
+      jsonResponse(await settings.list(server)),
+
+    "PUT /app/mcp-servers/:server/tools/:tool": plainWrite(async ({ params, readBody }) => {
+      const { setting } = await readBody();
+      if (!isMcpToolSetting(setting)) {
+        throw invalidPayload("setting must be always_allow, ask_first or blocked");
+      }
+      const { server = "", tool = "" } = params;
+      return settings.set(server, tool, setting);
+    }),
+  };
+}
