@@ -14,6 +14,8 @@ import { createOwnClient } from "./http/own-client.ts";
 import { type Credentials, segmentsOf } from "./http/request.ts";
 import { createHttpServer } from "./http/server.ts";
 import { createInstances } from "./instances.ts";
+import { createMcpCredentials } from "./mcp/credentials.ts";
+import { createMcpSignIns } from "./mcp/sign-in.ts";
 import { createAsks } from "./permissions/asks.ts";
 import { createQuestions } from "./permissions/questions.ts";
 import { createPtySessions } from "./pty/sessions.ts";
@@ -64,7 +66,9 @@ function createParts(options: Options, serverUrl: () => string) {
   const runs = createRuns({ events, messages });
   const snapshots = createSnapshots({ folder: join(places.data, "snapshot"), environment });
   const undo = createUndo({ database, sessions, messages, snapshots });
+  const mcpCredentials = createMcpCredentials(join(places.data, "mcp-auth.json"));
   const instances = createInstances({
+    mcpCredentials,
     places,
     environment,
     events,
@@ -104,6 +108,8 @@ function createParts(options: Options, serverUrl: () => string) {
     runs,
     undo,
     instances,
+    mcpCredentials,
+    mcpSignIns: createMcpSignIns(mcpCredentials),
     compaction,
     prompts,
     commands,
@@ -141,6 +147,7 @@ export function createEngine(options: Options) {
     },
     async stop() {
       ending.abort();
+      engine.mcpSignIns.dispose();
       await runs.abortAll();
       await Promise.all([instances.dropAll(), terminals.dispose(), server.close()]);
       database.close();

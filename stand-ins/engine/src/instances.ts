@@ -1,6 +1,7 @@
 /** What the engine is in one folder: its setup, plugins, MCP servers and tools. */
 import type { Events } from "./events.ts";
 import { createMcpConnections, type McpConfig } from "./mcp/connections.ts";
+import type { McpCredentials } from "./mcp/credentials.ts";
 import type { Rule } from "./permissions/rules.ts";
 import { loadPlugins, type PluginHost } from "./plugins/host.ts";
 import { withReferences } from "./setup/config-file.ts";
@@ -21,6 +22,7 @@ type Needs = {
   places: Places;
   environment: Environment;
   events: Events;
+  mcpCredentials: McpCredentials;
   serverUrl(): string;
   clientFor(directory: string): unknown;
   /** The tools that work on chats. */
@@ -56,7 +58,7 @@ export function createInstances(needs: Needs) {
       (await (await plugins).trigger("shell.env", place, { env: {} })).env;
     const builtIn = createBuiltInTools({ directory, environment, shellEnvironment });
 
-    const mcp = createMcpConnections({ environment, directory });
+    const mcp = createMcpConnections({ environment, directory, credentials: needs.mcpCredentials });
     const added = new Set<string>();
     async function addMcp(name: string, config: McpConfig) {
       added.add(name);

@@ -3,10 +3,14 @@ import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-objec
 import type { FetchCommands } from "@ombrelay/types/desktop/system";
 import { trimmedText } from "../bridge/arguments.ts";
 import type { Handlers } from "../bridge/handlers.ts";
+import { refusesAuthorization } from "../connectors/authorize-probe.ts";
+import { fetchAgentContextDiagnosticsResponse } from "../connectors/diagnostics-fetch.ts";
 import { assertFetchableUrl } from "../system/fetch-policy.ts";
 
 /** A timer set for longer than this fires at once. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
+
+const ANONYMOUS = { credentials: "omit", cache: "no-store" } as const;
 
 type Needs = {
   fetch(url: string, init: RequestInit): Promise<Response>;
@@ -15,13 +19,31 @@ type Needs = {
 };
 
 export function createFetchCommands(needs: Needs): Handlers<FetchCommands, unknown> {
+  const { fetch, allowLoopback } = needs;
+  const allowed = (address: string) => assertFetchableUrl(address, { allowLoopback }).href;
+
   return {
     async __fetch(_event, address, options) {
-      const url = assertFetchableUrl(trimmedText(address), { allowLoopback: needs.allowLoopback });
-      const response = await needs.fetch(url.href, requestOf(options));
+      const url = allowed(trimmedText(address));
+      const { agentContextDiagnostics: bounds } = fieldsOf(options);
+      if (isPlainObject(bounds)) {
+        return fetchAgentContextDiagnosticsResponse(
+          fetch,
+          url,
+          requestOf(options),
+          bounds.deadlineAtMs,
+        );
+      }
+      const response = await fetch(url, requestOf(options));
       const { status, statusText, headers } = response;
       return { status, statusText, headers: [...headers], body: await response.text() };
     },
+
+    mcpAuthorizeRefused: (_event, address) =>
+      refusesAuthorization(
+        (url, init) => fetch(allowed(url), { ...init, ...ANONYMOUS }),
+        String(address ?? ""),
+      ),
   };
 }
 
@@ -35,8 +57,7 @@ function requestOf(options: unknown): RequestInit {
     ...(hasLimit && {
       signal: AbortSignal.timeout(Math.min(Math.ceil(timeoutMs), LONGEST_TIMER_MS)),
     }),
-    credentials: "omit",
-    cache: "no-store",
+    ...ANONYMOUS,
     // A redirect could lead to any address that the policy refuses.
     redirect: "error",
   };

@@ -5,6 +5,7 @@ import type { EngineStartOptions, RuntimeCommands } from "@ombrelay/types/deskto
 import type { SetupCommands } from "@ombrelay/types/desktop/setup";
 import { trimmedText } from "../bridge/arguments.ts";
 import type { Handlers } from "../bridge/handlers.ts";
+import { beginMcpSignIn } from "../connectors/sign-in.ts";
 import type { AgentEngineStore } from "./agent-engine-choice.ts";
 import type { RuntimeManager } from "./manager.ts";
 import type { SetupStateStore } from "./setup-state.ts";
@@ -48,8 +49,12 @@ export const createRuntimeCommands = ({
 
   sandboxCleanupOmbrelayContainers: () =>
     execResult(true, "This app starts no containers, so there is nothing to remove."),
-  opencodeMcpAuth: () =>
-    execResult(false, "", "Signing in to an MCP server this way is not available."),
+  opencodeMcpAuth: async (_, projectDir, serverName) =>
+    beginMcpSignIn(
+      await manager.ombrelayServerInfo(),
+      trimmedText(projectDir),
+      trimmedText(serverName),
+    ),
 });
 
 /** Only these two reach the start: the page chooses nothing else about the server. */

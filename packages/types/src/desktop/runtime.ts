@@ -110,6 +110,7 @@ export type RuntimeCommands = {
   ombrelayServerInfo(): OmbrelayServerInfo;
   ombrelayServerRestart(options?: EngineStartOptions): OmbrelayServerInfo;
   sandboxCleanupOmbrelayContainers(): ExecResult;
+  /** Begins a sign-in at an MCP server. `stdout` is the address to open in the browser. */
   opencodeMcpAuth(projectDir: string, serverName: string): ExecResult;
   /** Stores whether the organisation chose the harness; returns whether a restart is due. */
   setOrgAgentEngine(harness: boolean): boolean;

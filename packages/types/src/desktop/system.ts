@@ -41,6 +41,8 @@ export type FetchOptions = {
   headers?: Record<string, string>;
   body?: string;
   timeoutMs?: number;
+  /** Bounds the fetch by this time, at most 30 s ahead, and its body to 1 MiB. */
+  agentContextDiagnostics?: { deadlineAtMs: number };
 };
 
 export type FetchResult = {
@@ -53,4 +55,6 @@ export type FetchResult = {
 export type FetchCommands = {
   /** Public https addresses only, without cookies and without following redirects. */
   __fetch(url: string, options?: FetchOptions): FetchResult;
+  /** Whether an MCP server's sign-in page refuses the engine's return address. */
+  mcpAuthorizeRefused(authorizeUrl: string): boolean;
 };

@@ -6,6 +6,7 @@ import {
   ToolListChangedNotificationSchema,
 } from "@modelcontextprotocol/sdk/types.js";
 import type { Tool } from "../tool.ts";
+import type { McpCredentials } from "./credentials.ts";
 import { toolOfServer } from "./mcp-tool.ts";
 import { type OpenClient, openClient, statusOfFailure } from "./open-client.ts";
 
@@ -27,6 +28,8 @@ export type McpConfig = Common &
       }
   );
 
+export type RemoteMcpConfig = Extract<McpConfig, { type: "remote" }>;
+
 export type McpStatus =
   | { status: "connecting" | "connected" | "disabled" | "needs_auth" }
   | { status: "failed" | "needs_client_registration"; error: string };
@@ -36,6 +39,7 @@ type Needs = {
   environment: NodeJS.ProcessEnv;
   /** The folder in which local servers run. */
   directory?: string;
+  credentials?: McpCredentials;
 };
 type Server = {
   config: McpConfig;
@@ -48,7 +52,11 @@ type Server = {
 
 const DEFAULT_LIMIT_MS = 60_000;
 
-export function createMcpConnections({ environment, directory = process.cwd() }: Needs) {
+export function createMcpConnections({
+  environment,
+  directory = process.cwd(),
+  credentials,
+}: Needs) {
   const servers = new Map<string, Server>();
 
   async function close(server: Server) {
@@ -90,7 +98,14 @@ export function createMcpConnections({ environment, directory = process.cwd() }:
     if (config.enabled === false || signal.aborted) return settle(server.status);
     const limitMs = config.timeout ?? DEFAULT_LIMIT_MS;
     try {
-      const open = await openClient(config, { environment, directory, limitMs, signal });
+      const authProvider = credentials?.providerFor(name, config);
+      const open = await openClient(config, {
+        environment,
+        directory,
+        limitMs,
+        signal,
+        authProvider,
+      });
       const { client } = open;
       server.open = open;
       const list = async () => {
@@ -127,6 +142,8 @@ export function createMcpConnections({ environment, directory = process.cwd() }:
       server.status = { status: "disabled" };
       return true;
     },
+
+    configOf: (name: string) => servers.get(name)?.config,
 
     status: (): Record<string, McpStatus> =>
       Object.fromEntries([...servers].map(([name, { status }]) => [name, status])),

@@ -1,6 +1,10 @@
 /** Connects to one MCP server, whichever way it can be reached. */
 import { setTimeout as pause } from "node:timers/promises";
-import { discoverOAuthServerInfo } from "@modelcontextprotocol/sdk/client/auth.js";
+import {
+  discoverOAuthServerInfo,
+  type OAuthClientProvider,
+  UnauthorizedError,
+} from "@modelcontextprotocol/sdk/client/auth.js";
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { SSEClientTransport } from "@modelcontextprotocol/sdk/client/sse.js";
 import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
@@ -18,6 +22,8 @@ type Needs = {
   directory: string;
   limitMs: number;
   signal: AbortSignal;
+  /** Only for a server that the member has signed in to. */
+  authProvider?: OAuthClientProvider;
 };
 
 export type OpenClient = { client: Client; close(): Promise<void> };
@@ -35,7 +41,7 @@ export async function openClient(config: McpConfig, needs: Needs): Promise<OpenC
     }
   }
   const url = new URL(config.url);
-  const options = { requestInit: { headers: config.headers } };
+  const options = { requestInit: { headers: config.headers }, authProvider: needs.authProvider };
   const transport = new StreamableHTTPClientTransport(url, options);
   try {
     const open = await connect(transport, needs);
@@ -77,6 +83,7 @@ async function connect(transport: Transport, { limitMs, signal }: Needs): Promis
 
 /** The status of a server that couldn't be connected, in its own words where it has any. */
 export async function statusOfFailure(error: unknown, config: McpConfig): Promise<McpStatus> {
+  if (error instanceof UnauthorizedError) return { status: "needs_auth" };
   const status = httpStatusOf(error);
   const message = messageOf(error);
   if (config.type === "local" || status !== 401 || config.oauth === false) {

@@ -53,6 +53,11 @@ export type HookCalls = {
     input: { tool: string },
     output: { description: string; parameters: Record<string, unknown> },
   ];
+  /** The words of the browser's last page of a sign-in at an MCP server; plain text. */
+  "oauth.page": [
+    input: { server: string; error?: string },
+    output: { title: string; text: string },
+  ];
   /** Headers of a model call. */
   "model.headers": [
     input: { sessionID?: string; agent: string; providerID: string; modelID: string },

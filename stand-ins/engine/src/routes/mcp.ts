@@ -1,6 +1,6 @@
 import { z } from "zod";
 import type { Engine } from "../engine.ts";
-import { Failure } from "../http/failure.ts";
+import { Failure, messageOf } from "../http/failure.ts";
 import { readShape } from "../http/queries.ts";
 import type { Route } from "../http/routing.ts";
 
@@ -34,7 +34,7 @@ const entryShape = z.object({
   ]),
 });
 
-export function mcpRoutes({ instances }: Engine): Route[] {
+export function mcpRoutes({ instances, mcpCredentials, mcpSignIns }: Engine): Route[] {
   return [
     ["GET", "/mcp", ({ directory }) => instances.of(directory).mcp.status()],
     [
@@ -51,6 +51,42 @@ export function mcpRoutes({ instances }: Engine): Route[] {
       async ({ directory, param }) => {
         if (await instances.of(directory).mcp.connect(param(0))) return true;
         throw new Failure(404, "NotFoundError", `There is no MCP server "${param(0)}".`);
+      },
+    ],
+    [
+      "POST",
+      "/mcp/:/auth",
+      async ({ directory, param }) => {
+        const server = param(0);
+        const { mcp } = instances.of(directory);
+        await mcp.status(); // makes the configuration's servers known
+        const config = mcp.configOf(server);
+        if (!config) throw new Failure(404, "NotFoundError", `There is no MCP server "${server}".`);
+        if (config.type !== "remote" || config.oauth === false) {
+          throw new Failure(400, "BadRequestError", `"${server}" has no sign-in.`);
+        }
+        // The folder may be reloaded while the member is in the browser, so it is looked up again.
+        const begun = mcpSignIns.begin(server, config, {
+          connect: () => instances.of(directory).mcp.connect(server),
+          wordPage: async (error, words) =>
+            (await instances.of(directory).plugins).trigger("oauth.page", { server, error }, words),
+        });
+        const authorizeUrl = await begun.catch((error: unknown) => {
+          throw new Failure(
+            400,
+            "BadRequestError",
+            `The sign-in at "${server}" couldn't begin: ${messageOf(error)}`,
+          );
+        });
+        return { authorizeUrl };
+      },
+    ],
+    [
+      "DELETE",
+      "/mcp/:/auth",
+      ({ param }) => {
+        if (mcpCredentials.remove(param(0))) return true;
+        throw new Failure(404, "NotFoundError", `There is no sign-in at "${param(0)}".`);
       },
     ],
     [

@@ -1,13 +1,17 @@
 // The card of something that the agent waits for.
+import type { ResolvedMcpTool } from "@ombrelay/types/mcp-tool-settings";
 import { useApp } from "../../app/context.ts";
 import type { PermissionCardProps } from "../../app/feature.ts";
+import { useLoad } from "../../app/hooks.ts";
 import type {
   Message,
+  PermissionReply,
   PermissionRequest,
   QuestionRequest,
   ToolPart,
 } from "../../clients/engine-types.ts";
 import { PermissionCard } from "../../ui/permission-card.tsx";
+import { saveToolSetting } from "../connectors/tool-settings.tsx";
 import { QuestionCard } from "./question-card.tsx";
 import { describeCall } from "./tool-words.ts";
 
@@ -42,6 +46,20 @@ export function RequestCard({ request, messages, projectId }: Props) {
 
 function PlainPermission({ request, call, reply }: PermissionCardProps) {
   const { permission, patterns, always } = request;
+  const app = useApp();
+  const query = new URLSearchParams({ permission });
+  const { value: found } = useLoad(
+    () => app.server.ask<ResolvedMcpTool>(`GET /app/mcp-tool-settings/resolve?${query}`),
+    permission,
+  );
+  /** For a connector's tool, "Always allow" becomes its setting, which outlasts the engine. */
+  async function saveAndReply(given: PermissionReply) {
+    if (given === "always" && found?.server) {
+      await saveToolSetting(app, found.server, found.tool, "always_allow");
+    }
+    await reply(given);
+  }
+
   const isFolder = permission === "external_directory";
   const named = (list: string[]) =>
     list
@@ -57,11 +75,16 @@ function PlainPermission({ request, call, reply }: PermissionCardProps) {
           ? "Allow the agent outside this chat's folders?"
           : `Allow the agent to use ${permission}?`
       }
-      reply={reply}
+      reply={saveAndReply}
       always={
         always.length > 0 ? `Don't ask again about ${named(always) || permission}` : undefined
       }
     >
+      {found?.server && (
+        <p>
+          It is the tool {found.tool} of your connector {found.server}.
+        </p>
+      )}
       {wish && <pre className="code">{wish}</pre>}
       {named(patterns) && (
         <p className="soft small">

@@ -1,11 +1,14 @@
-// The organisation's connections: keeping them alive, their health, and the member's approvals.
+// The organisation's connections with their health and approvals, and the member's own connectors.
 import {
   EXECUTE_CAPABILITY_PERMISSION,
   EXECUTE_LOCKED_CAPABILITY_PERMISSION,
 } from "@ombrelay/types/capabilities";
 import { Plug } from "lucide-react";
 import type { Feature } from "../../app/feature.ts";
+import { useProject } from "../../app/hooks.ts";
 import { CapabilityApproval } from "./approval.tsx";
+import { DiagnosticsSection } from "./diagnostics.tsx";
+import { OwnConnectorsSection } from "./own-connectors.tsx";
 import { RailHealthSection } from "./rail-health.tsx";
 import { FirstConnectionGate, useRailRenewal } from "./renewal.tsx";
 
@@ -20,5 +23,12 @@ export const connectors: Feature = {
 };
 
 function Connectors() {
-  return <RailHealthSection />;
+  const project = useProject();
+  return (
+    <>
+      <RailHealthSection />
+      {project && <OwnConnectorsSection project={project} />}
+      {project && <DiagnosticsSection key={project.id} projectId={project.id} />}
+    </>
+  );
 }
