@@ -41,7 +41,7 @@ test("the member's own plugins run behind the app's", () => {
   const { plugin } = build({ plugin: ["b@1", "a"] });
   assert.deepEqual(
     plugin.slice(-3).map((file) => basename(file, ".ts")),
-    ["ombrelay-tool-definitions", "b@1", "a"],
+    ["ombrelay-oauth-page", "b@1", "a"],
   );
 });
 
