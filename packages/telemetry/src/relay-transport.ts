@@ -12,13 +12,16 @@ type TransportNeeds = {
   tesselApiUrl: string;
   fetch: SendingFetch;
   getIdentity(): Identity | null | Promise<Identity | null>;
+  /** Asked at the last moment: the level may have fallen while a batch waited for the identity. */
+  maySend?(): boolean | Promise<boolean>;
 };
 
 export type RelayTransport = ReturnType<typeof createRelayTransport>;
 
 const SEND_TIMEOUT_MS = 3000;
 
-export function createRelayTransport({ tesselApiUrl, fetch, getIdentity }: TransportNeeds) {
+export function createRelayTransport(needs: TransportNeeds) {
+  const { tesselApiUrl, fetch, getIdentity, maySend = () => true } = needs;
   const base = withoutTrailingSlashes(tesselApiUrl);
 
   async function identity(): Promise<Identity | null> {
@@ -29,7 +32,8 @@ export function createRelayTransport({ tesselApiUrl, fetch, getIdentity }: Trans
     }
   }
 
-  const post = (path: string, headers: Record<string, string>, body: string) =>
+  const post = async (path: string, headers: Record<string, string>, body: string) =>
+    (await maySend()) &&
     postJson(fetch, `${base}/v1/${path}`, { headers, body, timeoutMs: SEND_TIMEOUT_MS });
 
   return {

@@ -1,21 +1,27 @@
 // How much the app reports about itself: the organisation sets it, and the member may lower it.
+// The window also posts its own records here, so that they too leave only at that level.
 import { isTelemetryLevel, TELEMETRY_LEVELS } from "@ombrelay/telemetry";
+import { isUsageRole } from "@ombrelay/types/usage-lists";
 import { appWrite } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
+import { ensurePlainObject, readJsonBody } from "../core/http/bodies.ts";
 import { ApiError, invalidPayload, jsonResponse } from "../core/http/errors.ts";
 import { serverTelemetryOf } from "../features/telemetry/running.ts";
+import { readScreenRecords, recordScreens } from "../features/telemetry/screen-records.ts";
+import { readUsageRecords } from "../features/usage/sources.ts";
+import { usageByConfig } from "../features/usage/start.ts";
 import type { RouteHandlers } from "./table.ts";
 
 type Needs = { config: ServerConfig };
 
 export function createReportingRoutes({ config }: Needs): RouteHandlers {
-  const levelState = () => {
+  const running = () => {
     const telemetry = serverTelemetryOf(config);
-    if (telemetry) return telemetry.level;
+    if (telemetry) return telemetry;
     throw new ApiError(503, "telemetry_unavailable", "Telemetry has not started.");
   };
   const shown = () => {
-    const { current, ceiling, choice, setBy } = levelState();
+    const { current, ceiling, choice, setBy } = running().level;
     return { level: current(), ceiling: ceiling(), choice: choice(), setBy: setBy() };
   };
 
@@ -32,10 +38,55 @@ export function createReportingRoutes({ config }: Needs): RouteHandlers {
         action: "config.telemetry",
         summary: "Set how much the app reports",
         change() {
-          levelState().setChoice(choice);
+          running().level.setChoice(choice);
           return shown();
         },
       };
     }),
+
+    async "POST /app/telemetry/screens"({ request }) {
+      const { screens } = running();
+      const records = readScreenRecords(await readJsonBody(request));
+      recordScreens(screens, records);
+      return jsonResponse({ accepted: records.length });
+    },
+
+    async "GET /app/usage"() {
+      const usage = usageByConfig.get(config);
+      if (!usage) return jsonResponse({ available: false, off: false, paused: false });
+      return jsonResponse({
+        available: true,
+        off: await usage.memberOff(),
+        paused: usage.paused(),
+      });
+    },
+
+    "PUT /app/usage": appWrite(async ({ readBody }) => {
+      const { off } = await readBody();
+      if (typeof off !== "boolean") throw invalidPayload("off must be true or false");
+      return {
+        action: "config.usage",
+        summary: "Set whether the app counts what it is used for",
+        async change() {
+          const usage = usageByConfig.get(config);
+          await usage?.setMemberOff(off);
+          return { available: usage !== undefined, off };
+        },
+      };
+    }),
+
+    async "PUT /app/usage/person"({ request }) {
+      const { role, signedOut } = ensurePlainObject(await readJsonBody(request));
+      const usage = usageByConfig.get(config);
+      if (signedOut === true) usage?.signedOut();
+      else usage?.setRole(isUsageRole(role) ? role : null);
+      return jsonResponse({ ok: true });
+    },
+
+    async "POST /app/usage/records"({ request }) {
+      const records = readUsageRecords(await readJsonBody(request));
+      usageByConfig.get(config)?.record(records);
+      return jsonResponse({ accepted: records.length });
+    },
   };
 }

@@ -20,6 +20,7 @@ import { type PrintPort, setPrintPort } from "../core/desktop-slots/print-port.t
 import { syncScratchDirs } from "../core/workspaces/chat-folders.ts";
 import { markMissingWorkspaces, onWorkspaceListChange } from "../core/workspaces/registry.ts";
 import type { ManagedOpencodeServer } from "../engine/hosting/process.ts";
+import { watchEngineModels } from "../features/telemetry/models-watch.ts";
 import { serverTelemetryOf } from "../features/telemetry/running.ts";
 import { resolveServerConfig } from "./configuration.ts";
 import { openDoor } from "./door.ts";
@@ -60,6 +61,7 @@ export type EmbeddedServerHandle = {
   /** What was run as the first engine. */
   managedOpencodeExecution: ManagedOpencodeServer["execution"] | null;
   wakeScheduledTasks(): Promise<void>;
+  /** Null until the stored level has been read: a default must not override the member's "off". */
   telemetryLevel(): TelemetryLevel | null;
   stop(): Promise<void>;
 };
@@ -86,9 +88,11 @@ export async function startEmbeddedServer(
 
   const door = await openDoor(config);
   let stopScratchSync: (() => void) | undefined;
+  let stopModelsWatch: (() => void) | undefined;
   let engine: EmbeddedEngine | undefined;
   let server: ServerHandle | undefined;
   async function stop(): Promise<void> {
+    stopModelsWatch?.();
     stopScratchSync?.();
     await server?.stopScheduledTasks();
     await engine?.stop();
@@ -119,6 +123,7 @@ export async function startEmbeddedServer(
     throw error;
   }
   engine?.registerMcpServers();
+  if (engine) stopModelsWatch = watchEngineModels(config);
 
   const { current, execution } = engine ?? {};
   return {
@@ -135,7 +140,10 @@ export async function startEmbeddedServer(
       : null,
     managedOpencodeExecution: execution ?? null,
     wakeScheduledTasks: server.wakeScheduledTasks,
-    telemetryLevel: () => serverTelemetryOf(config)?.level.current() ?? null,
+    telemetryLevel() {
+      const level = serverTelemetryOf(config)?.level;
+      return level?.isSettled() ? level.current() : null;
+    },
     stop,
   };
 }

@@ -29,6 +29,7 @@ async function createFixture() {
     approvals: createApprovalService(config.approval),
     reloadEvents: createReloadEventStore(),
     resolveWorkspace: createWorkspaceResolver(),
+    messages: { watch: (_, proxy) => proxy() },
     modelProxy: async () => jsonResponse({}),
     logger: createServerLogger(config, (line) => lines.push(line.replace(/\d+ms/, "in time"))),
   });

@@ -11,12 +11,19 @@ import { type AuthMode, matchRoute, type Route, type RouteContext } from "../cor
 import { logRequest, type ServerLogger } from "../core/http/server-log.ts";
 import { BRIVANE_PROXY_PREFIX } from "../core/state/model-provider.ts";
 import type { ResolveWorkspace } from "../core/workspaces/resolve.ts";
-import { assertOpencodeProxyAllowed, deletedChatOf } from "../engine/proxy/gates.ts";
+import {
+  assertOpencodeProxyAllowed,
+  deletedChatOf,
+  normalizeOpencodeProxyPath,
+} from "../engine/proxy/gates.ts";
 import {
   parseWorkspaceMount,
   parseWorkspaceOpencodeMount,
   proxyOpencodeRequest,
 } from "../engine/proxy/proxy.ts";
+import type { MessageSpans } from "../features/telemetry/message-spans.ts";
+import type { UsageInsights } from "../features/usage/counter.ts";
+import { noteMemberMessage } from "../features/usage/sources.ts";
 import type { ModelProxy } from "./model-proxy.ts";
 
 type Needs = Pick<RouteContext, "config" | "approvals" | "reloadEvents" | "tokens"> & {
@@ -24,6 +31,8 @@ type Needs = Pick<RouteContext, "config" | "approvals" | "reloadEvents" | "token
   resolveWorkspace: ResolveWorkspace;
   modelProxy: ModelProxy;
   logger: ServerLogger;
+  messages: Pick<MessageSpans, "watch">;
+  usage?: Pick<UsageInsights, "noteMessage">;
   /** Called before the response to a deletion that the engine confirmed goes out. */
   onChatDeleted?(chat: string): Promise<void>;
 };
@@ -34,7 +43,16 @@ type Seen = { auth: AuthMode; proxyService?: string; proxyBaseUrl?: string; erro
 export type Pipeline = ReturnType<typeof createPipeline>;
 
 export function createPipeline(needs: Needs) {
-  const { routes, resolveWorkspace, modelProxy, logger, onChatDeleted, ...services } = needs;
+  const {
+    routes,
+    resolveWorkspace,
+    modelProxy,
+    logger,
+    messages,
+    usage,
+    onChatDeleted,
+    ...services
+  } = needs;
   const { config, tokens } = services;
 
   return async (request: HttpRequest, call: RequestCall): Promise<HttpResponse> => {
@@ -87,17 +105,26 @@ export function createPipeline(needs: Needs) {
       label: string,
       proxyPath: string,
       findWorkspace: () => Promise<WorkspaceInfo | undefined>,
+      counter?: Needs["usage"],
     ): Promise<HttpResponse> => {
       seen.auth = "client";
       call.route = label;
       try {
         const actor = await requireClient(request, tokens);
-        assertOpencodeProxyAllowed(actor, request.method, proxyPath, isMemberRequest(request));
+        const member = isMemberRequest(request);
+        assertOpencodeProxyAllowed(actor, request.method, proxyPath, member);
         const workspace = await findWorkspace();
         seen.proxyService = "opencode";
         seen.proxyBaseUrl = workspace?.baseUrl?.trim() || undefined;
         const input = { config, request, url, workspace, proxyPath, call };
-        const answer = await proxyOpencodeRequest(input);
+        const sent = {
+          method: request.method,
+          path: normalizeOpencodeProxyPath(proxyPath),
+          member,
+        };
+        const answer = await messages.watch(sent, () => proxyOpencodeRequest(input));
+        if (counter && workspace)
+          noteMemberMessage(counter, { ...sent, workspaceId: workspace.id, ok: answer.ok });
         const deleted = answer.status < 300 && deletedChatOf(request.method, proxyPath);
         if (deleted) await onChatDeleted?.(deleted);
         return finalize(answer);
@@ -110,9 +137,8 @@ export function createPipeline(needs: Needs) {
     const isShortEngineMount = short && /^\/opencode(?:\/|$)/.test(short.restPath);
     const mount = isShortEngineMount ? short : parseWorkspaceOpencodeMount(sentPath);
     if (mount) {
-      return forward("/workspace/:id/opencode/*", mount.restPath, () =>
-        resolveWorkspace(config, mount.workspaceId),
-      );
+      const findWorkspace = () => resolveWorkspace(config, mount.workspaceId);
+      return forward("/workspace/:id/opencode/*", mount.restPath, findWorkspace, usage);
     }
     if (short?.restPath.startsWith("/workspace/")) {
       if (nestedWorkspaceId(short.restPath) !== short.workspaceId) return notFound();

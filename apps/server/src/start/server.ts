@@ -1,4 +1,5 @@
 // Assembles one running server, and stops its parts in order.
+import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import type { ScheduledTaskHooks } from "@ombrelay/types/scheduled-tasks";
 import { handInInstallRecord } from "../agent/cloud-plugins/record.ts";
@@ -28,6 +29,8 @@ import { reloadOpencodeEngineAfterInternalBootstrap } from "../engine/hosting/re
 import { joinRail } from "../features/rail/join.ts";
 import { createScheduledTasks, type ScheduledTasks } from "../features/scheduled-tasks/service.ts";
 import { startServerTelemetry, type TelemetryStartOptions } from "../features/telemetry/start.ts";
+import type { UsageInsights } from "../features/usage/counter.ts";
+import { startUsageInsights } from "../features/usage/start.ts";
 import { createRoutes } from "../routes/create-routes.ts";
 import { SERVER_VERSION } from "../version.ts";
 import { type Door, openDoor } from "./door.ts";
@@ -59,6 +62,8 @@ export type ServerHandle = {
   stop(): Promise<void>;
 };
 
+const LAST_USAGE_FLUSH_MS = 2000;
+
 export async function startServer(
   config: ServerConfig,
   options: ServerStartOptions = {},
@@ -67,12 +72,15 @@ export async function startServer(
   const clearServerState = beginServerState(config);
   const engineMcp = beginEngineMcpServerState(config);
   let telemetry: ReturnType<typeof startServerTelemetry> | undefined;
+  let usage: UsageInsights | undefined;
   let stopFolderRules: (() => Promise<void>) | undefined;
   let scheduledTasks: ScheduledTasks | undefined;
   const stop = async () => {
     await Promise.all([stopFolderRules?.(), scheduledTasks?.stop()]);
     unwatchSkillsFolder(config);
     invalidateEngineMcpServerState(config, engineMcp);
+    if (usage) await firstOf(usage.flush(), { ms: LAST_USAGE_FLUSH_MS });
+    usage?.stop();
     await door.stop();
     await telemetry?.stop();
     clearServerState();
@@ -96,13 +104,21 @@ export async function startServer(
         write: (record) => writeStoredTelemetry(config, record),
       },
     });
-    const { modelCalls } = telemetry;
+    const { modelCalls, messages } = telemetry;
     const { request: inSpan } = telemetry.telemetry;
     const resolveWorkspace = createWorkspaceResolver({
       async repair(_, workspace) {
         // The engine loaded the command files before the repair, so it must reload.
         if (await repairCommands()) reloadOpencodeEngineAfterInternalBootstrap(config, workspace);
       },
+    });
+    const { brivaneFetch = externalFetch } = options;
+    usage = startUsageInsights({
+      config,
+      options: options.telemetry,
+      telemetry,
+      resolveWorkspace,
+      brivaneFetch,
     });
     const env = createEnvService();
     scheduledTasks = createScheduledTasks({
@@ -113,6 +129,8 @@ export async function startServer(
       createWorkspaceOpencodeClient,
       envKeys: async () => (await env.list()).map(({ key }) => key),
       hooks: options.scheduledTaskHooks,
+      telemetry: messages,
+      onCreated: () => usage?.feature("scheduled_task_created"),
     });
     const routes = createRoutes({
       config,
@@ -122,7 +140,7 @@ export async function startServer(
       home: options.home,
       resolveWorkspace,
       onWorkspacesChanged: () => emitWorkspaceListChange(config),
-      brivaneFetch: options.brivaneFetch ?? externalFetch,
+      brivaneFetch,
     });
     const logger = createServerLogger(config);
     const services = { config, approvals, reloadEvents, tokens };
@@ -133,7 +151,13 @@ export async function startServer(
       resolveWorkspace,
       modelProxy,
       logger,
-      onChatDeleted: scheduledTasks.chatDeleted,
+      messages,
+      usage,
+      async onChatDeleted(chat) {
+        messages.chatDeleted(chat);
+        usage?.chatDeleted(chat);
+        await scheduledTasks?.chatDeleted(chat);
+      },
     });
     door.answerWith((request) => inSpan(request, (call) => answer(request, call)));
     await scheduledTasks.start();

@@ -108,7 +108,7 @@ export const isEventStream = ({ headers }: Pick<McpReply, "headers">): boolean =
 export function namedEventsIn(text: string): { name: string; data: string }[] {
   const events: { name: string; data: string }[] = [];
   const keep = (data: string, name: string) => events.push({ name, data });
-  const take = createEventSplitter(keep, Number.POSITIVE_INFINITY);
+  const take = createEventSplitter(keep, { longest: Number.POSITIVE_INFINITY });
   take(Buffer.from(text));
   take(EVENT_END);
   return events;

@@ -11,7 +11,7 @@ export type AnswerWatcher = {
   end(ending: Ending): void;
 };
 
-export const isEventStream = ({ headers }: Response): boolean =>
+export const isEventStream = ({ headers }: Pick<Response, "headers">): boolean =>
   headers.get("content-type")?.includes("text/event-stream") ?? false;
 
 /** The body for the engine, read from the model API no faster than the engine takes it. */

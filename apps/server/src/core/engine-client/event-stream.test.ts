@@ -4,7 +4,7 @@ import { createEventSplitter } from "./event-stream.ts";
 
 const read = (stream: string, pieceBytes: number, longest?: number) => {
   const events: string[] = [];
-  const take = createEventSplitter((data) => events.push(data), longest);
+  const take = createEventSplitter((data) => events.push(data), { longest });
   const bytes = Buffer.from(stream);
   for (let at = 0; at < bytes.length; at += pieceBytes) take(bytes.subarray(at, at + pieceBytes));
   return events;

@@ -11,14 +11,21 @@ const LONGEST_EVENT_BYTES = 1_000_000;
 /** Feed this at the end of a stream to flush a last event that lacks its blank line. */
 export const EVENT_END = Buffer.from("\n\n");
 
+type SplitOptions = {
+  /** A longer event is left out. */
+  longest?: number;
+  /** Tests a run of whole events. When it returns false they are skipped without being decoded. */
+  mayMatter?(events: Buffer): boolean;
+};
+
 /**
  * Takes the stream chunk by chunk and calls `onData` with each finished event's data and name.
  * Lines are found in the bytes, so that a character split between two chunks is whole when it is
- * decoded. An event longer than `longest` is left out.
+ * decoded.
  */
 export function createEventSplitter(
   onData: (data: string, name: string) => void,
-  longest: number = LONGEST_EVENT_BYTES,
+  { longest = LONGEST_EVENT_BYTES, mayMatter }: SplitOptions = {},
 ) {
   let data: string[] = [];
   let name = "";
@@ -44,7 +51,16 @@ export function createEventSplitter(
   return (chunk: Uint8Array): void => {
     const bytes = Buffer.from(chunk.buffer, chunk.byteOffset, chunk.byteLength);
     let start = 0;
-    for (let end = bytes.indexOf(LINE_FEED); end >= 0; end = bytes.indexOf(LINE_FEED, start)) {
+    let test = mayMatter;
+    while (start < bytes.length) {
+      // Once for each chunk, as soon as no event is half read.
+      if (test && held === 0) {
+        const last = bytes.lastIndexOf(EVENT_END);
+        if (last >= start && !test(bytes.subarray(start, last))) start = last + EVENT_END.length;
+        test = undefined;
+      }
+      const end = bytes.indexOf(LINE_FEED, start);
+      if (end < 0) break;
       const rest = bytes.subarray(start, end);
       held += rest.length;
       const line = cutLine.length > 0 ? Buffer.concat([...cutLine, rest]) : rest;

@@ -25,6 +25,13 @@ export function deletedChatOf(method: string, path: string): string | undefined 
   return id && decoded(id);
 }
 
+/** The id of the chat to which the request posts one of the actions. The path has no mount. */
+export function chatPostOf(method: string, path: string, actions: readonly string[]) {
+  if (method !== "POST") return undefined;
+  const [, id, action = ""] = /^\/session\/([^/]+)\/([^/]+)$/.exec(path) ?? [];
+  return id && actions.includes(action) ? decoded(id) : undefined;
+}
+
 /** The segments of a path as the engine routes them: an encoded slash is a separator too. */
 export const proxySegments = (path: string): string[] =>
   segmentsInTheirCase(normalizeOpencodeProxyPath(path)).map((segment) => segment.toLowerCase());

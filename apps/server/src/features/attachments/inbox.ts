@@ -23,6 +23,7 @@ import { fileResponse, openFile } from "../files/read-file.ts";
 import { normalizeWorkspaceRelativePath } from "../files/relative-path.ts";
 import { type FoundEntry, walkFolder } from "../files/walk.ts";
 import { auditDoneWrite, makeFoldersAbove } from "../files/write-file.ts";
+import { serverTelemetryOf } from "../telemetry/running.ts";
 import { makeInboxTextCopy, removeInboxFile } from "./inbox-text-copy.ts";
 import { markFromInternet } from "./internet-mark.ts";
 import { readUploadForm } from "./upload-form.ts";
@@ -112,6 +113,9 @@ export async function uploadAttachment(
     console.error(
       `[ombrelay-server] could not mark an attached file as from the internet: ${mark.message}`,
     );
+    serverTelemetryOf(context.config)?.telemetry.recordSpan("brivane.attachments.mark_failed", {
+      failure: { type: "mark_failed" },
+    });
   }
   const summary = `Uploaded ${path} to inbox`;
   await auditDoneWrite(context, workspace, { action, target, summary });

@@ -41,6 +41,8 @@ export function createLevelState({ save, onLowered }: LevelNeeds) {
 
   return {
     current: () => current,
+    /** False until the stored state has been read; the level may be too high until then. */
+    isSettled: () => saved !== undefined,
     ceiling: () => ceiling,
     choice: () => choice ?? null,
     setBy: () => (current !== known() ? "member" : "organisation"),

@@ -5,6 +5,7 @@ import { perServer } from "../../core/config/per-server.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { forwardServerLog } from "../../core/http/server-log.ts";
 import type { LevelState } from "./level-state.ts";
+import type { MessageSpans } from "./message-spans.ts";
 
 export type ServerTelemetry = {
   /** What the server itself does. */
@@ -12,6 +13,9 @@ export type ServerTelemetry = {
   /** What the window reports of its screens. */
   screens: TelemetryService;
   level: LevelState;
+  /** Resolves when the stored level has been read, a moment after the start. */
+  levelRead: Promise<void>;
+  messages: MessageSpans;
   /** The spans of the calls that the model proxy forwards. */
   modelCalls: ModelCalls;
   stop(): Promise<void>;

@@ -1,6 +1,6 @@
 // The server's telemetry: the one level, from the organisation and the member, and two services.
 
-import { setTimeout as after } from "node:timers/promises";
+import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { APP_IDENTITY, osTypeOf } from "@ombrelay/foundation/build/build-identity";
 import {
   createRelayTransport,
@@ -14,6 +14,7 @@ import type { AccessTokenProvider } from "../../core/desktop-slots/access-token.
 import { externalFetch, vouchBrivaneOrigins } from "../../core/http/outbound.ts";
 import type { StoredTelemetry } from "../../core/state/app-rows.ts";
 import { createLevelState, type LevelState } from "./level-state.ts";
+import { createMessageSpans } from "./message-spans.ts";
 import { forgetServerTelemetry, keepServerTelemetry, type ServerTelemetry } from "./running.ts";
 
 const NOTHING_STORED: StoredTelemetry = { choice: null, lastLevel: null };
@@ -27,6 +28,10 @@ export type TelemetryStartOptions = {
   installId?: string;
   /** The organisation's level, when it can be read. */
   readCeiling?(): Promise<TelemetryLevel | null>;
+  /** Lets the desktop store a lower level at once, so that even a crash doesn't lose it. */
+  onLevelLowered?(): void;
+  /** Without it no usage is counted. Only a test build shortens a chat's quiet time. */
+  usage?: { quietMs?: number };
   limits?: Partial<Limits>;
   checkIntervalMs?: number;
 };
@@ -60,6 +65,7 @@ export function startServerTelemetry({
     save: (record) => memory?.write(record),
     onLowered: () => {
       for (const service of [telemetry, screens]) service.discardQueued();
+      options.onLevelLowered?.();
     },
   });
 
@@ -78,6 +84,7 @@ export function startServerTelemetry({
     createRelayTransport({
       tesselApiUrl: target.tesselApiUrl,
       fetch: externalFetch,
+      maySend: () => remembered.then(() => level.current() !== "off"),
       async getIdentity() {
         const [token, organisation] = await Promise.all([getAccessToken()?.(), getOrganisation()]);
         return token && organisation ? { token, organisation } : null;
@@ -95,21 +102,24 @@ export function startServerTelemetry({
   const telemetry = createService(APP_IDENTITY.telemetryServices.server);
   const screens = createService(APP_IDENTITY.telemetryServices.screens);
 
+  const messages = createMessageSpans(telemetry);
+
   const stopChecks = readCeiling && checkCeiling(readCeiling, level, options.checkIntervalMs);
 
   const started: ServerTelemetry = {
     telemetry,
     screens,
     level,
-    modelCalls: createModelCalls({ telemetry }),
+    levelRead: remembered,
+    messages,
+    modelCalls: createModelCalls({ telemetry, messages }),
     async stop() {
       stopChecks?.();
+      messages.close();
       await remembered;
       forgetServerTelemetry(config, started);
       const flushed = Promise.allSettled([telemetry.flush(), screens.flush()]);
-      const limit = new AbortController();
-      await Promise.race([flushed, after(LAST_FLUSH_MS, undefined, { signal: limit.signal })]);
-      limit.abort();
+      await firstOf(flushed, { ms: LAST_FLUSH_MS });
       for (const service of [telemetry, screens]) service.shutdown().catch(() => {});
     },
   };

@@ -99,6 +99,9 @@ export const ROUTES_BY_MODE: Record<Exclude<AuthMode, "client">, RouteName[]> = 
 
 /** Client writes that a viewer may make: they change nothing, or only report. */
 export const OPEN_TO_VIEWERS: RouteName[] = [
+  "PUT /app/usage/person",
+  "POST /app/usage/records",
+  "POST /app/telemetry/screens",
   "POST /workspace/:id/claude-plugins", // its dry run
   "POST /workspace/:id/artifacts/resolve",
   "POST /workspace/:id/files/sessions",
@@ -110,11 +113,4 @@ export const OPEN_TO_VIEWERS: RouteName[] = [
 ];
 
 /** The rows that have no handler yet, in the table's order. Remove a row when you build it. */
-export const TO_COME: RouteName[] = [
-  // settings, models and reporting
-  "PUT /app/usage/person",
-  "POST /app/usage/records",
-  "GET /app/usage",
-  "PUT /app/usage",
-  "POST /app/telemetry/screens",
-];
+export const TO_COME: RouteName[] = [];

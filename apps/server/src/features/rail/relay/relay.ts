@@ -5,6 +5,7 @@ import {
   ATTACH_TOOL,
   approvalQuestionOf,
   capabilityToolIs,
+  catalogueIdOf,
   type RelayResult,
   refusal,
   SEND_DRAFT_TOOL,
@@ -17,6 +18,7 @@ import {
 import { shareAsBuilt, shareGivingWay } from "../../../agent/skills/built-shares.ts";
 import type { ServerConfig } from "../../../core/config/server-config.ts";
 import type { UnattendedToken } from "../../scheduled-tasks/run-tokens.ts";
+import { serverTelemetryOf } from "../../telemetry/running.ts";
 import { createAttachCalls } from "../attachments/attach-call.ts";
 import { readDraft, sendFacts } from "../attachments/draft-facts.ts";
 import { callRail } from "./call-rail.ts";
@@ -45,7 +47,14 @@ export function createRelay(config: ServerConfig, unattendedToken: UnattendedTok
     if (!stored) throw railUnavailable();
     const rail = runToken ? withToken(stored, runToken) : stored;
     return {
-      run: (inputs) => callRail(rail, name, inputs),
+      async run(inputs) {
+        const result = await callRail(rail, name, inputs);
+        if (!result.isError && call.callID !== undefined) {
+          const { messages } = serverTelemetryOf(config) ?? {};
+          messages?.capabilityRan(call.callID, name, catalogueIdOf(result._meta));
+        }
+        return result;
+      },
       readDraft: (messageId) => readDraft(rail, name, messageId),
     };
   }

@@ -1,0 +1,72 @@
+// Starts the usage counting of one server. Only a desktop build that may send telemetry counts.
+import { AsyncResource } from "node:async_hooks";
+import { readBrivaneOrganization } from "../../agent/models/facts-cache.ts";
+import type { UpstreamFetch } from "../../agent/models/model-api.ts";
+import { perServer } from "../../core/config/per-server.ts";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import { createWorkspaceOpencodeClient } from "../../core/engine-client/client.ts";
+import { readStoredUsage, writeStoredUsage } from "../../core/state/app-rows.ts";
+import type { ResolveWorkspace } from "../../core/workspaces/resolve.ts";
+import { engineMcpServers } from "../../engine/hosting/mcp-registration.ts";
+import type { ServerTelemetry } from "../telemetry/running.ts";
+import type { TelemetryStartOptions } from "../telemetry/start.ts";
+import { createUsageInsights, type UsageInsights } from "./counter.ts";
+import { askForLabel } from "./label-call.ts";
+import { memberMessages } from "./labels.ts";
+import { usageMemoryFrom } from "./memory.ts";
+import type { StepsBeforeSignIn, UsageBatch } from "./outbox.ts";
+import { sendUsageBatch, sendUsageBeforeSignIn } from "./senders.ts";
+import { createFeatureListener } from "./sources.ts";
+
+const SHORTEST_BATCH_MS = 1000;
+
+/** The counter of each running server that has one. */
+export const usageByConfig = perServer<UsageInsights>();
+
+type Needs = {
+  config: ServerConfig;
+  options: TelemetryStartOptions | undefined;
+  telemetry: ServerTelemetry;
+  resolveWorkspace: ResolveWorkspace;
+  brivaneFetch: UpstreamFetch;
+};
+
+export function startUsageInsights(needs: Needs): UsageInsights | undefined {
+  const { config, options, telemetry, resolveWorkspace, brivaneFetch } = needs;
+  if (!options?.usage || !options.target) return undefined;
+  const { quietMs } = options.usage;
+  const { tesselApiUrl } = options.target;
+  const { level } = telemetry;
+
+  const usage = createUsageInsights({
+    allowed: () => level.isSettled() && level.current() !== "off",
+    async readMemory() {
+      // Whatever happens meanwhile waits for the memory, and so for the level too.
+      await telemetry.levelRead;
+      return usageMemoryFrom(await readStoredUsage(config));
+    },
+    writeMemory: (memory) => writeStoredUsage(config, memory),
+    async readMessages({ workspaceId, sessionId: sessionID }) {
+      const reads = await import("../../core/engine-client/chat-reads.ts");
+      const client = createWorkspaceOpencodeClient(
+        config,
+        await resolveWorkspace(config, workspaceId),
+      );
+      return memberMessages(await reads.readWorkspaceSessionMessages(client, { sessionID }));
+    },
+    label: (request) => askForLabel(config, brivaneFetch, request),
+    // Bound here, outside any request: its trace header would tie the counts to a member's trace.
+    send: AsyncResource.bind((batch: UsageBatch) => sendUsageBatch(config, tesselApiUrl, batch)),
+    sendBeforeSignIn: AsyncResource.bind((steps: StepsBeforeSignIn) =>
+      sendUsageBeforeSignIn(tesselApiUrl, steps),
+    ),
+    organisation: () => readBrivaneOrganization(config),
+    quietMs,
+    batchMs: quietMs && Math.max(quietMs, SHORTEST_BATCH_MS),
+    log: (message) => console.warn(message),
+  });
+  usage.start();
+  usageByConfig.set(config, usage);
+  telemetry.messages.listen(createFeatureListener(usage, () => engineMcpServers(config)));
+  return usage;
+}
