@@ -18,8 +18,10 @@ import { measureMove } from "./move.ts";
 import { measureNpmStart } from "./npm-start.ts";
 import { measurePackagedWindow } from "./packaged-window.ts";
 import { measurePages } from "./pages.ts";
+import { measurePrintAndViews } from "./print-and-views.ts";
 import { measureBesideStreams, measureEventDelay, measureRate } from "./proxy.ts";
 import { measureRail } from "./rail.ts";
+import { measureReading } from "./reading.ts";
 import { measureScheduledTasks } from "./scheduled-tasks.ts";
 import { measureSkills } from "./skills.ts";
 import { measureMemory, measureStart } from "./start-and-memory.ts";
@@ -56,6 +58,8 @@ const ROWS: Record<string, () => Promise<Line[]>> = {
   terminal: measureTerminal,
   tasks: measureScheduledTasks,
   browser: measureBrowser,
+  reading: measureReading,
+  print: measurePrintAndViews,
   appimage: measureAppImageCheck,
 };
 const WIDTHS = [76, 36, 28, 14];
