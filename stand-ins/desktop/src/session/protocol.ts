@@ -55,7 +55,8 @@ export function createProtocol(
 
   /** A frame that asks for such an address makes no request, so it is sent to the translated one. */
   const contentsFeature: ContentsFeature = (page) => {
-    page.frames.on("Page.frameRequestedNavigation", ({ frameId, url: asked }, session) => {
+    // Not at "frameRequestedNavigation": the frame's own navigation begins later, and would abort ours.
+    page.frames.on("Page.frameStartedNavigating", ({ frameId, url: asked }, session) => {
       const url = schemes.toChromium(asked);
       if (url === asked || frameId === page.target?.id) return;
       const own = page.frameSessions.get(frameId) ?? session;
