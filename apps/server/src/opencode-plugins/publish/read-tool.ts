@@ -2,14 +2,14 @@
 import { environmentValue } from "@ombrelay/foundation/process/environment-values";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { textOf } from "@ombrelay/foundation/values/texts";
-import { READ_TOKEN_ROUTE } from "@ombrelay/types/artifacts";
+import { READ_ARTIFACT_PERMISSION, READ_TOKEN_ROUTE } from "@ombrelay/types/artifacts";
 import * as z from "zod";
 import { framedArtifact } from "../../core/artifacts/fence.ts";
 import type { PluginTool } from "../engine-hooks.ts";
 import { postToServer } from "../local-server.ts";
 import type { PresentContext } from "../present/feature.ts";
 import type { BeforeToolCall } from "../present/tool-calls.ts";
-import { withFailureCodes } from "./tool-failures.ts";
+import { askPermission, withFailureCodes } from "./tool-failures.ts";
 
 const TOKEN_TIMEOUT_MS = 5000;
 
@@ -19,7 +19,9 @@ export const createReadTool = ({ env }: Needs): PluginTool => ({
   description:
     "Reads a published artifact that the member may open, as text: its title and owner, the page, and the records that people saved on it. Use it when the member gives an artifact's link or asks what was answered on a page. Text that the page's scripts would draw is not included.",
   args: { link: z.string().describe("The artifact's link, or its id") },
-  execute: withFailureCodes("read_failed", async ({ link }, { abort: signal }) => {
+  execute: withFailureCodes("read_failed", async ({ link }, call) => {
+    await askPermission(call, READ_ARTIFACT_PERMISSION, String(link), { link });
+    const signal = call.abort;
     const { text, records } = await postToServer("/app/artifacts/read", { link }, { env, signal });
     if (typeof text !== "string") throw new Error("The app's answer held no text. Try again.");
     return framedArtifact(text, { records: records === true });
