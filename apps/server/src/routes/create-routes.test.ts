@@ -4,7 +4,7 @@ import type { AuthMode } from "../core/http/routing.ts";
 import { runServer } from "../testing/running-server.ts";
 import { listRoutes } from "./create-routes.ts";
 import { ROUTE_ROWS, type RouteName } from "./rows.ts";
-import { OPEN_TO_VIEWERS, ROUTES_BY_MODE, TO_COME } from "./testing/expected-routes.ts";
+import { OPEN_TO_VIEWERS, ROUTES_BY_MODE } from "./testing/expected-routes.ts";
 
 const nameOf = (method: string, path: string) => `${method} ${path}` as RouteName;
 
@@ -13,17 +13,14 @@ function expectedMode(route: RouteName): AuthMode {
   return (listed?.[0] ?? "client") as AuthMode;
 }
 
-test("every row has its expected mode, and a handler unless it is still to come", async (t) => {
+test("every row has its expected mode and a handler", async (t) => {
   for (const [method, path, auth] of ROUTE_ROWS) {
     assert.equal(auth, expectedMode(nameOf(method, path)), nameOf(method, path));
   }
   const { config } = await runServer(t);
   const handled = listRoutes(config).map(({ method, path }) => nameOf(method, path));
   const rows = ROUTE_ROWS.map(([method, path]) => nameOf(method, path));
-  assert.deepEqual(
-    rows.filter((row) => !handled.includes(row)),
-    TO_COME,
-  );
+  assert.deepEqual(handled, rows);
 });
 
 test("every route refuses whoever its mode leaves out, and every write a viewer", async (t) => {

@@ -111,6 +111,3 @@ export const OPEN_TO_VIEWERS: RouteName[] = [
   "POST /workspace/:id/extensions/export",
   "POST /workspace/:id/import/preview",
 ];
-
-/** The rows that have no handler yet, in the table's order. Remove a row when you build it. */
-export const TO_COME: RouteName[] = [];
