@@ -1,5 +1,7 @@
-// What the rail costs: a relayed call, the steering of one turn, and uploads' memory.
+// What the rail costs: a relayed call, the steering of one turn, a diagnostics report, and uploads'
+// memory.
 import { once } from "node:events";
+import { SIGNED_OUT } from "../../apps/server/src/features/diagnostics/testing/requests.ts";
 import { readSteering } from "../../apps/server/src/opencode-plugins/connect/steering.ts";
 import { callListener } from "../../apps/server/src/opencode-plugins/loopback-call.ts";
 import type { Line } from "./lines.ts";
@@ -12,6 +14,7 @@ const MODEL = { provider: "brivane", model: "zur-5.3-flash" };
 type Started = {
   url: string;
   site: string;
+  workspaceId: string;
   entry: { url: string; headers: { Authorization: string } };
   engine: { url: string; login: string };
 };
@@ -19,7 +22,11 @@ type Started = {
 export async function measureRail(): Promise<Line[]> {
   await using cloud = await startProgram<string>("rail-cloud", SKILLS);
   await using server = await startProgram<Started>("rail-server", cloud.sent);
-  const lines = [await measureRelay(server.sent), await measureSteering(server.sent)];
+  const lines = [
+    await measureRelay(server.sent),
+    await measureSteering(server.sent),
+    await measureDiagnostics(server.sent),
+  ];
   server.child.send("upload");
   const [megabytes] = await once(server.child, "message");
   const what = "five mail attachments of 25 MiB at once, rise of the server's memory";
@@ -87,5 +94,34 @@ async function measureSteering({ url, site, engine }: Started): Promise<Line> {
     value: ratio,
     from: `${ours.toFixed(1)} : ${theirs.toFixed(1)} ms`,
     aim: { atMost: 1.5 },
+  };
+}
+
+async function measureDiagnostics({ url, workspaceId }: Started): Promise<Line> {
+  async function ask(path: string, body?: object) {
+    const response = await fetch(`${url}/workspace/${workspaceId}${path}`, {
+      method: body ? "POST" : "GET",
+      headers: { authorization: "Bearer T" },
+      body: JSON.stringify(body),
+    });
+    if (!response.ok) throw new Error(`${path} answered ${response.status}`);
+    return (await response.json()) as { observedCloudToolIds?: string[] };
+  }
+  async function report() {
+    const { observedCloudToolIds } = await ask("/diagnostics/agent-context", SIGNED_OUT);
+    if (!observedCloudToolIds?.length) throw new Error("The rail wasn't probed.");
+  }
+  const { ours, theirs } = await compare(
+    100,
+    () => timed(report),
+    () => timed(() => ask("/mcp/brivane-cloud/health?probe=1")),
+  );
+  return {
+    what: "a diagnostics report of a healthy app, time added",
+    against: "the rail's health with its probe",
+    value: ours - theirs,
+    unit: "ms",
+    from: `${ours.toFixed(1)} : ${theirs.toFixed(1)} ms`,
+    aim: { atMost: 25 },
   };
 }

@@ -10,6 +10,8 @@ import {
 const ATTACH = "microsoft-365.add_attachment";
 const RELAY = "POST /app/cloud-capability";
 
+process.env["OMBRELAY_AGENT_DIAGNOSTICS_COOLDOWN_MS"] = "0";
+
 const { server, site, ask, askCloud, mint, reconcile, stop } = await startServerOf(
   JSON.parse(process.argv[2] ?? ""),
 );
@@ -56,6 +58,7 @@ const { opencodeBaseUrl, opencodeUsername, opencodePassword } = server.config;
 process.send?.({
   url: server.url,
   site,
+  workspaceId: server.config.workspaces[0]?.id,
   entry: body.config,
   engine: { url: opencodeBaseUrl, login: btoa(`${opencodeUsername}:${opencodePassword}`) },
 });
