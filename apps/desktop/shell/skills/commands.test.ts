@@ -100,6 +100,28 @@ test("a failed swap puts the old skill back, or the next write does", async (t) 
   assert.deepEqual(await readdir(staging), []);
 });
 
+test("an interrupted import is finished or undone in the folder where the skill lay", async (t) => {
+  for (const [refused, survivor] of [
+    [/saving|replaced/, "old"], // stopped between the two renames
+    [/replaced/, "new"], // stopped after them
+  ] as const) {
+    let isInterrupted = true;
+    const { home, skills, staging, commands } = await skillsDesk(t, async (from, to) => {
+      if (isInterrupted && refused.test(from)) throw new Error("interrupted");
+      await rename(from, to);
+    });
+    await put(skills, { "group/weekly/SKILL.md": skillMd("report", "old") });
+    const picked = await put(join(home, "picked"), { "SKILL.md": skillMd("report", "new") });
+    await Promise.allSettled([commands.importSkill(null, picked, { overwrite: true })]);
+    isInterrupted = false;
+    assert.equal((await commands.importSkill(null, picked)).refusal?.code, "exists");
+    assert.deepEqual(await filesBelow(skills), {
+      "group/weekly/SKILL.md": skillMd("report", survivor),
+    });
+    assert.deepEqual(await readdir(staging), []);
+  }
+});
+
 test("a skill is listed, read, saved and removed by its name, never through a link", async (t) => {
   const { home, skills, commands } = await skillsDesk(t);
   assert.deepEqual(await commands.listLocalSkills(null), []);

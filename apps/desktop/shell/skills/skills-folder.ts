@@ -2,16 +2,23 @@
 // the old skill is set aside, and the copy is renamed into place. Nobody ever sees half a skill,
 // and the old one is deleted only once the new one stands.
 import { randomBytes } from "node:crypto";
-import { mkdir, readdir, realpath, stat } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { mkdir, readdir, readFile, realpath, stat, writeFile } from "node:fs/promises";
+import { dirname, join, relative } from "node:path";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
+import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { renameWithRetry } from "@ombrelay/foundation/files/private-files";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
 import { entryAt } from "./disk.ts";
 
 /** Beside the skills folder, so that no scan for skills finds a staged copy. */
-export const STAGING_FOLDER = ".skill-staging";
+const STAGING_FOLDER = ".skill-staging";
+
+/**
+ * The file that says where a set-aside skill came from. An import replaces a skill wherever it
+ * lies: in a group folder, or in a folder of another name.
+ */
+const originNoteOf = (setAside: string) => `${setAside}.from`;
 
 /** Has `fill` make a new folder at `staged`, then puts it in place of whatever is at `destination`. */
 export type SwapIn = (
@@ -49,14 +56,23 @@ export function createSkillsFolder(
   /** A crash between the two renames leaves the only copy of a skill set aside: put it back. */
   async function recover(staging: string, name: string) {
     const leftovers = (await readdir(staging)).filter((entry) => entry.startsWith(`.${name}.`));
-    const setAside = leftovers.find((entry) => entry.startsWith(`.${name}.replaced-`));
-    const home = join(path, name);
-    if (setAside && !(await entryAt(home))) await rename(join(staging, setAside), home);
-    for (const entry of leftovers) await removeRetrying(join(staging, entry));
+    const setAside = leftovers.find((entry) => /\.replaced-\w+$/.test(entry));
+    if (setAside) await putBack(join(staging, setAside), name);
+    // Sorted, so that a set-aside skill never outlasts its note.
+    for (const entry of leftovers.sort()) await removeRetrying(join(staging, entry));
+  }
+
+  async function putBack(setAside: string, name: string) {
+    const noted = join(path, await readFile(originNoteOf(setAside), "utf8").catch(() => ""));
+    const origin = noted !== path && isOrLiesIn(path, noted) ? noted : join(path, name);
+    if (await entryAt(origin)) return;
+    await mkdir(dirname(origin), { recursive: true });
+    await rename(setAside, origin);
   }
 
   async function swap(staged: string, destination: string, setAside: string) {
     if (!(await entryAt(destination))) return rename(staged, destination);
+    await writeFile(originNoteOf(setAside), relative(path, destination), { flush: true });
     await rename(destination, setAside);
     try {
       await rename(staged, destination);
@@ -83,12 +99,16 @@ export function createSkillsFolder(
         return job(async (destination, fill) => {
           const suffix = randomBytes(4).toString("hex");
           const staged = join(staging, `.${name}.saving-${suffix}`);
+          const setAside = join(staging, `.${name}.replaced-${suffix}`);
           try {
             await fill(staged);
-            await swap(staged, destination, join(staging, `.${name}.replaced-${suffix}`));
+            await swap(staged, destination, setAside);
           } finally {
             // The next write of this name removes what stays.
             await removeRetrying(staged).catch(() => {});
+            if (!(await entryAt(setAside))) {
+              await removeRetrying(originNoteOf(setAside)).catch(() => {});
+            }
           }
         });
       }),
