@@ -44,7 +44,10 @@ function segmentsBelow(kind: FileObjectType, segments: string[], namespace: stri
 function keptSegments(kind: FileObjectType, sourcePath: string | null, namespace: string) {
   const segments = segmentsOf(sourcePath ?? "");
   const isUnusable = kind === "custom" || hasDotSegment(segments) || sourcePath?.includes("\\");
-  return isUnusable ? [] : segmentsBelow(kind, segments, namespace);
+  // A context file's path goes into the engine's configuration, where "{env:…}" and "{file:…}" are
+  // resolved. With them a share that needs no confirmation could point the model at any file.
+  const holdsReference = kind === "context" && sourcePath?.includes("{");
+  return isUnusable || holdsReference ? [] : segmentsBelow(kind, segments, namespace);
 }
 
 const isSkillMd = (segment = "") => segment.toLowerCase() === "skill.md";

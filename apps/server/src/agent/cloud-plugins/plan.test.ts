@@ -13,6 +13,7 @@ test("each object lands in its kind's folder under the plugin's namespace, or ge
     ["agent", "agents/team/review.md", "agents/@/team/review.md"],
     ["hook", "hooks/../../out.json", "hooks/@/hooks-out-json.json"],
     ["tool", "tools\\out.ts", "tools/@/tools-out-ts.ts"],
+    ["context", "context/{env:A}../{file:b}.md", "context/@/context-env-a-file-b-md.md"],
     ["custom", "plugins/x.js", "plugins/@/plugins-x-js.txt"],
     ["skill", "skills/a/../../../out.sh", /its path leaves the skill's directory/],
     ["skill", "/skills/a/run.sh", /its path leaves/],
