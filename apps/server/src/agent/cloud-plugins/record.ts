@@ -102,7 +102,7 @@ async function keepUnreadableRecord(config: ServerConfig) {
   console.warn(`[cloud-plugins] the install record can't be read; its text is kept as ${key}`);
 }
 
-export function readCloudImports(document: unknown): InstallRecord {
+function readCloudImports(document: unknown): InstallRecord {
   const fields = fieldsOf(document);
   return {
     skills: fieldsOf(fields.skills),

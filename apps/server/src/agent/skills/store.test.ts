@@ -6,7 +6,6 @@ import test, { afterEach, beforeEach } from "node:test";
 import { extractTriggerFromBody } from "./heads.ts";
 import {
   buildSkillContent,
-  deleteSkill,
   deleteSkillAt,
   listSkills,
   listSkillsInDir,
@@ -115,9 +114,8 @@ test("a save goes where the skill stands, and never over another one", async () 
 
 test("only what lies in the skills folder is removed, and a link only as a link", async () => {
   const own = await write("skills/Own Folder", "name: own", "description: x");
-  assert.deepEqual(await deleteSkill(skills, " own "), { path: dirname(own) });
+  assert.deepEqual(await deleteSkillAt(skills, own), { path: dirname(own) });
   assert.deepEqual(await readdir(skills), []);
-  await assert.rejects(deleteSkill(skills, "own"), { status: 404, code: "skill_not_found" });
   await deleteSkillAt(skills, own); // gone already
 
   const real = await write("elsewhere/group/skill", "name: real", "description: x");
@@ -128,7 +126,6 @@ test("only what lies in the skills folder is removed, and a link only as a link"
   for (const path of [join(skills, "group", "skill", "SKILL.md"), join(skills, "SKILL.md"), real]) {
     await assert.rejects(deleteSkillAt(skills, path), refusal, path);
   }
-  await assert.rejects(deleteSkill(skills, "real"), refusal);
   assert.deepEqual(await readdir(skills), ["group"]);
   assert.ok(await readFile(real));
 });

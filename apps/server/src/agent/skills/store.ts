@@ -84,14 +84,6 @@ export async function upsertSkill(folder: string, skill: SkillToSave) {
   return { path, action: await writeSkillFile(path, content) };
 }
 
-export async function deleteSkill(folder: string, given: string): Promise<{ path: string }> {
-  const name = given.trim();
-  validateSkillName(name);
-  const skill = (await listSkillsInDir(folder)).find((known) => known.name === name);
-  if (!skill) throw new ApiError(404, "skill_not_found", `Skill not found: ${name}`);
-  return deleteSkillAt(folder, skill.path);
-}
-
 /**
  * Removes the folder of a SKILL.md, whatever the skill is called. If the folder is a link, only the
  * link is removed. A folder reached through a link is not the app's to remove.
