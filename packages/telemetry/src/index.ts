@@ -3,6 +3,7 @@ export {
   isTelemetryLevel,
   type LevelSource,
   lowerLevel,
+  NEW_INSTALL_LEVEL,
   TELEMETRY_LEVELS,
   type TelemetryLevel,
 } from "./levels.ts";

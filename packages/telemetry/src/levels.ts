@@ -3,6 +3,9 @@ export const TELEMETRY_LEVELS = ["off", "errors", "performance"] as const;
 
 export type TelemetryLevel = (typeof TELEMETRY_LEVELS)[number];
 
+/** The level until the organisation's has been read for the first time. */
+export const NEW_INSTALL_LEVEL: TelemetryLevel = "errors";
+
 /** Called for every decision, so a change applies to the next record. */
 export type LevelSource = () => TelemetryLevel;
 

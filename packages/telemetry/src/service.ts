@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { LevelSource } from "./levels.ts";
 import { logRecordOf, type Severity } from "./log-records.ts";
 import { createPipeline, type ExportTarget } from "./pipeline.ts";
+import { quietly } from "./quietly.ts";
 import type { ResponseLike } from "./references.ts";
 import {
   type FrameworkAnswer,
@@ -137,14 +138,6 @@ export function createTelemetry(options: TelemetryOptions) {
       await pipeline?.shutdown();
     },
   };
-}
-
-function quietly(record: () => void): void {
-  try {
-    record();
-  } catch {
-    // The record is lost, but telemetry must never fail its caller.
-  }
 }
 
 function resourceOf({ service, version, osType, installId, ...options }: TelemetryOptions) {

@@ -6,7 +6,6 @@ import {
 } from "@ombrelay/foundation/build/build-identity";
 import { BUILD_CONSOLE_URL } from "@ombrelay/foundation/build/build-settings";
 import { trustSwitch } from "@ombrelay/foundation/build/trust-switches";
-import { isTraceId, referenceOf } from "@ombrelay/telemetry";
 import { app, clipboard, safeStorage, shell } from "electron";
 import { createAccount } from "../cloud/account.ts";
 import { resolveConsoleUrl, resolveTesselApiOrigins } from "../cloud/addresses.ts";
@@ -22,6 +21,7 @@ import { createSecureStorageProbe } from "../sign-in/secure-storage-probe.ts";
 import { createDesktopVaultKeyProvider } from "../sign-in/vault-key.ts";
 import { createSupportChannels, describeSystem } from "../support/channels.ts";
 import { createSupportInfo } from "../support/support-info.ts";
+import type { DesktopTelemetry } from "../telemetry/desktop-telemetry.ts";
 import type { Launch } from "./launch.ts";
 import type { System } from "./system.ts";
 import type { Windows } from "./windows.ts";
@@ -36,6 +36,8 @@ type Needs = {
   windows: Windows;
   memberKey: string;
   serverInfo(): Promise<ServerInfo>;
+  /** Made later, but before the first call to the cloud. */
+  telemetry(): DesktopTelemetry;
 };
 
 export type WiredAccount = ReturnType<typeof wireAccount>;
@@ -74,7 +76,8 @@ export function wireAccount(launch: Launch, needs: Needs) {
       getDesktopInstanceId: instanceId.get,
       appVersionApp: APP_IDENTITY.key === DEFAULT_IDENTITY_KEY ? undefined : APP_IDENTITY.key,
       openExternal: needs.system.openExternalUrl,
-      referenceOf,
+      startCall: (method) => needs.telemetry().startCall(method),
+      referenceOf: (headers, body) => needs.telemetry().referenceOf(headers, body),
     },
     serverInfo,
   });
@@ -90,7 +93,7 @@ export function wireAccount(launch: Launch, needs: Needs) {
     channels: {
       ...createSignInChannels(account),
       ...createCloudChannels(account),
-      ...createSupportChannels({ ...account, ...supportOf(launch, needs.mainLog) }),
+      ...createSupportChannels({ ...account, ...supportOf(launch, needs) }),
     },
     /** What the local server may do as the member. */
     serverPorts: {
@@ -129,13 +132,13 @@ function signInOptions(
   };
 }
 
-const supportOf = ({ display, version, platform }: Launch, mainLog: LogFile) => ({
+const supportOf = ({ display, version, platform }: Launch, { mainLog, telemetry }: Needs) => ({
   supportInfo: createSupportInfo({
     log: mainLog,
     folder: () => app.getPath("downloads"),
     writeClipboard,
     reveal: (file) => shell.showItemInFolder(file),
-    isTraceId,
+    isTraceId: (value) => telemetry().isTraceId(value),
   }),
   reportContext: () => ({
     appName: display.name,

@@ -26,6 +26,8 @@ async function runStartupAfterReady(parts: Parts, quit: QuitHold) {
   const { workspaces, system, windows, menu, uiControl, runtime, updater } = parts;
 
   if (await updater.startRememberedUpdate()) return app.quit();
+  // A quit that came meanwhile would leave the marker behind, as a crash does.
+  if (!quit.quitting()) parts.telemetry.trackRun({ app });
 
   installMediaPermissionHandlers(session.defaultSession, windows.registry.liveAppWindows);
   parts.artifacts.servePreviews();

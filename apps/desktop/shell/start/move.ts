@@ -9,14 +9,27 @@ import {
 } from "../move/leftovers.ts";
 import { copyOptions, createMove } from "../move/move.ts";
 import { createMigrationChannels } from "../move/snapshot-handoff.ts";
+import type { DesktopTelemetry } from "../telemetry/desktop-telemetry.ts";
+import { moveRecords } from "../telemetry/outcome-records.ts";
 import type { Launch } from "./launch.ts";
 
 export type WiredMove = ReturnType<typeof wireMove>;
 
-export function wireMove(launch: Launch) {
+/** The telemetry is made later, but before the move runs. */
+type Needs = { telemetry(): DesktopTelemetry };
+
+export function wireMove(launch: Launch, { telemetry }: Needs) {
   const { roots, env } = launch;
   const facts = { roots, env, identity: launch.appIdentifier, isPackaged: app.isPackaged };
-  const move = createMove({ ...facts, ...copyOptions(roots), appVersion: launch.version });
+  const move = createMove({
+    ...facts,
+    ...copyOptions(roots),
+    appVersion: launch.version,
+    lowerTelemetry: (level) => telemetry().lowerTo(level),
+    report(run) {
+      for (const record of moveRecords(run)) telemetry().recordOutcome(record);
+    },
+  });
 
   const leftoverSteps: GuardedStep[] = [
     { name: "connect-link leftovers", run: () => removeConnectLinkLeftovers(roots.desktop) },

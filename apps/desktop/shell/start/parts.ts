@@ -19,6 +19,7 @@ import { wireScheduledTasks } from "./scheduled-tasks.ts";
 import { wireShutdown } from "./shutdown.ts";
 import { wireSkills } from "./skills.ts";
 import { wireSystem } from "./system.ts";
+import { type Telemetry, wireTelemetry } from "./telemetry.ts";
 import { wireUiControl } from "./ui-control.ts";
 import { wireUpdater } from "./updater.ts";
 import { wireWindows } from "./windows.ts";
@@ -37,7 +38,7 @@ export async function wireParts(launch: Launch) {
   const mainLog = openMainLog(launch);
   finishPendingReset(launch);
   const earlierRuns = readEarlierRuns(launch);
-  const move = wireMove(launch);
+  const move = wireMove(launch, { telemetry: () => telemetry });
 
   const { commandLine } = app;
   await setWebViewSwitches({ commandLine, testBuild: BUILD_IS_TEST_BUILD, env: launch.env });
@@ -65,6 +66,14 @@ export async function wireParts(launch: Launch) {
     windows,
     memberKey,
     serverInfo: () => runtime.manager.ombrelayServerInfo(),
+    telemetry: () => telemetry,
+  });
+  const telemetry: Telemetry = await wireTelemetry(launch, {
+    mainLog,
+    workspaces,
+    windows,
+    account,
+    runtimeManager: () => runtime.manager,
   });
   const skills = wireSkills(launch, { account });
   const scheduledTasks = wireScheduledTasks(launch, {
@@ -89,8 +98,9 @@ export async function wireParts(launch: Launch) {
     browser,
     print: artifacts.printPort,
     scheduledTaskHooks: scheduledTasks.hooks,
+    telemetry,
   });
-  const shutdown = wireShutdown({ account, windows, runtime, uiControl, move });
+  const shutdown = wireShutdown({ account, windows, runtime, uiControl, move, telemetry });
   const updater = wireUpdater(launch, { windows, shutdown });
   const reset = wireReset(launch, { system, windows, runtime, uiControl });
 
@@ -106,6 +116,7 @@ export async function wireParts(launch: Launch) {
     uiControl,
     memberKey,
     account,
+    telemetry,
     skills,
     browser,
     artifacts,

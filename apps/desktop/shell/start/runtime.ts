@@ -12,12 +12,14 @@ import {
   createSetupStateStore,
 } from "../runtime/setup-state.ts";
 import { createRuntimeBootstrap, engineGaveUpFailure } from "../runtime/startup-outcome.ts";
+import { startupRecord } from "../telemetry/outcome-records.ts";
 import type { WindowRegistry } from "../windows/registry.ts";
 import type { WiredAccount } from "./account.ts";
 import type { Artifacts } from "./artifacts.ts";
 import type { Browser } from "./browser.ts";
 import type { Launch } from "./launch.ts";
 import type { WiredMove } from "./move.ts";
+import type { Telemetry } from "./telemetry.ts";
 import type { Workspaces } from "./workspaces.ts";
 
 type Needs = {
@@ -28,13 +30,14 @@ type Needs = {
   browser: Browser;
   print: Artifacts["printPort"];
   scheduledTaskHooks: ScheduledTaskHooks;
+  telemetry: Telemetry;
 };
 
 export type Runtime = ReturnType<typeof wireRuntime>;
 
 export function wireRuntime(
   launch: Launch,
-  { registry, workspaces, account, browser, print, scheduledTaskHooks, move }: Needs,
+  { registry, workspaces, account, browser, print, scheduledTaskHooks, move, telemetry }: Needs,
 ) {
   const { roots } = launch;
   const workspaceStore = workspaces.store;
@@ -52,6 +55,7 @@ export function wireRuntime(
     browser: browser.agent,
     print,
     scheduledTaskHooks,
+    telemetry: telemetry.serverOptions,
     onEngineGaveUp(reason): void {
       const failure = runtimeBootstrap.fail(engineGaveUpFailure(reason));
       if (failure) registry.sendToAppWindows("ombrelay:runtime:failed", failure);
@@ -76,6 +80,7 @@ export function wireRuntime(
     }),
     stop: runtimeManager.engineStop,
     reset: runtimeManager.forgetEngineStartAttempt,
+    report: (outcome, attempt) => telemetry.recordOutcome(startupRecord(outcome, attempt)),
   });
 
   return {

@@ -4,6 +4,7 @@ import { showShutdownScreenIn } from "../windows/shutdown-screen.ts";
 import type { WiredAccount } from "./account.ts";
 import type { WiredMove } from "./move.ts";
 import type { Runtime } from "./runtime.ts";
+import type { Telemetry } from "./telemetry.ts";
 import type { UiControl } from "./ui-control.ts";
 import type { Windows } from "./windows.ts";
 
@@ -13,13 +14,15 @@ type Needs = {
   runtime: Runtime;
   uiControl: UiControl;
   move: WiredMove;
+  telemetry: Telemetry;
 };
 
-export function wireShutdown({ account, windows, runtime, uiControl, move }: Needs) {
+export function wireShutdown({ account, windows, runtime, uiControl, move, telemetry }: Needs) {
   /** Synchronous, and harmless to repeat. */
   function endNow() {
     move.quitting();
     runtime.manager.killEnginesNow();
+    telemetry.runEnded();
   }
   // At a log-off or shut-down Windows sends no quit event, only this one, to every window.
   windows.onAppWindow((window) => window.on("session-end", endNow));
@@ -27,7 +30,7 @@ export function wireShutdown({ account, windows, runtime, uiControl, move }: Nee
   return {
     ...createShutdown({
       disposeRuntime: runtime.manager.dispose,
-      others: [uiControl.server.stop, account.session.finishBeforeQuit],
+      others: [uiControl.server.stop, account.session.finishBeforeQuit, telemetry.flush],
     }),
     endNow,
     showShutdown() {

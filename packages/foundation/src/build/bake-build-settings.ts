@@ -47,6 +47,12 @@ export function settingsToBake(env: Environment): BuildSettings {
         ?.split(",")
         .map((origin) => new URL(origin).origin) ?? usual.retiredOrigins,
 
+    telemetryProdOrigins:
+      originPair("DESKTOP_TELEMETRY_PROD_ORIGINS", env) ?? usual.telemetryProdOrigins,
+    telemetryStagingOrigins:
+      originPair("DESKTOP_TELEMETRY_STAGING_ORIGINS", env) ?? usual.telemetryStagingOrigins,
+    installIdPrefix: text("DESKTOP_INSTALL_ID_PREFIX") ?? usual.installIdPrefix,
+
     makerDomain: text("DESKTOP_MAKER_DOMAIN")?.toLowerCase() ?? usual.makerDomain,
     websiteUrl: address("DESKTOP_WEBSITE_URL") || usual.websiteUrl,
     docsUrl: address("DESKTOP_DOCS_URL") || usual.docsUrl,
@@ -71,4 +77,14 @@ export function settingsToBake(env: Environment): BuildSettings {
     linuxReleaseKey: text("DESKTOP_LINUX_RELEASE_KEY") ?? "",
     linuxReleaseKeyFingerprint: text("DESKTOP_LINUX_RELEASE_KEY_FINGERPRINT") ?? "",
   };
+}
+
+/** The origins of a cloud's tessel-api and of its platform, which get the member's token. */
+function originPair(name: string, env: Environment): string[] | undefined {
+  const origins = environmentValue(env, name)
+    ?.split(",")
+    .map((part) => URL.parse(part)?.origin ?? "");
+  if (!origins || (origins.length === 2 && origins.every((one) => one.startsWith("https://"))))
+    return origins;
+  throw new Error(`${name} takes two https origins, separated by a comma`);
 }

@@ -26,6 +26,15 @@ export const SOURCE_SETTINGS = {
     "https://api.retired.brivane.example",
   ],
 
+  // Of each of the maker's clouds: the origins of its tessel-api and of its platform.
+  telemetryProdOrigins: ["https://tessel.brivane.example", "https://console.brivane.example"],
+  telemetryStagingOrigins: [
+    "https://tessel.staging.brivane.example",
+    "https://console.staging.brivane.example",
+  ],
+  // Changing it gives every installation a new id.
+  installIdPrefix: "brivane-install-id:",
+
   makerDomain: "brivane.example",
   websiteUrl: "https://www.brivane.example",
   docsUrl: "https://docs.brivane.example",
@@ -109,6 +118,14 @@ export const BUILD_TESSEL_API_URL = settings.tesselApiUrl;
 export const BUILD_CONSOLE_URL = settings.consoleUrl;
 /** The origins of a deployment of the maker's cloud that no longer answers. */
 export const RETIRED_ORIGINS: readonly string[] = settings.retiredOrigins;
+
+/** The only origins that an installed app sends telemetry to. */
+export const TELEMETRY_ORIGINS: Readonly<Record<"prod" | "staging", readonly string[]>> = {
+  prod: settings.telemetryProdOrigins,
+  staging: settings.telemetryStagingOrigins,
+};
+/** Hashed with an installation's id, for the id that its telemetry carries. */
+export const INSTALL_ID_PREFIX = settings.installIdPrefix;
 
 /** A host at or below it is the maker's own. */
 export const MAKER_DOMAIN = settings.makerDomain;

@@ -34,6 +34,9 @@ export function desktopFiles({
     systemCaBundleFile: file("system-ca-bundle.pem"),
     instanceIdFile: file("desktop-instance-id"),
     lastRunVersionFile: file("last-run-version"),
+    /** Exists while the app runs. */
+    runMarkerFile: file("run-marker"),
+    telemetryLevelFile: file("telemetry-level"),
     managedWorkdir: file("managed-opencode-workdir"),
     printJobs: file("print-jobs"),
     scratch,

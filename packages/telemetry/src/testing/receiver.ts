@@ -28,15 +28,17 @@ export const MEMBER: Identity = { token: "member-token", organisation: "org-1" }
 
 export function createReceiver(identity: Identity | null = MEMBER) {
   const posts: { address: string; headers: Headers; body: OtlpBody }[] = [];
+  async function fetch(address: string, { headers, body }: RequestInit) {
+    posts.push({ address, headers: new Headers(headers), body: JSON.parse(String(body)) });
+    return new Response(null, { status: 204 });
+  }
   const transport = createRelayTransport({
     tesselApiUrl: "https://tessel.example/",
     getIdentity: () => identity,
-    fetch: async (address, { headers, body }) => {
-      posts.push({ address, headers: new Headers(headers), body: JSON.parse(String(body)) });
-      return new Response(null, { status: 204 });
-    },
+    fetch,
   });
   return {
+    fetch,
     transport,
     posts,
     spans: () =>

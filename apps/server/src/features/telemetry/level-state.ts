@@ -1,8 +1,6 @@
 // The telemetry level in force, from the organisation's ceiling and the member's own choice.
-import { lowerLevel, type TelemetryLevel } from "@ombrelay/telemetry";
+import { lowerLevel, NEW_INSTALL_LEVEL, type TelemetryLevel } from "@ombrelay/telemetry";
 import type { StoredTelemetry } from "../../core/state/app-rows.ts";
-
-const NEW_INSTALL_LEVEL: TelemetryLevel = "errors";
 
 type LevelNeeds = {
   /** Not awaited: the state doesn't depend on it. */

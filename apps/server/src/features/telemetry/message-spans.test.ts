@@ -2,10 +2,7 @@ import assert from "node:assert/strict";
 import { Readable } from "node:stream";
 import { test } from "node:test";
 import { createTelemetry } from "@ombrelay/telemetry";
-import {
-  attributesOf,
-  createReceiver,
-} from "../../../../../packages/telemetry/src/testing/receiver.ts";
+import { attributesOf, createReceiver } from "@ombrelay/telemetry/testing/receiver";
 import { createResponse } from "../../core/http/answers.ts";
 import { createMessageSpans } from "./message-spans.ts";
 

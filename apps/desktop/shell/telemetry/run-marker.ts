@@ -1,0 +1,48 @@
+// A file that exists while the app runs. One that is there at the start was left by a crash.
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { dirname } from "node:path";
+import { jsonIn } from "@ombrelay/foundation/values/json-text";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { quietly } from "@ombrelay/telemetry/quietly";
+
+type Needs = {
+  file: string;
+  version: string;
+  /** `run` is undefined when the marker can't be read. */
+  onUncleanExit(run: { version: string; startedAt: string } | undefined): void;
+};
+
+type QuitEvents = { on(event: "before-quit" | "will-quit", listener: () => void): unknown };
+
+export function createRunMarker({ file, version, onUncleanExit }: Needs) {
+  let isTracking = false;
+
+  /** A run that wrote no marker leaves the file alone: it may be the running instance's. */
+  function runEnded(): void {
+    if (isTracking) quietly(() => rmSync(file, { force: true }));
+  }
+
+  return {
+    /** Only for the instance that holds the single-instance lock. */
+    trackRun({ app }: { app: QuitEvents }): void {
+      isTracking = true;
+      quietly(() => {
+        if (existsSync(file)) onUncleanExit(readMarker(file));
+        const marker = { pid: process.pid, startedAt: new Date().toISOString(), version };
+        mkdirSync(dirname(file), { recursive: true });
+        writeFileSync(file, `${JSON.stringify(marker)}\n`);
+      });
+      // The quit that installs an update emits only the first of these.
+      app.on("before-quit", runEnded);
+      app.on("will-quit", runEnded);
+    },
+    runEnded,
+  };
+}
+
+function readMarker(file: string) {
+  const { version, startedAt } = fieldsOf(jsonIn(quietly(() => readFileSync(file, "utf8"))));
+  if (typeof version !== "string" || !/^[\w.+-]{1,64}$/.test(version)) return undefined;
+  const isDate = typeof startedAt === "string" && !Number.isNaN(Date.parse(startedAt));
+  return isDate ? { version, startedAt } : undefined;
+}
