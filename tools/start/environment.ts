@@ -44,6 +44,7 @@ export function appEnvironment({
   const path = passedOn.find(([name]) => name.toUpperCase() === "PATH");
   return {
     ...standIns,
+    BRIVANE_TELEMETRY_URL: new URL(cloud.platform).origin,
     // No "git commit" of the agent's may reach the repository that the data folder may lie in.
     GIT_CEILING_DIRECTORIES: home,
     NODE_COMPILE_CACHE: compileCache,

@@ -29,9 +29,11 @@
  *     sessions-ended   the console takes every session for ended
  *     data-off         pages keep no records
  *     browser-off      the built-in browser is switched off
+ *     telemetry-errors, telemetry-off  the telemetry level, in place of "performance"
  *
  *     only=PATH      the faults hold for paths that begin so
- *     times=N        the faults hold for the next N calls they meet
+ *     times=N        the faults hold for the next N calls they meet; telemetry and usage calls,
+ *                    which come at any time, are among them only with `only`
  *
  * `curl -d 'cut=5,times=1' ADDRESS` cuts the next answer; `curl -d '' ADDRESS` ends all faults.
  */
@@ -48,6 +50,7 @@ const artifactWrites = ({ method, path }: Call) =>
   method !== "GET" && path.includes("/v1/artifacts");
 /** For a setting, which its service reads by itself. */
 const noCall = () => false;
+const reportingCalls = ({ path }: Call) => /\/v1\/(telemetry|usage)/.test(path);
 const uploads = ({ path }: Call) => path === "/attachment";
 
 /** Clients sort the rail's refusals by their words, so each has only its own. */
@@ -93,6 +96,8 @@ const FAULTS = {
   "sessions-ended": { usual: 1, meets: noCall },
   "data-off": { usual: 1, meets: noCall },
   "browser-off": { usual: 1, meets: noCall },
+  "telemetry-errors": { usual: 1, meets: noCall },
+  "telemetry-off": { usual: 1, meets: noCall },
   endless: { usual: 1, meets: everyCall },
 };
 type FaultName = keyof typeof FAULTS;
@@ -162,6 +167,7 @@ export function createFaults(text = "") {
     /** The faults that apply to this call. */
     meet(call: Call): Fault {
       if (asked.times <= 0 || !call.path.startsWith(asked.only)) return {};
+      if (reportingCalls(call) && !asked.only && Number.isFinite(asked.times)) return {};
       const met = Object.entries(asked.fault).filter(([name]) =>
         FAULTS[name as FaultName].meets(call),
       );

@@ -21,7 +21,9 @@ import { createPlugins } from "./services/plugins.ts";
 import { createRail } from "./services/rail/rail.ts";
 import { createReports, type Report } from "./services/reports.ts";
 import { CLIENT_ID, createSignIn } from "./services/sign-in.ts";
+import { createTelemetryRelay } from "./services/telemetry.ts";
 import { createUpdates } from "./services/updates.ts";
+import { createUsage } from "./services/usage.ts";
 import { createViewer } from "./services/viewer.ts";
 import { createTokens } from "./tokens.ts";
 
@@ -64,6 +66,8 @@ export async function startCloud(options: CloudOptions = {}) {
   const rail = createRail({ origin, members, tokenSeconds });
   const artifacts = createArtifactStore({ origin, faults });
   const webConsole = createConsole({ origin, members, faults, lastingTokenOf });
+  const telemetry = createTelemetryRelay(members);
+  const usage = createUsage(members);
   const services = [
     createSignIn({ origin, members, tokens, tokenSeconds, callbackPort }),
     createAccount(members),
@@ -77,6 +81,8 @@ export async function startCloud(options: CloudOptions = {}) {
     ...createConnections({ origin, members }),
     ...rail.services,
     createOrganization(members, faults),
+    telemetry.service,
+    usage.service,
     createPlugins(members),
     createGithub(options.repositories ?? EXAMPLE_REPOSITORIES),
     createArtifacts({ members, store: artifacts }),
@@ -87,7 +93,15 @@ export async function startCloud(options: CloudOptions = {}) {
     createListener({
       origin,
       services,
-      page: createPage({ faults, log, members, reports, artifacts }),
+      page: createPage({
+        faults,
+        log,
+        members,
+        reports,
+        artifacts,
+        telemetry: telemetry.state,
+        usage: usage.state,
+      }),
       faults,
       log,
     }),
@@ -116,6 +130,9 @@ export async function startCloud(options: CloudOptions = {}) {
     requests: log.requests,
     /** The bug reports that came in. */
     reports,
+    /** What the relay and the usage API received. */
+    telemetry: telemetry.state,
+    usage: usage.state,
     rail: rail.state,
     /** What was published, with its records. */
     artifacts,

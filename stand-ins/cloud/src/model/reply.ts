@@ -6,6 +6,7 @@ import { ABOUT_FILES, aboutAttachments, aboutImage } from "./attachments.ts";
 import { type ChatRequest, type Message, textsOf } from "./chat-request.ts";
 import { goalWordsIn } from "./goals.ts";
 import { interviewerAnswer } from "./interviewer.ts";
+import { labelAnswer } from "./job-labels.ts";
 import { withSkillOrders } from "./skill-drafts.ts";
 import { examplesFor, type Step, stepsIn } from "./steps.ts";
 
@@ -22,8 +23,8 @@ export function replyTo({ messages, tools = [] }: ChatRequest, effort: string): 
   const asked = messages.findLastIndex((one) => one.role === "user" && ordersIn(one) !== "");
   const words = messages[asked] ? ordersIn(messages[asked]) : "";
   if (offered.length === 0) {
-    const interviewed = interviewerAnswer(words);
-    if (interviewed) return say(interviewed);
+    const forTheApp = labelAnswer(words) ?? interviewerAnswer(words);
+    if (forTheApp) return say(forTheApp);
     const task = messages.filter(({ role }) => role === "system").flatMap(textsOf);
     if (task.some((text) => /\btitle\b/i.test(text))) return say(titleOf(words));
     if (task.some((text) => /\bsummary\b/i.test(text))) return say(summaryOf(messages));

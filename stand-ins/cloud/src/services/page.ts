@@ -1,4 +1,4 @@
-/** The page at "/": what came in, the reports, the faults, who signs in next, and example pages. */
+/** The page at "/": what came in, reports, traces, counts, the faults, who signs in, examples. */
 import { readFileSync } from "node:fs";
 import { publishExamples } from "../artifacts/examples.ts";
 import type { ArtifactStore } from "../artifacts/store.ts";
@@ -8,6 +8,8 @@ import type { RequestLog } from "../request-log.ts";
 import { errorObject, Refusal, type Service } from "../service.ts";
 import { webPage } from "../web-page.ts";
 import type { Report } from "./reports.ts";
+import { type TelemetryState, traceTrees } from "./telemetry.ts";
+import type { UsageState } from "./usage.ts";
 
 type Needs = {
   faults: Faults;
@@ -15,9 +17,12 @@ type Needs = {
   members: Members;
   reports: Report[];
   artifacts: ArtifactStore;
+  telemetry: TelemetryState;
+  usage: UsageState;
 };
 
-export function createPage({ faults, log, members, reports, artifacts }: Needs): Service {
+export function createPage(needs: Needs): Service {
+  const { faults, log, members, reports, artifacts, telemetry, usage } = needs;
   const html = readFileSync(new URL("./page.html", import.meta.url), "utf8");
   let examples: ReturnType<typeof publishExamples> | undefined;
   const state = () => ({
@@ -25,6 +30,10 @@ export function createPage({ faults, log, members, reports, artifacts }: Needs):
     members: MEMBERS.map(({ sub, name }) => ({ sub, name })),
     member: members.inBrowser().sub,
     reports,
+    traces: traceTrees(telemetry.spans),
+    counts: Object.entries(usage.sums)
+      .map(([key, sum]) => `${key}: ${sum}`)
+      .sort(),
     requests: log.requests.map(({ body, ...entry }) => ({ ...entry, hasBody: body !== "" })),
   });
   return {

@@ -5,6 +5,7 @@ import type { BrivaneAuthState } from "@ombrelay/types/desktop/sign-in";
 import { createStore } from "../app/store.ts";
 import type { Projects } from "../chats/projects.ts";
 import { toFailure, unwrap } from "../clients/failure.ts";
+import { recordScreen, recordUsage } from "../clients/records.ts";
 import type { Server } from "../clients/server.ts";
 import { chatModelsOf, type Model, providerOf } from "./models.ts";
 
@@ -63,6 +64,10 @@ export function createAccount({ bridge, server, projects }: Needs) {
       reportState({ phase: "complete" });
     } catch (error) {
       reportState({ phase: "failed", step, message: toFailure(error).message });
+      recordScreen(server, {
+        kind: "models",
+        outcome: step === "config" ? "write_failed" : "load_failed",
+      });
       throw error;
     }
   }
@@ -102,8 +107,11 @@ export function createAccount({ bridge, server, projects }: Needs) {
     },
 
     /** Resolves when the attempt is over; its failure goes to `signInFailure`. */
-    beginSignIn: ({ create = false } = {}) =>
-      followSignIn(brivaneAuth.signIn(navigator.language.slice(0, 2), { create })),
+    async beginSignIn({ create = false } = {}) {
+      recordUsage(server, "step", create ? "create_account_pressed" : "sign_in_pressed");
+      await followSignIn(brivaneAuth.signIn(navigator.language.slice(0, 2), { create }));
+      if (signIn.get()?.user) recordUsage(server, "step", "signed_in");
+    },
 
     /** Takes up the member's last choice. Without one, `organisationId` stays undefined. */
     async restoreOrganisation(sub: string) {

@@ -16,6 +16,7 @@ export { plugins } from "./plugins/plugins.tsx";
 export { projects } from "./projects/projects.tsx";
 export { publishing } from "./publishing/publishing.tsx";
 export { reloads } from "./reloads/reloads.ts";
+export { reporting } from "./reporting/reporting.tsx";
 export { reports } from "./reports/reports.tsx";
 export { scheduledTasks } from "./scheduled-tasks/scheduled-tasks.tsx";
 export { search } from "./search/search.tsx";
