@@ -2,6 +2,7 @@
  * The model behind the cloud when no other one is set: a few rules that look at the member's words
  * and at the offered tools, and go on from the tool results in the history.
  */
+import { Refusal } from "../service.ts";
 import { ABOUT_FILES, aboutAttachments, aboutImage } from "./attachments.ts";
 import { type ChatRequest, type Message, textsOf } from "./chat-request.ts";
 import { goalWordsIn } from "./goals.ts";
@@ -31,6 +32,10 @@ export function replyTo({ messages, tools = [] }: ChatRequest, effort: string): 
     const seen = messages[asked] && aboutImage(messages[asked]);
     if (seen) return say(seen);
   }
+
+  // For an error of the model API that quotes the member.
+  const quoted = /^fail with (.+)/i.exec(words)?.[1];
+  if (quoted) throw new Refusal(400, "invalid_request", `The model failed: ${quoted}`);
 
   const answers = messages.slice(asked).filter(({ role }) => role === "tool");
   let plan = stepsIn(withSkillOrders(words, tools), offered);
