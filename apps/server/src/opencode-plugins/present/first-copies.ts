@@ -1,5 +1,6 @@
 // Before the agent first changes a file in a folder added to its chat, the file is copied into the
-// chat's copies folder, from where the agent can copy it back.
+// chat's copies folder, from where the agent can copy it back. Files that a command only finds while
+// it runs can't be known here, so the prompt tells the agent to name those it changes.
 import { constants, existsSync } from "node:fs";
 import { copyFile, mkdir, readdir, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
