@@ -37,6 +37,11 @@ for (const [what, failure, message] of [
     "[code:ENOENT] a: b",
   ],
   [
+    "a full disk",
+    chainOf({ message: "Not saved" }, { message: "write", code: "ENOSPC" }),
+    "[code:ENOSPC] The disk is full. Free some space, then try again. (Not saved: write)",
+  ],
+  [
     "ten causes",
     chainOf(...[..."0123456789"].map((digit) => ({ message: digit }))),
     "0: 1: 2: 3: 4: 5: 6: 7",

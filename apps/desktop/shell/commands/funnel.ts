@@ -1,25 +1,18 @@
 // Only an error's message crosses to the page, so a failed command's causes and code go into it.
+import { DISK_FULL_MESSAGE, isDiskFull } from "@ombrelay/foundation/files/disk-full";
+import { causeChainOf, fieldOf } from "@ombrelay/foundation/values/errors";
 
-const MAX_LINKS = 8;
 const MAX_MESSAGE_LENGTH = 2000;
 
 /** The page finds the code by its "[code:" marker, and takes the marker out before showing the text. */
 export function toPageError(failure: unknown): Error {
   const chain = causeChainOf(failure);
   const code = chain.map((link) => textField(link, "code")).find(Boolean);
-  const message = chainMessageOf(chain);
+  const details = chainMessageOf(chain);
+  // The details stay, since they may say what the failure left behind.
+  const message = isDiskFull(failure) ? `${DISK_FULL_MESSAGE} (${details})` : details;
   if (!code) return new Error(message, { cause: failure });
   return Object.assign(new Error(`[code:${code}] ${message}`, { cause: failure }), { code });
-}
-
-function causeChainOf(failure: unknown): unknown[] {
-  const chain: unknown[] = [];
-  let link = failure;
-  while (link != null && chain.length < MAX_LINKS && !chain.includes(link)) {
-    chain.push(link);
-    link = field(link, "cause");
-  }
-  return chain;
 }
 
 function chainMessageOf(chain: unknown[]): string {
@@ -45,16 +38,7 @@ function textOf(link: unknown, isFirst: boolean): string {
   }
 }
 
-/** Anything can be thrown, also an object whose getters throw. */
-function field(link: unknown, name: string): unknown {
-  try {
-    return (link as Record<string, unknown>)[name];
-  } catch {
-    return undefined;
-  }
-}
-
 function textField(link: unknown, name: string): string {
-  const value = field(link, name);
+  const value = fieldOf(link, name);
   return typeof value === "string" ? value : "";
 }

@@ -10,7 +10,7 @@ import { createWorkspaceResolver } from "../core/workspaces/resolve.ts";
 import { resolveServerConfig } from "./configuration.ts";
 import { createPipeline } from "./pipeline.ts";
 
-/** A pipeline with two routes of its own, and an engine and a model API that nobody reaches. */
+/** A pipeline with three routes of its own, and an engine and a model API that nobody reaches. */
 async function createFixture() {
   const config = await resolveServerConfig(
     { workspaces: ["/"], token: "T", opencodeBaseUrl: "http://127.0.0.1:1", corsOrigins: ["*"] },
@@ -20,6 +20,9 @@ async function createFixture() {
   addRoute(routes, "GET", "/workspace/:id/plugins", "client", ({ params }) => jsonResponse(params));
   addRoute(routes, "GET", "/broken", "none", () => {
     throw new Error("the cause");
+  });
+  addRoute(routes, "PUT", "/full", "none", () => {
+    throw Object.assign(new Error("no space left on device, open '/private'"), { code: "ENOSPC" });
   });
   const lines: string[] = [];
   const answer = createPipeline({
@@ -80,4 +83,12 @@ test("the cause of an unexpected failure stays on this computer", async (t) => {
   // An unreachable engine is an expected failure, and the span gets a more specific error type.
   assert.equal((await ask("GET /opencode/path", client)).call.errorType, "engine_unreachable");
   assert.equal(errors.mock.callCount(), 1);
+});
+
+test("a full disk is reported as that, without the path that failed", async (t) => {
+  const { ask } = await createFixture();
+  t.mock.method(console, "error", () => {});
+  const { answer } = await ask("PUT /full", client);
+  const message = "The disk is full. Free some space, then try again.";
+  assert.deepEqual([answer.status, await answer.json()], [500, { code: "disk_full", message }]);
 });

@@ -1,0 +1,16 @@
+// Recognises a write that failed for lack of space, which the member can fix and should be told of.
+import { causeChainOf, fieldOf } from "../values/errors.ts";
+
+export const DISK_FULL_MESSAGE = "The disk is full. Free some space, then try again.";
+
+const SQLITE_FULL = 13;
+
+/** Whether the failure, or one of its causes, is a full disk or a used-up disk quota. */
+export const isDiskFull = (failure: unknown): boolean => causeChainOf(failure).some(lacksSpace);
+
+function lacksSpace(error: unknown): boolean {
+  const code = fieldOf(error, "code");
+  if (code === "ERR_SQLITE_ERROR") return fieldOf(error, "errcode") === SQLITE_FULL;
+  // Linux reports its limit on file watchers with the code of a full disk.
+  return code === "EDQUOT" || (code === "ENOSPC" && fieldOf(error, "syscall") !== "watch");
+}
