@@ -6,6 +6,7 @@ import { messageOf } from "@ombrelay/foundation/values/errors";
 import type { FeedUpdate } from "./release-files.ts";
 
 const CHUNK_BYTES = 256 * 1024;
+const SIGNATURE_LIMIT_MS = 30_000;
 
 type Signed = { filePath: string; signatureArmored: string; publicKeyArmored: string };
 
@@ -64,7 +65,9 @@ export async function verifyAppImageUpdate(
 
   let signatureArmored: string;
   try {
-    const response = await fetchImpl(new URL(`${name}.asc`, feedUrl.replace(/\/?$/, "/")));
+    const response = await fetchImpl(new URL(`${name}.asc`, feedUrl.replace(/\/?$/, "/")), {
+      signal: AbortSignal.timeout(SIGNATURE_LIMIT_MS),
+    });
     if (!response.ok) throw new Error(`HTTP ${response.status}`);
     signatureArmored = await response.text();
   } catch (error) {

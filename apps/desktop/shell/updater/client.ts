@@ -4,6 +4,9 @@ import type { AppUpdater, BaseUpdater } from "electron-updater";
 import type { FeedUpdate } from "./release-files.ts";
 
 const CHECK_LIMIT_MS = 30_000;
+const STALL_LIMIT_MS = 60_000;
+/** The client reports no progress when the server names no length, so this covers a whole file. */
+const FIRST_PROGRESS_LIMIT_MS = 20 * 60_000;
 
 /** On macOS the client lacks `install`, which only an AppImage needs. */
 export type UpdateClient = AppUpdater & Pick<BaseUpdater, "install">;
@@ -25,4 +28,31 @@ export async function askFeed(client: UpdateClient): Promise<FeedUpdate | undefi
     },
   });
   return result?.updateInfo;
+}
+
+/**
+ * Downloads what the client's last check found, and returns the files. The client has no time limit
+ * that works here: a dead connection would hold this download, and so every later one, for ever.
+ */
+export async function downloadFromFeed(client: UpdateClient): Promise<string[]> {
+  let stalled = false;
+  function giveUp() {
+    stalled = true;
+    void client.netSession.closeAllConnections();
+  }
+  let timer = setTimeout(giveUp, FIRST_PROGRESS_LIMIT_MS);
+  function noteProgress() {
+    clearTimeout(timer);
+    timer = setTimeout(giveUp, STALL_LIMIT_MS);
+  }
+  client.on("download-progress", noteProgress);
+  try {
+    return await client.downloadUpdate();
+  } catch (cause) {
+    if (!stalled) throw cause;
+    throw new Error("The download of the update stalled. Try again later.", { cause });
+  } finally {
+    clearTimeout(timer);
+    client.off("download-progress", noteProgress);
+  }
 }

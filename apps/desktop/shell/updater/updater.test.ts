@@ -94,6 +94,26 @@ test("a channel change during the download takes the update back", async (t) => 
   has(await app.install(), { reason: "update-not-downloaded" });
 });
 
+test("a download that stalls ends with a reason, and the next one works", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const app = scene(t);
+  const { promise, reject } = Promise.withResolvers<string[]>();
+  const closeAllConnections = t.mock.fn(async () => reject(new Error("net::ERR_ABORTED")));
+  Object.assign(app.client, { netSession: { closeAllConnections } });
+  t.mock.method(app.client, "downloadUpdate").mock.mockImplementationOnce(() => {
+    for (const percent of [1, 2, 3]) {
+      app.client.emit("download-progress", { percent });
+      t.mock.timers.tick(59_000);
+    }
+    assert.equal(closeAllConnections.mock.callCount(), 0);
+    t.mock.timers.tick(1000);
+    return promise;
+  });
+  const reason = "The download of the update stalled. Try again later.";
+  assert.deepEqual(await app.download(), { ok: false, reason });
+  assert.deepEqual(await app.download(), { ok: true });
+});
+
 test("a release that came out after the download is installed in its place", async (t) => {
   const app = scene(t);
   await app.download();

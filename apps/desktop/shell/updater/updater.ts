@@ -12,7 +12,7 @@ import type {
 } from "@ombrelay/types/desktop/updater";
 import type { Handlers } from "../bridge/handlers.ts";
 import type { AppImageDownload } from "./appimage-signature.ts";
-import { askFeed, type UpdateClient } from "./client.ts";
+import { askFeed, downloadFromFeed, type UpdateClient } from "./client.ts";
 import { type Feeds, requireTargetVersion } from "./feeds.ts";
 import type { InstallAgent } from "./install-agent.ts";
 import { linuxUpdateBlocker } from "./linux.ts";
@@ -177,7 +177,7 @@ export function createUpdater(needs: UpdaterNeeds) {
       ready = null;
       await installAgent?.cleanStaleUpdaterState();
       client.autoInstallOnAppQuit = clientInstallsOnQuit && generation === own;
-      const files = await client.downloadUpdate();
+      const files = await downloadFromFeed(client);
       if (isAppImage) await needs.verifyAppImage({ files, updateInfo, feedUrl: state.feedUrl });
       await remembering;
       if (generation !== own) {
