@@ -1,13 +1,18 @@
 // An AppImage updates itself: the packaged app, the real update client and the cloud's feed.
 import assert from "node:assert/strict";
 import { hash } from "node:crypto";
+import { existsSync } from "node:fs";
 import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { after, describe, test } from "node:test";
+import { waitFor } from "desktop-stand-in";
 import { updaterManifestName } from "../../apps/desktop/shell/updater/release-files.ts";
 import { createSigner } from "../../apps/desktop/shell/updater/testing/signing.ts";
 import { startApp } from "./start-app.ts";
+
+/** The client also runs the file once as it installs it, which is no start of the app. */
+const NOTE_START = '[ -n "$APPIMAGE_EXIT_AFTER_INSTALL" ] || touch "$0.started"';
 
 describe("an AppImage", { skip: process.platform !== "linux" }, async () => {
   const [maker, stranger] = [await createSigner(), await createSigner()];
@@ -29,7 +34,7 @@ describe("an AppImage", { skip: process.platform !== "linux" }, async () => {
   async function release(version: string, signer = maker) {
     const feed = join(app.home, "../updates");
     const name = `brivane-work-linux-${version}.AppImage`;
-    const bytes = Buffer.from(`#!/bin/sh\n# ${version}\n`);
+    const bytes = Buffer.from(`#!/bin/sh\n# ${version}\n${NOTE_START}\n`);
     const files = [{ url: name, sha512: hash("sha512", bytes, "base64") }];
     await mkdir(feed, { recursive: true });
     await writeFile(join(feed, name), bytes);
@@ -56,5 +61,17 @@ describe("an AppImage", { skip: process.platform !== "linux" }, async () => {
     assert.equal(await readFile(appImage, "utf8"), "old");
     assert.equal(await app.quit(), 0);
     assert.match(await readFile(appImage, "utf8"), /# 9\.0\.2/);
+  });
+
+  test("a relaunch starts the installed file, under its new name", async () => {
+    const versioned = join(folder, "brivane-work-linux-1.0.0.AppImage");
+    await writeFile(versioned, "old");
+    await app.restart({ env: { APPIMAGE: versioned, APPDIR: dirname(process.execPath) } });
+    await release("9.0.3");
+    assert.deepEqual(await updater("download"), { ok: true });
+    // The page may be gone before the call returns.
+    await app.callBridge("shell.relaunch").catch(() => {});
+    const started = join(folder, "brivane-work-linux-9.0.3.AppImage.started");
+    await waitFor("the new file's start", () => existsSync(started));
   });
 });

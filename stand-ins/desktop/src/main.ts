@@ -54,7 +54,9 @@ async function run() {
       process.exitCode = 1;
       quitForGood(runtime);
     },
-    relaunch(given) {
+    relaunch(given, execPath) {
+      if (execPath)
+        return void process.once("exit", () => spawn(execPath, given, { stdio: "ignore" }));
       const args = given[0] === ownArgs[0] ? given.slice(1) : given;
       if (process.connected) return tellLauncher({ kind: "relaunch", args });
       const env = { ...startEnvironment, [SETTINGS_VARIABLE]: JSON.stringify(settings) };

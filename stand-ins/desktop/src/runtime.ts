@@ -56,7 +56,7 @@ type Needs = {
   manifest: Manifest;
   program: ChromiumProgram;
   tellLauncher(message: LauncherMessage): void;
-  relaunch(args: string[]): void;
+  relaunch(args: string[], execPath?: string): void;
   onLost(sentence: string): void;
 };
 

@@ -13,6 +13,7 @@ import { resolveArchitectureInfo } from "../updater/architecture.ts";
 import { loadUpdateClient } from "../updater/client.ts";
 import { createFeeds, resolveUpdaterConfig } from "../updater/feeds.ts";
 import { createInstallAgent } from "../updater/install-agent.ts";
+import { relaunchFromAppImage } from "../updater/linux.ts";
 import { offerMoveToApplications } from "../updater/move-to-applications.ts";
 import { createNextLaunch, readFeedVersion } from "../updater/next-launch.ts";
 import { createUpdater } from "../updater/updater.ts";
@@ -62,6 +63,7 @@ export function wireUpdater(launch: Launch, { windows, shutdown }: Needs) {
     relaunch: launch.relaunch,
   });
   app.on("quit", (_event, exitCode) => updater.installAtQuit(exitCode));
+  relaunchFromAppImage(app, env);
 
   const downloadBase = trustSwitch.releaseDownloadBase();
   const releaseUrl = env.OMBRELAY_RELEASE_PAGE_URL ?? "";

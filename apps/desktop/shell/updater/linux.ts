@@ -1,6 +1,9 @@
 // On Linux only an AppImage can update itself, and not everywhere.
 import { accessSync, constants, existsSync } from "node:fs";
 import { dirname } from "node:path";
+import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
+import type { Environment } from "@ombrelay/foundation/process/environment-values";
+import type { App } from "electron";
 
 /** Why this install can't update itself, or null. `appImage` is the running AppImage's path. */
 export function linuxUpdateBlocker(appImage: string | undefined, packageProgram: string | null) {
@@ -14,4 +17,18 @@ export function linuxUpdateBlocker(appImage: string | undefined, packageProgram:
   } catch {
     return "appimage-not-writable";
   }
+}
+
+/**
+ * Makes every relaunch of an AppImage start its file. The runtime would start its own program, which
+ * is the old version after an update, and lies in a mount that ends with this run.
+ */
+export function relaunchFromAppImage(app: Pick<App, "relaunch" | "once">, env: Environment) {
+  // A program that another AppImage started has inherited that one's variables.
+  if (!env.APPIMAGE || !env.APPDIR || !isOrLiesIn(env.APPDIR, process.execPath)) return;
+  const relaunch = app.relaunch.bind(app);
+  app.relaunch = (options) => {
+    // After the install at the quit, which may give the file a new name.
+    app.once("quit", () => relaunch({ ...options, execPath: env.APPIMAGE }));
+  };
 }

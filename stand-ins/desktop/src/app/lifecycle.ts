@@ -8,7 +8,7 @@ type Needs = Pick<Context, "app"> & {
   closeWindows(): Promise<boolean>;
   stopBrowsers(): Promise<void>;
   /** Arranges one more start of the app for when this process has ended. */
-  relaunch(args: string[]): void;
+  relaunch(args: string[], execPath?: string): void;
 };
 
 export function createLifecycle({ app, closeWindows, stopBrowsers, relaunch }: Needs) {
@@ -43,7 +43,7 @@ export function createLifecycle({ app, closeWindows, stopBrowsers, relaunch }: N
       whenReady: () => ready.promise,
       quit,
       exit,
-      relaunch: (options) => relaunch(options?.args ?? process.argv.slice(1)),
+      relaunch: (options) => relaunch(options?.args ?? process.argv.slice(1), options?.execPath),
     } satisfies Partial<App>,
     isQuitting: () => isQuitting,
     becomeReady() {
