@@ -93,7 +93,8 @@ export function createDatabase(file: string) {
         statement("COMMIT").run();
         return result;
       } catch (error) {
-        statement("ROLLBACK").run();
+        // On a full disk SQLite has rolled back already, and a second attempt would hide the error.
+        if (opened?.isTransaction) statement("ROLLBACK").run();
         throw error;
       }
     },

@@ -84,6 +84,15 @@ test("An engine's answer is its data, or one of three refusals", async (t) => {
   });
 });
 
+test("An engine that fails on a full disk comes with the advice to free space", () => {
+  const error = { name: "UnknownError", data: { message: "database or disk is full" } };
+  const response = new Response(null, { status: 500 });
+  const advice = "The disk is full. Free some space, then try again.";
+  assert.throws(() => unwrapOpencodeResult({ error, response }, "/session"), {
+    details: { status: 500, body: error, path: "/session", advice },
+  });
+});
+
 test("A refusal tells what the app's own engine does, and nothing of it for another one", async () => {
   const workspace = project("http://127.0.0.1:1");
   for (const [state, opencodeBaseUrl, told] of [

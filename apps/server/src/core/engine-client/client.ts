@@ -12,7 +12,7 @@ import {
   percentEncoded,
   resolveWorkspaceOpencodeConnection,
 } from "./addresses.ts";
-import { ABOUT_GARBAGE, aboutSilence } from "./advice.ts";
+import { ABOUT_GARBAGE, aboutEngineFailure, aboutSilence } from "./advice.ts";
 import { parseOpencodeErrorBody, resolveOpencodeDirectory } from "./engine-folder.ts";
 import { eventsOf } from "./event-stream.ts";
 
@@ -183,7 +183,7 @@ export function unwrapOpencodeResult(result: EngineResult, path: string): unknow
     });
   }
   const { status } = response;
-  const details = { status, body: error, path, ...(status >= 500 && ABOUT_GARBAGE) };
+  const details = { status, body: error, path, ...(status >= 500 && aboutEngineFailure(error)) };
   throw new ApiError(502, "opencode_request_failed", "OpenCode request failed", details);
 }
 
