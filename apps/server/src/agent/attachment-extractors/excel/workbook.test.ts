@@ -112,3 +112,9 @@ for (const [workbook, message] of [
     assert.throws(() => extractWorkbook(workbook, 10), message);
   });
 }
+
+test("a sheet's name is cut, so that a file cannot flood the model's line through it", () => {
+  const workbook = { "xl/workbook.xml": `<sheet name="${"n".repeat(100_000)}"/>` };
+  const [sheet] = extractWorkbook(makeWorkbook(['<c r="A1"><v>1</v></c>'], workbook));
+  assert.equal(sheet?.name, "n".repeat(200));
+});

@@ -9,6 +9,8 @@ import { readSheet, type SheetContent } from "./sheet.ts";
 const MAX_WORKBOOK_SHEETS = 100;
 /** More than Excel can write within the XML limits: only a file made to be slow reaches it. */
 const MAX_WORKBOOK_CELLS = 4_000_000;
+/** Excel allows 31. A file may hold megabytes there, and the name goes into the model's line. */
+const MAX_SHEET_NAME_CHARS = 200;
 
 export type SheetText = SheetContent & { name: string };
 
@@ -43,7 +45,7 @@ function parseWorkbookSheets(workbookXml: string, relsXml: string): WorkbookShee
     );
   }
   return tags.map((tag, at) => ({
-    name: tag.get("name") ?? `Sheet${at + 1}`,
+    name: tag.get("name")?.slice(0, MAX_SHEET_NAME_CHARS) ?? `Sheet${at + 1}`,
     path: targets.get(tag.get("r:id") ?? tag.get("id") ?? "") ?? `xl/worksheets/sheet${at + 1}.xml`,
   }));
 }
