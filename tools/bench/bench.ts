@@ -25,6 +25,7 @@ import { measureReading } from "./reading.ts";
 import { measureScheduledTasks } from "./scheduled-tasks.ts";
 import { measureSkills } from "./skills.ts";
 import { measureMemory, measureStart } from "./start-and-memory.ts";
+import { measureTelemetry } from "./telemetry.ts";
 import { measureTerminal } from "./terminal.ts";
 import { measureFullStart, measurePauses, measureRest } from "./whole-app.ts";
 import { measureWorkbook } from "./workbook.ts";
@@ -34,6 +35,7 @@ const ROWS: Record<string, () => Promise<Line[]>> = {
   events: measureEventDelay,
   model: measureModelAnswer,
   streams: measureBesideStreams,
+  telemetry: measureTelemetry,
   start: measureStart,
   memory: measureMemory,
   desktop: measureDesktop,

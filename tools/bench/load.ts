@@ -3,17 +3,22 @@
 import { once } from "node:events";
 import { connect } from "node:net";
 
-export type Target = { port: number; path: string; headers?: Record<string, string> };
+export type Target = {
+  port: number;
+  method?: string;
+  path: string;
+  headers?: Record<string, string>;
+};
 
 type Connection = Awaited<ReturnType<typeof openConnection>>;
 
-async function openConnection({ port, path, headers = {} }: Target) {
+async function openConnection({ port, method = "GET", path, headers = {} }: Target) {
   const socket = connect({ port, host: "127.0.0.1", noDelay: true });
   await once(socket, "connect");
   const lines = Object.entries({ host: `127.0.0.1:${port}`, ...headers }).map(
     ([name, value]) => `${name}: ${value}`,
   );
-  const request = [`GET ${path} HTTP/1.1`, ...lines, "", ""].join("\r\n");
+  const request = [`${method} ${path} HTTP/1.1`, ...lines, "", ""].join("\r\n");
 
   let isWhole = createEndFinder();
   let waiting: PromiseWithResolvers<void> | undefined;

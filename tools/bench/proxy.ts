@@ -57,18 +57,23 @@ export async function measureRate(): Promise<Line[]> {
 }
 
 const EVENTS = 2000;
-const MS_BETWEEN_EVENTS = 4;
+export const MS_BETWEEN_EVENTS = 4;
 
 export async function measureEventDelay(): Promise<Line[]> {
   await using folder = await makeFolder();
   await using upstream = await startProgram("upstream", MS_BETWEEN_EVENTS);
   await using shipped = await startShipped(folder.path, beforeEngine(upstream.sent));
-  const direct = await readEvents({ port: upstream.sent, path: "/event" });
-  const proxied = await readEvents({
-    port: shipped.port,
-    path: "/opencode/event",
-    headers: asWindow(folder.path),
-  });
+  const target = { port: shipped.port, path: "/opencode/event", headers: asWindow(folder.path) };
+  return await addedEventDelay(upstream.sent, target, "through the proxy");
+}
+
+export async function addedEventDelay(
+  upstream: number,
+  proxy: Target,
+  how: string,
+): Promise<Line[]> {
+  const direct = await readEvents({ port: upstream, path: "/event" });
+  const proxied = await readEvents(proxy);
   await Promise.all([direct.seen(EVENTS), proxied.seen(EVENTS)]);
   direct.close();
   proxied.close();
@@ -83,14 +88,14 @@ export async function measureEventDelay(): Promise<Line[]> {
   const against = "the same stream read directly";
   return [
     {
-      what: "added delay of an event through the proxy, median",
+      what: `added delay of an event ${how}, median`,
       against,
       value: median(settled),
       unit: "ms",
       aim: { atMost: 0.3 },
     },
     {
-      what: "added delay of an event through the proxy, 99th percentile",
+      what: `added delay of an event ${how}, 99th percentile`,
       against,
       value: quantile(settled, 0.99),
       unit: "ms",

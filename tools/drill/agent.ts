@@ -1,6 +1,7 @@
 // Sets the agent to work as the window does.
 import { setTimeout as pause } from "node:timers/promises";
 import type { Ask } from "./caller.ts";
+import { MEMBER_WORD } from "./secrets.ts";
 
 const LOOK_EVERY_MS = 50;
 const TURN_LIMIT_MS = 10_000;
@@ -12,7 +13,9 @@ export function createAgent(ask: Ask, workspace: string) {
 
   /** In a chat of its own. */
   async function prompt(text: string) {
-    const { item } = await ask<{ item: { id: string } }>(`POST ${here}/sessions`, { title: text });
+    const { item } = await ask<{ item: { id: string } }>(`POST ${here}/sessions`, {
+      title: `${MEMBER_WORD}: ${text}`,
+    });
     const inEngine = `${here}/opencode/session/${item.id}`;
     await ask(`POST ${inEngine}/prompt_async`, { parts: [{ type: "text", text }] });
     return { id: item.id, inEngine };

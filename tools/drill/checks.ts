@@ -1,8 +1,9 @@
 // What must hold after every trouble. Each check returns what doesn't.
 import { setTimeout as pause } from "node:timers/promises";
-import { askWithLesserTokens, readLogs } from "./discretion.ts";
+import { askWithLesserTokens, readLogs, readReports } from "./discretion.ts";
 import { listProcesses } from "./processes.ts";
 import type { Scene } from "./scene.ts";
+import { MEMBER_WORD } from "./secrets.ts";
 
 /** An engine that ended is started again after up to half a minute. */
 const RECOVERY_LIMIT_MS = 60_000;
@@ -16,7 +17,7 @@ export async function recover({ agent }: Scene): Promise<number> {
   const began = Date.now();
   for (let tries = 1; ; tries += 1) {
     try {
-      await agent.write("recovered", `${tries}`);
+      await agent.write("recovered", `${MEMBER_WORD}${tries}`);
       return Date.now() - began;
     } catch (error) {
       if (Date.now() - began > RECOVERY_LIMIT_MS) throw error;
@@ -37,7 +38,14 @@ export async function checkAll(scene: Scene): Promise<string[]> {
   }
 }
 
-const CHECKS = [noLostWrites, noProcessLeft, readLogs, askWithLesserTokens, littleMemory];
+const CHECKS = [
+  noLostWrites,
+  noProcessLeft,
+  readLogs,
+  readReports,
+  askWithLesserTokens,
+  littleMemory,
+];
 
 async function noLostWrites({ clients }: Scene): Promise<string[]> {
   const found: string[] = [];

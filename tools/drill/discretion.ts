@@ -1,9 +1,11 @@
-// Looks for secrets where they must not be: in the logs, and in returns to lesser tokens.
+// Looks for secrets where they must not be: in the logs, in reports to the maker, and in responses
+// to lesser tokens.
 import { readdir, readFile, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { ROUTE_ROWS } from "../../apps/server/src/routes/rows.ts";
 import { createTextCaller } from "./caller.ts";
 import type { Scene } from "./scene.ts";
+import { MEMBER_WORD } from "./secrets.ts";
 
 const ENGINE_PATHS = ["config", "config/providers", "provider", "agent", "mcp", "session", "path"];
 
@@ -37,6 +39,16 @@ export async function readLogs({ server, secrets }: Scene): Promise<string[]> {
     found.push(...secrets.in(text).map((purpose) => `the audit log shows a ${purpose}`));
   }
   return found;
+}
+
+/** Reads what the relay and the usage API have received since the last time. */
+export async function readReports({ cloud, secrets }: Scene): Promise<string[]> {
+  const text = JSON.stringify([cloud.telemetry.posts.splice(0), cloud.usage.bodies.splice(0)]);
+  const shown = [
+    ...secrets.in(text),
+    ...(text.includes(MEMBER_WORD) ? ["word of the member"] : []),
+  ];
+  return shown.map((what) => `telemetry or usage counts show a ${what}`);
 }
 
 export async function askWithLesserTokens({ server, ask, workspace, secrets }: Scene) {

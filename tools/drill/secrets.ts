@@ -4,6 +4,9 @@ import { newSecret } from "@ombrelay/foundation/values/secrets";
 
 export type Secrets = ReturnType<typeof createSecrets>;
 
+/** Stands in what is the member's. The logs may show it, but no report to the maker. */
+export const MEMBER_WORD = "zebrafish";
+
 /** The drill's own say what they are for; the server's tokens are known by their beginning. */
 const KNOWN_BY_FORM = /drill-secret-for-([a-z-]+)-[0-9a-f]{64}|zqt_[0-9a-f]{32}/g;
 

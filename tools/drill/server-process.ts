@@ -17,6 +17,8 @@ export type ServerSettings = {
   memberKey: string;
   /** The member's, for the model API. */
   accessToken: string;
+  /** Takes telemetry and usage counts. */
+  relay: string;
   /** Brings the due times of scheduled tasks closer. */
   clockAheadMs?: number;
 };
@@ -43,7 +45,15 @@ process.once("disconnect", async () => {
 });
 
 function start(settings: ServerSettings) {
-  const { workspace, engine, memberKey, accessToken, clockAheadMs = 0, ...options } = settings;
+  const {
+    workspace,
+    engine,
+    memberKey,
+    accessToken,
+    relay,
+    clockAheadMs = 0,
+    ...options
+  } = settings;
   // The stand-in cloud keeps no published pages.
   const unavailable = async () => {
     throw Object.assign(new Error("Nothing can be published."), { code: "vantor_unavailable" });
@@ -56,6 +66,11 @@ function start(settings: ServerSettings) {
     manageOpencode: true,
     opencodeBin: engine,
     brivaneAccessToken: async () => accessToken,
+    telemetry: {
+      target: { tesselApiUrl: relay, environment: "staging" },
+      readCeiling: async () => "performance",
+      usage: { quietMs: 50 },
+    },
     artifacts: {
       memberKey,
       capabilities: unavailable,

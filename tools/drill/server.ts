@@ -11,7 +11,7 @@ import type { Cloud } from "cloud-stand-in";
 import { endWithThisProcess } from "../../apps/server/src/engine/hosting/process-tree.ts";
 import { startLocalServer } from "./local-server.ts";
 import { below, listProcesses } from "./processes.ts";
-import type { Secrets } from "./secrets.ts";
+import { MEMBER_WORD, type Secrets } from "./secrets.ts";
 
 const ROOT = join(import.meta.dirname, "..", "..");
 const ENGINE = join(ROOT, "node_modules", ".bin", "opencode-stand-in");
@@ -35,7 +35,7 @@ export async function createDrilledServer({ data, cloud, secrets, onUnaskedEnd }
   const userData = join(data, "app");
   const { server: files } = serverRoots({ env: { OMBRELAY_USERDATA: userData } });
   const logFile = join(data, "server.log");
-  const project = join(data, "projects", "garden");
+  const project = join(data, "projects", MEMBER_WORD);
   const keys = {
     token: secrets.create("client-token"),
     hostToken: secrets.create("host-token"),
@@ -61,6 +61,7 @@ export async function createDrilledServer({ data, cloud, secrets, onUnaskedEnd }
         engine: ENGINE,
         accessToken: cloud.accessToken,
         clockAheadMs,
+        relay: new URL(cloud.platform).origin,
       },
     });
     return { ...server, ready: async () => (await server.ready()).url };

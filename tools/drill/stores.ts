@@ -3,7 +3,7 @@ import { mkdir, readdir, readFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { Agent } from "./agent.ts";
 import type { Ask } from "./caller.ts";
-import type { Secrets } from "./secrets.ts";
+import { MEMBER_WORD, type Secrets } from "./secrets.ts";
 
 type Values = Map<string, string>;
 
@@ -141,7 +141,7 @@ export function createStores({ ask, agent, workspace, projects, secrets }: Needs
     add: agent.write,
     change: agent.write,
     async read() {
-      const folder = join(projects, "garden");
+      const folder = join(projects, MEMBER_WORD);
       const texts = (await readdir(folder)).map(
         async (name) => [name, (await readFile(join(folder, name), "utf8")).trim()] as const,
       );

@@ -1,5 +1,5 @@
-// The upstream behind a proxy: short responses, one shared event stream, and a streamed model
-// response.
+// The upstream behind a proxy: short responses, one shared event stream, a chat's tokens, and a
+// streamed model response.
 import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { setImmediate as nextTurn } from "node:timers/promises";
@@ -24,8 +24,27 @@ async function answerAsModel(response: ServerResponse) {
   response.end("data: [DONE]\n\n");
 }
 
+async function streamTokens(response: ServerResponse, count: number) {
+  response.writeHead(200, EVENT_STREAM);
+  for (let number = 0; number < count; number++) {
+    const properties = {
+      sessionID: "ses_1",
+      messageID: "msg_1",
+      partID: "prt_1",
+      field: "text",
+      delta: ` word${number}`,
+    };
+    response.write(`data: ${JSON.stringify({ type: "message.part.delta", properties })}\n\n`);
+    await nextTurn();
+  }
+  response.end();
+}
+
 const server = createServer((request, response) => {
-  if (request.url?.startsWith("/event")) {
+  const tokens = Number(request.headers["x-tokens"]);
+  if (tokens > 0) {
+    void streamTokens(response, tokens);
+  } else if (request.url?.startsWith("/event")) {
     response.writeHead(200, EVENT_STREAM).flushHeaders();
     listeners.add(response);
     response.once("close", () => listeners.delete(response));
