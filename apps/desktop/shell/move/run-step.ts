@@ -42,6 +42,7 @@ export async function runStep(step: MoveStep, mode: MoveMode, needs: StepNeeds):
     roots,
     old: copySource ?? roots.old,
     mode,
+    wasDone: records.readMove()?.steps[id]?.status === "done",
     copy,
     ...journal.notes,
     ...createStaging({ ...journal.notes, folder, copy, freeBytes: needs.freeBytes }),

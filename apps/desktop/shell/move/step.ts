@@ -28,6 +28,8 @@ export type MoveStepContext = {
   /** Where the step reads: the older layout, or in the copy the normal edition's folders. */
   old: Roots["old"] | CopySource;
   mode: MoveMode;
+  /** The step's last run ended "done", so nothing that it brings is still owed. */
+  wasDone: boolean;
   /** True in the beta edition's copy. */
   copy: boolean;
   copied(item: string): void;

@@ -81,6 +81,27 @@ test("history that finds no room turns undo off, until a start with room", async
   assert.ok(existsSync(join(roots.engine.data, "snapshot/garden/HEAD")));
 });
 
+test("chats that found no room are still owed after the member runs the move again", async (t) => {
+  const { roots, source, start, chats, entryOf } = await install(t);
+  putChats(source, [OWN]);
+  let room = 0;
+  const move = await start({ freeBytes: async () => room });
+  putChats(roots.engine.db, []); // the engine has started, and holds its database open
+  room = 1e9;
+  await move.runAgain();
+  assert.deepEqual(
+    [chats(), entryOf("chats")?.status, entryOf("cleanup")],
+    [[], "partly done", undefined],
+  );
+
+  const next = await start();
+  assert.deepEqual(chats(), ["own"]);
+  // Chats that came once, and that the member has deleted, are not owed.
+  select(roots.engine.db, "DELETE FROM session");
+  await next.runAgain();
+  assert.deepEqual([chats(), entryOf("chats")?.status], [[], "done"]);
+});
+
 test("a database that is cut off is set aside, untouched and private, at the third start", async (t) => {
   const { roots, source, start, state, entryOf } = await install(t);
   putChats(source, [OWN]);

@@ -14,15 +14,15 @@ import { startUndoHistory } from "./undo-history.ts";
 const HOLDS_CHATS = "the engine's database already holds chats, not replaced";
 
 export async function moveChats(context: MoveStepContext): Promise<MoveStepResult> {
-  const { roots, old, mode, copy, skipped } = context;
+  const { roots, old, wasDone, copy, skipped } = context;
   const source = firstExisting(old.engine.dbCandidates);
   if (!source) return DONE;
   if ((await sizeOf(source)) === 0 && !existsSync(`${source}-wal`)) {
     skipped(source, "the old chat database is an empty file, nothing to move");
     return DONE;
   }
-  // Only before the engine has started can its database be replaced, and only by the move.
-  if (existsSync(roots.engine.db) && (mode !== "first" || copy)) skipped(source, HOLDS_CHATS);
+  // Only a move that is not yet finished may replace the engine's database.
+  if (existsSync(roots.engine.db) && (wasDone || copy)) skipped(source, HOLDS_CHATS);
   else {
     const ended = await withDatabaseThread((run) => moveDatabase(context, run, source));
     if (ended) return ended;
@@ -31,7 +31,11 @@ export async function moveChats(context: MoveStepContext): Promise<MoveStepResul
 }
 
 /** Resolves to a result when the step ends here, without the undo history. */
-async function moveDatabase(context: MoveStepContext, run: RunJob, source: string) {
+async function moveDatabase(
+  context: MoveStepContext,
+  run: RunJob,
+  source: string,
+): Promise<MoveStepResult | undefined> {
   const { roots, skipped } = context;
   const { chatsFile } = roots.owner;
   const { sessions, keptAside, damagedStarts } = readChatsState(chatsFile);
@@ -39,6 +43,11 @@ async function moveDatabase(context: MoveStepContext, run: RunJob, source: strin
   if (present.some((id) => keptAside || Object.hasOwn(sessions, id))) {
     skipped(source, HOLDS_CHATS);
     return undefined;
+  }
+  // The running engine holds its database open. Ending "done" here would leave the chats behind
+  // for good, since no start runs a finished step.
+  if (context.mode !== "first" && existsSync(roots.engine.db)) {
+    return { status: "partly done", note: "the old chats are taken at the next start" };
   }
 
   const whole = await consistentCopy(context, run, source);
