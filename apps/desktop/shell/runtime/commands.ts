@@ -16,6 +16,8 @@ type Needs = {
   runtimeBootstrap: Pick<RuntimeBootstrap, "ensure" | "retry">;
   setupStateStore: Pick<SetupStateStore, "get">;
   agentEngine: Pick<AgentEngineStore, "setHarness">;
+  /** Resolves when the boot's move is over. Until then it may replace the engine's database. */
+  moveEnded(): Promise<void>;
 };
 
 export const createRuntimeCommands = ({
@@ -23,16 +25,19 @@ export const createRuntimeCommands = ({
   runtimeBootstrap,
   setupStateStore,
   agentEngine,
+  moveEnded,
 }: Needs): Handlers<RuntimeCommands & SetupCommands, unknown> => ({
   runtimeBootstrap: () => runtimeBootstrap.ensure(),
   runtimeBootstrapRetry: () => runtimeBootstrap.retry(),
   setupStateGet: () => setupStateStore.get(),
 
   engineStart: (_, projectDir, options) =>
-    manager.engineStart(trimmedText(projectDir), startOptionsOf(options)),
+    moveEnded().then(() => manager.engineStart(trimmedText(projectDir), startOptionsOf(options))),
   engineStop: () => manager.engineStop(),
-  engineRestart: (_, options) => manager.engineRestart(startOptionsOf(options)),
-  ombrelayServerRestart: (_, options) => manager.ombrelayServerRestart(startOptionsOf(options)),
+  engineRestart: (_, options) =>
+    moveEnded().then(() => manager.engineRestart(startOptionsOf(options))),
+  ombrelayServerRestart: (_, options) =>
+    moveEnded().then(() => manager.ombrelayServerRestart(startOptionsOf(options))),
   prepareFreshRuntime: () => manager.prepareFreshRuntime(),
   engineInstall: () => manager.engineInstall(),
 

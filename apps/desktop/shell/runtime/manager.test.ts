@@ -6,7 +6,7 @@ import { existsSync } from "node:fs";
 import { chmod, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
-import { setTimeout as wait } from "node:timers/promises";
+import { setImmediate, setTimeout as wait } from "node:timers/promises";
 import { targetTriple } from "@ombrelay/foundation/build/target-triple";
 import { ROOTS_ENV_NAMES } from "@ombrelay/foundation/layout/folder-layout";
 import { createDesktop, put, readJson } from "../workspaces/testing/desktop.ts";
@@ -64,7 +64,9 @@ async function createApp(t: TestContext, script = "") {
     boot: createRuntimeBoot({ ...parts, runtimeConfigGate, workspaceStore: store }),
     stop: runtimeManager.engineStop,
   });
-  const commands = createRuntimeCommands({ ...parts, runtimeBootstrap });
+  const move = { ended: Promise.resolve() };
+  const moveEnded = () => move.ended;
+  const commands = createRuntimeCommands({ ...parts, runtimeBootstrap, moveEnded });
 
   async function ask(route: string, body?: object) {
     const [method, path] = route.split(" ");
@@ -85,7 +87,7 @@ async function createApp(t: TestContext, script = "") {
     await until(() => existsSync(notes));
     return readJson(notes);
   }
-  return { ...parts, home, store, commands, system, program, ship, ask, engine };
+  return { ...parts, home, store, commands, move, system, program, ship, ask, engine };
 }
 
 async function until(isSo: () => boolean): Promise<void> {
@@ -101,6 +103,26 @@ function runs(pid: number): boolean {
     return false;
   }
 }
+
+test("a window can't start the server or the engine while the move is under way", async (t) => {
+  const { home, commands, move, runtimeManager } = await createApp(t);
+  const { promise, resolve } = Promise.withResolvers<void>();
+  move.ended = promise;
+  const starts = (["engineStart", "engineRestart", "ombrelayServerRestart"] as const).map(
+    (name) => t.mock.method(runtimeManager, name, async () => ({})).mock,
+  );
+  const asked = Promise.all([
+    commands.engineStart(undefined, home),
+    commands.engineRestart(undefined),
+    commands.ombrelayServerRestart(undefined),
+  ]);
+  const counts = () => starts.map((start) => start.callCount());
+  await setImmediate();
+  assert.deepEqual(counts(), [0, 0, 0]);
+  resolve();
+  await asked;
+  assert.deepEqual(counts(), [1, 1, 1]);
+});
 
 test("the boot starts the selected project, and a quit leaves nothing running", async (t) => {
   const { home, roots, store, commands, runtimeManager, ask, engine } = await createApp(t);

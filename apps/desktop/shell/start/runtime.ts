@@ -93,6 +93,7 @@ export function wireRuntime(
       runtimeBootstrap,
       setupStateStore,
       agentEngine,
+      moveEnded: move.runAtBoot,
     }),
   };
 }
