@@ -60,6 +60,9 @@ test("after the move an older installation's chat goes on, and its change can be
   await openAppData();
   await app.button("Run the move again").click();
   await app.page.getByText("The move is complete.").waitFor();
+  await waitFor("the move's telemetry record", () =>
+    app.cloud.telemetry.spans.some(({ name }) => name === "brivane.desktop.move"),
+  );
 });
 
 async function assertStartedAsNew() {

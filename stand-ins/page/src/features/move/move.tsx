@@ -82,7 +82,8 @@ function AppData() {
     const { steps } = await app.bridge.move.runAgain();
     const open = steps.filter(({ status }) => status !== "done");
     const said = open.map(({ id, status }) => `${id} (${status})`).join(", ");
-    app.notices.tell(said ? `The move ran again. Not finished: ${said}.` : "The move is complete.");
+    const unfinished = `Not finished: ${said}. Start the app again to go on with the move.`;
+    app.notices.tell(said ? unfinished : "The move is complete.");
     await app.engineReloads.request();
     await showChatsNotice(app);
   }
