@@ -46,7 +46,8 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
 
   async function startTracedRun(task: ScheduledTask, order: RunOrder, span?: RunSpan) {
     const deadline = (order.occurrence ?? clock()) + GRACE_MS;
-    if (order.trigger !== "run_again") store.setMissed(task.id, null);
+    // Claiming a due time clears the missed time too, and Run again only repeats an earlier run.
+    if (order.trigger === "run_now") store.clearMissed(task.id);
     const { id: workspaceId, failure } = await chats.folderOf(task);
     if (failure) return failedStart({ ...order, workspaceId }, failure, span);
 

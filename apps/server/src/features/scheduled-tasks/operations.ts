@@ -151,7 +151,7 @@ export function createOperations(context: TaskContext, { dueTimes, scheduler, wa
 
     async dismissMissed(taskId: string): Promise<TaskView> {
       const task = await taskInScope(taskId);
-      store.setMissed(taskId, null);
+      store.clearMissed(taskId);
       return viewOf({ ...task, missed: null });
     },
 

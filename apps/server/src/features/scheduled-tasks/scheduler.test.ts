@@ -4,6 +4,7 @@ import { DatabaseSync } from "node:sqlite";
 import { test } from "node:test";
 import type { TaskIdentity } from "@ombrelay/types/scheduled-tasks";
 import { runtimeDbPath } from "../../core/state/runtime-database.ts";
+import { until } from "../../testing/until.ts";
 import type { TaskChange } from "./operations.ts";
 import { at, DAILY, MINUTE, openTaskDesk, type TaskDesk } from "./testing/task-desk.ts";
 
@@ -56,11 +57,29 @@ test("a launch ends the run that a crash left going, and doesn't run its time ag
   await desk.lookAt(at("08:00"));
   await desk.relaunch();
   await desk.lookAt(at("08:01"));
-  const { runs } = await desk.task(id);
+  const { runs, missed } = await desk.task(id);
   assert.deepEqual(
     runs.map((run) => [run.status, run.failureCode]),
     [["failed", "app_closed"]],
   );
+  assert.equal(missed, null);
+});
+
+test("a time whose start a crash cut off is shown as missed, until it is dismissed", async (t) => {
+  const renewMcpToken = t.mock.fn(() => new Promise<never>(() => {}));
+  const desk = await openTaskDesk(t, { renewMcpToken });
+  const { id } = await desk.create({ schedule: DAILY });
+  void desk.lookAt(at("08:00"));
+  await until(() => renewMcpToken.mock.callCount() === 1);
+  assert.equal((await desk.task(id)).missed, null);
+
+  await desk.relaunch();
+  await desk.lookAt(at("08:01"));
+  const { missed, runs } = await desk.task(id);
+  assert.deepEqual([missed, runs], [{ at: at("08:00"), reason: "app_closed" }, []]);
+  await desk.service.use((tasks) => tasks.dismissMissed(id));
+  await desk.relaunch();
+  assert.equal((await desk.task(id)).missed, null);
 });
 
 test("a task has one run at a time: a press is refused and a due time is missed", async (t) => {

@@ -40,11 +40,11 @@ export function createScheduler(context: TaskContext, dueTimes: DueTimes, tokens
     const due = task && dueTimes.latestDue(task, now);
     if (!task || due === undefined) return;
 
-    // Claimed before anything else, so that no later look deals with this time again.
-    store.claimOccurrence(task.id, due);
-    const recordMissed = (reason: MissedReason) => store.setMissed(task.id, { at: due, reason });
-    if (now - due > GRACE_MS) return recordMissed("app_closed");
-    if (isBusy(task)) return recordMissed("previous_run_running");
+    // Claimed before the run starts, so that no later look deals with this time again.
+    const claim = (missed?: MissedReason) => store.claimOccurrence(task.id, due, missed);
+    if (now - due > GRACE_MS) return claim("app_closed");
+    if (isBusy(task)) return claim("previous_run_running");
+    claim();
     await whileStarting(task, ({ startRun, recordFailedStart }) =>
       startRun(task, "schedule", due).catch((error) => recordFailedStart(task, due, error)),
     );

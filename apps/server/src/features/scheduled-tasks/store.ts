@@ -1,16 +1,19 @@
 // Reads and writes scheduled tasks and their runs in the runtime database.
 import type { DatabaseSync, SQLInputValue, StatementSync } from "node:sqlite";
 import { createScheduledTaskTables } from "@ombrelay/foundation/database/scheduled-task-tables";
-import type { ScheduledRun, ScheduledTask } from "@ombrelay/types/scheduled-tasks";
+import type { MissedReason, ScheduledRun, ScheduledTask } from "@ombrelay/types/scheduled-tasks";
 import { inOneStep, openRuntimeSqliteDatabase } from "../../core/state/runtime-database.ts";
 import { APP_CLOSED_MESSAGE, type RunOutcome } from "./outcome.ts";
 import { runOf, taskOf } from "./rows.ts";
 
 const NEWEST_FIRST = "ORDER BY started_at DESC, rowid DESC";
 
+/** In `missed_reason`, with no `missed_at`: the latest claimed time was claimed in order to run. */
+const CLAIMED_TO_RUN = "claimed_to_run";
+
 export type TaskStore = Awaited<ReturnType<typeof openTasksDb>>;
 
-/** Opening also ends the runs that an earlier launch left running, since nothing watches them. */
+/** Opening also records what an earlier launch left running or starting, since nothing watches it. */
 export async function openTasksDb(path: string, now: number) {
   const { sqlite, close } = await openRuntimeSqliteDatabase(path);
   try {
@@ -18,6 +21,7 @@ export async function openTasksDb(path: string, now: number) {
     const sql = createStatements(sqlite);
     const store = { ...taskStatements(sql), ...runStatements(sql), close };
     store.failRunningRuns(now);
+    store.missInterruptedStarts();
     return store;
   } catch (error) {
     close();
@@ -77,13 +81,24 @@ function taskStatements({ read, write, together }: Statements) {
         ...edited(task),
         task.id,
       ),
-    setMissed: (id: string, missed: ScheduledTask["missed"]) =>
+    clearMissed: (id: string) =>
+      write("UPDATE scheduled_tasks SET missed_at = NULL, missed_reason = NULL WHERE id = ?", id),
+    /** With a reason the time becomes the task's missed time; without, it is about to run. */
+    claimOccurrence: (id: string, occurrence: number, missed?: MissedReason) =>
       write(
-        "UPDATE scheduled_tasks SET missed_at = ?, missed_reason = ? WHERE id = ?",
-        ...[missed?.at ?? null, missed?.reason ?? null, id],
+        `UPDATE scheduled_tasks SET last_claimed_occurrence = ?, missed_at = ?, missed_reason = ?
+         WHERE id = ?`,
+        ...[occurrence, missed ? occurrence : null, missed ?? CLAIMED_TO_RUN, id],
       ),
-    claimOccurrence: (id: string, occurrence: number) =>
-      write("UPDATE scheduled_tasks SET last_claimed_occurrence = ? WHERE id = ?", occurrence, id),
+    /** A run has no record until its chat exists. If the app died before that, the time was missed. */
+    missInterruptedStarts: () =>
+      write(
+        `UPDATE scheduled_tasks SET missed_at = last_claimed_occurrence, missed_reason = 'app_closed'
+         WHERE missed_reason = ? AND NOT EXISTS (
+           SELECT 1 FROM scheduled_task_runs
+           WHERE task_id = scheduled_tasks.id AND occurrence = last_claimed_occurrence)`,
+        CLAIMED_TO_RUN,
+      ),
     /** Deletes its runs too. */
     deleteTask: (id: string) =>
       together(() => {

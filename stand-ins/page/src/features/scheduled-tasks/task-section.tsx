@@ -27,6 +27,12 @@ type Send = (route: `${"POST" | "PATCH" | "DELETE"} /${string}`, body?: object) 
 const timeOf = (instant: number) =>
   new Date(instant).toLocaleString(undefined, { dateStyle: "medium", timeStyle: "short" });
 
+/** For these two codes the server stores only the folder's name, or the agent's question. */
+function failureOf({ failureCode, failure }: ScheduledRun) {
+  if (failureCode === "folder_missing") return `The folder "${failure}" can't be found.`;
+  return failureCode === "asked" ? `It stopped to ask: ${failure}` : failure;
+}
+
 export function TaskSection({ task, reload }: { task: ListedTask; reload(): Promise<void> }) {
   const app = useApp();
   const { name, nextRun, missed, runs, allowedPermissions } = task;
@@ -116,7 +122,7 @@ function RunRow({ run, isNewest, send }: { run: ScheduledRun; isNewest: boolean;
           {isUnseen(run) && <Badge>New</Badge>}
         </span>
       }
-      description={asked ?? run.failure}
+      description={asked ?? failureOf(run)}
     >
       {isNewest && needed && <Button onClick={() => allow({})}>Allow</Button>}
       {isNewest && needed?.metadata?.folder && (
