@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { readFile } from "node:fs/promises";
 import { type TestContext, test } from "node:test";
 import type { RouteContext } from "../core/http/routing.ts";
+import { writeRuntimeOpencodeConfig } from "../core/state/engine-record.ts";
 import { runServer } from "../testing/running-server.ts";
 import { createProviderRoutes } from "./providers.ts";
 
@@ -40,6 +41,18 @@ test("a new list of models is in the engine's file before every folder's engine 
   const again = await write({ brivane });
   assert.partialDeepStrictEqual(again, { changed: false, reload: "skipped" });
   assert.deepEqual(reloaded, ["site"]);
+});
+
+test("an unchanged list cuts off no chat when the file only catches up with a renewed token", async (t) => {
+  const { config, write } = await providers(t);
+  async function writeAfter(Authorization: string, more = {}) {
+    const crm = { type: "remote", url: "https://crm.example/mcp", headers: { Authorization } };
+    await writeRuntimeOpencodeConfig(config, (record) => ({ ...record, mcp: { crm }, ...more }));
+    return (await write({ brivane: { models: {} } }))["reload"];
+  }
+  await writeAfter("Bearer first");
+  assert.equal(await writeAfter("Bearer second"), "skipped");
+  assert.equal(await writeAfter("Bearer third", { plugin: ["a-plugin"] }), "reloaded");
 });
 
 test("a list that the engine couldn't be told of reaches it with the next write, though nothing is new", async (t) => {

@@ -1,4 +1,6 @@
 // The models of the engine's one provider, which the window writes once it knows the organisation's.
+import { readFile } from "node:fs/promises";
+import { parseJsonObject } from "@ombrelay/foundation/files/json-object";
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { ensureWritable } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
@@ -13,7 +15,10 @@ import {
 } from "../core/state/engine-record.ts";
 import { BRIVANE_PROVIDER_ID, changesBrivaneIdentity } from "../core/state/model-provider.ts";
 import { findManagedEngineWorkspace } from "../core/workspaces/registry.ts";
-import { writeOmbrelayRuntimeConfigFile } from "../engine/configuration/file.ts";
+import {
+  ombrelayRuntimeConfigFilePath,
+  writeOmbrelayRuntimeConfigFile,
+} from "../engine/configuration/file.ts";
 import { withStoredSecrets } from "../engine/configuration/secret-masking.ts";
 import type { RouteHandlers } from "./table.ts";
 
@@ -49,8 +54,10 @@ export function createProviderRoutes({ config, reloadEngine }: Needs): RouteHand
           withStoredSecrets(patch, current.provider),
         ),
       }));
+      const before = await readFileWithoutMcp(config);
       const file = await writeOmbrelayRuntimeConfigFile(config);
-      const isNew = record.changed || file.changed || isReloadOwed;
+      const isFileNew = file.changed && (await readFileWithoutMcp(config)) !== before;
+      const isNew = record.changed || isFileNew || isReloadOwed;
       if (isNew) {
         isReloadOwed = false;
         await reloadEngine(workspace).catch((error) => {
@@ -82,4 +89,13 @@ export function parseRuntimeProviderPatch(patch: unknown): Record<string, unknow
     throw invalidPayload(message);
   }
   return patch;
+}
+
+/**
+ * The write of the file may also carry a rail token that was renewed a moment ago, as at every launch.
+ * The engine gets MCP entries without a reload, and a reload would cut off the chats at work.
+ */
+async function readFileWithoutMcp(config: ServerConfig): Promise<string> {
+  const text = await readFile(ombrelayRuntimeConfigFilePath(config), "utf8").catch(() => "");
+  return JSON.stringify({ ...parseJsonObject(text), mcp: undefined });
 }
