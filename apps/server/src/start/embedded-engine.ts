@@ -6,6 +6,7 @@ import { messageOf } from "@ombrelay/foundation/values/errors";
 import { findWorkspace } from "@ombrelay/foundation/workspaces/ids";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { findManagedEngineWorkspace } from "../core/workspaces/registry.ts";
+import { noteEngineRebuilt } from "../engine/configuration/offered-artifacts.ts";
 import { EngineIsolationError } from "../engine/hosting/isolation.ts";
 import { prepareManagedEngine, refreshEngineInputs } from "../engine/hosting/managed-engine.ts";
 import { syncRuntimeMcpToEngineAtStartup } from "../engine/hosting/mcp-registration.ts";
@@ -80,7 +81,13 @@ export async function startEmbeddedEngine(config: ServerConfig, options: Embedde
       await refreshEngineInputs(config);
       return starter.start({ signal });
     },
-    onRestarted: registerMcpServers,
+    onRestarted() {
+      // Like a reloaded engine, it has the tools that are offered now.
+      noteEngineRebuilt(config).catch((error: unknown) => {
+        console.warn("[ombrelay-server] could not note which tools the engine has", error);
+      });
+      registerMcpServers();
+    },
     onGaveUp(reason) {
       if (reason === "crashed") {
         const failure = { type: "restarts_exhausted" };

@@ -6,7 +6,10 @@ import { type TestContext, test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { ROOTS_ENV_NAMES } from "@ombrelay/foundation/layout/folder-layout";
+import type { ArtifactsPort } from "../core/desktop-slots/artifacts-port.ts";
+import { updateStoredArtifactsOffer } from "../core/state/app-rows.ts";
 import { closeRuntimeDatabasesUnder } from "../core/state/runtime-database.ts";
+import { engineOffersArtifacts } from "../engine/configuration/offered-artifacts.ts";
 import { type EmbeddedServerOptions, startEmbeddedServer } from "./embedded.ts";
 
 const STAND_IN = fileURLToPath(
@@ -130,6 +133,23 @@ test("a killed engine is followed by a new one, and requests go there", async (t
   const last = managedOpencode.pid;
   await server.stop();
   assert.equal(runs(last), false);
+});
+
+test("a restarted engine counts as having the artifact tools that are offered then", async (t) => {
+  for (const name of ["error", "info"] as const) t.mock.method(console, name, () => {});
+  const { start } = await createDesktop(t);
+  const artifacts = {} as ArtifactsPort;
+  const { config, managedOpencode } = await start({
+    artifacts,
+    engineSupervision: { backoffMs: [0] },
+  });
+  assert.equal(engineOffersArtifacts(config, true), true);
+
+  await updateStoredArtifactsOffer(config, () => "not-offered");
+  const { pid } = managedOpencode;
+  process.kill(pid!, "SIGKILL");
+  // Otherwise a renewed offer would look like no change, and nobody would ask for a reload.
+  await until(() => managedOpencode.pid !== pid && !engineOffersArtifacts(config, true));
 });
 
 test("an engine that reads the member's own skills fails the start, and nothing is left", async (t) => {

@@ -1,7 +1,6 @@
 // The server as part of the desktop's own process.
 import { mkdir } from "node:fs/promises";
 import type { TelemetryLevel } from "@ombrelay/telemetry";
-import { handInInstallRecord } from "../agent/cloud-plugins/record.ts";
 import { engineServerUrl } from "../agent/environment/engine-environment.ts";
 import { cleanOrgSkillCopiesAtStart } from "../agent/skills/org-copies/upkeep.ts";
 import type { CliOptions, ServerConfig } from "../core/config/server-config.ts";
@@ -29,6 +28,7 @@ import {
   type EmbeddedEngineOptions,
   startEmbeddedEngine,
 } from "./embedded-engine.ts";
+import { joinLayers } from "./join-layers.ts";
 import { type ServerHandle, type ServerStartOptions, startServer } from "./server.ts";
 
 export type EmbeddedServerOptions = Omit<CliOptions, "help" | "version" | "verbose"> &
@@ -105,7 +105,7 @@ export async function startEmbeddedServer(
     if (options.scratchRoot) stopScratchSync = await keepScratchDirs(config, options.scratchRoot);
     await cleanOrgSkillCopiesAtStart(config);
     if (options.manageOpencode && !config.opencodeBaseUrl) {
-      handInInstallRecord(config); // the engine starts before the server, and its folder depends on it
+      joinLayers(config);
       engine = await startEmbeddedEngine(config, options);
     }
     setBrivaneAccessTokenProvider(getAccessToken);

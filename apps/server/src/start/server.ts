@@ -2,7 +2,6 @@
 import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import type { ScheduledTaskHooks } from "@ombrelay/types/scheduled-tasks";
-import { handInInstallRecord } from "../agent/cloud-plugins/record.ts";
 import { createEnvService } from "../agent/environment/saved-variables.ts";
 import { readBrivaneOrganization } from "../agent/models/facts-cache.ts";
 import type { UpstreamFetch } from "../agent/models/model-api.ts";
@@ -26,7 +25,6 @@ import {
   invalidateEngineMcpServerState,
 } from "../engine/hosting/mcp-server-state.ts";
 import { reloadOpencodeEngineAfterInternalBootstrap } from "../engine/hosting/reload.ts";
-import { joinRail } from "../features/rail/join.ts";
 import { createScheduledTasks, type ScheduledTasks } from "../features/scheduled-tasks/service.ts";
 import { startServerTelemetry, type TelemetryStartOptions } from "../features/telemetry/start.ts";
 import type { UsageInsights } from "../features/usage/counter.ts";
@@ -34,6 +32,7 @@ import { startUsageInsights } from "../features/usage/start.ts";
 import { createRoutes } from "../routes/create-routes.ts";
 import { SERVER_VERSION } from "../version.ts";
 import { type Door, openDoor } from "./door.ts";
+import { joinLayers } from "./join-layers.ts";
 import { createModelProxy } from "./model-proxy.ts";
 import { createPipeline } from "./pipeline.ts";
 
@@ -90,8 +89,7 @@ export async function startServer(
     const approvals = createApprovalService(config.approval);
     const reloadEvents = createReloadEventStore();
     watchSkillsFolder(config, reloadEvents);
-    joinRail(config);
-    handInInstallRecord(config);
+    joinLayers(config);
     const tokens = createTokenService(config);
     telemetry = startServerTelemetry({
       config,

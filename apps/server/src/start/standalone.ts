@@ -3,7 +3,6 @@ import { once } from "node:events";
 import { join } from "node:path";
 import { setTimeout as after } from "node:timers/promises";
 import { environmentValue } from "@ombrelay/foundation/process/environment-values";
-import { handInInstallRecord } from "../agent/cloud-plugins/record.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { hostInAddress } from "../core/http/host-in-address.ts";
 import { createServerLogger, type ServerLogger, writeLine } from "../core/http/server-log.ts";
@@ -15,6 +14,7 @@ import { SERVER_VERSION } from "../version.ts";
 import { parseCliArgs, printHelp } from "./command-line.ts";
 import { resolveServerConfig } from "./configuration.ts";
 import { openDoor } from "./door.ts";
+import { joinLayers } from "./join-layers.ts";
 import { startServer } from "./server.ts";
 
 /** Runs until a signal ends it. */
@@ -68,7 +68,7 @@ async function start(
     await markMissingWorkspaces(config.workspaces);
     const boot = findManagedEngineWorkspace(config.workspaces);
     if (process.env["OMBRELAY_MANAGE_OPENCODE"] === "1" && !config.opencodeBaseUrl) {
-      handInInstallRecord(config); // the engine starts before the server, and its folder depends on it
+      joinLayers(config);
       closeEngine = await startEngine(config, boot?.path, signal);
       say(`Managed OpenCode listening on ${config.opencodeBaseUrl}`);
     }

@@ -50,7 +50,7 @@ export async function startServerOf(
     PATH: [dirname(process.execPath), process.env.PATH].join(delimiter),
   });
 
-  const server = await startEmbeddedServer({
+  const settings: EmbeddedServerOptions = {
     workspaces: [site],
     port: 0,
     token: "T",
@@ -63,7 +63,9 @@ export async function startServerOf(
     tesselApiOrigins: () => [new URL(cloud.platform).origin],
     artifacts: { memberKey: "M" } as ArtifactsPort,
     ...options,
-  });
+  };
+  const server = await startEmbeddedServer(settings);
+  let running = server;
   const workspaceId = server.config.workspaces[0]?.id ?? "";
 
   /** Calls a route as the app's window. "~" stands for the project's path. */
@@ -119,8 +121,14 @@ export async function startServerOf(
     mint,
     reconcile,
     health: (query = "") => ask<CloudMcpHealth>(`GET ~/mcp/brivane-cloud/health?${query}`),
+    /** Stops the server and returns a new one on the same data. The calls above don't reach it. */
+    async startAgain() {
+      await running.stop();
+      running = await startEmbeddedServer(settings);
+      return running;
+    },
     async stop() {
-      await server.stop();
+      await running.stop();
       closeRuntimeDatabasesUnder(home);
       await rm(home, { recursive: true });
     },
