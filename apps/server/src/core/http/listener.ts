@@ -266,7 +266,7 @@ function logResponseError(error: Error): void {
   if (errorCodeOf(error) === "ERR_STREAM_WRITE_AFTER_END") {
     console.warn("[listener] Ignored response write after end");
   } else if (!isConnectionAbort(error)) {
-    console.error("[listener] HttpResponse stream error:", error);
+    console.error("[listener] Response stream error:", error);
   }
 }
 
