@@ -89,6 +89,18 @@ test("an answer's Markdown is drawn, but no HTML, image or script link in it", a
   assert.equal(await reply.locator('img, [href^="javascript"]').count(), 0);
 });
 
+test("a chat is deleted through the engine's mount, where the server's features hear of it", async () => {
+  await app.ask("write salt to soup.txt");
+  const chat = app.button("Write salt to soup.txt");
+  await chat.hover();
+  await app.button("More for Write salt to soup.txt").click();
+  await app.page.getByRole("menuitem", { name: "Delete" }).click();
+  const deletion = app.page.waitForRequest((request) => request.method() === "DELETE");
+  await app.button("Delete").click();
+  assert.match((await deletion).url(), /\/opencode\/session\/[^/]+$/);
+  await chat.waitFor({ state: "detached" });
+});
+
 test("a refusal of the model's API is shown as its sentence", async (t) => {
   app.cloud.changeFaults("no-quota");
   t.after(() => app.cloud.changeFaults(""));

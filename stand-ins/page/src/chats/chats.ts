@@ -138,7 +138,8 @@ export function createChats({ server, events, projects, onFailure }: Needs) {
       await server.askEngine(projectId, `PATCH /session/${chatId}`, { title });
     },
     async remove(projectId: string, chatId: string) {
-      await server.askIn(projectId, `DELETE /sessions/${chatId}`);
+      // Only a deletion through the engine's mount reaches the scheduled runs and usage counting.
+      await server.askEngine(projectId, `DELETE /session/${chatId}`);
     },
   };
 }
