@@ -22,7 +22,8 @@ test("an image goes to the organisation's choice of model, as long as that sees"
     [null, "first"],
   ] as const) {
     t.mock.method(globalThis, "fetch", async (_url: string, { body }: RequestInit) => {
-      const content = body && JSON.parse(String(body)).model;
+      const { model: content, max_tokens } = JSON.parse(String(body ?? "{}"));
+      if (content) assert.ok(max_tokens < 32_000, "a description has a small reply limit");
       return Response.json(content ? { choices: [{ message: { content } }] } : { model });
     });
     assert.equal(await askAboutImage(context, image, "What is it?"), asked);

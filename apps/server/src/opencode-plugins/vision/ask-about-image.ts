@@ -16,6 +16,8 @@ import type { PresentContext } from "../present/feature.ts";
 import { attachmentsDirFor } from "../present/scratch-and-inbox.ts";
 
 const LIMIT_MS = 90_000;
+/** Room for the model's reasoning and a full page of text. The model proxy sets no limit here. */
+const REPLY_TOKENS = 8000;
 
 const NO_MODEL = "None of the organisation's models can see images, so it can't be looked at.";
 
@@ -49,7 +51,12 @@ export async function askAboutImage(
       { type: "image_url", image_url: { url } },
     ];
     const signal = AbortSignal.any([AbortSignal.timeout(LIMIT_MS), ...(abort ? [abort] : [])]);
-    const request = { model, stream: false, messages: [{ role: "user", content }] };
+    const request = {
+      model,
+      stream: false,
+      max_tokens: REPLY_TOKENS,
+      messages: [{ role: "user", content }],
+    };
     const route = `${BRIVANE_PROXY_PREFIX}/chat/completions`;
     const { choices } = await postToServer(route, request, { env, signal });
     const answer = nonBlank(Array.isArray(choices) && choices[0]?.message?.content);
