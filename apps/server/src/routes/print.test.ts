@@ -23,7 +23,7 @@ async function runPrinter(t: TestContext) {
   const print = (body: Record<string, unknown>, chat: object = { rules: RULES }) =>
     printForChat({ chat: { id: "chat" }, ...body }, t.signal, {
       port: { print: async (...args) => ({ pdf: String(prints.push(args)), refused: [] }) },
-      chatOf: async () => ({ directory: site, ...chat }),
+      chatOf: async () => ({ directory: site, topChat: "chat", ...chat }),
       env: placesEnv(config),
     });
   return { site, prints, print };

@@ -136,10 +136,24 @@ test("A chat is found at the engine that has it, with its author's rules", async
     "GET /agent": [{ name: "other" }, { name: "ombrelay", permission: rules }],
   });
   const config = configOf(project(first.baseUrl), project(second.baseUrl));
-  const directory = "/projects/site";
-  assert.deepEqual(await engineChatOf(config, "ses_1", "msg_1"), { directory, rules });
-  assert.deepEqual(await engineChatOf(config, "ses_1", "msg_2"), { directory, rules: undefined });
+  const place = { directory: "/projects/site", topChat: "ses_1" };
+  assert.deepEqual(await engineChatOf(config, "ses_1", "msg_1"), { ...place, rules });
+  assert.deepEqual(await engineChatOf(config, "ses_1", "msg_2"), { ...place, rules: undefined });
   assert.equal(await engineChatOf(config, "ses_2"), undefined);
+});
+
+test("A sub-agent's chat has a place only when the topmost chat above it is known", async (t) => {
+  const engine = await startRecordingEngine(t, {
+    "GET /session/top": { id: "top" },
+    "GET /session/child": { id: "child", parentID: "top" },
+    "GET /session/grandchild": { id: "grandchild", parentID: "child" },
+    "GET /session/orphan": { id: "orphan", parentID: "gone" },
+    "GET /session/loop": { id: "loop", parentID: "loop" },
+  });
+  const config = configOf(project(engine.baseUrl));
+  assert.equal((await engineChatOf(config, "grandchild"))?.topChat, "top");
+  assert.equal(await engineChatOf(config, "orphan"), undefined);
+  assert.equal(await engineChatOf(config, "loop"), undefined);
 });
 
 test("Busy chats are known only when every local engine answers", async (t) => {

@@ -1,6 +1,7 @@
 // The client for the server's own calls to a workspace's engine, and two queries across all
 // engines.
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { nonBlank } from "@ombrelay/foundation/values/texts";
 import type { ManagedEngineState, ServerConfig } from "../config/server-config.ts";
 import type { WorkspaceInfo } from "../config/workspace-info.ts";
 import { ApiError } from "../http/errors.ts";
@@ -210,18 +211,40 @@ const localClients = (config: ServerConfig) =>
     .filter(({ workspaceType }) => workspaceType !== "remote")
     .map((workspace) => createWorkspaceOpencodeClient(config, workspace));
 
+export type ChatPlace = {
+  directory?: string;
+  /** The member's added folders are recorded for this chat: the topmost above a sub-agent's. */
+  topChat: string;
+  rules?: PermissionRule[];
+};
+
 /** Which folder a chat runs in, and the rules of the agent that wrote the given message. */
 export async function engineChatOf(
   config: ServerConfig,
   sessionID: string | undefined,
   messageID?: string,
-): Promise<{ directory?: string; rules?: PermissionRule[] } | undefined> {
+): Promise<ChatPlace | undefined> {
   if (!sessionID) return undefined;
   for (const client of localClients(config)) {
     const { data: chat } = await client.session.get({ sessionID });
     if (!isPlainObject(chat)) continue;
     const directory = typeof chat["directory"] === "string" ? chat["directory"] : undefined;
-    return { directory, rules: await rulesOfAuthor(client, sessionID, messageID) };
+    const topChat = await topChatOf(client, sessionID, chat);
+    if (!topChat) return undefined;
+    return { directory, topChat, rules: await rulesOfAuthor(client, sessionID, messageID) };
+  }
+  return undefined;
+}
+
+export const MAX_SUBAGENT_DEPTH = 8;
+
+/** Undefined when the engine doesn't give a chat on the way up. */
+async function topChatOf(client: EngineClient, sessionID: string, chat: unknown) {
+  for (let depth = 0; depth < MAX_SUBAGENT_DEPTH && isPlainObject(chat); depth += 1) {
+    const above = nonBlank(chat["parentID"]);
+    if (!above) return sessionID;
+    sessionID = above;
+    chat = (await client.session.get({ sessionID })).data;
   }
   return undefined;
 }

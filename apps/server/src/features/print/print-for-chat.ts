@@ -6,6 +6,7 @@ import type { Environment } from "@ombrelay/foundation/process/environment-value
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import type { PrintOutcome, PrintPort } from "../../core/desktop-slots/print-port.ts";
+import type { ChatPlace } from "../../core/engine-client/client.ts";
 import { ruleAction } from "../../opencode-plugins/present/engine-permission.ts";
 import { guardedPath } from "../../opencode-plugins/present/guards.ts";
 
@@ -14,7 +15,7 @@ type Chat = { sessionID: string; directory: string; rules?: Rules };
 
 type Needs = {
   port: PrintPort;
-  chatOf(chatId: string, messageId?: string): Promise<Partial<Chat> | undefined>;
+  chatOf(chatId: string, messageId?: string): Promise<ChatPlace | undefined>;
   /** The places that the engine's plugins are told. */
   env: Environment;
 };
@@ -26,10 +27,9 @@ export async function printForChat(
   { port, chatOf, env }: Needs,
 ): Promise<PrintOutcome> {
   const { id, message } = fieldsOf(body.chat);
-  const sessionID = textOf(id) ?? "";
-  const { directory, rules } = (await chatOf(sessionID, textOf(message))) ?? {};
-  if (!directory) throw notPrinted("Brivane Plenvo could not find this chat's folder");
-  const chat = { sessionID, directory, rules };
+  const place = await chatOf(textOf(id) ?? "", textOf(message));
+  if (!place?.directory) throw notPrinted("Brivane Plenvo could not find this chat's folder");
+  const chat = { sessionID: place.topChat, directory: place.directory, rules: place.rules };
 
   const html = await printableHtml(textOf(body.html), chat, env);
   const named = textOf(body.beside);

@@ -1,9 +1,7 @@
 // A sub-agent works in a chat of its own below the chat that started it.
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
-import type { EngineClient } from "../../core/engine-client/client.ts";
-
-const MAX_SUBAGENT_DEPTH = 8;
+import { type EngineClient, MAX_SUBAGENT_DEPTH } from "../../core/engine-client/client.ts";
 
 /**
  * The chat itself, or the nearest one above it, that is wanted; undefined when there is none. Throws

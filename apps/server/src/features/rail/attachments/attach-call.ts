@@ -35,8 +35,10 @@ export function createAttachCalls(config: ServerConfig) {
 
   async function chatOf({ sessionID, messageID }: CapabilityCall): Promise<ChatReach | undefined> {
     if (sessionID === undefined || messageID === undefined) return undefined;
-    const { directory, rules } = (await engineChatOf(config, sessionID, messageID)) ?? {};
-    return directory ? { sessionID, directory, rules, env: placesEnv(config) } : undefined;
+    const place = await engineChatOf(config, sessionID, messageID);
+    if (!place?.directory) return undefined;
+    const { topChat, directory, rules } = place;
+    return { sessionID: topChat, directory, rules, env: placesEnv(config) };
   }
 
   async function attach(call: CapabilityCall, connect: () => Promise<RailConnection>) {
