@@ -37,7 +37,9 @@ test("the diagnostics of a healthy app fail no check, and show no token", () =>
     await text("No check failed.").waitFor();
     await text(/exposes exactly the two required capability tools/).waitFor();
     const report = await (await answered).text();
-    assert.doesNotMatch(report + (await readFile(app.outputFile, "utf8")), /zq_mcp_at_|Bearer \w/);
+    const railToken = /zq_mcp_at_|Bearer \w/;
+    assert.match(JSON.stringify(await app.callBridge("vantor.mintMcpToken")), railToken);
+    assert.doesNotMatch(report + (await readFile(app.outputFile, "utf8")), railToken);
     assert.ok(!report.includes(app.home));
   }));
 

@@ -16,8 +16,8 @@ export type Listener = { baseUrl: string; token: string };
 type Call = { body?: object; signal?: AbortSignal };
 
 /**
- * Returns the response's JSON, or throws the sentence of an error response. Only the signal ends a
- * call: `fetch` would give up after five minutes, while a capability may still be running.
+ * Returns the response's JSON, or throws the sentence and `code` of an error response. Only the
+ * signal ends a call: `fetch` would give up after five minutes, while a capability may still run.
  */
 export async function callListener(
   { baseUrl, token }: Listener,
@@ -35,10 +35,11 @@ export async function callListener(
   const value = jsonIn(await text(response));
   const { statusCode = 500 } = response;
   if (statusCode < 300) return value;
-  const { message, error } = fieldsOf(value);
+  const { code, message, error } = fieldsOf(value);
   // The window's bridge has its sentence in `error`, and the model API one level below that.
   const sentence = nonBlank(message) ?? nonBlank(error) ?? nonBlank(fieldsOf(error).message);
-  throw new Error(sentence ?? `The app responded with status ${statusCode}.`);
+  const thrown = new Error(sentence ?? `The app responded with status ${statusCode}.`);
+  throw Object.assign(thrown, { code });
 }
 
 /** Calls the local server that started the engine. */

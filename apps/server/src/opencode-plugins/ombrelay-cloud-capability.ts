@@ -1,5 +1,6 @@
 // The agent's tool for the organisation's capabilities. It goes through the local server, which
 // has the rail's token, and asks the member when the rail wants an approval.
+import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import {
   type CapabilityQuestion,
   EXECUTE_CAPABILITY_PERMISSION,
@@ -25,6 +26,9 @@ const ARGS = z.object({
 const ASKED_AGAIN =
   "The member's approval doesn't cover this call, so nothing was done. Its inputs may have changed since, or the approval has lapsed. Call it again if the member still wants it.";
 
+const NO_RESULT =
+  "The call to the organisation's connections ended without a result: the network may be down, or the call took too long. It may still have been carried out, so check before you repeat a change or send anything again.";
+
 export const cloudCapability: EnginePlugin = async () => ({
   tools: {
     [EXECUTE_CAPABILITY_PERMISSION]: {
@@ -41,10 +45,7 @@ async function execute({ name, body }: z.infer<typeof ARGS>, context: ToolContex
   // The same ids and inputs at every post: by them the rail and the server find the member's yes.
   async function post(more?: { preview: true }): Promise<RelayResult> {
     const call = { name, body, sessionID, messageID, callID, ...more };
-    const result = (await callLocalServer(CLOUD_CAPABILITY_ROUTE, {
-      body: call,
-      signal,
-    })) as RelayResult;
+    const result = await relay(call, signal);
     if (result.filledBody) context.metadata({ filledBody: result.filledBody });
     if (result._meta) context.metadata({ railMeta: result._meta });
     return result;
@@ -76,6 +77,15 @@ async function execute({ name, body }: z.infer<typeof ARGS>, context: ToolContex
   const second = await post();
   if (approvalQuestionOf(second)) throw new Error(ASKED_AGAIN);
   return outputOf(second);
+}
+
+async function relay(call: object, signal: AbortSignal): Promise<RelayResult> {
+  try {
+    return (await callLocalServer(CLOUD_CAPABILITY_ROUTE, { body: call, signal })) as RelayResult;
+  } catch (cause) {
+    // The relay reports a broken connection or a time-out only as an unexpected error.
+    throw errorCodeOf(cause) === "internal_error" ? new Error(NO_RESULT, { cause }) : cause;
+  }
 }
 
 /** Throws the text of an error result. */

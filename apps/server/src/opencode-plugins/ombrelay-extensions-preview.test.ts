@@ -52,3 +52,10 @@ test("10,000 skills don't fill the model's context", async () => {
   assert.ok(block.length < 200_000);
   assert.match(block, /<\/skill>\n<\/available_skills>\n.*search_capabilities/);
 });
+
+test("a first skill that alone is too long is left out, and the rules before it stay", async () => {
+  const skill = `  <skill>\n    <location>${"x".repeat(200_000)}</location>\n  </skill>\n`;
+  const instruction = `The rules.\n<available_skills>\n${skill}</available_skills>`;
+  const block = (await addedTexts({ instruction })).join("\n");
+  assert.match(block, /The rules\.\n<available_skills>\n<\/available_skills>/);
+});

@@ -21,6 +21,7 @@ for (const text of [
   "GET https://mcp.example/?key=hunter2&page=2 failed",
   `${"x".repeat(1990)} x-api-key:hunter2hunter2`,
   "server ghp_hunter2hunter2hunter2hunter2hunter2h refused",
+  "zq_mcp_at_x-hunter2 has expired",
 ]) {
   test(`a report never shows the secret of "${text.slice(0, 60)}"`, () => {
     // Run twice, since a global regular expression keeps its position between calls.

@@ -18,6 +18,8 @@ const RULES = [
   new RegExp(`(${SECRET_NAME}[\\\\"']*\\s*[:=]\\s*)(?:\\\\?"[^"]*"|'[^']*'|[^\\s&,;"'*]+)`, "gi"),
   /([?&](?:key|sig|signature|code|auth)=)[^\s&#]+/gi,
   /\b()eyJ[\w-]+\.[\w-]+\.[\w-]*/g,
+  // The rail's tokens and the app's own, which a refusal may repeat without any label.
+  /\b()(?:zq_mcp_at|zq[thc])_[\w-]+/g,
 ];
 
 /** Names of tools as older configurations write them: "mcp:token-store:*" holds no secret. */

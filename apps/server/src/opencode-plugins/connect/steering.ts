@@ -41,7 +41,6 @@ export function routingOf(health: unknown) {
 /** Cuts the list after the last whole skill that fits, and says so. */
 function withinLimit(block: string): string {
   if (block.length <= MAX_SKILLS_LENGTH) return block;
-  const end = "</skill>\n";
-  const kept = block.slice(0, block.lastIndexOf(end, MAX_SKILLS_LENGTH) + end.length);
+  const kept = block.slice(0, block.lastIndexOf("  <skill>", MAX_SKILLS_LENGTH));
   return `${kept}</available_skills>\nThe organisation has more skills than are listed here. Find the others with brivane-cloud_search_capabilities.`;
 }

@@ -27,7 +27,7 @@ export function createGrants(members: Members, tokenSeconds: number) {
 
   return {
     mint(request: Request, organization: Organization, unattended?: Unattended) {
-      const token = newToken();
+      const token = `zq_mcp_at_${newToken()}`;
       const expiresAt = Date.now() + tokenSeconds * 1000;
       const parent = new Request(request.url, { headers: request.headers });
       tokens.set(token, {

@@ -165,6 +165,12 @@ test("a missing or broken rail is an error of the route", async () => {
   }
 });
 
+test("when the connection breaks, the agent is told that the call may have run", async () => {
+  cloud.changeFaults(`cut=0,only=${new URL(cloud.rail.url).pathname}`);
+  const { error } = await (await call("tickets.list")).outcome();
+  assert.match(error ?? "", /may still have been carried out/);
+});
+
 test("a colleague's skill that the agent has on this computer isn't run on the rail", async () => {
   const { serverRoots } = await import("@ombrelay/foundation/layout/folder-layout");
   const { recordSharesBuilt } = await import("../../../agent/skills/built-shares.ts");
