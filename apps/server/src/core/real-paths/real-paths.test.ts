@@ -20,6 +20,7 @@ import {
   resolveRealChildPath,
   resolveRealEntryPath,
   resolveRealReadPath,
+  strictRealPath,
 } from "./real-paths.ts";
 
 let base: string;
@@ -116,4 +117,14 @@ test("a pipe never holds an open", { skip: process.platform === "win32" }, async
   const pipe = await openInside(root, at("pipe"));
   assert.equal((await pipe?.stat())?.isFile(), false);
   await pipe?.close();
+});
+
+// The engine's skills folder is replaced like this while another project's engine is checked.
+test("a folder that is being replaced isn't taken for a link that leads nowhere", async () => {
+  const file = at("sub", "file");
+  for (let round = 0; round < 200; round += 1) {
+    await rename(at("sub"), at("next"));
+    const [real] = await Promise.all([strictRealPath(file), rename(at("next"), at("sub"))]);
+    assert.equal(real, file);
+  }
 });

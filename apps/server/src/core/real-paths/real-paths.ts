@@ -44,8 +44,9 @@ export async function strictRealPath(path: string): Promise<string> {
       if (errorCodeOf(error) === "ELOOP") throw invalidPath("Path goes round in links");
       if (!isMissing(error)) throw new CannotLookAt(errorCodeOf(error), error);
     }
-    // A write through such a link would create the file it names.
-    if (await entryExists(current)) {
+    // A write through such a link would create the file it names. Any other entry has only just
+    // appeared, and its real path is its name below its folder's.
+    if ((await lstat(current).catch(() => undefined))?.isSymbolicLink()) {
       throw invalidPath("Path goes through a link that leads nowhere");
     }
     if (dirname(current) === current) return resolve(path);

@@ -3,6 +3,7 @@ import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import type { ServerResponse } from "node:http";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
+import { setImmediate } from "node:timers/promises";
 import { ROOTS_ENV_NAMES, serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import type { ManagedEngineState, ServerConfig } from "../../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
@@ -100,6 +101,32 @@ test("a command that is deleted while the engine is asked what it loaded is stil
   }
   response.end(JSON.stringify({ command: { weekly: { template: "Write the report." } } }));
   await reloaded;
+});
+
+test("another project's reload leaves the folders alone while the engine reads them", async (t) => {
+  const asked = Promise.withResolvers<ServerResponse>();
+  const answers = [(response: ServerResponse) => asked.resolve(response)];
+  const accept = (response: ServerResponse) => response.end("{}");
+  const { config, folders, disposals } = await managedServer(t, {
+    "GET /config": (response: ServerResponse) => (answers.shift() ?? accept)(response),
+  });
+  const first = reloadOpencodeEngine(config, project);
+  const response = await asked.promise;
+  const beingRead = join(folders.configRoot, "being-read.md");
+  await writeFile(beingRead, "text");
+  const second = reloadOpencodeEngine(config, { ...project, id: "ws_2", path: "/other" });
+  // Rebuilds run in order, so once this one of other folders has ended, the second's would have.
+  await setImmediate();
+  const elsewhere = { OMBRELAY_MACHINE_ROOT: join(folders.tmp, "elsewhere") };
+  const roots = serverRoots({
+    configPath: config.configPath,
+    env: { ...process.env, ...elsewhere },
+  });
+  await prepareEngineConfigRoot(config, { roots });
+  assert.equal(await readFile(beingRead, "utf8"), "text");
+  accept(response);
+  await Promise.all([first, second]);
+  assert.equal(disposals(), 2);
 });
 
 test("an engine whose folders can't be rebuilt reads the settings again all the same", async (t) => {

@@ -1,6 +1,7 @@
 // Reloads the running engine: makes it drop its state and read the current settings, then checks
 // again what it has loaded.
 import { setTimeout as wait } from "node:timers/promises";
+import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { createJobQueue, type JobQueue } from "@ombrelay/foundation/async/job-queue";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { messageOf } from "@ombrelay/foundation/values/errors";
@@ -93,22 +94,25 @@ async function reloadOpencodeEngineOnce(
   const directory = resolveOpencodeDirectory(workspace);
   const address = buildOpencodeReloadUrl(baseUrl, directory, everyFolder);
 
-  if (isManaged) await refreshEngineInputs(config);
-  const { configRoot } = serverRoots({ configPath: config.configPath }).engine;
-  const forgetVersions = keepWrittenEngineConfigs(
-    ombrelayRuntimeConfigFilePath(config),
-    configRoot,
-  );
-  try {
-    await dispose(address, authHeader).catch(async (error: unknown) => {
-      if (error instanceof ApiError) throw error;
-      if (isManaged) refuseUnlessRunning(await managedEngineStateAfterNoAnswer(config));
-      throw engineUnreachableError(baseUrl, error);
-    });
-    if (isManaged) await recheck(config, { baseUrl, authorization: authHeader, directory }, held);
-  } finally {
-    forgetVersions();
+  async function disposeAndRecheck() {
+    if (isManaged) await refreshEngineInputs(config);
+    const { configRoot } = serverRoots({ configPath: config.configPath }).engine;
+    const forgetVersions = keepWrittenEngineConfigs(
+      ombrelayRuntimeConfigFilePath(config),
+      configRoot,
+    );
+    try {
+      await dispose(address, authHeader).catch(async (error: unknown) => {
+        if (error instanceof ApiError) throw error;
+        if (isManaged) refuseUnlessRunning(await managedEngineStateAfterNoAnswer(config));
+        throw engineUnreachableError(baseUrl, error);
+      });
+      if (isManaged) await recheck(config, { baseUrl, authorization: authHeader, directory }, held);
+    } finally {
+      forgetVersions();
+    }
   }
+  await (isManaged ? inTurn(config, disposeAndRecheck) : disposeAndRecheck());
 
   const rail = railHooks.get(config);
   rail?.markStale(workspace);
@@ -119,6 +123,23 @@ async function reloadOpencodeEngineOnce(
     logRuntimeMcpSyncError(config, workspace, "engine_reload", error);
   }
   await rail?.reconcile(workspace, "engine_reload");
+}
+
+/** An engine may load for minutes, or hang on one project's folder; the others then go ahead. */
+const LONGEST_TURN_MS = 10_000;
+const turnsByServer = perServer<JobQueue>();
+
+/**
+ * All projects share the engine's folders, and each reload replaces them. An engine that is reading
+ * them for another project at that moment would fail, or miss skills.
+ */
+async function inTurn(config: ServerConfig, reload: () => Promise<void>): Promise<void> {
+  let running: Promise<void> | undefined;
+  await turnsByServer.getOrCreate(config, createJobQueue).run(() => {
+    running = reload();
+    return firstOf(running, { ms: LONGEST_TURN_MS });
+  });
+  await running;
 }
 
 /** `held` is the engine that was asked to reload. It exists only under supervision. */
