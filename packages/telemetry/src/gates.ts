@@ -30,18 +30,22 @@ export function gateSpans(queue: BoundedQueue<Span>, level: LevelSource): SpanQu
 
 /** Holds ended spans until an error in a descendant needs them, and passes errors on at once. */
 export function errorTrail(passOn: (span: Span) => void): (span: Span) => void {
-  const held = new Map<string, Span>();
+  // A ring, searched only after an error. Every GET passes here, and a map that changes so often
+  // keeps the garbage collector busier than the rest of the request's span does.
+  const held: (Span | undefined)[] = [];
+  let next = 0;
   const wanted = new Set<string>();
 
   function bringAncestors(span: Span): void {
     let id = span.parent?.spanId;
     while (id && !wanted.has(id)) {
       wanted.add(id);
-      const ancestor = held.get(id);
+      const at = held.findIndex((one) => one?.spanId === id);
+      const ancestor = held[at];
       // The ancestor is still running, evicted or remote. It is exported when it ends here, if
       // ever.
       if (!ancestor) break;
-      held.delete(id);
+      held[at] = undefined;
       passOn(ancestor);
       id = ancestor.parent?.spanId;
     }
@@ -53,13 +57,13 @@ export function errorTrail(passOn: (span: Span) => void): (span: Span) => void {
       passOn(span);
       bringAncestors(span);
     } else {
-      held.set(span.spanId, span);
-      forgetOldest(held);
+      held[next] = span;
+      next = (next + 1) % TRAIL;
     }
   };
 }
 
-function forgetOldest(entries: Map<string, unknown> | Set<string>): void {
+function forgetOldest(entries: Set<string>): void {
   if (entries.size <= TRAIL) return;
   for (const id of entries.keys()) {
     entries.delete(id);
