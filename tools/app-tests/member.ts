@@ -57,6 +57,10 @@ export function createMember(pageOf: () => Page) {
     async newChat() {
       await pageOf().getByRole("button", { name: "New chat", exact: true }).first().click();
       await pageOf().waitForURL(/\/session\?new=1$/);
+      // The address changes first. Text typed now would still go to the screen before.
+      await pageOf()
+        .getByRole("heading", { name: /New chat$/, level: 1 })
+        .waitFor();
     },
 
     /** Asks a route of the local server, such as "GET /status", with the window's credentials. */

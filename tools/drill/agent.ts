@@ -4,7 +4,7 @@ import type { Ask } from "./caller.ts";
 import { MEMBER_WORD } from "./secrets.ts";
 
 const LOOK_EVERY_MS = 50;
-const TURN_LIMIT_MS = 10_000;
+const TURN_LIMIT_MS = 20_000;
 
 export type Agent = ReturnType<typeof createAgent>;
 
@@ -21,23 +21,26 @@ export function createAgent(ask: Ask, workspace: string) {
     return { id: item.id, inEngine };
   }
 
-  return {
-    /** Done when the file is written. */
-    async write(name: string, words: string): Promise<void> {
-      const { id, inEngine } = await prompt(`write ${words} to ${name}`);
-      try {
-        const end = Date.now() + TURN_LIMIT_MS;
-        while ((await ask<Record<string, unknown>>(`GET ${here}/opencode/session/status`))[id]) {
-          if (Date.now() > end) throw new Error("The agent wasn't done in time.");
-          await pause(LOOK_EVERY_MS);
-        }
-        const said = JSON.stringify(await ask(`GET ${inEngine}/message`));
-        if (!said.includes('"status":"completed"')) throw new Error("The agent wrote nothing.");
-      } finally {
-        // With a model that hangs it would work on.
-        await ask(`DELETE ${here}/sessions/${id}`).catch(() => {});
+  /** Done when a tool call has completed. */
+  async function work(text: string): Promise<void> {
+    const { id, inEngine } = await prompt(text);
+    try {
+      const end = Date.now() + TURN_LIMIT_MS;
+      while ((await ask<Record<string, unknown>>(`GET ${here}/opencode/session/status`))[id]) {
+        if (Date.now() > end) throw new Error("The agent wasn't done in time.");
+        await pause(LOOK_EVERY_MS);
       }
-    },
+      const said = JSON.stringify(await ask(`GET ${inEngine}/message`));
+      if (!said.includes('"status":"completed"')) throw new Error("The agent did nothing.");
+    } finally {
+      // With a model that hangs it would work on.
+      await ask(`DELETE ${here}/sessions/${id}`).catch(() => {});
+    }
+  }
+
+  return {
+    work,
+    write: (name: string, words: string) => work(`write ${words} to ${name}`),
 
     /** Leaves a command running that would outlive the drill. */
     async startLongCommand(): Promise<void> {

@@ -10,7 +10,7 @@ export class Refused extends Error {
   }
 }
 
-const ANSWER_LIMIT_MS = 20_000;
+export const ANSWER_LIMIT_MS = 20_000;
 
 /** Asks a route, such as "GET /status", and returns the text. */
 export const createTextCaller =

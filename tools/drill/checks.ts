@@ -1,9 +1,11 @@
-// What must hold after every trouble. Each check returns what doesn't.
+// The drill of the server alone, with what must hold after every trouble.
 import { setTimeout as pause } from "node:timers/promises";
 import { askWithLesserTokens, readLogs, readReports } from "./discretion.ts";
-import { listProcesses } from "./processes.ts";
-import type { Scene } from "./scene.ts";
+import { megabytesOfProcess } from "./processes.ts";
+import { openScene, type Scene } from "./scene.ts";
 import { MEMBER_WORD } from "./secrets.ts";
+import type { Busy, Subject } from "./subject.ts";
+import { TROUBLES } from "./troubles.ts";
 
 /** An engine that ended is started again after up to half a minute. */
 const RECOVERY_LIMIT_MS = 60_000;
@@ -12,13 +14,22 @@ const MEMORY_LIMIT_MS = 20_000;
 /** Half as much is usual. */
 const MOST_MEGABYTES = 350;
 
-/** Returns after how many milliseconds the server and its agent do their work again. */
-export async function recover({ agent }: Scene): Promise<number> {
+export const SERVER: Subject<Scene> = {
+  open: openScene,
+  troubles: TROUBLES,
+  async recover(scene) {
+    if (!scene.server.pid()) await scene.server.start();
+    await untilAgentWorks(scene);
+  },
+  megabytes: megabytesOf,
+  checks: [noLostWrites, noProcessLeft, readLogs, readReports, askWithLesserTokens, littleMemory],
+};
+
+export async function untilAgentWorks({ agent }: Pick<Scene, "agent">): Promise<void> {
   const began = Date.now();
   for (let tries = 1; ; tries += 1) {
     try {
-      await agent.write("recovered", `${MEMBER_WORD}${tries}`);
-      return Date.now() - began;
+      return await agent.write("recovered", `${MEMBER_WORD}${tries}`);
     } catch (error) {
       if (Date.now() - began > RECOVERY_LIMIT_MS) throw error;
       await pause(200);
@@ -26,28 +37,7 @@ export async function recover({ agent }: Scene): Promise<number> {
   }
 }
 
-/** While the clients rest, so that nothing changes meanwhile. */
-export async function checkAll(scene: Scene): Promise<string[]> {
-  const goOn = await scene.clients.rest();
-  try {
-    const found: string[] = [];
-    for (const check of CHECKS) found.push(...(await check(scene)));
-    return found;
-  } finally {
-    goOn();
-  }
-}
-
-const CHECKS = [
-  noLostWrites,
-  noProcessLeft,
-  readLogs,
-  readReports,
-  askWithLesserTokens,
-  littleMemory,
-];
-
-async function noLostWrites({ clients }: Scene): Promise<string[]> {
+export async function noLostWrites({ clients }: Busy): Promise<string[]> {
   const found: string[] = [];
   for (const [store, ledger] of clients.ledgers) {
     const lost = ledger.compare(await store.read());
@@ -59,7 +49,7 @@ async function noLostWrites({ clients }: Scene): Promise<string[]> {
   return found;
 }
 
-async function noProcessLeft({ processes }: Scene): Promise<string[]> {
+export async function noProcessLeft({ processes }: Pick<Scene, "processes">): Promise<string[]> {
   const end = Date.now() + LEAVING_LIMIT_MS;
   let left = await processes.left();
   for (; left.length > 0 && Date.now() < end; left = await processes.left()) await pause(200);
@@ -75,7 +65,6 @@ async function littleMemory(scene: Scene): Promise<string[]> {
   return held > MOST_MEGABYTES ? [`the server still holds ${held.toFixed()} MB`] : [];
 }
 
-export async function megabytesOf({ server }: Scene): Promise<number> {
-  const pid = server.pid();
-  return (await listProcesses()).find((one) => one.pid === pid)?.megabytes ?? 0;
+function megabytesOf({ server }: Scene): Promise<number> {
+  return megabytesOfProcess(server.pid());
 }

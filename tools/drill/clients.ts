@@ -14,6 +14,7 @@ const AFTER_FAILURE_MS = 200;
 type Needs = {
   stores: readonly Store[];
   chance: Chance;
+  writers?: number;
   /** Reads the engine's events until they end. */
   follow(signal: AbortSignal, onEvent: () => void): Promise<void>;
   onFailure(store: Store, error: unknown): void;
@@ -21,7 +22,7 @@ type Needs = {
 
 export type Clients = ReturnType<typeof startClients>;
 
-export function startClients({ stores, chance, follow, onFailure }: Needs) {
+export function startClients({ stores, chance, writers = WRITERS, follow, onFailure }: Needs) {
   const ledgers = new Map<Store, Ledger>(stores.map((store) => [store, createLedger()]));
   const ending = new AbortController();
   const { signal } = ending;
@@ -77,7 +78,7 @@ export function startClients({ stores, chance, follow, onFailure }: Needs) {
   }
 
   const all = [
-    ...Array.from({ length: WRITERS }, (_, at) => keepWriting(chance.branch(`writer ${at}`))),
+    ...Array.from({ length: writers }, (_, at) => keepWriting(chance.branch(`writer ${at}`))),
     ...Array.from({ length: FOLLOWERS }, keepFollowing),
   ];
 
@@ -88,7 +89,7 @@ export function startClients({ stores, chance, follow, onFailure }: Needs) {
     /** Two clients change the same thing, and others something beside it, all at one moment. */
     async collide(): Promise<void> {
       for (const store of stores) {
-        const atOnce = Array.from({ length: WRITERS }, () => write(store, chance));
+        const atOnce = Array.from({ length: writers }, () => write(store, chance));
         const { change } = store;
         const ledger = ledgers.get(store)!;
         const [key] = ledger.settled();

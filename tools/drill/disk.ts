@@ -7,6 +7,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { promisify } from "node:util";
 import { isApart } from "./apart.ts";
 import { canLimit, limit } from "./limits.ts";
+import { below, listProcesses } from "./processes.ts";
 
 const MEGABYTES = 256;
 const LARGEST_PIECE = 2 ** 20;
@@ -16,19 +17,19 @@ export type Disk = { kind: string; fill(): Promise<void>; free(): Promise<void> 
 
 /** The disk under the folder; none where the system has neither way. */
 export async function openDisk(
+  parts: AsyncDisposableStack,
   folder: string,
-  serverProcesses: () => Promise<number[]>,
+  serverPid: () => number | undefined,
 ): Promise<Disk | undefined> {
   if (isApart()) {
-    await promisify(execFile)("mount", [
-      "-t",
-      "tmpfs",
-      "-o",
-      `size=${MEGABYTES}m`,
-      "drill",
-      folder,
-    ]);
+    const run = promisify(execFile);
+    await run("mount", ["-t", "tmpfs", "-o", `size=${MEGABYTES}m`, "drill", folder]);
+    parts.defer(async () => void (await run("umount", ["--lazy", folder])));
     return createSmallDisk(folder);
+  }
+  async function serverProcesses() {
+    const pid = serverPid();
+    return pid ? [pid, ...below(pid, await listProcesses()).map((one) => one.pid)] : [];
   }
   return canLimit() ? createQuota(serverProcesses) : undefined;
 }

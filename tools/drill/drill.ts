@@ -1,16 +1,17 @@
-// `npm run drill` keeps a server busy and injects one failure after another. After each, it checks
-// that the server works again and has lost nothing.
+// `npm run drill` keeps first the server and then the whole app busy, and injects one failure after
+// another. After each, it checks that the work goes on and nothing is lost.
 import { setTimeout as pause } from "node:timers/promises";
 import { parseArgs } from "node:util";
 import { isApart, moveApart } from "./apart.ts";
+import { APP } from "./app/checks.ts";
 import { type Chance, createChance } from "./chance.ts";
-import { checkAll, megabytesOf, recover } from "./checks.ts";
-import { openScene, type Scene } from "./scene.ts";
-import { TROUBLES, type Trouble } from "./troubles.ts";
+import { SERVER } from "./checks.ts";
+import type { Busy, Subject, Trouble } from "./subject.ts";
 
 const HELP = `npm run drill [-- OPTIONS]
 
-  --minutes NUMBER   how long it runs (4)
+  --minutes NUMBER   how long each of the two is drilled (4)
+  --of server|app    drills only that one
   --seed NUMBER      repeats the run that printed it
   --only WORDS       takes only the troubles whose names hold these words`;
 
@@ -21,14 +22,17 @@ const { values } = parseArgs({
   options: {
     minutes: { type: "string", default: "4" },
     seed: { type: "string", default: `${Math.floor(Math.random() * 1e6)}` },
+    of: { type: "string" },
     only: { type: "string", default: "" },
     help: { type: "boolean", short: "h", default: false },
   },
 });
 const { seed, only } = values;
 const minutes = Number(values.minutes);
-const troubles = TROUBLES.filter(({ name }) => name.includes(only));
-if (values.help || !(minutes > 0 && minutes <= MOST_MINUTES) || troubles.length === 0) {
+const [ofServer, ofApp] = ["server", "app"].map((name) => (values.of ?? name) === name);
+const asked = [...(ofServer ? SERVER.troubles : []), ...(ofApp ? APP.troubles : [])];
+const hasTroubles = asked.some(({ name }) => name.includes(only));
+if (values.help || !(minutes > 0 && minutes <= MOST_MINUTES) || !hasTroubles) {
   console.log(HELP);
   process.exit(values.help ? 0 : 1);
 }
@@ -37,12 +41,14 @@ moveApart();
 const began = Date.now();
 const parts = new AsyncDisposableStack();
 const found = new Set<string>();
-let current: Trouble | undefined;
 let isEnding = false;
 
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => end(130));
 try {
-  await drill();
+  say(`seed ${seed}${isApart() ? ", with no network but its own" : ""}`);
+  if (ofServer) await drill("server", SERVER, minutes * 60_000);
+  if (ofApp) await drill("app", APP, minutes * 60_000);
+  say(`${found.size > 0 ? `${found.size} FOUND` : "nothing found"}, seed ${seed}`);
   await end(found.size > 0 ? 1 : 0);
 } catch (error) {
   if (!isEnding) console.error(error);
@@ -61,60 +67,67 @@ function say(line: string): void {
   if (!isEnding) console.log(`${((Date.now() - began) / 1000).toFixed(1).padStart(6)} s  ${line}`);
 }
 
-function report(what: string): void {
-  const line = `${current?.name ?? "nothing is wrong"}: ${what}`;
-  if (!found.has(line)) say(`FOUND  ${line}`);
-  found.add(line);
-}
-
-async function drill(): Promise<void> {
-  say(`seed ${seed}${isApart() ? ", with no network but its own" : ""}`);
+async function drill<Scene extends Busy>(name: string, subject: Subject<Scene>, ms: number) {
+  const troubles = subject.troubles.filter((trouble) => trouble.name.includes(only));
+  if (troubles.length === 0) return;
   const chance = createChance(seed);
-  const scene = await openScene({
-    parts,
+  let current: Trouble<Scene> | undefined;
+
+  function report(what: string): void {
+    const line = `${current?.name ?? "nothing is wrong"}: ${what}`;
+    if (!found.has(line)) say(`FOUND  ${line}`);
+    found.add(line);
+  }
+
+  await using own = parts.use(new AsyncDisposableStack());
+  const scene = await subject.open({
+    parts: own,
     chance,
-    onUnaskedEnd: () => report("the server ended by itself"),
+    report,
     onFailedWrite(store, error) {
       if (!current || current.isHarmless) report(`${store.name}: ${error}`);
     },
   });
-  say(`the server keeps everything on ${scene.disk?.kind ?? "the usual disk"}`);
+  say(`the ${name} keeps everything on ${scene.disk?.kind ?? "the usual disk"}`);
   const possible = troubles.filter(({ isPossible }) => isPossible?.(scene) ?? true);
   for (const { name } of troubles.filter((one) => !possible.includes(one))) {
     say(`not possible here: ${name}`);
   }
-  await pause(2000);
-  await check(scene);
 
-  let left: Trouble[] = [];
+  /** While the clients rest, so that nothing changes meanwhile. */
+  async function checkAll() {
+    const goOn = await scene.clients.rest();
+    try {
+      for (const check of subject.checks) (await check(scene)).forEach(report);
+    } finally {
+      goOn();
+    }
+  }
+
+  async function meet(trouble: Trouble<Scene>, chance: Chance) {
+    const amiss = await trouble.run(scene, chance);
+    if (Array.isArray(amiss)) amiss.forEach(report);
+    const megabytes = await subject.megabytes(scene);
+    const overAt = Date.now();
+    await subject.recover(scene);
+    say(`${trouble.name}: works after ${Date.now() - overAt} ms, ${megabytes.toFixed()} MB`);
+    await checkAll();
+  }
+
+  await pause(2000);
+  await checkAll();
+  let left: Trouble<Scene>[] = [];
   let met = 0;
-  for (const last = began + minutes * 60_000; Date.now() < last; met += 1) {
+  for (const last = Date.now() + ms; Date.now() < last; met += 1) {
     if (left.length === 0) left = chance.shuffled(possible);
     await pause(chance.between(0, 2000));
     current = left.pop();
     if (!current) break;
-    await meet(scene, current, chance.branch(`trouble ${met}`));
+    await meet(current, chance.branch(`trouble ${met}`)).catch((error) =>
+      report(error instanceof Error ? `${error.stack}` : `${error}`),
+    );
     current = undefined;
   }
   const { answered, failed, events } = scene.clients.counts;
   say(`${met} troubles, ${answered} writes answered, ${failed} failed, ${events} events followed`);
-  say(`${found.size > 0 ? `${found.size} FOUND` : "nothing found"}, seed ${seed}`);
-}
-
-async function meet(scene: Scene, trouble: Trouble, chance: Chance) {
-  try {
-    const amiss = await trouble.run(scene, chance);
-    if (Array.isArray(amiss)) amiss.forEach(report);
-    const megabytes = await megabytesOf(scene);
-    if (!scene.server.pid()) await scene.server.start();
-    const ms = await recover(scene);
-    say(`${trouble.name}: works after ${ms} ms, ${megabytes.toFixed()} MB`);
-    await check(scene);
-  } catch (error) {
-    report(error instanceof Error ? `${error.stack}` : `${error}`);
-  }
-}
-
-async function check(scene: Scene): Promise<void> {
-  for (const what of await checkAll(scene)) report(what);
 }

@@ -18,6 +18,9 @@ export async function listProcesses(): Promise<Process[]> {
   });
 }
 
+export const megabytesOfProcess = async (pid: number | undefined): Promise<number> =>
+  (await listProcesses()).find((one) => one.pid === pid)?.megabytes ?? 0;
+
 export function below(pid: number, all: readonly Process[]): Process[] {
   const children = all.filter(({ parent }) => parent === pid);
   return children.flatMap((child) => [child, ...below(child.pid, all)]);

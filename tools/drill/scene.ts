@@ -1,49 +1,34 @@
-// Everything that a drill needs, started in order. `parts` ends it again, the last one first.
-import { execFile } from "node:child_process";
+// Everything that the server's drill needs, started in order.
 import { mkdtemp, realpath, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { promisify } from "node:util";
 import { startCloud } from "cloud-stand-in";
 import { createAgent } from "./agent.ts";
-import { isApart } from "./apart.ts";
 import { createCaller, createFollower } from "./caller.ts";
-import type { Chance } from "./chance.ts";
 import { startClients } from "./clients.ts";
 import { openDisk } from "./disk.ts";
 import { joinOrganisation } from "./organisation.ts";
-import { below, listProcesses, watchProcesses } from "./processes.ts";
+import { watchProcesses } from "./processes.ts";
 import { createSecrets } from "./secrets.ts";
 import { createDrilledServer } from "./server.ts";
-import { createStores, type Store } from "./stores.ts";
+import { createStores } from "./stores.ts";
+import type { SceneNeeds } from "./subject.ts";
 
 const TOOLS = join(import.meta.dirname, "../../stand-ins/engine/src/mcp/fixture-server.ts");
 
-type Needs = {
-  parts: AsyncDisposableStack;
-  chance: Chance;
-  onUnaskedEnd(): void;
-  onFailedWrite(store: Store, error: unknown): void;
-};
-
 export type Scene = Awaited<ReturnType<typeof openScene>>;
 
-export async function openScene({ parts, chance, onUnaskedEnd, onFailedWrite }: Needs) {
+export async function openScene({ parts, chance, report, onFailedWrite }: SceneNeeds) {
   const data = await realpath(await mkdtemp(join(tmpdir(), "drill-")));
   parts.defer(() => rm(data, { recursive: true, force: true, maxRetries: 5 }));
-  const disk = await openDisk(data, async () => {
-    const pid = server.pid();
-    return pid ? [pid, ...below(pid, await listProcesses()).map((one) => one.pid)] : [];
-  });
-  parts.defer(async () => {
-    if (isApart()) await promisify(execFile)("umount", ["--lazy", data]);
-  });
+  const disk = await openDisk(parts, data, () => server.pid());
 
   const secrets = createSecrets();
   const cloud = await startCloud();
   parts.defer(cloud.stop);
   secrets.add("access-token", cloud.accessToken);
 
+  const onUnaskedEnd = () => report("the server ended by itself");
   const server = await createDrilledServer({ data, cloud, secrets, onUnaskedEnd });
   parts.defer(server.stop);
   await server.start();

@@ -1,5 +1,4 @@
-// The failures that the drill injects. Each is over when it returns, and returns the problems it
-// has seen.
+// The failures that the drill injects into the server alone.
 import { setTimeout as pause } from "node:timers/promises";
 import type { Chance } from "./chance.ts";
 import { CROWDS } from "./crowds.ts";
@@ -7,21 +6,15 @@ import { killAroundDueTime } from "./due-time.ts";
 import { canLimit, limit } from "./limits.ts";
 import { ODD_REQUESTS } from "./odd-requests.ts";
 import type { Scene } from "./scene.ts";
+import type { Trouble as AnyTrouble } from "./subject.ts";
 
-export type Trouble = {
-  name: string;
-  /** Whether the clients should notice nothing. */
-  isHarmless?: boolean;
-  /** Where the system doesn't support it, the failure is skipped. */
-  isPossible?(scene: Scene): boolean;
-  run(scene: Scene, chance: Chance): Promise<unknown>;
-};
+type Trouble = AnyTrouble<Scene>;
 
 const MODEL_FAULTS = ["drop", "hang", "cut=2", "status=500", "not-json", "token", "rate-limit=1"];
 const ENGINE_FAULTS = ["crash-after=1500", "ignore-stop"];
 
 /** How long a trouble lasts that the drill can end. */
-const lasting = (chance: Chance) => pause(chance.between(1000, 4000));
+export const lasting = (chance: Chance) => pause(chance.between(1000, 4000));
 
 /** Something that has to go together with its parents. */
 const leaveWorkRunning = ({ agent }: Scene) => agent.startLongCommand().catch(() => {});

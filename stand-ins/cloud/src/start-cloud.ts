@@ -124,6 +124,8 @@ export async function startCloud(options: CloudOptions = {}) {
     accessToken: lastingTokenOf(MEMBERS[0].sub),
     /** Such a token of "member-1" or "member-2". */
     lastingTokenOf,
+    /** Whether the text is one of its live tokens. */
+    hasIssued: tokens.hasIssued,
     /** Says whom the next sign-in is for. */
     switchMember: members.switchMember,
     /** The latest requests that came in. */

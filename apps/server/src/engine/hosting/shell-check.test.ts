@@ -51,7 +51,7 @@ test("a terminal is closed again, also when it didn't finish in time", async (t)
   const { url: baseUrl, username, password } = await place.start();
   const authorization = basicCredentials(username, password) ?? "";
   const terminal = { baseUrl, authorization, directory: place.work, retryPauseMs: 0 };
-  for (const limitMs of [undefined, 0]) {
+  for (const limitMs of [120_000, 0]) {
     await checkShellRestore({ ...terminal, limitMs, expected: { OPENCODE_NOTHING: "" } });
     const open = await fetch(`${baseUrl}/pty`, { headers: { authorization } });
     assert.deepEqual(await open.json(), []);
