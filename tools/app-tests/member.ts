@@ -24,7 +24,12 @@ export function createMember(pageOf: () => Page) {
     await field.fill(text);
     const earlier = await own.count();
     await field.press("Enter");
-    await own.nth(earlier).waitFor();
+    await own.nth(earlier).waitFor().catch(withWhatIsShown);
+  }
+
+  async function withWhatIsShown(cause: Error): Promise<never> {
+    const shown = await pageOf().locator("body").textContent();
+    throw new Error(`${cause.message}\nThe window shows: ${shown?.slice(-1500)}`, { cause });
   }
 
   /** Waits until the agent has finished the last message, and returns the text of its last reply. */
@@ -32,7 +37,10 @@ export function createMember(pageOf: () => Page) {
     const last = conversation()
       .and(pageOf().locator("[data-state=idle]"))
       .locator("> article:last-of-type");
-    return last.and(pageOf().getByRole("article", { name: "Agent" })).innerText();
+    return last
+      .and(pageOf().getByRole("article", { name: "Agent" }))
+      .innerText()
+      .catch(withWhatIsShown);
   }
 
   const button = (name: string) => pageOf().getByRole("button", { name, exact: true });
