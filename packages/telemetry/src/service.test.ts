@@ -126,6 +126,15 @@ test("an error span says what failed and where, never the message", async () => 
   assert.doesNotMatch(String(stack), /secret/);
 });
 
+test("a stack holds no line of a message that was changed afterwards", () => {
+  const error = new Error("Meet me\n    at the secret place");
+  assert.match(String(error.stack), /secret/);
+  error.message = `Could not save: ${error.message}`;
+  const stack = safeStack(error, []);
+  assert.match(stack, /^Error\n {4}at .*service\.test\.ts/);
+  assert.doesNotMatch(stack, /secret/);
+});
+
 test("a stack is short and names nobody", () => {
   const error = new Error("x");
   const frames = [

@@ -13,19 +13,22 @@ const MAX_FRAME_LENGTH = 300;
 
 /** The type and the stack's frames, with folders and people's names as "~". */
 export function safeStack(thrown: unknown, folders: readonly string[]): string {
-  const frames = stackBelowMessage(thrown)
-    .split("\n")
-    .filter((line) => /^\s+at /.test(line))
-    .slice(0, MAX_FRAMES);
+  const frames = framesOf(thrown).slice(0, MAX_FRAMES);
   return [errorType(thrown), ...frames.map((frame) => scrubFrame(frame, folders))].join("\n");
 }
 
+/** How the runtime itself writes a frame that has a place in a file. */
+const PLACED_FRAME = /^ {4}at .*:\d+:\d+\)?$/;
+
 /** A message may have lines that look like frames, so it is cut off by its length. */
-function stackBelowMessage(thrown: unknown): string {
-  if (!(thrown instanceof Error) || typeof thrown.stack !== "string") return "";
+function framesOf(thrown: unknown): string[] {
+  if (!(thrown instanceof Error) || typeof thrown.stack !== "string") return [];
   const { stack, message } = thrown;
-  const at = stack.indexOf(message);
-  return at < 0 ? stack : stack.slice(at + message.length);
+  const at = `${stack}\n`.indexOf(`${message}\n`);
+  // After a change of the message the stack still holds the first one, whose length is unknown.
+  if (at < 0) return stack.split("\n").filter((line) => PLACED_FRAME.test(line));
+  const below = stack.slice(at + message.length);
+  return below.split("\n").filter((line) => /^\s+at /.test(line));
 }
 
 function scrubFrame(frame: string, folders: readonly string[]): string {

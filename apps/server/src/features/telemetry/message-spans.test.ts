@@ -161,6 +161,8 @@ for (const [capability, catalogue, name] of [
   ["My mail.send_draft", "My Mail", "custom:send_draft"],
   ["My mail", "microsoft-365", "custom:tool"],
   ["mail.my own tool", "microsoft-365", "custom:tool"],
+  ["skill:2026.merger-plan", undefined, "custom:tool"],
+  ["plugin:acme.legal:merger-plan", undefined, "custom:tool"],
 ] as const) {
   test(`the rail's "${capability}" of "${catalogue}" is recorded as ${name}`, async () => {
     const { messages, prompt, ended } = createFixture();

@@ -7,6 +7,8 @@ export const UNKNOWN_TOOL = "custom:tool";
 const RELAY_TOOL = "execute_capability";
 const CATALOGUE_ID = /^[a-z0-9][a-z0-9-]{0,39}$/;
 const TOOL_NAME = /^[A-Za-z0-9][\w.:-]{0,79}$/;
+/** All that follows is a name that somebody gave, also what stands after a dot. */
+const SKILL_CAPABILITY = /^(?:skill|plugin):/;
 const MAX_CAPABILITIES = 1000;
 
 export function createToolNames() {
@@ -35,6 +37,6 @@ export function createToolNames() {
 function capabilityName(capability: string, catalogueId = ""): string {
   const dot = capability.indexOf(".");
   const tool = capability.slice(dot + 1);
-  if (dot < 0 || !TOOL_NAME.test(tool)) return UNKNOWN_TOOL;
+  if (dot < 0 || SKILL_CAPABILITY.test(capability) || !TOOL_NAME.test(tool)) return UNKNOWN_TOOL;
   return `${CATALOGUE_ID.test(catalogueId) ? catalogueId : "custom"}:${tool}`;
 }
