@@ -4,7 +4,7 @@ import { newSecret } from "@ombrelay/foundation/values/secrets";
 
 export type Secrets = ReturnType<typeof createSecrets>;
 
-/** Stands in what is the member's. The logs may show it, but no report to the maker. */
+/** Stands in what the member writes. No report to the maker may show it. */
 export const MEMBER_WORD = "zebrafish";
 
 /** The drill's own say what they are for; the server's tokens are known by their beginning. */

@@ -37,7 +37,8 @@ export async function startStandIns(options: StartOptions) {
   const faults = sortFaults(options.env["STAND_IN_FAULTS"] ?? "").known.join();
   // The sign-in's usual port belongs to the whole computer, and several starts may run side by side.
   const callbackPort =
-    trustSwitch.oidcCallbackPort(options.env) || (options["signed-in"] ? await freePort() : 0);
+    trustSwitch.oidcCallbackPort(options.env) ||
+    (options["signed-in"] || options.headless ? await freePort() : 0);
   const cloud = await startCloud({
     faults,
     otherModel: options.model,

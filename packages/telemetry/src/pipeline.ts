@@ -19,8 +19,6 @@ export type ExportTarget = { environment: string; limits?: Partial<Limits> } & (
   | { endpoint: string; token: string }
 );
 
-export type Pipeline = ReturnType<typeof createPipeline>;
-
 /** Without a level source there are no gates: everything goes out. */
 export function createPipeline(target: ExportTarget, source: Source, level?: LevelSource) {
   const limits = { ...DEFAULT_LIMITS, ...target.limits };

@@ -23,10 +23,6 @@ export type CloudMcpReconcileInput = {
   providerModel?: { provider: string; model: string };
 };
 
-export type CloudMcpReconcilePayload = NonNullable<
-  ReturnType<typeof buildCloudMcpReconcilePayload>
->;
-
 /** Null without a workspace or an address. */
 export function buildCloudMcpReconcilePayload(input: CloudMcpReconcileInput) {
   const { token, org, providerModel } = input;

@@ -50,8 +50,6 @@ export const resolveBrowserProvider = () =>
 /** The file that the window's console is copied to; undefined turns the development log off. */
 export const resolveDevLogPath = (): string | undefined => setting("OMBRELAY_DEV_LOG_FILE");
 
-export type CapabilitiesDocument = ReturnType<typeof buildCapabilities>;
-
 export function buildCapabilities({ readOnly, approval, workspaces }: ServerConfig) {
   const write = !readOnly;
   const access = { read: true, write };

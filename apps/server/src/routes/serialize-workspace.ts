@@ -5,8 +5,6 @@ import { isProject, type WorkspaceInfo } from "../core/config/workspace-info.ts"
 import { resolveOpencodeDirectory } from "../core/engine-client/engine-folder.ts";
 import { scratchDirsFor } from "../core/workspaces/chat-folders.ts";
 
-export type SerializedWorkspace = ReturnType<typeof serializeWorkspace>;
-
 /** The engine's credentials are only for the desktop shell, which presents the host token. */
 export function serializeWorkspace(
   workspace: WorkspaceInfo,

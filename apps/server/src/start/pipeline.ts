@@ -41,8 +41,6 @@ type Needs = Pick<RouteContext, "config" | "approvals" | "reloadEvents" | "token
 /** What the request's log line records besides the response. */
 type Seen = { auth: AuthMode; proxyService?: string; proxyBaseUrl?: string; error?: string };
 
-export type Pipeline = ReturnType<typeof createPipeline>;
-
 export function createPipeline(needs: Needs) {
   const {
     routes,

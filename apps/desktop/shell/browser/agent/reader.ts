@@ -15,8 +15,6 @@ export function exceptionLine({ text, exception }: Protocol.Runtime.ExceptionDet
   return [text, first].filter(Boolean).join(" ");
 }
 
-export type Reader = ReturnType<typeof createReader>;
-
 export function createReader(tab: TabChannel) {
   /** By frame id, for the frames that run in another process. */
   let frameSessions: Map<string, string> | undefined;
