@@ -104,7 +104,7 @@ test("the page chooses neither token nor organisation, and a change applies to t
     const result = await channels["ombrelay:vantor:request"](null, { ...input, method: 1 });
     assert.partialDeepStrictEqual(result, {
       ok: true,
-      value: { status: 200, json: { telemetryLevel: "off" } },
+      value: { status: 200, json: { telemetryLevel: "performance" } },
     });
     return requests
       .findLast(({ path }) => path.endsWith("config"))
