@@ -208,6 +208,15 @@ test('at "errors" only a failing message comes, with its ancestors', async () =>
   assert.deepEqual([named("message").length, named("screen.open").length], [1, 0]);
 });
 
+test("a request that fails on the server's side is reported as a log record", async () => {
+  await assert.rejects(app.server("POST /app/print", { html: `${MARKER}.html` }), /502/);
+  await waitFor("the record", () =>
+    telemetry.posts.some(
+      (post) => post.signal === "logs" && JSON.stringify(post).includes("/app/print"),
+    ),
+  );
+});
+
 test("a page's error and its crash are reported; a kill is, once, and no quit or second start", async () => {
   await app.page.evaluate(`location.hash = "/${MARKER}";
     setTimeout(() => { throw new RangeError("${MARKER}\\n    at ${MARKER} (${MARKER}.js:1:1)") })`);

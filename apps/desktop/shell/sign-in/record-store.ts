@@ -31,6 +31,7 @@ export function createRecordStore(needs: Needs) {
   let record: SignInRecord | null | undefined;
   let notice: BrivaneAuthState["notice"];
   let generation = 0;
+  let hasLoadFailed = false;
 
   async function discard(error: unknown) {
     onDiscarded(error);
@@ -79,7 +80,19 @@ export function createRecordStore(needs: Needs) {
 
     /** Reads the file unless that is done. After a failure the next call tries again. */
     async load() {
-      if (record === undefined) await loading.get();
+      try {
+        if (record === undefined) await loading.get();
+      } catch (error) {
+        hasLoadFailed = true;
+        throw error;
+      }
+    },
+
+    /** Whether a load has failed since this was last asked, even if a later one succeeded. */
+    takeLoadFailure() {
+      const hadFailed = hasLoadFailed;
+      hasLoadFailed = false;
+      return hadFailed;
     },
 
     /** Saves the record, or deletes the file for null. False when `unless` called it off. */

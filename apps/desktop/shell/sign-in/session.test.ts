@@ -88,6 +88,17 @@ test("without secure storage the file is kept for later, and sign-out still dele
   assert.ok(!existsSync(file));
 });
 
+test("Sign in opens no browser when a background caller has read the file since it failed", async (t) => {
+  const { launch, options } = await signedIn(t);
+  let getKey: () => Promise<Buffer> = noKeyring;
+  const openExternal = () => assert.fail("no browser is needed");
+  const session = launch({ getVaultKey: () => getKey(), openExternal });
+  await assert.rejects(session.getState(), { kind: "no-keyring" });
+  getKey = options.getVaultKey;
+  await session.getAccessToken();
+  assert.equal((await session.signIn()).status, "signed_in");
+});
+
 for (const [leftMinutes, options, refreshes] of [
   [6, {}, 0],
   [4, {}, 1],
