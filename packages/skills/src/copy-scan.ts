@@ -1,10 +1,11 @@
 // Which skill folders may be copied whole, and what such a copy contains. All copying of skills
 // uses this.
 import { lstat, readdir, realpath, stat } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
+import { dirname, join } from "node:path";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
+import { eventualRealPath } from "@ombrelay/foundation/files/look-up";
 import { foldersOverlap, isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
-import { mapBounded } from "./map-bounded.ts";
 
 // A skill past either limit isn't copied at all.
 export const SKILL_COPY_MAX_BYTES = 50 * 1024 * 1024;
@@ -78,18 +79,11 @@ export async function followLink(
   const source = await realpath(link).catch(() => undefined);
   if (source === undefined) return { refused: "nowhere" };
   if (dirname(source) === source) return { refused: "root" };
-  if (isOrLiesIn(source, await realPlace(home))) return { refused: "home" };
-  const own = await Promise.all([machineRoot, userData, content.root].map(realPlace));
+  if (isOrLiesIn(source, await eventualRealPath(home))) return { refused: "home" };
+  const own = await Promise.all([machineRoot, userData, content.root].map(eventualRealPath));
   if (own.some((place) => foldersOverlap(place, source))) return { refused: "own" };
   return (await stat(source)).isDirectory() ? { source } : { refused: "nowhere" };
 }
-
-/** The real path of a place that needn't exist yet. */
-const realPlace = (path: string): Promise<string> =>
-  realpath(path).catch(async () => {
-    const above = dirname(path);
-    return above === path ? path : join(await realPlace(above), basename(path));
-  });
 
 export async function skillToCopy(
   folder: string,

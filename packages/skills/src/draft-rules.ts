@@ -2,6 +2,7 @@
 // the save share them, so they can't disagree.
 import { readFileSync } from "node:fs";
 import { basename, join, resolve } from "node:path";
+import { groupedCount } from "@ombrelay/foundation/values/amounts";
 import { listFiles, type SkillDraftFile, type SkillFolderListing } from "./folder-files.ts";
 import { frontmatterBlock, frontmatterKeys, frontmatterValue } from "./front-matter-lines.ts";
 import { isSkillName } from "./names.ts";
@@ -36,8 +37,7 @@ const refused = (refusal: SkillRefusal): Failure => ({
   refusal: refusalCode(refusal),
 });
 
-const grouped = (count: number) => count.toLocaleString("en-US");
-const kib = (bytes: number) => `${grouped(Math.round(bytes / 1024))} KiB`;
+const kib = (bytes: number) => `${groupedCount(Math.round(bytes / 1024))} KiB`;
 
 /** Validates the draft in `folder`. Each broken rule yields a sentence that says what to do. */
 export function validateSkillDraft(folder: string): SkillDraftResult {
@@ -142,8 +142,8 @@ function judgeText(
   }
   if (description.length > MAX_DESCRIPTION) {
     return failed(
-      `The \`description\` is ${grouped(description.length)} characters; ` +
-        `it can be at most ${grouped(MAX_DESCRIPTION)}.`,
+      `The \`description\` is ${groupedCount(description.length)} characters; ` +
+        `it can be at most ${groupedCount(MAX_DESCRIPTION)}.`,
     );
   }
   return { ok: true, name, description };

@@ -1,14 +1,14 @@
 // Removes the read-only copies of organisation skills. A folder without write permission keeps its
 // entries, and Windows refuses to delete a read-only file, so they are made writable first.
 import { chmodSync, type Dirent, lstatSync, readdirSync } from "node:fs";
-import { chmod, lstat, readdir, rm } from "node:fs/promises";
+import { chmod, readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
-import { setTimeout as wait } from "node:timers/promises";
-import { errorCodeOf } from "@ombrelay/foundation/values/errors";
-import { mapBounded } from "./map-bounded.ts";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
+import { retryOnCodes } from "@ombrelay/foundation/async/retry";
+import { entryAt } from "@ombrelay/foundation/files/look-up";
 
 const BUSY_CODES = ["EBUSY", "EPERM", "ENOTEMPTY"];
-const TRIES = 4;
+const RETRIES = 3;
 
 /** Retries on Windows, where a virus scan or an indexer holds a file open for a moment. */
 export async function retryWhileBusy<Result>(
@@ -16,15 +16,8 @@ export async function retryWhileBusy<Result>(
   platform: NodeJS.Platform = process.platform,
   pauseMs = 250,
 ): Promise<Result> {
-  for (let tried = 1; ; tried += 1) {
-    try {
-      return await operation();
-    } catch (error) {
-      const isBusy = platform === "win32" && BUSY_CODES.includes(errorCodeOf(error) ?? "");
-      if (!isBusy || tried === TRIES) throw error;
-      await wait(pauseMs);
-    }
-  }
+  const delaysMs = platform === "win32" ? Array<number>(RETRIES).fill(pauseMs) : [];
+  return retryOnCodes(operation, { codes: BUSY_CODES, delaysMs });
 }
 
 /** Links are left out: `chmod` would change their targets, which may lie anywhere. */
@@ -64,8 +57,7 @@ export async function removeReadOnlyTree(folder: string): Promise<void> {
   await retryWhileBusy(() => rm(folder, { recursive: true, force: true }));
 }
 
-const isRealFolder = async (path: string) =>
-  (await lstat(path).catch(() => undefined))?.isDirectory() === true;
+const isRealFolder = async (path: string) => (await entryAt(path))?.isDirectory() === true;
 
 function attempt<Result>(operation: () => Result): Result | undefined {
   try {

@@ -1,6 +1,6 @@
 import { readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
-import { mapBounded } from "./map-bounded.ts";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 
 /**
  * The folders that hold a `SKILL.md`, directly in `root` or one level down in a group folder, in

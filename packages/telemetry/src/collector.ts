@@ -1,13 +1,10 @@
 // Exports straight to an OTLP collector, for a service with its own endpoint and token. Also relays
 // records that others serialised.
+
+import { withoutTrailingSlashes } from "@ombrelay/foundation/values/addresses";
 import type { Origin } from "./dropped-records.ts";
 import { createBoundedQueue, type Limits } from "./queue.ts";
-import {
-  postJson,
-  type RelayTransport,
-  type Signal,
-  withoutTrailingSlashes,
-} from "./relay-transport.ts";
+import { postJson, type RelayTransport, type Signal } from "./relay-transport.ts";
 
 type Collector = { endpoint: string; token: string; timeoutMs: number };
 

@@ -1,4 +1,5 @@
 // Sends to the maker's telemetry relay, as the signed-in member or anonymously.
+import { withoutTrailingSlashes } from "@ombrelay/foundation/values/addresses";
 
 export const SIGNALS = ["traces", "logs", "metrics"] as const;
 
@@ -52,8 +53,6 @@ export function createRelayTransport(needs: TransportNeeds) {
       post(`telemetry-anon/${signal}`, {}, body),
   };
 }
-
-export const withoutTrailingSlashes = (address: string): string => address.replace(/\/+$/, "");
 
 /** Whether the receiver accepted it. Never throws. */
 export async function postJson(

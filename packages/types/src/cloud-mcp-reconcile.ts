@@ -1,5 +1,7 @@
 // What the window and the desktop need to keep the capability rail's token fresh: the body of the
 // server's reconcile route, and when to mint the next token.
+
+import { withoutTrailingSlashes } from "@ombrelay/foundation/values/addresses";
 import type { McpTokenMint } from "./desktop/cloud.ts";
 import { OMBRELAY_CLOUD_MCP_NAME } from "./mcp-tool-names.ts";
 
@@ -62,12 +64,12 @@ function appFields({ version, buildSha }: AppBuild = {}) {
   return { app, ...(version && { appVersion: version }), ...(buildSha && { buildSha }) };
 }
 
-const withoutEndSlashes = (text: string) => text.replace(/\/+$/, "");
-
 /** Older cloud builds minted tokens for the web app's bare origin, where no MCP is served. */
 export function isLegacyWebAppMcpUrl(address?: string | null): boolean {
   const url = URL.parse(address ?? "");
-  return !!url && url.hostname.startsWith("app.") && withoutEndSlashes(url.pathname) === "/mcp";
+  return (
+    !!url && url.hostname.startsWith("app.") && withoutTrailingSlashes(url.pathname) === "/mcp"
+  );
 }
 
 /** A token's `resource` as a usable address without trailing slashes, or null. */
@@ -75,7 +77,7 @@ export function resolveCloudMcpResourceUrl(resource?: string | null): string | n
   const url = URL.parse(resource?.trim() ?? "");
   if (url?.protocol !== "http:" && url?.protocol !== "https:") return null;
   if (isLegacyWebAppMcpUrl(url.href)) url.pathname = "/api/vantor/mcp";
-  return withoutEndSlashes(url.href);
+  return withoutTrailingSlashes(url.href);
 }
 
 /**

@@ -7,6 +7,7 @@ import type { AddressInfo } from "node:net";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { writePrivateFile } from "@ombrelay/foundation/files/private-files";
 import { messageOf } from "@ombrelay/foundation/values/errors";
+import { jsonText } from "@ombrelay/foundation/values/json-text";
 import { newSecret, secretsMatch } from "@ombrelay/foundation/values/secrets";
 import type { UiControlDiscovery } from "@ombrelay/types/desktop/ui-control";
 import type { WebContents } from "electron";
@@ -82,7 +83,7 @@ export function createUiControlServer(needs: Needs) {
       baseUrl: `http://127.0.0.1:${port}`,
       token,
     };
-    await writePrivateFile(discoveryFile, `${JSON.stringify(discovery, null, 2)}\n`);
+    await writePrivateFile(discoveryFile, jsonText(discovery));
     env["OMBRELAY_UI_CONTROL_DISCOVERY"] = discoveryFile;
   }
 

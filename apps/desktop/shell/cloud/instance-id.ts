@@ -1,6 +1,6 @@
 // Names this installation to the cloud, so that it renews and ends only its own console sessions.
 import { randomUUID } from "node:crypto";
-import { readFile } from "node:fs/promises";
+import { readIfPresent } from "@ombrelay/foundation/files/look-up";
 import { renameWithRetry, replaceFileWhole } from "@ombrelay/foundation/files/private-files";
 import { shareResult } from "../sign-in/share-result.ts";
 
@@ -9,11 +9,8 @@ const INSTANCE_ID_PATTERN = /^[\w-]{8,64}$/;
 /** `get` returns the id, making its file the first time. */
 export function createDesktopInstanceId({ filePath }: { filePath: string }) {
   const { get } = shareResult(async (): Promise<string> => {
-    const saved = await readFile(filePath, "utf8").catch((error: NodeJS.ErrnoException) => {
-      if (error.code !== "ENOENT") throw error;
-      return "";
-    });
-    if (INSTANCE_ID_PATTERN.test(saved.trim())) return saved.trim();
+    const saved = (await readIfPresent(filePath))?.trim() ?? "";
+    if (INSTANCE_ID_PATTERN.test(saved)) return saved;
     const id = randomUUID();
     await replaceFileWhole(filePath, `${id}\n`, { move: renameWithRetry });
     return id;

@@ -1,9 +1,8 @@
 // The pictures and the video that may go with a report, and their form on the wire.
 import { randomUUID } from "node:crypto";
 import { isArrayBuffer, isUint8Array } from "node:util/types";
+import { MIB } from "@ombrelay/foundation/values/amounts";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
-
-const MIB = 1024 * 1024;
 
 export const ATTACHMENT_KINDS = {
   image: {

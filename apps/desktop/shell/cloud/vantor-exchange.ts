@@ -1,4 +1,7 @@
 // One request to the cloud platform and its response.
+
+import { LONGEST_TIMER_MS } from "@ombrelay/foundation/async/timers";
+import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import type { VantorAnswer } from "@ombrelay/types/desktop/cloud";
 import type { Fetch } from "../sign-in/network-failure.ts";
@@ -6,8 +9,6 @@ import { vantorError } from "./vantor-errors.ts";
 
 export const APP_LABEL_HEADER = "x-brivane-app";
 const DEFAULT_TIMEOUT_MS = 12_000;
-/** A timer set for longer fires at once. */
-const LONGEST_TIMEOUT_MS = 2 ** 31 - 1;
 
 export type ExchangeOptions = {
   fetchImpl: Fetch;
@@ -73,7 +74,7 @@ export async function send(options: ExchangeOptions, url: string, exchange: Exch
 }
 
 const limitOf = (askedMs = 0, usualMs = DEFAULT_TIMEOUT_MS) =>
-  askedMs > 0 ? Math.min(Math.ceil(askedMs), LONGEST_TIMEOUT_MS) : usualMs;
+  askedMs > 0 ? Math.min(Math.ceil(askedMs), LONGEST_TIMER_MS) : usualMs;
 
 async function readAnswer(response: Response, wanted: Exchange): Promise<VantorAnswer> {
   const { status, ok } = response;
@@ -81,13 +82,5 @@ async function readAnswer(response: Response, wanted: Exchange): Promise<VantorA
     return { status, json: null, bytes: new Uint8Array(await response.arrayBuffer()) };
   }
   const text = await response.text();
-  return { status, json: jsonOrNull(text), ...(wanted.text && { text }) };
-}
-
-function jsonOrNull(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
+  return { status, json: jsonIn(text) ?? null, ...(wanted.text && { text }) };
 }

@@ -2,12 +2,13 @@
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
 import { firstExisting } from "@ombrelay/foundation/files/first-existing";
+import { readIfPresent } from "@ombrelay/foundation/files/look-up";
 import { opencodeConfigFilesIn } from "@ombrelay/foundation/layout/layout-input";
 import { execResult } from "@ombrelay/types/desktop/exec-result";
 import type { EngineConfigCommands } from "@ombrelay/types/desktop/member-files";
 import { rawText, trimmedText } from "../bridge/arguments.ts";
 import type { Handlers } from "../bridge/handlers.ts";
-import { readIfPresent, saveMemberFile } from "./member-text-file.ts";
+import { saveMemberFile } from "./member-text-file.ts";
 
 type Needs = {
   platform: NodeJS.Platform;

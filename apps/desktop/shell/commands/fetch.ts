@@ -1,4 +1,6 @@
 // Fetches a public address for the page, through the system's proxy and certificate store.
+
+import { LONGEST_TIMER_MS } from "@ombrelay/foundation/async/timers";
 import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import type { FetchCommands } from "@ombrelay/types/desktop/system";
 import { trimmedText } from "../bridge/arguments.ts";
@@ -6,9 +8,6 @@ import type { Handlers } from "../bridge/handlers.ts";
 import { refusesAuthorization } from "../connectors/authorize-probe.ts";
 import { fetchAgentContextDiagnosticsResponse } from "../connectors/diagnostics-fetch.ts";
 import { assertFetchableUrl } from "../system/fetch-policy.ts";
-
-/** A timer set for longer than this fires at once. */
-const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
 const ANONYMOUS = { credentials: "omit", cache: "no-store" } as const;
 

@@ -1,14 +1,15 @@
 // The member's instructions to the agent: one file for every folder, and one in each project.
-import { access, lstat, realpath } from "node:fs/promises";
+import { access, realpath } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
-import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
+import { entryAt, readIfPresent } from "@ombrelay/foundation/files/look-up";
+import { isOrLiesIn, pathKeyOf } from "@ombrelay/foundation/files/paths";
 import { execResult } from "@ombrelay/types/desktop/exec-result";
 import type { InstructionCommands, Instructions } from "@ombrelay/types/desktop/member-files";
 import { rawText, trimmedText } from "../bridge/arguments.ts";
 import type { Handlers } from "../bridge/handlers.ts";
-import { readIfPresent, saveMemberFile } from "./member-text-file.ts";
+import { saveMemberFile } from "./member-text-file.ts";
 
 const SECOND_READ_AFTER_MS = 150;
 
@@ -48,10 +49,9 @@ async function write(path: string, content: unknown) {
 }
 
 async function projectInstructionsFileFor(folder: string, needs: Needs): Promise<string> {
-  const spelled = (path: string) =>
-    needs.platform === "win32" ? resolve(path).toLowerCase() : resolve(path);
+  const keyOf = (path: string) => pathKeyOf(path, needs.platform);
   const isListed = async () =>
-    (await needs.listProjectFolders()).map(spelled).includes(spelled(folder));
+    (await needs.listProjectFolders()).map(keyOf).includes(keyOf(folder));
   // Opening a project rewrites the list, and on Windows a read at that moment may find it empty.
   const isOwn = folder && ((await isListed()) || (await wait(SECOND_READ_AFTER_MS).then(isListed)));
   if (!isOwn) throw new Error("That is not one of your folders.");
@@ -63,7 +63,7 @@ async function projectInstructionsFileFor(folder: string, needs: Needs): Promise
 
 /** A folder that came from somebody else may hold a link to any of the member's files. */
 async function refuseLinkOutsideFolder(path: string): Promise<void> {
-  const entry = await lstat(path).catch(() => undefined);
+  const entry = await entryAt(path);
   if (!entry?.isSymbolicLink()) return;
   const folder = await realpath(dirname(path));
   const target = await realpath(path).catch(() => undefined);

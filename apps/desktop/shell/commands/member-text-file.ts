@@ -1,10 +1,7 @@
-// Reads and saves a text file that the member also edits by hand.
-import { access, constants, readFile, realpath, stat } from "node:fs/promises";
-import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+// Saves a text file that the member also edits by hand.
+import { access, constants, realpath, stat } from "node:fs/promises";
+import { unlessMissing } from "@ombrelay/foundation/files/look-up";
 import { replaceOrdinaryFile } from "../workspaces/ordinary-file.ts";
-
-/** The file's text, or undefined when there is no such file. */
-export const readIfPresent = (path: string) => readFile(path, "utf8").catch(unlessMissing);
 
 /**
  * Replaces the file whole, so that neither a crash nor the engine meets half of it. As with a plain
@@ -15,8 +12,4 @@ export async function saveMemberFile(path: string, text: string): Promise<void> 
   if (!existing) return replaceOrdinaryFile(path, text);
   await access(existing, constants.W_OK);
   await replaceOrdinaryFile(existing, text, (await stat(existing)).mode & 0o777);
-}
-
-function unlessMissing(error: unknown): undefined {
-  if (errorCodeOf(error) !== "ENOENT") throw error;
 }

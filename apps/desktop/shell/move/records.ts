@@ -3,10 +3,10 @@
 import { readJsonObject } from "@ombrelay/foundation/files/json-object";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { type ChatsState, readChatsState } from "@ombrelay/foundation/move/chats-state";
+import { jsonText } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import type { Cause, StepStatus } from "@ombrelay/types/desktop/move";
 import { replaceFileNow } from "../runtime/replace-file-now.ts";
-import { jsonText } from "../workspaces/json-file.ts";
 import type { MoveMode } from "./step.ts";
 
 export const OWNER_MARK_FORMAT_VERSION = 1;

@@ -1,8 +1,9 @@
 // How a step brings a file over: it is made whole under another name, then renamed into place.
 import { createReadStream, createWriteStream, existsSync } from "node:fs";
-import { chmod, copyFile, lstat, mkdir, readdir, rm, statfs } from "node:fs/promises";
+import { chmod, copyFile, mkdir, readdir, rm, statfs } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { pipeline } from "node:stream/promises";
+import { entryAt } from "@ombrelay/foundation/files/look-up";
 import { RENAME_RETRY_CODES, renameWithRetry } from "@ombrelay/foundation/files/private-files";
 import { MIB } from "@ombrelay/foundation/values/amounts";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
@@ -75,13 +76,10 @@ export const remove = (path: string) => rm(path, { recursive: true, force: true 
 export const removeSidecars = (database: string) =>
   Promise.all(SIDECARS.map((suffix) => remove(database + suffix)));
 
-/** What is at the path, without following a link. */
-export const lookAt = (path: string) => lstat(path).catch(() => undefined);
-
 /** A link that leads nowhere takes its name too. */
-export const isTaken = async (path: string) => (await lookAt(path)) !== undefined;
+export const isTaken = async (path: string) => (await entryAt(path)) !== undefined;
 
-export const isRegularFile = async (path: string) => (await lookAt(path))?.isFile() === true;
+export const isRegularFile = async (path: string) => (await entryAt(path))?.isFile() === true;
 
 /** The names in a folder, sorted; none when it can't be listed. */
 export const namesIn = async (folder: string) => (await readdir(folder).catch(() => [])).sort();
@@ -105,7 +103,7 @@ async function copyFileLive(from: string, to: string) {
 
 /** Adds the owner's permissions throughout a tree, and follows no link. */
 async function makeWritable(path: string): Promise<void> {
-  const found = await lookAt(path);
+  const found = await entryAt(path);
   if (found?.isFile()) await chmod(path, found.mode | 0o600).catch(() => {});
   if (!found?.isDirectory()) return;
   await chmod(path, found.mode | 0o700).catch(() => {});

@@ -1,9 +1,10 @@
 // Prints HTML files to PDF for the agent, one at a time. Each print has a job folder, which holds the
 // copy of the document's folder meanwhile and only the PDF afterwards; the PDF tool removes it.
 import { randomUUID } from "node:crypto";
-import { lstat, readdir, writeFile } from "node:fs/promises";
+import { readdir, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
+import { entryAt } from "@ombrelay/foundation/files/look-up";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
 import { copyDocument, type Document, type MayRead } from "./copy-document.ts";
@@ -27,7 +28,7 @@ export function createPrintAgent({ printRoot, ...needs }: Needs) {
 
   async function sweep(all: boolean) {
     for (const name of await readdir(printRoot).catch(() => [])) {
-      const found = await lstat(join(printRoot, name)).catch(() => undefined);
+      const found = await entryAt(join(printRoot, name));
       const isOld = found && Date.now() - found.mtimeMs > limits.keepMs;
       if (all || isOld) await removeOrLeave(join(printRoot, name));
     }

@@ -2,10 +2,10 @@
 import { readFile, rm } from "node:fs/promises";
 import { parseJsonObject } from "@ombrelay/foundation/files/json-object";
 import { replaceFileWhole } from "@ombrelay/foundation/files/private-files";
+import { jsonText } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import { normalizeDesktopBootstrapConfig } from "../workspaces/bootstrap-form.ts";
-import { jsonText } from "../workspaces/json-file.ts";
 
 export function sanitizeDesktopBootstrapConfig(value: unknown, now = new Date()) {
   if (!nonBlank(fieldsOf(value).baseUrl)) return null;

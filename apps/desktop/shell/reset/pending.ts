@@ -2,11 +2,11 @@
 import { readFileSync } from "node:fs";
 import { blockFor, RENAME_RETRY_CODES } from "@ombrelay/foundation/files/private-files";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { jsonText } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { textsIn } from "@ombrelay/foundation/values/texts";
 import type { NukeOptions, NukeReceipt } from "@ombrelay/types/desktop/reset";
 import { replaceFileNow } from "../runtime/replace-file-now.ts";
-import { jsonText } from "../workspaces/json-file.ts";
 import {
   createDeleter,
   type DeletionOptions,

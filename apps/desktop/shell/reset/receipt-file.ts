@@ -2,8 +2,8 @@
 import { writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { jsonText } from "@ombrelay/foundation/values/json-text";
 import type { NukeReceipt } from "@ombrelay/types/desktop/reset";
-import { jsonText } from "../workspaces/json-file.ts";
 
 export const NUKE_RECEIPT_PREFIX = "ombrelay-nuke-receipt-";
 

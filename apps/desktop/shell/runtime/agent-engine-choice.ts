@@ -1,8 +1,7 @@
 // Which engine the organisation chose for its members. Its last answer is kept, so that the engine
 // starts as chosen before the cloud has been asked and while it can't be.
-import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { readJsonObject } from "@ombrelay/foundation/files/json-object";
 import { replaceFileNow } from "./replace-file-now.ts";
 
 export const AGENT_ENGINE_FILE = "agent-engine.json";
@@ -13,14 +12,7 @@ export function createAgentEngineStore({ userDataPath }: { userDataPath: string 
   const file = join(userDataPath, AGENT_ENGINE_FILE);
 
   /** Whether the maker's own harness was chosen; until somebody says so, it wasn't. */
-  function harness(): boolean {
-    try {
-      const stored: unknown = JSON.parse(readFileSync(file, "utf8"));
-      return isPlainObject(stored) && stored.plenvoHarness === true;
-    } catch {
-      return false;
-    }
-  }
+  const harness = () => readJsonObject(file)?.plenvoHarness === true;
 
   return {
     harness,

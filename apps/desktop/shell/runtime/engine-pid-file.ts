@@ -3,6 +3,7 @@
 import { spawnSync } from "node:child_process";
 import { readFileSync } from "node:fs";
 import { win32 } from "node:path";
+import { isRunning } from "@ombrelay/foundation/process/is-running";
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { replaceFileNow } from "./replace-file-now.ts";
 
@@ -89,14 +90,6 @@ function isRecordedEngine(value: unknown): value is RecordedEngine {
   if (!isPlainObject(value)) return false;
   const { pid, image } = value;
   return Number.isInteger(pid) && Number(pid) > 0 && typeof image === "string" && image !== "";
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === "EPERM"; // it runs, as somebody else
-  }
 }
 
 /** How Windows lists the process of a program. */

@@ -5,6 +5,7 @@ import { renameSyncWithRetry } from "@ombrelay/foundation/files/private-files";
 /** Replaces a small file whole before anything else runs, so that a quit can't come in between. */
 export function replaceFileNow(path: string, text: string): void {
   mkdirSync(dirname(path), { recursive: true });
-  writeFileSync(`${path}.tmp`, text);
+  // Flushed, or a power cut could leave an empty file under the real name.
+  writeFileSync(`${path}.tmp`, text, { flush: true });
   renameSyncWithRetry(`${path}.tmp`, path);
 }

@@ -1,5 +1,6 @@
 import { createPublicKey, type JsonWebKey, verify } from "node:crypto";
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { parseJsonObject } from "@ombrelay/foundation/files/json-object";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 
 /** How far the two clocks may differ. */
 const EXPIRY_SKEW_MS = 60_000;
@@ -20,14 +21,7 @@ export function decodeIdToken(token: unknown) {
   return { header, claims, signed, signature: Buffer.from(parts[2]!, "base64url") };
 }
 
-function decodePart(part: string) {
-  try {
-    const value: unknown = JSON.parse(Buffer.from(part, "base64url").toString());
-    return isPlainObject(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
-}
+const decodePart = (part: string) => parseJsonObject(Buffer.from(part, "base64url").toString());
 
 export async function verifyIdTokenSignature(token: unknown, getKeys: KeySource): Promise<Claims> {
   const { header, claims, signed, signature } = decodeIdToken(token);

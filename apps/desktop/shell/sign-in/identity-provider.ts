@@ -1,5 +1,6 @@
 // The requests of a public OpenID Connect client: discovery, key set, tokens and revocation.
 
+import { withoutTrailingSlashes } from "@ombrelay/foundation/values/addresses";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import type { BrivaneAuthConfig } from "./config.ts";
@@ -63,9 +64,12 @@ export function createIdentityProvider({ config, fetchImpl, requestTimeoutMs, no
   }
 
   async function fetchDiscovery() {
-    const base = withoutEndSlashes(issuer);
+    const base = withoutTrailingSlashes(issuer);
     const document = await getDocument(`${base}/.well-known/openid-configuration`, "discovery");
-    if (typeof document["issuer"] !== "string" || withoutEndSlashes(document["issuer"]) !== base) {
+    if (
+      typeof document["issuer"] !== "string" ||
+      withoutTrailingSlashes(document["issuer"]) !== base
+    ) {
       throw new Error("Brivane discovery returned an unexpected issuer.");
     }
     requireEndpoint(document, "authorization_endpoint");
@@ -140,8 +144,6 @@ export function createIdentityProvider({ config, fetchImpl, requestTimeoutMs, no
     },
   };
 }
-
-const withoutEndSlashes = (url: string) => url.replace(/\/+$/, "");
 
 function requireEndpoint(document: Record<string, unknown>, name: string) {
   const url = document[name];

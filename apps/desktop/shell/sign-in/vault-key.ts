@@ -2,6 +2,7 @@
 import { randomBytes } from "node:crypto";
 import { readdir, readFile, rename, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { unlessMissing } from "@ombrelay/foundation/files/look-up";
 import { renameWithRetry, replaceFileWhole } from "@ombrelay/foundation/files/private-files";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import type { SecureStorageFailureKind } from "@ombrelay/types/desktop/sign-in";
@@ -97,9 +98,7 @@ export function createDesktopVaultKeyProvider(needs: Needs): () => Promise<Buffe
 
   const key = shareResult(async () => {
     const storage = await workingStorage();
-    const sealed = await readFile(filePath).catch((error: NodeJS.ErrnoException) => {
-      if (error.code !== "ENOENT") throw error;
-    });
+    const sealed = await readFile(filePath).catch(unlessMissing);
     const opened = sealed ? await openKey(storage, sealed) : undefined;
     if (!opened) return await makeKey(storage);
     if (opened.shouldReEncrypt) {

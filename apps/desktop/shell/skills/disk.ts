@@ -1,9 +1,6 @@
-// Looks at paths that may be missing, where that is an answer and not an error.
-import { lstat, realpath } from "node:fs/promises";
+// Real paths of things that may be missing.
+import { realpath } from "node:fs/promises";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
-
-/** What is at the path, without following a final link. */
-export const entryAt = (path: string) => lstat(path).catch(() => undefined);
 
 export const realPathOf = (path: string) => realpath(path).catch(() => undefined);
 

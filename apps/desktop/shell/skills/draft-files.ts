@@ -2,12 +2,12 @@
 import { createHash } from "node:crypto";
 import type { FileHandle } from "node:fs/promises";
 import { extname, join } from "node:path";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
+import { entryAt } from "@ombrelay/foundation/files/look-up";
 import { skillName } from "@ombrelay/skills/front-matter-lines";
-import { mapBounded } from "@ombrelay/skills/map-bounded";
 import { isSkillName } from "@ombrelay/skills/names";
 import { NotOwnFileError, withRegularFile } from "@ombrelay/skills/regular-file";
 import type { HashedSkillFile, SkillDraftFileView } from "@ombrelay/types/desktop/skills";
-import { entryAt } from "./disk.ts";
 import { assertInScratch, type DraftOptions } from "./draft-place.ts";
 import { filesIn } from "./local-skills.ts";
 import { skillTextOf } from "./skill-file.ts";

@@ -1,12 +1,12 @@
 // A skill that the agent drafted: the state of its card, and the member's Save.
 import { mkdir, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { entryAt } from "@ombrelay/foundation/files/look-up";
 import { validateSkillDraft } from "@ombrelay/skills/draft-rules";
 import { digestFolder } from "@ombrelay/skills/folder-files";
 import { refusalCode } from "@ombrelay/skills/refusals";
 import { NotOwnFileError, withRegularFile } from "@ombrelay/skills/regular-file";
 import type { SkillDraftSaveResult, SkillDraftState } from "@ombrelay/types/desktop/skills";
-import { entryAt } from "./disk.ts";
 import { diskSkillClash } from "./disk-clash.ts";
 import { assertInScratch, type DraftOptions } from "./draft-place.ts";
 import { filesIn } from "./local-skills.ts";

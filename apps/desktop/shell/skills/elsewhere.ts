@@ -1,11 +1,11 @@
 // Skills that other apps keep on this computer. Their folders are only ever read.
 import { readdir } from "node:fs/promises";
 import { basename, join } from "node:path";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { textFieldsOf } from "@ombrelay/foundation/values/texts";
 import { SKILL_COPY_REFUSED, skillToCopy } from "@ombrelay/skills/copy-scan";
-import { mapBounded } from "@ombrelay/skills/map-bounded";
 import { withRegularFile } from "@ombrelay/skills/regular-file";
 import type { LocalSkill, SkillElsewhere, SkillWriteResult } from "@ombrelay/types/desktop/skills";
 import { importSkill } from "./import-skill.ts";

@@ -1,6 +1,7 @@
 // Decides whether a picked folder is a skill that may be imported.
 import { readdir } from "node:fs/promises";
 import { basename, join } from "node:path";
+import { entryAt } from "@ombrelay/foundation/files/look-up";
 import { hasSkillFile } from "@ombrelay/skills/copy-scan";
 import { skillName } from "@ombrelay/skills/front-matter-lines";
 import { isNoise, isSkillName } from "@ombrelay/skills/names";
@@ -12,7 +13,6 @@ import {
   secondSkillMdRefusal,
 } from "@ombrelay/skills/refusals";
 import type { SkillWriteResult } from "@ombrelay/types/desktop/skills";
-import { entryAt } from "./disk.ts";
 import { readSkillFile } from "./skill-file.ts";
 import { refused } from "./write-results.ts";
 

@@ -1,13 +1,14 @@
 // The skills in a list of root folders. What is listed is exactly what opens, saves and is removed.
 import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
+import { entryAt } from "@ombrelay/foundation/files/look-up";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { hasSkillFile } from "@ombrelay/skills/copy-scan";
 import { listFiles } from "@ombrelay/skills/folder-files";
 import { skillDescription, skillName, skillTrigger } from "@ombrelay/skills/front-matter-lines";
-import { mapBounded } from "@ombrelay/skills/map-bounded";
 import { skillFoldersIn } from "@ombrelay/skills/skill-folders";
 import type { LocalSkill, SkillFile } from "@ombrelay/types/desktop/skills";
-import { entryAt, liesStrictlyInside } from "./disk.ts";
+import { liesStrictlyInside } from "./disk.ts";
 import { skillTextOf } from "./skill-file.ts";
 
 type Roots = readonly string[];

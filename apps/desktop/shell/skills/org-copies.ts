@@ -1,7 +1,7 @@
 // The desktop's side of the read-only copies of organisation skills, which the local server makes.
 import { readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
-import { mapBounded } from "@ombrelay/skills/map-bounded";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { ORG_SKILL_MANIFEST } from "@ombrelay/skills/names";
 import type { SkillFile } from "@ombrelay/types/desktop/skills";
 import { filesIn } from "./local-skills.ts";

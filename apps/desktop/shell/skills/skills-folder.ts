@@ -5,11 +5,11 @@ import { randomBytes } from "node:crypto";
 import { mkdir, readdir, readFile, realpath, stat, writeFile } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
+import { entryAt } from "@ombrelay/foundation/files/look-up";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { renameWithRetry } from "@ombrelay/foundation/files/private-files";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
-import { entryAt } from "./disk.ts";
 
 /** Beside the skills folder, so that no scan for skills finds a staged copy. */
 const STAGING_FOLDER = ".skill-staging";

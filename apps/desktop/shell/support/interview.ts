@@ -2,6 +2,7 @@
 // The model is asked from the shell, so that this works when the engine or the server is what broke.
 
 import { cutAt } from "@ombrelay/foundation/values/cut";
+import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import type { InterviewReport, InterviewStep } from "@ombrelay/types/desktop/support";
@@ -133,9 +134,5 @@ function jsonContentOf(completion: unknown): unknown {
   const { choices } = fieldsOf(completion);
   const { content } = fieldsOf(fieldsOf(Array.isArray(choices) && choices[0])["message"]);
   if (typeof content !== "string") return undefined;
-  try {
-    return JSON.parse(content.trim().replace(/^```(?:json)?(.*)```$/is, "$1"));
-  } catch {
-    return undefined;
-  }
+  return jsonIn(content.trim().replace(/^```(?:json)?(.*)```$/is, "$1"));
 }

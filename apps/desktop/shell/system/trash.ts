@@ -1,5 +1,6 @@
-import { lstat, realpath } from "node:fs/promises";
+import { realpath } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
+import { entryAt } from "@ombrelay/foundation/files/look-up";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { isUnknownNetworkPath, type ListFolders } from "./network-paths.ts";
@@ -19,7 +20,7 @@ export async function trashFolderFile(path: string, needs: Needs): Promise<strin
   try {
     const place = await placeInFolders(asked, needs);
     if (!place) return `"${asked}" is not in one of your folders.`;
-    const entry = await lstat(place).catch(() => undefined);
+    const entry = await entryAt(place);
     if (!entry) return `"${asked}" is not there.`;
     if (entry.isDirectory()) return `"${asked}" is not a file.`;
     await needs.trash(place);

@@ -1,15 +1,13 @@
 // The id by which the records of one installation can be grouped.
-import { createHash } from "node:crypto";
 import { INSTALL_ID_PREFIX } from "@ombrelay/foundation/build/build-settings";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { digestOf } from "@ombrelay/foundation/values/secrets";
 import type { LogFile } from "../log/log-file.ts";
 
 /** The cloud knows the raw id with the member's name. With the prefix, no plain hash of it matches. */
 export function installIdForTelemetry(rawId: unknown): string | undefined {
   if (typeof rawId !== "string" || rawId === "") return undefined;
-  return createHash("sha256")
-    .update(INSTALL_ID_PREFIX + rawId)
-    .digest("hex");
+  return digestOf(INSTALL_ID_PREFIX + rawId);
 }
 
 /** Never throws: without an id the records go without one. */

@@ -1,6 +1,5 @@
 // The desktop's telemetry level: the local server's, kept in a file for the time before it runs.
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
-import { dirname } from "node:path";
+import { readFileSync } from "node:fs";
 import {
   isTelemetryLevel,
   lowerLevel,
@@ -8,6 +7,7 @@ import {
   type TelemetryLevel,
 } from "@ombrelay/telemetry/levels";
 import { quietly } from "@ombrelay/telemetry/quietly";
+import { replaceFileNow } from "../runtime/replace-file-now.ts";
 
 type Needs = {
   file: string;
@@ -20,29 +20,25 @@ export function createKeptLevel({ file, readLevel, onLowered }: Needs) {
   const kept = quietly(() => readFileSync(file, "utf8").trim());
   let held = isTelemetryLevel(kept) ? kept : NEW_INSTALL_LEVEL;
 
-  function take(next: TelemetryLevel): void {
+  function setLevel(next: TelemetryLevel): void {
     if (next === held) return;
     const isLower = lowerLevel(held, next) === next;
     held = next;
     // At once and whole: a crash must not turn the member's "off" into an earlier level.
-    quietly(() => {
-      mkdirSync(dirname(file), { recursive: true });
-      writeFileSync(`${file}.tmp`, `${next}\n`, { flush: true });
-      renameSync(`${file}.tmp`, file);
-    });
+    quietly(() => replaceFileNow(file, `${next}\n`));
     if (isLower) onLowered();
   }
 
   return {
     current(): TelemetryLevel {
-      const answered = quietly(readLevel);
-      if (isTelemetryLevel(answered)) take(answered);
+      const fromServer = quietly(readLevel);
+      if (isTelemetryLevel(fromServer)) setLevel(fromServer);
       return held;
     },
 
-    /** Never raises the level. It holds until the server answers. */
+    /** Never raises the level. It holds until the server has a level. */
     lowerTo(level: unknown): void {
-      if (isTelemetryLevel(level)) take(lowerLevel(held, level));
+      if (isTelemetryLevel(level)) setLevel(lowerLevel(held, level));
     },
   };
 }

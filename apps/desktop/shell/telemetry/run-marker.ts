@@ -1,8 +1,7 @@
 // A file that exists while the app runs. One that is there at the start was left by a crash.
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
-import { jsonIn } from "@ombrelay/foundation/values/json-text";
-import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { readJsonObject } from "@ombrelay/foundation/files/json-object";
 import { quietly } from "@ombrelay/telemetry/quietly";
 
 type Needs = {
@@ -41,7 +40,7 @@ export function createRunMarker({ file, version, onUncleanExit }: Needs) {
 }
 
 function readMarker(file: string) {
-  const { version, startedAt } = fieldsOf(jsonIn(quietly(() => readFileSync(file, "utf8"))));
+  const { version, startedAt } = readJsonObject(file) ?? {};
   if (typeof version !== "string" || !/^[\w.+-]{1,64}$/.test(version)) return undefined;
   const isDate = typeof startedAt === "string" && !Number.isNaN(Date.parse(startedAt));
   return isDate ? { version, startedAt } : undefined;

@@ -10,7 +10,7 @@ import { secureAddress } from "@ombrelay/foundation/build/secure-address";
 import { trustSwitch } from "@ombrelay/foundation/build/trust-switches";
 import { replaceFileWhole } from "@ombrelay/foundation/files/private-files";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
-import { jsonIn } from "@ombrelay/foundation/values/json-text";
+import { jsonIn, jsonText } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type { ChannelState, UpdateChannel } from "@ombrelay/types/desktop/updater";
 import type { UpdateClient } from "./client.ts";
@@ -83,7 +83,7 @@ export function createFeeds({ config, platform, currentVersion, channelFile }: N
 
     writeChannel(value: unknown) {
       const record = { channel: normalize(value), writtenAt: new Date().toISOString() };
-      const text = `${JSON.stringify(record, null, 2)}\n`;
+      const text = jsonText(record);
       return writes.run(() => replaceFileWhole(channelFile, text, { mode: 0o666 }));
     },
 

@@ -1,8 +1,9 @@
 // The words of the shell's own two dialogs. Only the page knows the app's language, and a dialog may
 // be needed before any page has loaded, so the words are kept from one run to the next.
 
-import { readFileSync, writeFileSync } from "node:fs";
+import { writeFileSync } from "node:fs";
 import { isDeepStrictEqual } from "node:util";
+import { readJsonObject } from "@ombrelay/foundation/files/json-object";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type { DialogWords } from "@ombrelay/types/desktop/windows";
@@ -22,11 +23,12 @@ const ENGLISH_DIALOG_WORDS: DialogWords = {
 };
 
 export function createDialogWords({ file }: { file: string }) {
-  let words = takeOver(ENGLISH_DIALOG_WORDS, readStored(file));
+  // Without a readable file, English serves until the next page gives its words.
+  let words = withWordsOf(ENGLISH_DIALOG_WORDS, readJsonObject(file));
   return {
     get: (appName: string) => mapWords(words, (word) => word.split("{appName}").join(appName)),
     set(given: unknown) {
-      const next = takeOver(words, given);
+      const next = withWordsOf(words, given);
       if (isDeepStrictEqual(next, words)) return;
       words = next;
       try {
@@ -38,16 +40,7 @@ export function createDialogWords({ file }: { file: string }) {
   };
 }
 
-function readStored(file: string): unknown {
-  try {
-    return JSON.parse(readFileSync(file, "utf8"));
-  } catch {
-    // English serves until the next page gives its words again.
-    return undefined;
-  }
-}
-
-const takeOver = (base: DialogWords, given: unknown) =>
+const withWordsOf = (base: DialogWords, given: unknown) =>
   mapWords(base, (word, key) => {
     const offered = fieldsOf(given)[key];
     return typeof offered === "string" && offered ? offered : word;

@@ -2,6 +2,7 @@
 import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
 import { RETIRED_ORIGINS } from "@ombrelay/foundation/build/build-settings";
 import { BRIVANE_SERVICE_ORIGINS } from "@ombrelay/foundation/build/cloud-addresses";
+import { MAX_APP_NAME_LENGTH } from "@ombrelay/foundation/build/display-name";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import type {
@@ -9,8 +10,6 @@ import type {
   DesktopBootstrapConfig,
   PreparedSkill,
 } from "@ombrelay/types/desktop/bootstrap";
-
-const MAX_BRAND_NAME_LENGTH = 64;
 
 /** Keeps only the known fields, and the optional ones only when they say something. */
 export function normalizeDesktopBootstrapConfig(
@@ -25,7 +24,7 @@ export function normalizeDesktopBootstrapConfig(
     baseUrl,
     apiBaseUrl: nonBlank(fields.apiBaseUrl),
     requireSignin: forceRequireSignin || fields.requireSignin === true,
-    brandAppName: nonBlank(fields.brandAppName)?.slice(0, MAX_BRAND_NAME_LENGTH),
+    brandAppName: nonBlank(fields.brandAppName)?.slice(0, MAX_APP_NAME_LENGTH),
     brandLogoUrl: nonBlank(fields.brandLogoUrl),
     brandIconUrl: nonBlank(fields.brandIconUrl),
     writtenAt: nonBlank(fields.writtenAt),

@@ -6,6 +6,7 @@ import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { ensurePrivateFile } from "@ombrelay/foundation/files/private-files";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { messageOf } from "@ombrelay/foundation/values/errors";
+import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import type {
   BootstrapDebugView,
   DesktopBootstrap,
@@ -16,7 +17,7 @@ import {
   assertPackagedDesktopBootstrapConfig,
   normalizeDesktopBootstrapConfig,
 } from "./bootstrap-form.ts";
-import { parseOrUndefined, writePrivateJson } from "./json-file.ts";
+import { writePrivateJson } from "./json-file.ts";
 
 export type BootstrapSettingsNeeds = {
   app: { isPackaged: boolean };
@@ -35,7 +36,7 @@ export function createBootstrapSettings(needs: BootstrapSettingsNeeds) {
   function read(onFailure?: (error: unknown) => void): DesktopBootstrap {
     try {
       if (!app.isPackaged) {
-        const parsed = parseOrUndefined(readFileSync(path, "utf8"));
+        const parsed = jsonIn(readFileSync(path, "utf8"));
         // Not the parser's own message, which quotes the file and so may quote a claim link.
         if (parsed === undefined) throw new Error("The file is not valid JSON.");
         const settings = normalizeDesktopBootstrapConfig(parsed, forceRequireSignin);

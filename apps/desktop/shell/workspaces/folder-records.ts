@@ -1,5 +1,7 @@
 // One record for each project folder, kept among the app's own files.
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
+import { readIfPresent } from "@ombrelay/foundation/files/look-up";
+import { jsonText } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import {
   defaultWorkspaceOmbrelayConfig,
@@ -8,8 +10,6 @@ import {
 import { type ExecResult, execResult } from "@ombrelay/types/desktop/exec-result";
 import type { WorkspaceOmbrelayConfig } from "@ombrelay/types/desktop/workspaces";
 import { trimmedText } from "../bridge/arguments.ts";
-import { readIfPresent } from "../commands/member-text-file.ts";
-import { jsonText } from "./json-file.ts";
 import { replaceOrdinaryFile } from "./ordinary-file.ts";
 
 export type FolderRecords = ReturnType<typeof createFolderRecords>;

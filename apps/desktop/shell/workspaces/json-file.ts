@@ -3,6 +3,7 @@
 import { readFile } from "node:fs/promises";
 import { writePrivateFile } from "@ombrelay/foundation/files/private-files";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { jsonIn, jsonText } from "@ombrelay/foundation/values/json-text";
 
 type JsonFile =
   | { found: "missing" | "unreadable"; value?: undefined; error: unknown }
@@ -37,21 +38,11 @@ function parseFirstJsonObject(text: string): unknown {
     else if (inString) at += character === "\\" ? 1 : 0;
     else if (character === "{" && depth++ === 0) start = at;
     else if (character === "}" && depth > 0 && --depth === 0) {
-      return parseOrUndefined(text.slice(start, at + 1));
+      return jsonIn(text.slice(start, at + 1));
     }
   }
   return undefined;
 }
-
-export function parseOrUndefined(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
-
-export const jsonText = (value: unknown): string => `${JSON.stringify(value, null, 2)}\n`;
 
 export const writePrivateJson = (path: string, value: object): Promise<void> =>
   writePrivateFile(path, jsonText(value));

@@ -1,11 +1,12 @@
 // The settings that the app keeps once for this computer.
+
+import { OMBRELAY_APP_CONFIG_KEYS } from "@ombrelay/foundation/database/app-config-keys";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { appWrite } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { invalidPayload, jsonResponse } from "../core/http/errors.ts";
 import { readStoredLocale, writeStoredLocale } from "../core/state/app-rows.ts";
 import {
-  OMBRELAY_APP_CONFIG_KEYS,
   readOmbrelayAppConfig,
   splitOmbrelayConfig,
   writeOmbrelayAppConfig,

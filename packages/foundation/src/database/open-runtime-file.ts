@@ -72,7 +72,7 @@ function checkFormat(path: string, sqlite: DatabaseSync) {
 }
 
 /** Runs the work in a transaction: no other connection writes between its reads and writes. */
-export function inOneStep<Result>(sqlite: DatabaseSync, work: () => Result): Result {
+export function inTransaction<Result>(sqlite: DatabaseSync, work: () => Result): Result {
   // IMMEDIATE, since taking the write lock at the first write fails if another connection wrote
   // meanwhile.
   sqlite.exec("BEGIN IMMEDIATE");
@@ -92,7 +92,7 @@ export function addMissingColumns(
   table: string,
   columns: Record<string, string>,
 ): void {
-  inOneStep(sqlite, () => {
+  inTransaction(sqlite, () => {
     const present = sqlite.prepare(`PRAGMA table_info(${table})`).all();
     for (const [column, type] of Object.entries(columns)) {
       if (present.some(({ name }) => name === column)) continue;

@@ -1,10 +1,10 @@
 import { constants } from "node:fs";
 import { copyFile, mkdir, readdir } from "node:fs/promises";
 import { join } from "node:path";
+import { mapBounded } from "../async/map-bounded.ts";
+import { errorCodeOf } from "../values/errors.ts";
 import { removeRetrying } from "./remove-entries.ts";
 
-/** Thousands of small files take long one after another, on Windows above all. */
-const COPIES_AT_ONCE = 32;
 /** Never overwrite, and clone the file where the file system supports that. */
 const COPY_MODE = constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE;
 
@@ -38,30 +38,16 @@ export async function copyFolder(
   };
   await walk(source, target);
 
-  const waiting = files.values();
-  const takeTurns = async () => {
-    try {
-      for (const { from, to } of waiting) {
-        if ((await copyNew(from, to)) && !(await mayStay(to))) await removeRetrying(to);
-      }
-    } catch (error) {
-      files.length = 0;
-      throw error;
-    }
-  };
-  // Wait for all copies even after a failure, so that none writes into a folder that is being
-  // removed.
-  const turns = await Promise.allSettled(Array.from({ length: COPIES_AT_ONCE }, takeTurns));
-  for (const turn of turns) if (turn.status === "rejected") throw turn.reason;
+  await mapBounded(files, async ({ from, to }) => {
+    if ((await copyNew(from, to)) && !(await mayStay(to))) await removeRetrying(to);
+  });
 }
-
-const isTaken = (error: unknown) => (error as NodeJS.ErrnoException | undefined)?.code === "EEXIST";
 
 const unlessTaken = (made: Promise<unknown>): Promise<boolean> =>
   made.then(
     () => true,
     (error) => {
-      if (isTaken(error)) return false;
+      if (errorCodeOf(error) === "EEXIST") return false;
       throw error;
     },
   );

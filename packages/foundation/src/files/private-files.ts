@@ -3,8 +3,9 @@ import { randomUUID } from "node:crypto";
 import { renameSync } from "node:fs";
 import { chmod, mkdir, open, readdir, rename, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { setTimeout as wait } from "node:timers/promises";
+import { retryOnCodes, type Sleep } from "../async/retry.ts";
 import { isRunning } from "../process/is-running.ts";
+import { errorCodeOf } from "../values/errors.ts";
 
 /** What Windows returns while a scanner, an indexer or a backup holds the file open. */
 export const RENAME_RETRY_CODES: readonly string[] = ["EPERM", "EBUSY", "EACCES"];
@@ -15,46 +16,21 @@ export const RENAME_BACKOFF_MS: readonly number[] = [100, 200, 400, 800, 1600, 3
 /** The retry delays of the server and the engine plugins. */
 export const MOVE_BACKOFF_MS: readonly number[] = [200, 400, 600, 800, 1000];
 
-const isHeldOpen = (error: unknown) =>
-  RENAME_RETRY_CODES.includes((error as NodeJS.ErrnoException | undefined)?.code ?? "");
-
 type Rename = (from: string, to: string) => Promise<void>;
-type Sleep = (ms: number) => Promise<unknown>;
+type RenameOptions = { renameFn?: Rename; sleep?: Sleep };
 
-async function renameWaiting(
-  from: string,
-  to: string,
-  waits: readonly number[],
-  renameFn: Rename = rename,
-  sleep: Sleep = wait,
-): Promise<void> {
-  for (let tried = 0; ; tried += 1) {
-    try {
-      await renameFn(from, to);
-      return;
-    } catch (error) {
-      const ms = waits[tried];
-      if (ms === undefined || !isHeldOpen(error)) throw error;
-      await sleep(ms);
-    }
-  }
-}
+const renameRetrying =
+  (delaysMs: readonly number[]) =>
+  (from: string, to: string, { renameFn = rename, sleep }: RenameOptions = {}) =>
+    retryOnCodes(() => renameFn(from, to), { codes: RENAME_RETRY_CODES, delaysMs, sleep });
 
 /** The desktop's rename, which retries while Windows refuses it. */
-export const renameWithRetry = (
-  from: string,
-  to: string,
-  { renameFn, sleep }: { renameFn?: Rename; sleep?: Sleep } = {},
-) => renameWaiting(from, to, RENAME_BACKOFF_MS, renameFn, sleep);
+export const renameWithRetry = renameRetrying(RENAME_BACKOFF_MS);
 
 /** The server's rename, with shorter waits. */
-export const moveRetrying = (
-  from: string,
-  to: string,
-  { renameFn, sleep }: { renameFn?: Rename; sleep?: Sleep } = {},
-) => renameWaiting(from, to, MOVE_BACKOFF_MS, renameFn, sleep);
+export const moveRetrying = renameRetrying(MOVE_BACKOFF_MS);
 
-/** Holds the thread. */
+/** Blocks the thread. */
 export const blockFor = (ms: number) => {
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
 };
@@ -74,7 +50,7 @@ export function renameSyncWithRetry(
       return;
     } catch (error) {
       const ms = RENAME_BACKOFF_MS[tried];
-      if (ms === undefined || !isHeldOpen(error)) throw error;
+      if (ms === undefined || !RENAME_RETRY_CODES.includes(errorCodeOf(error) ?? "")) throw error;
       sleepSync(ms);
     }
   }
@@ -83,7 +59,7 @@ export function renameSyncWithRetry(
 type WholeFileOptions = { mode?: number; move?: Rename };
 
 /**
- * Replaces a file whole: written beside it (mode 0600 unless said), flushed, then moved over it.
+ * Replaces a file whole: written beside it (mode 0600 by default), flushed, then moved over it.
  * Makes a missing folder with mode 0700 and leaves one that is there as it is.
  */
 export async function replaceFileWhole(
@@ -92,9 +68,9 @@ export async function replaceFileWhole(
   { mode = 0o600, move = moveRetrying }: WholeFileOptions = {},
 ): Promise<void> {
   await mkdir(dirname(path), { recursive: true, mode: 0o700 });
-  const tidied = tidyings.get(path) ?? removeLeftovers(path);
-  tidyings.set(path, tidied);
-  await tidied;
+  const removal = leftoverRemovals.get(path) ?? removeLeftovers(path);
+  leftoverRemovals.set(path, removal);
+  await removal;
   const temporary = `${path}.${process.pid}.${randomUUID()}.tmp`;
   try {
     const file = await open(temporary, "wx", mode);
@@ -112,7 +88,7 @@ export async function replaceFileWhole(
 }
 
 /** The clean-up of leftover temporary files, run once for each file that this process replaces. */
-const tidyings = new Map<string, Promise<void>>();
+const leftoverRemovals = new Map<string, Promise<void>>();
 
 /** A process that was killed leaves its temporary file, with secrets that may have been deleted since. */
 async function removeLeftovers(path: string): Promise<void> {
@@ -120,13 +96,13 @@ async function removeLeftovers(path: string): Promise<void> {
   for (const name of await readdir(folder).catch(() => [])) {
     if (!name.startsWith(`${basename(path)}.`)) continue;
     const writer = /^\.(\d+)\.[\da-f-]{36}\.tmp$/.exec(name.slice(basename(path).length))?.[1];
-    if (!writer || isAnother(Number(writer))) continue;
+    if (!writer || isOtherLiveProcess(Number(writer))) continue;
     await rm(join(folder, name), { force: true }).catch(() => {});
   }
 }
 
-/** Whether another process with that id is running. This process hasn't written the file yet. */
-function isAnother(pid: number): boolean {
+/** A leftover with this process's own id is from an earlier process: this one hasn't written yet. */
+function isOtherLiveProcess(pid: number): boolean {
   return pid !== process.pid && isRunning(pid);
 }
 

@@ -1,3 +1,4 @@
+import { firstOf } from "../async/first-of.ts";
 import { isExistingDirectory } from "./private-files.ts";
 
 export type FolderProbe = (folder: string) => Promise<boolean>;
@@ -5,23 +6,21 @@ export type FolderProbe = (folder: string) => Promise<boolean>;
 /** A network share whose host is gone can be silent for a minute. */
 export const REACHABILITY_TIMEOUT_MS = 2000;
 
-const unanswered = new Map<string, Promise<boolean>>();
+const runningProbes = new Map<string, Promise<boolean>>();
 
-/** Whether the folder answers as one in time. */
+/** Whether the path turns out to be a folder within the time limit. */
 export async function isReachableFolder(
   folder: string,
   probe: FolderProbe = isExistingDirectory,
   timeoutMs = REACHABILITY_TIMEOUT_MS,
 ): Promise<boolean> {
-  // An open question holds one of the few threads that do all file work: never ask it twice.
-  const answer =
-    unanswered.get(folder) ??
+  // A hanging probe holds one of the few threads that do all file work, so callers share it.
+  const probing =
+    runningProbes.get(folder) ??
     probe(folder)
       .catch(() => false)
-      .finally(() => unanswered.delete(folder));
-  unanswered.set(folder, answer);
+      .finally(() => runningProbes.delete(folder));
+  runningProbes.set(folder, probing);
 
-  const late = Promise.withResolvers<boolean>();
-  const timer = setTimeout(() => late.resolve(false), timeoutMs);
-  return Promise.race([answer, late.promise]).finally(() => clearTimeout(timer));
+  return firstOf(probing, { ms: timeoutMs, onTimeout: () => false });
 }

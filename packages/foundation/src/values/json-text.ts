@@ -6,3 +6,6 @@ export function jsonIn(text = ""): unknown {
     return undefined;
   }
 }
+
+/** The text of a JSON file that people may read: indented, with a final line break. */
+export const jsonText = (value: unknown): string => `${JSON.stringify(value, null, 2)}\n`;

@@ -1,7 +1,8 @@
 // The file that brings the member's tabs back after a restart. An agent reopens what it needs.
-import { readFileSync, renameSync } from "node:fs";
+import { renameSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
+import { readJsonObject } from "@ombrelay/foundation/files/json-object";
 import { renameWithRetry, replaceFileWhole } from "@ombrelay/foundation/files/private-files";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { textOf } from "@ombrelay/foundation/values/texts";
@@ -44,15 +45,11 @@ export function createSavedTabs(file: string) {
   return {
     /** A missing or damaged file is no tabs. */
     read(): SavedTabs {
-      try {
-        const { tabs, activeTabId } = fieldsOf(JSON.parse(readFileSync(file, "utf8")));
-        return {
-          tabs: Array.isArray(tabs) ? tabs.flatMap(readTab) : [],
-          activeTabId: textOf(activeTabId) ?? null,
-        };
-      } catch {
-        return { tabs: [], activeTabId: null };
-      }
+      const { tabs, activeTabId } = readJsonObject(file) ?? {};
+      return {
+        tabs: Array.isArray(tabs) ? tabs.flatMap(readTab) : [],
+        activeTabId: textOf(activeTabId) ?? null,
+      };
     },
 
     /** Writes after a short delay, so a page that changes its tab all the time costs few writes. */

@@ -3,14 +3,14 @@ import { chmod, realpath, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { MAKER_DOMAIN } from "@ombrelay/foundation/build/build-settings";
-import { BUSY_TIMEOUT_MS, inOneStep } from "@ombrelay/foundation/database/open-runtime-file";
+import { BUSY_TIMEOUT_MS, inTransaction } from "@ombrelay/foundation/database/open-runtime-file";
 import { RUNTIME_TABLE } from "@ombrelay/foundation/database/tables";
 import { parseJsonObject, readJsonObject } from "@ombrelay/foundation/files/json-object";
 import { renameWithRetry, replaceFileWhole } from "@ombrelay/foundation/files/private-files";
+import { jsonText } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import { OMBRELAY_CLOUD_MCP_NAME as RAIL } from "@ombrelay/types/mcp-tool-names";
-import { jsonText } from "../../workspaces/json-file.ts";
 import { isRegularFile } from "../staging.ts";
 import type { MoveStepContext } from "../step.ts";
 import { hasTable } from "./rows.ts";
@@ -84,7 +84,7 @@ function cleanRuntimeRows(file: string, context: MoveStepContext): string[] {
     const update = database.prepare(
       `UPDATE ${RUNTIME_TABLE} SET config_json = ? WHERE workspace_id = ?`,
     );
-    const places = inOneStep(database, () =>
+    const places = inTransaction(database, () =>
       select.all().flatMap(({ workspace_id: key = null, config_json }) => {
         const place = `${file}: row ${key}`;
         const document = parseJsonObject(config_json);

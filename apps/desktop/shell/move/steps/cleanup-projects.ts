@@ -1,6 +1,7 @@
 // What earlier versions wrote into the member's project folders.
 import { readFile, realpath, rmdir, unlink } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { OMBRELAY_APP_CONFIG_KEYS } from "@ombrelay/foundation/database/app-config-keys";
 import { readJsonObject } from "@ombrelay/foundation/files/json-object";
 import { isRegularFile } from "../staging.ts";
 import type { MoveStepContext } from "../step.ts";
@@ -13,16 +14,7 @@ const OMBRELAY_JSON_KEYS = [
   "workspace",
   "reload",
   "blueprint",
-  "brivaneOrgId",
-  "brivaneOrgAccount",
-  "brivaneOrgIdByAccount",
-  "brivaneOrgDropOut",
-  "brivaneOrgNames",
-  "desktopCloudSync",
-  "cloudImports",
-  "authorizedRoots",
-  "brivaneReasoning",
-  "brivaneModelFacts",
+  ...OMBRELAY_APP_CONFIG_KEYS,
 ];
 
 export async function cleanStubs(context: MoveStepContext, project: string): Promise<void> {

@@ -1,13 +1,14 @@
 // The one step that writes to the old places. It removes only what the app can show it wrote there,
 // and what would go on affecting other programs. Whatever fails its test is kept, and reported.
-import { createHash } from "node:crypto";
 import { readFile, rmdir, unlink } from "node:fs/promises";
 import { isAbsolute, join } from "node:path";
+import { entryAt } from "@ombrelay/foundation/files/look-up";
 import { messageOf } from "@ombrelay/foundation/values/errors";
+import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { textsIn } from "@ombrelay/foundation/values/texts";
 import { BUNDLED_SKILL_STAMP } from "@ombrelay/skills/names";
 import { OMBRELAY_CLOUD_MCP_NAME } from "@ombrelay/types/mcp-tool-names";
-import { isRegularFile, lookAt, namesIn } from "../staging.ts";
+import { isRegularFile, namesIn } from "../staging.ts";
 import { DONE, type MoveStepContext, type MoveStepResult } from "../step.ts";
 import { cleanCloudConnection } from "./cleanup-connection.ts";
 import { cleanPluginFiles, cleanStubs } from "./cleanup-projects.ts";
@@ -37,13 +38,13 @@ async function cleanSkills({ roots, removed, skipped }: MoveStepContext) {
   for (const name of (await namesIn(skills)).sort((a, b) => a.localeCompare(b))) {
     const folder = join(skills, name);
     const [skillFile, stampFile] = [join(folder, "SKILL.md"), join(folder, BUNDLED_SKILL_STAMP)];
-    if (!(await lookAt(folder))?.isDirectory() || !(await isRegularFile(stampFile))) continue;
+    if (!(await entryAt(folder))?.isDirectory() || !(await isRegularFile(stampFile))) continue;
     if (!(await isRegularFile(skillFile))) {
       skipped(folder, "has Plenvo's stamp but no SKILL.md, kept");
       continue;
     }
-    const digest = createHash("sha256").update(await readFile(skillFile, "utf8"));
-    if (digest.digest("hex") !== (await readFile(stampFile, "utf8")).trim()) {
+    const digest = digestOf(await readFile(skillFile, "utf8"));
+    if (digest !== (await readFile(stampFile, "utf8")).trim()) {
       skipped(folder, "a skill Plenvo seeded that has been edited since, kept");
       continue;
     }

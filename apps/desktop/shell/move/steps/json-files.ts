@@ -1,6 +1,6 @@
 import { writeFile } from "node:fs/promises";
 import { renameWithRetry, replaceFileWhole } from "@ombrelay/foundation/files/private-files";
-import { jsonText } from "../../workspaces/json-file.ts";
+import { jsonText } from "@ombrelay/foundation/values/json-text";
 import type { MoveStepContext } from "../step.ts";
 
 /** Writes a private file that isn't there yet. Resolves to whether it did. */

@@ -1,9 +1,10 @@
 // The files of the installed organisation plugins go into the agent area's plugin folder.
 import { copyFile, realpath } from "node:fs/promises";
 import { join } from "node:path";
+import { entryAt } from "@ombrelay/foundation/files/look-up";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { MIB } from "@ombrelay/foundation/values/amounts";
-import { isTaken, lookAt } from "../staging.ts";
+import { isTaken } from "../staging.ts";
 import { ALREADY_THERE, type MoveStepContext } from "../step.ts";
 import { type InstalledFile, isGlobalObject, pluginPathParts } from "./install-record.ts";
 import type { Project } from "./projects.ts";
@@ -55,7 +56,7 @@ async function findSource(
   old: Old,
 ): Promise<{ source: string; bytes: number } | { reason: string }> {
   for (const source of candidates) {
-    const found = await lookAt(source);
+    const found = await entryAt(source);
     if (!found?.isFile()) continue;
     if (
       "pluginFiles" in old &&

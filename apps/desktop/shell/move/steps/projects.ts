@@ -1,11 +1,11 @@
 // The member's local projects, from the desktop's list into the local server's configuration file.
 import { existsSync } from "node:fs";
 import { realpath } from "node:fs/promises";
-import { basename } from "node:path";
 import { readJsonObject } from "@ombrelay/foundation/files/json-object";
 import { pathKeyOf } from "@ombrelay/foundation/files/paths";
 import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textOf, textsIn } from "@ombrelay/foundation/values/texts";
+import { defaultWorkspaceName } from "@ombrelay/foundation/workspaces/folder-record";
 import { readJsonFile } from "../../workspaces/json-file.ts";
 import { ALREADY_THERE, DONE, type MoveStepContext, type MoveStepResult } from "../step.ts";
 import { listIn, placeJson, replaceJson } from "./json-files.ts";
@@ -84,7 +84,7 @@ function describeProject(listed: Entry & { path: string; id: string }, served: E
     record: {
       id,
       path,
-      name: isFilled(name) ? name : basename(path) || "Workspace",
+      name: isFilled(name) ? name : defaultWorkspaceName(path),
       preset: isFilled(preset) ? preset : "starter",
       workspaceType: "local",
       displayName: textOf(listed.displayName) || undefined,

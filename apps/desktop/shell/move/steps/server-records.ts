@@ -3,7 +3,7 @@
 import { existsSync } from "node:fs";
 import { stat } from "node:fs/promises";
 import type { DatabaseSync } from "node:sqlite";
-import { inOneStep, openRuntimeFile } from "@ombrelay/foundation/database/open-runtime-file";
+import { inTransaction, openRuntimeFile } from "@ombrelay/foundation/database/open-runtime-file";
 import {
   APP_LOCALE_PREFERENCE_ID,
   APP_MCP_TOOL_SETTINGS_ID,
@@ -92,7 +92,7 @@ async function fillNewDatabase(context: MoveStepContext, fill: (to: DatabaseSync
   const to = await openRuntimeFile(staged ?? target);
   try {
     createRecordTables(to);
-    inOneStep(to, () => fill(to));
+    inTransaction(to, () => fill(to));
   } finally {
     to.close();
   }

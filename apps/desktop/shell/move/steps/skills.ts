@@ -1,6 +1,8 @@
 // The member's own skills go into Your content, each of them whole or not at all.
 import { copyFile, lstat, mkdir } from "node:fs/promises";
 import { join } from "node:path";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
+import { entryAt } from "@ombrelay/foundation/files/look-up";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import {
   followLink,
@@ -8,9 +10,8 @@ import {
   SKILL_COPY_REFUSED,
   scanSkill,
 } from "@ombrelay/skills/copy-scan";
-import { mapBounded } from "@ombrelay/skills/map-bounded";
 import { BUNDLED_SKILL_STAMP } from "@ombrelay/skills/names";
-import { isTaken, lookAt, namesIn, remove } from "../staging.ts";
+import { isTaken, namesIn, remove } from "../staging.ts";
 import { DONE, type MoveStepContext, type MoveStepResult } from "../step.ts";
 
 type Skill = {
@@ -65,7 +66,7 @@ async function skillsAt(label: string, name: string, context: MoveStepContext): 
   const links: string[] = [];
   for (const inner of await visibleNamesIn(source)) {
     const member = { source: join(source, inner), label: join(label, inner) };
-    if ((await lookAt(member.source))?.isSymbolicLink()) links.push(member.label);
+    if ((await entryAt(member.source))?.isSymbolicLink()) links.push(member.label);
     else if (await hasSkillFile(member.source)) skills.push({ ...member, key: `${name}/${inner}` });
   }
   if (skills.length === 0) return none("no SKILL.md in it");

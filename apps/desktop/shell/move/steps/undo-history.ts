@@ -3,11 +3,11 @@
 import { existsSync } from "node:fs";
 import { copyFile, readdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { copyFolder } from "@ombrelay/foundation/files/copy-folder";
 import { renameWithRetry } from "@ombrelay/foundation/files/private-files";
 import { readChatsState } from "@ombrelay/foundation/move/chats-state";
 import { messageOf } from "@ombrelay/foundation/values/errors";
-import { mapBounded } from "@ombrelay/skills/map-bounded";
 import { changeChatsState } from "../records.ts";
 import { isTaken, remove, STAGING_NAME } from "../staging.ts";
 import { DONE, type MoveStepContext, type MoveStepResult } from "../step.ts";

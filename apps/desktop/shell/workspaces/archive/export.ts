@@ -3,9 +3,9 @@ import type { Dirent } from "node:fs";
 import { readdir, readFile, realpath, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
+import { jsonText } from "@ombrelay/foundation/values/json-text";
 import type { WorkspaceEntry, WorkspaceExport } from "@ombrelay/types/desktop/workspaces";
 import { projectPathOf } from "../entries.ts";
-import { jsonText } from "../json-file.ts";
 import { replaceOrdinaryFile } from "../ordinary-file.ts";
 import {
   type ArchiveFile,

@@ -3,6 +3,7 @@
 import { mkdir, readdir, readFile, stat } from "node:fs/promises";
 import { setImmediate as yieldToEventLoop } from "node:timers/promises";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
+import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import {
@@ -10,7 +11,6 @@ import {
   defaultWorkspaceOmbrelayConfig,
 } from "@ombrelay/foundation/workspaces/folder-record";
 import type { FolderRecords } from "../folder-records.ts";
-import { parseOrUndefined } from "../json-file.ts";
 import { replaceOrdinaryFile } from "../ordinary-file.ts";
 import { assertArchiveSize } from "./contents.ts";
 import { planImport } from "./import-plan.ts";
@@ -37,7 +37,7 @@ export async function importWorkspaceConfig(
   for (const { path, data } of files) await replaceOrdinaryFile(path, data);
 
   const record = await records.changeRecord(targetDir, (storedText) => {
-    const found = parseOrUndefined(recordText ?? storedText ?? "");
+    const found = jsonIn(recordText ?? storedText ?? "");
     // An archive can't authorise folders on this computer.
     return isPlainObject(found)
       ? { ...found, authorizedRoots: [targetDir] }

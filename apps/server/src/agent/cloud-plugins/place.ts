@@ -1,8 +1,8 @@
 // Puts a planned install in place, and can take back what it added.
 import { mkdir, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
-import { mapBounded } from "@ombrelay/skills/map-bounded";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { replaceFile } from "../../core/real-paths/replace-file.ts";
 import { runtimeMcpMap, writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";

@@ -1,7 +1,7 @@
 // Works out everything that an install will write. Whatever can be refused is refused here, before
 // the first write.
 import { createHash } from "node:crypto";
-import { inPool } from "@ombrelay/skills/map-bounded";
+import { inPool } from "@ombrelay/foundation/async/map-bounded";
 import type { McpConfig } from "@ombrelay/types/mcp-config";
 import type { PluginFileReader } from "../../core/desktop-slots/plugin-file-reader.ts";
 import { ApiError } from "../../core/http/errors.ts";

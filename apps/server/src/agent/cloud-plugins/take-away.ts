@@ -1,9 +1,9 @@
 // Takes a plugin's files, MCP servers and context files off this computer.
 import { rmdir, stat } from "node:fs/promises";
 import { dirname } from "node:path";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
-import { mapBounded } from "@ombrelay/skills/map-bounded";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { runtimeMcpMap, writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
 import { type ImportedPluginFile, readInstalledCloudPlugins } from "./record.ts";

@@ -3,6 +3,7 @@
 import { mkdir, readdir, readFile, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import {
   buildFrontmatter,
@@ -11,7 +12,6 @@ import {
   frontmatterFault,
   parseFrontmatter,
 } from "@ombrelay/skills/front-matter";
-import { mapBounded } from "@ombrelay/skills/map-bounded";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { ApiError } from "../../core/http/errors.ts";
 import { replaceFile } from "../../core/real-paths/replace-file.ts";

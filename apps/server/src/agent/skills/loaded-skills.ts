@@ -1,10 +1,10 @@
 // The skills that a workspace's engine loaded, each traced back to the file it was copied from.
 import { realpath } from "node:fs/promises";
 import { join, relative } from "node:path";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
-import { mapBounded } from "@ombrelay/skills/map-bounded";
 import { engineAddress } from "../../core/engine-client/addresses.ts";
 import { loopbackFetch } from "../../core/http/outbound.ts";
 import { entryExists } from "../../core/real-paths/real-paths.ts";

@@ -1,8 +1,8 @@
 // The Skills list: what the engine loaded, and what the agent doesn't get and why.
 import { basename, dirname, join, relative } from "node:path";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import type { SkillCopyRefusal } from "@ombrelay/skills/copy-scan";
-import { mapBounded } from "@ombrelay/skills/map-bounded";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { copiesLeftOut, shareLeftOut, sharesBuiltWithout } from "./built-shares.ts";
 import type { ClashInputs } from "./clash-inputs.ts";

@@ -3,7 +3,7 @@ import { createHash } from "node:crypto";
 import { constants } from "node:fs";
 import { lstat, readdir, readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { mapBounded } from "@ombrelay/skills/map-bounded";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { isSkillFolderNoise } from "@ombrelay/skills/names";
 import { NO_FOLLOW } from "../../core/real-paths/real-paths.ts";
 

@@ -1,6 +1,7 @@
 // The member's skills: listed, saved, renamed and removed in Your content's skills folder.
 import { mkdir } from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
@@ -9,7 +10,6 @@ import {
   frontmatterFault,
   parseFrontmatter,
 } from "@ombrelay/skills/front-matter";
-import { mapBounded } from "@ombrelay/skills/map-bounded";
 import { skillFoldersIn } from "@ombrelay/skills/skill-folders";
 import { ApiError } from "../../core/http/errors.ts";
 import { CannotLookAt, resolveRealEntryPath } from "../../core/real-paths/real-paths.ts";

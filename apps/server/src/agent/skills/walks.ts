@@ -1,9 +1,9 @@
 // What the engine's copies are made from: the skill folders of Your content and the files in them.
 import { open, readdir } from "node:fs/promises";
 import { basename, join } from "node:path";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { type SkillCopyRefusal, skillToCopy } from "@ombrelay/skills/copy-scan";
-import { mapBounded } from "@ombrelay/skills/map-bounded";
 import { isSkillMdName } from "@ombrelay/skills/names";
 import { namesFrontmatterLanguage } from "@ombrelay/skills/refusals";
 

@@ -2,7 +2,7 @@
 import { createJsonTable, upsertJsonRow } from "@ombrelay/foundation/database/tables";
 import type { ServerConfig } from "../config/server-config.ts";
 import {
-  inOneStep,
+  inTransaction,
   openOnce,
   openRuntimeSqliteDatabase,
   runtimeDbPath,
@@ -60,7 +60,7 @@ export function createJsonRows(table: string) {
       const documentText = (value: Value) =>
         JSON.stringify(row.toDocument ? row.toDocument(value) : value);
 
-      const result = inOneStep(sqlite, () => {
+      const result = inTransaction(sqlite, () => {
         const stored = textOf(row.key);
         const before = row.fromDocument(parsed(stored));
         const same = unlessSame === "meaning" ? documentText(before) : stored;

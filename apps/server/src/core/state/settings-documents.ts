@@ -1,24 +1,12 @@
 // The settings document in its two halves: one row for the app and one for each workspace. A
 // settings file in a project's folder is neither read nor written.
+
+import { OMBRELAY_APP_CONFIG_KEYS } from "@ombrelay/foundation/database/app-config-keys";
 import { SETTINGS_TABLE } from "@ombrelay/foundation/database/tables";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type { ServerConfig } from "../config/server-config.ts";
 import { createJsonRows, type JsonRow } from "./json-rows.ts";
 import { APP_RECORD_ID } from "./runtime-database.ts";
-
-/** What the app keeps once for the computer; every other key belongs to a folder. */
-export const OMBRELAY_APP_CONFIG_KEYS: readonly string[] = [
-  "brivaneOrgId",
-  "brivaneOrgAccount",
-  "brivaneOrgIdByAccount",
-  "brivaneOrgDropOut",
-  "brivaneOrgNames",
-  "desktopCloudSync",
-  "cloudImports",
-  "authorizedRoots",
-  "brivaneReasoning",
-  "brivaneModelFacts",
-];
 
 export type SettingsDocument = Record<string, unknown>;
 

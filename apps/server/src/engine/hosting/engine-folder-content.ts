@@ -4,13 +4,13 @@
 import { constants } from "node:fs";
 import { copyFile, lstat, readdir } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { copyFolder } from "@ombrelay/foundation/files/copy-folder";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { hasSkillFile } from "@ombrelay/skills/copy-scan";
-import { mapBounded } from "@ombrelay/skills/map-bounded";
 import { copiesLeftOut } from "../../agent/skills/built-shares.ts";
 import { isUneditedBundledSkill, readSkillName } from "../../agent/skills/heads.ts";
 import {

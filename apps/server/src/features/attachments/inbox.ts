@@ -2,9 +2,9 @@
 // may still lie in an inbox inside the workspace's folder.
 import { join, posix } from "node:path";
 import { Readable } from "node:stream";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
-import { mapBounded } from "@ombrelay/skills/map-bounded";
 import { requireApproval } from "../../core/changes/approvals.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { ApiError } from "../../core/http/errors.ts";

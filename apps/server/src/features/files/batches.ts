@@ -1,10 +1,10 @@
 // Reads and writes several files in one request. Each file gets an item of its own in the response,
 // also when it fails.
 import type { Stats } from "node:fs";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
-import { mapBounded } from "@ombrelay/skills/map-bounded";
 import { requireApproval } from "../../core/changes/approvals.ts";
 import { ApiError, invalidPayload } from "../../core/http/errors.ts";
 import { resolveRealChildPath } from "../../core/real-paths/real-paths.ts";

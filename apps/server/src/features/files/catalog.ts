@@ -1,5 +1,5 @@
 // Lists a workspace's tree, a page at a time.
-import { mapBounded } from "@ombrelay/skills/map-bounded";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { entryAt, fileRevision } from "./file-state.ts";
 import { normalizeWorkspaceRelativePath } from "./relative-path.ts";
 import { type FoundEntry, walkFolder } from "./walk.ts";

@@ -1,9 +1,9 @@
 // The files that were handed over to the member in a workspace's chats.
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { byCodeUnits } from "@ombrelay/foundation/values/texts";
 import { normalizeWorkspacePath } from "@ombrelay/foundation/workspaces/ids";
-import { mapBounded } from "@ombrelay/skills/map-bounded";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { isProject, type WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { ApiError } from "../../core/http/errors.ts";

@@ -1,8 +1,8 @@
 // Turns the links and paths that the window found in a chat into items it can preview.
 import { isAbsolute, posix, relative } from "node:path";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
-import { mapBounded } from "@ombrelay/skills/map-bounded";
 import { isInsideFolder, resolveRealChildPath } from "../../core/real-paths/real-paths.ts";
 import { entryAt, entryKindOf } from "./file-state.ts";
 import { artifactPreviewForPath, contentTypeForPath } from "./file-types.ts";

@@ -1,6 +1,6 @@
 import { readdir } from "node:fs/promises";
 import { sep } from "node:path";
-import { mapBounded } from "@ombrelay/skills/map-bounded";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { normalizeResolvedRelativePath } from "./relative-path.ts";
 
 export type FoundEntry = {

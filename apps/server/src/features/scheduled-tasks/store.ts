@@ -2,7 +2,7 @@
 import type { DatabaseSync, SQLInputValue, StatementSync } from "node:sqlite";
 import { createScheduledTaskTables } from "@ombrelay/foundation/database/scheduled-task-tables";
 import type { MissedReason, ScheduledRun, ScheduledTask } from "@ombrelay/types/scheduled-tasks";
-import { inOneStep, openRuntimeSqliteDatabase } from "../../core/state/runtime-database.ts";
+import { inTransaction, openRuntimeSqliteDatabase } from "../../core/state/runtime-database.ts";
 import { APP_CLOSED_MESSAGE, type RunOutcome } from "./outcome.ts";
 import { runOf, taskOf } from "./rows.ts";
 
@@ -42,7 +42,7 @@ function createStatements(sqlite: DatabaseSync) {
   return {
     read: (text: string, ...values: SQLInputValue[]) => statementOf(text).all(...values),
     write: (text: string, ...values: SQLInputValue[]) => void statementOf(text).run(...values),
-    together: (writes: () => void) => inOneStep(sqlite, writes),
+    together: (writes: () => void) => inTransaction(sqlite, writes),
   };
 }
 

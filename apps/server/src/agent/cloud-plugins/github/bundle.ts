@@ -2,11 +2,11 @@
 // marketplaces deliver, so that one install serves both.
 
 import { posix } from "node:path";
+import { inPool } from "@ombrelay/foundation/async/map-bounded";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import { parseFrontmatter } from "@ombrelay/skills/front-matter";
-import { inPool } from "@ombrelay/skills/map-bounded";
 import { ApiError } from "../../../core/http/errors.ts";
 import { externalFetch } from "../../../core/http/outbound.ts";
 import type { CloudConfigObject, CloudPluginResolved, ObjectType } from "../resolved.ts";

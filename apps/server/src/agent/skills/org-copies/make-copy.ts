@@ -3,9 +3,9 @@
 import { randomUUID } from "node:crypto";
 import { chmod, mkdir, readdir, rename, writeFile } from "node:fs/promises";
 import { dirname, join, relative, sep } from "node:path";
+import { inPool, mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { digestOfFile } from "@ombrelay/foundation/files/digest";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
-import { inPool, mapBounded } from "@ombrelay/skills/map-bounded";
 import { isSkillFolderNoise, ORG_SKILL_MANIFEST } from "@ombrelay/skills/names";
 import { retryWhileBusy } from "@ombrelay/skills/read-only-tree";
 import {

@@ -2,8 +2,8 @@
 import { randomUUID } from "node:crypto";
 import { readdir, rename, rmdir } from "node:fs/promises";
 import { join } from "node:path";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
-import { mapBounded } from "@ombrelay/skills/map-bounded";
 import {
   makeFolderWritable,
   removeReadOnlyTree,

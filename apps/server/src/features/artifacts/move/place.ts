@@ -1,10 +1,10 @@
 // Writes the chosen pages of a bundle into a workspace, each in a folder of its own.
 import { mkdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { cutAt } from "@ombrelay/foundation/values/cut";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
-import { mapBounded } from "@ombrelay/skills/map-bounded";
 import type { MovePlacement } from "@ombrelay/types/move-bundle";
 import { entryExists, resolveRealChildPath } from "../../../core/real-paths/real-paths.ts";
 import { replaceFile } from "../../../core/real-paths/replace-file.ts";

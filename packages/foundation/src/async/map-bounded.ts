@@ -21,13 +21,13 @@ export async function inPool<Item, Result>(
   const results = new Array<Result>(items.length);
   const waiting = items.entries();
   const failure = new AbortController();
-  const takeTurns = async () => {
+  const drain = async () => {
     for (const [at, item] of waiting) {
       if (failure.signal.aborted) return;
       results[at] = await work(item, failure.signal);
     }
   };
-  const worker = () => takeTurns().catch((error) => failure.abort(error));
+  const worker = () => drain().catch((error) => failure.abort(error));
   await Promise.all(Array.from({ length: Math.min(atOnce, items.length) }, worker));
   failure.signal.throwIfAborted();
   return results;

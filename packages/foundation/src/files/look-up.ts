@@ -1,0 +1,22 @@
+// Looks at paths that may be missing, where that is a result and not an error.
+import { lstat, readFile, realpath } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { errorCodeOf } from "../values/errors.ts";
+
+/** What is at the path, without following a final link; undefined when it can't be inspected. */
+export const entryAt = (path: string) => lstat(path).catch(() => undefined);
+
+/** A `catch` handler that turns a missing file into undefined and rethrows every other error. */
+export function unlessMissing(error: unknown): undefined {
+  if (errorCodeOf(error) !== "ENOENT") throw error;
+}
+
+/** The file's text, or undefined when there is no such file. */
+export const readIfPresent = (path: string) => readFile(path, "utf8").catch(unlessMissing);
+
+/** The real path; for something that doesn't exist yet, the one it will have once it is created. */
+export const eventualRealPath = (path: string): Promise<string> =>
+  realpath(path).catch(async () => {
+    const parent = dirname(path);
+    return parent === path ? path : join(await eventualRealPath(parent), basename(path));
+  });
