@@ -3,7 +3,7 @@
 import { McpServer } from "@modelcontextprotocol/sdk/server/mcp.js";
 import { StdioServerTransport } from "@modelcontextprotocol/sdk/server/stdio.js";
 import { environmentValue } from "@ombrelay/foundation/process/environment-values";
-import { z } from "zod";
+import * as z from "zod";
 import { callBridge } from "./bridge-client.ts";
 
 const request = z.looseObject({

@@ -91,14 +91,20 @@ export async function bundleDesktop(
   ];
 }
 
+/**
+ * A string is written in where it is used. An object would become a module that the bundler makes
+ * every file import, so that each start would load it.
+ */
+const asJsonLiteral = (value: object) => JSON.stringify(JSON.stringify(value));
+
 function createBundler(settings: BuildSettings) {
   const define = {
     __BUNDLED__: "true",
-    __BUILD_SETTINGS__: JSON.stringify(settings),
-    __DIAGNOSTIC_PAGE__: JSON.stringify(readPageTexts()),
+    __BUILD_SETTINGS__: asJsonLiteral(settings),
+    __DIAGNOSTIC_PAGE__: asJsonLiteral(readPageTexts()),
     __INTERVIEWER_TEXT__: JSON.stringify(INTERVIEWER_TEXT),
-    __PAGE_KIT__: JSON.stringify(readKit()),
-    __PROMPT_SECTIONS__: JSON.stringify(PROMPT_SECTIONS),
+    __PAGE_KIT__: asJsonLiteral(readKit()),
+    __PROMPT_SECTIONS__: asJsonLiteral(PROMPT_SECTIONS),
   };
   const packages = new Set<string>();
 

@@ -53,7 +53,7 @@ test("a shipped plugin carries the texts with it", async (t) => {
     format: "esm",
     outdir,
     outExtension: { ".js": ".mjs" },
-    define: { __PROMPT_SECTIONS__: JSON.stringify(texts) },
+    define: { __PROMPT_SECTIONS__: JSON.stringify(JSON.stringify(texts)) },
   });
   const built = await load(NAMES.map((name) => join(outdir, `${name}.mjs`)));
   assert.deepEqual(built.failures, []);

@@ -6,7 +6,7 @@ import {
   EXECUTE_CAPABILITY_PERMISSION,
   EXECUTE_LOCKED_CAPABILITY_PERMISSION,
 } from "@ombrelay/types/capabilities";
-import { z } from "zod";
+import * as z from "zod";
 import {
   ATTACH_TOOL,
   approvalQuestionOf,

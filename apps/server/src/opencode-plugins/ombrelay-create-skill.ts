@@ -4,7 +4,7 @@ import { resolve } from "node:path";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { MAX_FILES, validateSkillDraft } from "@ombrelay/skills/draft-rules";
-import { z } from "zod";
+import * as z from "zod";
 import { clashingPlugin, railSkillNames } from "../agent/skills/names.ts";
 import { realPathNow } from "../core/added-folders/real-place.ts";
 import type { EnginePlugin, ToolContext } from "./engine-hooks.ts";

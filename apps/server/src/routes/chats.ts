@@ -3,15 +3,7 @@ import { Readable } from "node:stream";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { plainWrite, readStringField } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
-import {
-  listSessionsWithout,
-  readWorkspaceSession,
-  readWorkspaceSessionMessages,
-  readWorkspaceSessionSnapshot,
-} from "../core/engine-client/chat-reads.ts";
 import { assertDone, createWorkspaceOpencodeClient } from "../core/engine-client/client.ts";
-import { createWorkspaceSession } from "../core/engine-client/create-chat.ts";
-import { moveWorkspaceSession } from "../core/engine-client/move-chat.ts";
 import { createResponse } from "../core/http/answers.ts";
 import {
   parseOptionalBoolean,
@@ -25,6 +17,9 @@ import type { RouteHandlers } from "./table.ts";
 
 const LONGEST_TITLE = 120;
 const LONGEST_PROMPT = 100_000;
+
+// Whatever validates chats needs zod, which is too large to load before the server listens.
+const loadReads = () => import("../core/engine-client/chat-reads.ts");
 
 type Needs = {
   config: ServerConfig;
@@ -49,6 +44,7 @@ export function createChatRoutes({ config, workspaceOf, runChats }: Needs): Rout
       const client = await clientOf(context);
       const body = await context.readBody();
       const asked = { title: titleIn(body), prompt: promptIn(body) };
+      const { createWorkspaceSession } = await import("../core/engine-client/create-chat.ts");
       return jsonResponse(await createWorkspaceSession(client, asked), 201);
     }),
 
@@ -57,6 +53,7 @@ export function createChatRoutes({ config, workspaceOf, runChats }: Needs): Rout
       const { withoutRuns, ...query } = listQueryIn(context.url);
       const hidden = withoutRuns ? await runChatsOrNone(workspace.id) : new Set<string>();
       const client = createWorkspaceOpencodeClient(config, workspace);
+      const { listSessionsWithout } = await loadReads();
       const items = await listSessionsWithout(client, query, hidden);
       // Streamed in pieces, since concatenating thousands of chats would double their memory.
       const pieces = [Buffer.from('{"items":'), items, Buffer.from("}")];
@@ -66,6 +63,7 @@ export function createChatRoutes({ config, workspaceOf, runChats }: Needs): Rout
 
     "GET /workspace/:id/sessions/:sessionId": async (context) => {
       const client = await clientOf(context);
+      const { readWorkspaceSession } = await loadReads();
       return jsonResponse({ item: await readWorkspaceSession(client, chatIn(context)) });
     },
 
@@ -78,18 +76,21 @@ export function createChatRoutes({ config, workspaceOf, runChats }: Needs): Rout
       const source = await workspaceOf(context);
       const destination = await workspaceOf({ params: { id: destinationWorkspaceId } });
       const sessionID = context.params["sessionId"] ?? "";
+      const { moveWorkspaceSession } = await import("../core/engine-client/move-chat.ts");
       return { item: await moveWorkspaceSession(config, { sessionID, source, destination }) };
     }),
 
     "GET /workspace/:id/sessions/:sessionId/messages": async (context) => {
       const client = await clientOf(context);
       const asked = { sessionID: chatIn(context), limit: limitIn(context.url) };
+      const { readWorkspaceSessionMessages } = await loadReads();
       return jsonResponse({ items: await readWorkspaceSessionMessages(client, asked) });
     },
 
     "GET /workspace/:id/sessions/:sessionId/snapshot": async (context) => {
       const client = await clientOf(context);
       const asked = { sessionID: chatIn(context), limit: limitIn(context.url) };
+      const { readWorkspaceSessionSnapshot } = await loadReads();
       return jsonResponse({ item: await readWorkspaceSessionSnapshot(client, asked) });
     },
 

@@ -67,7 +67,8 @@ export const SOURCE_SETTINGS = {
 
 export type BuildSettings = Readonly<typeof SOURCE_SETTINGS>;
 
-declare const __BUILD_SETTINGS__: BuildSettings;
+/** The settings as JSON. */
+declare const __BUILD_SETTINGS__: string;
 
 const settings: BuildSettings =
   typeof __BUILD_SETTINGS__ === "undefined"
@@ -83,7 +84,7 @@ const settings: BuildSettings =
         oidcIssuer:
           environmentValue(process.env, "BRIVANE_OIDC_ISSUER") ?? SOURCE_SETTINGS.oidcIssuer,
       }
-    : __BUILD_SETTINGS__;
+    : JSON.parse(__BUILD_SETTINGS__);
 
 /** The key of the identity this build was made with; empty means the normal app. */
 export const BUILD_APP_IDENTITY = settings.identityKey;

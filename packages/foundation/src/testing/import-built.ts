@@ -11,7 +11,7 @@ export async function importBuilt<Module>(file: string, builderEnv: Environment)
     write: false,
     platform: "node",
     format: "esm",
-    define: { __BUILD_SETTINGS__: JSON.stringify(settingsToBake(builderEnv)) },
+    define: { __BUILD_SETTINGS__: JSON.stringify(JSON.stringify(settingsToBake(builderEnv))) },
   });
   const code = Buffer.from(outputFiles[0]!.contents).toString("base64");
   return import(`data:text/javascript;base64,${code}`);

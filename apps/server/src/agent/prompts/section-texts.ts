@@ -26,10 +26,11 @@ export const SECTION_NAMES = [
 
 export type SectionTexts = Readonly<Record<(typeof SECTION_NAMES)[number], string>>;
 
-declare const __PROMPT_SECTIONS__: SectionTexts;
+/** The table as JSON. */
+declare const __PROMPT_SECTIONS__: string;
 
 export const PROMPT_SECTIONS: SectionTexts =
-  typeof __PROMPT_SECTIONS__ === "undefined" ? readSectionTexts() : __PROMPT_SECTIONS__;
+  typeof __PROMPT_SECTIONS__ === "undefined" ? readSectionTexts() : JSON.parse(__PROMPT_SECTIONS__);
 
 function readSectionTexts() {
   const folder = join(import.meta.dirname, "sections");

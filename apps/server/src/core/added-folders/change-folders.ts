@@ -3,7 +3,6 @@
 import { realpath } from "node:fs/promises";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import type { ServerConfig } from "../config/server-config.ts";
-import { askForSession } from "../engine-client/chat-reads.ts";
 import type { EngineClient } from "../engine-client/client.ts";
 import { ApiError } from "../http/errors.ts";
 import { isChatFolder } from "./chat-folder.ts";
@@ -30,6 +29,7 @@ const refusal = (reason: string, options?: ErrorOptions) => {
 /** Checks whether the path may be added to the chat. Also returns the folder layout it used. */
 async function judge({ config, home, client, chat, path }: Change) {
   const roots = serverRoots({ configPath: config.configPath, home });
+  const { askForSession } = await import("../engine-client/chat-reads.ts");
   const { directory } = await askForSession(client, chat);
   if (!directory || !isChatFolder(directory, roots.home)) {
     throw refusal("not_a_chat_without_project");

@@ -1,6 +1,6 @@
 // Validates the engine's chats before they leave the server. Only the fields that the app relies on
 // are checked; others pass through, so that a newer engine may add some. Uses zod/mini, since
-// loading the full zod takes a tenth of the server's start-up time.
+// the window's first list of chats waits for this module to load.
 import * as z from "zod/mini";
 import en from "zod/v4/locales/en.js";
 import { ApiError } from "../http/errors.ts";

@@ -1,8 +1,10 @@
 import { type PageTexts, readPageTexts } from "./page-files.ts";
 
-declare const __DIAGNOSTIC_PAGE__: PageTexts;
+/** In a build, the texts as JSON. */
+declare const __DIAGNOSTIC_PAGE__: string;
 
-const texts = typeof __DIAGNOSTIC_PAGE__ === "undefined" ? readPageTexts() : __DIAGNOSTIC_PAGE__;
+const texts: PageTexts =
+  typeof __DIAGNOSTIC_PAGE__ === "undefined" ? readPageTexts() : JSON.parse(__DIAGNOSTIC_PAGE__);
 
 export const TOY_UI_HTML = texts.html;
 export const TOY_UI_CSS = texts.css;

@@ -1,6 +1,6 @@
 // The engine's own account of its configuration and agents, and what that says about the rail's tools.
 import { readBodyWithin } from "@ombrelay/foundation/async/bounded-read";
-import { z } from "zod";
+import * as z from "zod";
 import { RAIL_TOOLS } from "../../agent/connectors/tool-denies.ts";
 import type { PermissionRule } from "../../core/engine-client/client.ts";
 import type { loopbackFetch } from "../../core/http/outbound.ts";

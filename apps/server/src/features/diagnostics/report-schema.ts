@@ -1,7 +1,7 @@
 // What a report may hold. Every report is validated before it leaves, so a mistake in a check can
 // fail the run but can't leak a secret or claim evidence that wasn't gathered.
 import { OMBRELAY_CLOUD_MCP_NAME } from "@ombrelay/types/mcp-tool-names";
-import { z } from "zod";
+import * as z from "zod";
 import { CLOUD_MCP_TERMINAL_PATH } from "./probe/guards.ts";
 import {
   type Demand,

@@ -1,5 +1,5 @@
 // What the window sends: its own observation of the organisation's connections, and nothing else.
-import { z } from "zod";
+import * as z from "zod";
 import { isAgentContextDiagnosticTextSafe, MAX_TEXT_LENGTH } from "./safe-text.ts";
 
 const UNSAFE = "cannot contain controls, credentials, URLs, or absolute paths";

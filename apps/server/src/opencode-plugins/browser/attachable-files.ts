@@ -5,7 +5,7 @@ import { homedir } from "node:os";
 import { resolve } from "node:path";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import { FOLDER_BOUNDARY_REFUSAL_TAG } from "@ombrelay/types/refusal-tags";
-import { z } from "zod";
+import * as z from "zod";
 import { realPathOf } from "../../core/added-folders/real-place.ts";
 import { ruleAction } from "../present/engine-permission.ts";
 import { ownPlacesChecker } from "../present/own-places.ts";

@@ -1,7 +1,7 @@
 // The browser plugin's two requests to the local server.
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { textOf } from "@ombrelay/foundation/values/texts";
-import { z } from "zod";
+import * as z from "zod";
 import type { EngineEvent } from "../engine-hooks.ts";
 
 export type ServerAccess = {

@@ -6,7 +6,7 @@ import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import { BROWSER_ACTIONS, BROWSER_VERBS, type BrowserVerb } from "@ombrelay/types/browser-verbs";
-import { z } from "zod";
+import * as z from "zod";
 import type { EngineClient, PluginTool, ToolContext } from "../engine-hooks.ts";
 import { scratchDirFor } from "../present/scratch-and-inbox.ts";
 import { attachableFiles } from "./attachable-files.ts";

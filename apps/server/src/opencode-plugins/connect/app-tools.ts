@@ -2,7 +2,7 @@
 import { readFile } from "node:fs/promises";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textFieldsOf } from "@ombrelay/foundation/values/texts";
-import { z } from "zod";
+import * as z from "zod";
 import { PROMPT_SECTIONS } from "../../agent/prompts/section-texts.ts";
 import type { PluginTool, ToolContext } from "../engine-hooks.ts";
 import { callListener, callLocalServer } from "../loopback-call.ts";

@@ -5,7 +5,7 @@ import { readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { ORG_SKILL_MANIFEST } from "@ombrelay/skills/names";
-import { z } from "zod";
+import * as z from "zod";
 
 export const DIGEST = /^[0-9a-f]{64}$/;
 

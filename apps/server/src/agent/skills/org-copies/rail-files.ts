@@ -2,7 +2,7 @@
 import { createHash } from "node:crypto";
 import { setTimeout as wait } from "node:timers/promises";
 import { BodyTooLargeError, readBodyWithin } from "@ombrelay/foundation/async/bounded-read";
-import { z } from "zod";
+import * as z from "zod";
 import {
   isSafeSkillPath,
   type ListedFile,

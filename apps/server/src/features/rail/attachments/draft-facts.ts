@@ -2,7 +2,7 @@
 import { dirname } from "node:path";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import type { AttachFacts, DraftSize, SendFacts } from "@ombrelay/types/capabilities";
-import { z } from "zod";
+import * as z from "zod";
 import { textOf } from "../../../agent/connectors/capability-calls.ts";
 import type { RailAddress } from "../../../agent/connectors/rail-address.ts";
 import { callRail } from "../relay/call-rail.ts";

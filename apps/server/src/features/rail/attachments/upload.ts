@@ -5,7 +5,7 @@ import { DEFAULT_UPLOAD_ORIGIN } from "@ombrelay/foundation/build/build-settings
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
-import { z } from "zod";
+import * as z from "zod";
 import {
   catalogueIdOf,
   refusal,

@@ -1,6 +1,6 @@
 // Reads the index of the organisation's skills, which the rail publishes as an MCP resource.
 import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
-import { z } from "zod";
+import * as z from "zod";
 import {
   createMcpSession,
   eventsIn,

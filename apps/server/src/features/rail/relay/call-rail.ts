@@ -2,7 +2,7 @@
 
 import { BodyTooLargeError } from "@ombrelay/foundation/async/bounded-read";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
-import { z } from "zod";
+import * as z from "zod";
 import type { ToolResult } from "../../../agent/connectors/capability-calls.ts";
 import { type McpFetch, postMcpMessage } from "../../../agent/connectors/mcp-http.ts";
 import type { RailAddress } from "../../../agent/connectors/rail-address.ts";
