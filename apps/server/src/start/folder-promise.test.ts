@@ -125,11 +125,17 @@ async function ask(route: string, body?: object | string) {
   return (await answer.json()) as Record<string, unknown>;
 }
 
-/** A new chat in the folder: its routes, and what the model answers to the member's words. */
+const idOf = (folder: string) =>
+  server.config.workspaces.find(({ path }) => path === inHome(folder))?.id;
+
 async function startChat(folder: string) {
-  const id = server.config.workspaces.find(({ path }) => path === inHome(folder))?.id;
-  const { item } = await ask(`POST /workspace/${id}/sessions`, { title: "Notes" });
-  const { id: chat } = item as { id: string };
+  const { item } = await ask(`POST /workspace/${idOf(folder)}/sessions`, { title: "Notes" });
+  return chatIn(folder, (item as { id: string }).id);
+}
+
+/** A chat of the folder: its routes, and what the model answers to the member's words. */
+function chatIn(folder: string, chat: string) {
+  const id = idOf(folder);
   const prompt = async (body: object | string) => {
     const { parts } = await ask(`POST /workspace/${id}/opencode/session/${chat}/message`, body);
     return (parts as { text?: string }[]).at(-1)?.text ?? "";
@@ -223,6 +229,27 @@ test("a file in an added folder that was changed twice can be copied back from w
   const copies = [...named].map(([, folder]) => folder).find((folder) => folder?.includes(chat.id));
   await chat.say(`run cp '${copies}/plan.md' ${file}`);
   assert.equal(await readFile(file, "utf8"), "first");
+});
+
+test("a chat's added folders are closed while it is in a project, and open again when it returns", async () => {
+  const chat = await startChat(CHAT_FOLDER_NAME);
+  const file = inHome("Reports", "notes.md");
+  for (const folder of ["Reports", "A"]) await chat.ask("POST /folders", { path: inHome(folder) });
+  await chat.ask("POST /move", { destinationWorkspaceId: idOf("A") });
+  const moved = chatIn("A", chat.id);
+  for (const words of [
+    `run rm ${file}`,
+    `run rm ${inHome("Rep*", "notes.md")}`,
+    `write nothing to ${file}`,
+    inSubAgent(`run rm ${file}`),
+  ]) {
+    assertTold(await moved.say(words), projectRefusal(inHome("Reports")));
+  }
+  assert.match(await moved.say("read notes.md"), /water the beans/);
+
+  await moved.ask("POST /move", { destinationWorkspaceId: idOf(CHAT_FOLDER_NAME) });
+  assert.match(await chat.say(`read ${file}`), /the harvest was good/);
+  assertTold(await chat.say(`run rm ${file}`), keptRefusal(file, "gone"));
 });
 
 test("records broken by hand open nothing, and stay as they are", async () => {

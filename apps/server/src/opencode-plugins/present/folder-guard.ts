@@ -67,6 +67,13 @@ export function createFolderGuard(options: GuardOptions): Guard {
       const places = await workspacePlaces(env);
       return { places, hold: createHolder(places) };
     });
+    // A chat that was moved into a project has no added folders there, so nothing protects them,
+    // yet the engine still allows them. They stay closed until the chat moves back.
+    const leftBehind = once(async () =>
+      hasProject && sessionID
+        ? (await readChatReach(await chatOfCall(sessionID), env)).allowed
+        : [],
+    );
     const repository = once(() => repositoryOf(worktree));
     const refuseAppFolders = createAppFolderRules(directory, appFolders);
     const isOwn = async (path: string) =>
@@ -88,6 +95,11 @@ export function createFolderGuard(options: GuardOptions): Guard {
       if (await isInsideAny(reach.allowed, resolve(directory, path))) {
         throw new Error(chatRefusal(await folderOf(target)));
       }
+      const closed = await leftBehind();
+      for (const form of [target, resolve(directory, path)]) {
+        if (await isInsideAny(closed, form))
+          throw new Error(projectRefusal(await folderOf(target)));
+      }
       const { places, hold } = await projects();
       if (hold(target)) {
         throw new Error(refusalFor(await folderOf(target)));
@@ -101,7 +113,7 @@ export function createFolderGuard(options: GuardOptions): Guard {
       await refuseAppFolders(target, { isShell, isUnreadable: reach.isUnreadable });
       // Anything else is left to the engine, which asks the member as its rules say.
       if (!isShell || !hasWildcards(target)) return;
-      for (const place of [...places, ...reach.removed]) {
+      for (const place of [...places, ...reach.removed, ...closed]) {
         if (mayReach(target, place)) await judge(place, place);
       }
     };
