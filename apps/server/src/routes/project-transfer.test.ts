@@ -3,6 +3,7 @@ import { existsSync } from "node:fs";
 import { mkdir, readdir, readFile, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
+import { readRuntimeOpencodeConfig } from "../core/state/engine-record.ts";
 import { runProjectServer } from "./testing/project-server.ts";
 
 type Preview = {
@@ -89,6 +90,24 @@ test("a document is imported after a look at what it changes, and then changes n
   const unchanged = all.map((label) => `unchanged ${label}`);
   assert.deepEqual([again.status, actionsIn(again.body["preview"] as Preview)], [200, unchanged]);
   assert.deepEqual(await left(), [summary]);
+});
+
+test("a masked secret of an imported connector keeps the stored one, for the same server only", async (t) => {
+  const { config, importAll } = await start(t);
+  const url = "https://notes.example/mcp";
+  const notes = { type: "remote", url, headers: { Authorization: "Bearer tulip" } };
+  const masked = { ...notes, headers: { Authorization: "<redacted>" } };
+  await importAll({ opencode: { mcp: { notes } } });
+  for (const [mcp, status] of [
+    [{ notes: { ...masked, enabled: false } }, 200],
+    [{ notes: { ...masked, url: "https://other.example/mcp" } }, 400],
+    [{ notes: { ...notes, url: `${url}?token=<redacted>` } }, 400],
+    [{ unknown: masked }, 400],
+  ] as const) {
+    assert.equal((await importAll({ opencode: { mcp } })).status, status, JSON.stringify(mcp));
+    const stored = (await readRuntimeOpencodeConfig(config)).mcp;
+    assert.deepEqual(stored, { notes: { ...notes, enabled: false } });
+  }
 });
 
 test("an export holds the project's settings and the commands, and can be imported", async (t) => {

@@ -1,9 +1,12 @@
 // The stored settings that an import changes: the engine's MCP servers and the project's own record.
 
+import { isDeepStrictEqual } from "node:util";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { addMcp } from "../../agent/connectors/entries.ts";
 import { buildConfigTrigger } from "../../core/changes/reload-events.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
+import { invalidPayload } from "../../core/http/errors.ts";
 import { readRuntimeOpencodeConfig, runtimeMcpMap } from "../../core/state/engine-record.ts";
 import {
   hasOmbrelayWorkspaceConfig,
@@ -13,6 +16,7 @@ import {
 } from "../../core/state/settings-documents.ts";
 import { ombrelayConfigPath } from "../../core/workspaces/chat-folders.ts";
 import { ombrelayRuntimeConfigFilePath } from "../../engine/configuration/file.ts";
+import { REDACTED_VALUE, withStoredSecrets } from "../../engine/configuration/secret-masking.ts";
 import type { Section } from "./payload.ts";
 import { MISSING, type PlannedChange, type TargetState } from "./planned-change.ts";
 
@@ -21,10 +25,11 @@ type Servers = Record<string, Record<string, unknown>>;
 /** Adds the servers, replacing those of the same name. None is removed. */
 export async function planMcpServers(
   config: ServerConfig,
-  { content: servers, replaces }: Section<Servers>,
+  { content, replaces }: Section<Servers>,
 ): Promise<PlannedChange> {
   const path = ombrelayRuntimeConfigFilePath(config);
   const stored = runtimeMcpMap(await readRuntimeOpencodeConfig(config));
+  const servers = withoutMasks(content, stored);
   const stateOf = (value: object): TargetState =>
     Object.keys(value).length > 0 ? { type: "json", value } : MISSING;
   return {
@@ -39,6 +44,21 @@ export async function planMcpServers(
       for (const [name, entry] of Object.entries(servers)) await addMcp(config, name, entry);
     },
   };
+}
+
+/**
+ * A document may hold servers as the app listed them, with their secrets masked. A mask keeps the
+ * stored secret, but never hands it to another address or program. Throws 400 for any other mask.
+ */
+function withoutMasks(servers: Servers, stored: Record<string, unknown>): Servers {
+  const sameServers = Object.entries(servers).flatMap(([name, { url, command }]) => {
+    if (typeof url === "string" && url.includes(REDACTED_VALUE)) {
+      throw invalidPayload(`${name}.url is masked: give the real one`);
+    }
+    const kept = fieldsOf(stored[name]);
+    return isDeepStrictEqual([url, command], [kept["url"], kept["command"]]) ? [[name, kept]] : [];
+  });
+  return withStoredSecrets(servers, Object.fromEntries(sameServers)) as Servers;
 }
 
 export async function planFolderRecord(
