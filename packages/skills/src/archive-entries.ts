@@ -12,7 +12,7 @@ import {
 import { inflateCapped, readLocalEntry } from "@ombrelay/foundation/zip/entry-data";
 import { entryName } from "@ombrelay/foundation/zip/names";
 
-/** Room for a skill of 2,000 files zipped on a Mac, which adds an entry of metadata for each. */
+/** Enough for a skill of 2,000 files zipped on a Mac, which adds an entry of metadata for each. */
 export const MAX_ENTRIES = 4000;
 /** Both the largest archive and the most that it may unpack to. */
 export const MAX_UNPACKED = 64 * 1024 * 1024;
@@ -22,7 +22,10 @@ export type SkillArchiveRefusal = {
   path?: string;
 };
 
-/** A code that the window words for the member, and an English sentence for the model and the log. */
+/**
+ * A code that the window translates for the member, and an English sentence for the model and the
+ * log.
+ */
 export type ArchiveRefused = { archive: SkillArchiveRefusal; error: string };
 
 export const unsafePathRefusal = (path: string): ArchiveRefused => ({

@@ -18,12 +18,12 @@ export class NotOwnFileError extends Error {
   }
 }
 
-const isLink = (label: string, kind: "symbolic" | "hard") => {
+const linkError = (label: string, kind: "symbolic" | "hard") => {
   const refusal = linkRefusal(label, kind);
   return new NotOwnFileError(refusal.error, refusal);
 };
 
-const isNotRegular = (label: string) =>
+const notRegularError = (label: string) =>
   new NotOwnFileError(`\`${label}\` is not a regular file; remove it or replace it with one.`);
 
 /**
@@ -37,16 +37,16 @@ export async function openRegularFile(
 ): Promise<FileHandle> {
   // Checked before opening, which would hang at a pipe and would follow a link on Windows.
   const named = await lstat(path);
-  if (named.isSymbolicLink()) throw isLink(label, "symbolic");
-  if (!named.isFile()) throw isNotRegular(label);
+  if (named.isSymbolicLink()) throw linkError(label, "symbolic");
+  if (!named.isFile()) throw notRegularError(label);
 
   const file = await open(path, access | (constants.O_NOFOLLOW ?? 0)).catch((error) => {
-    throw error?.code === "ELOOP" ? isLink(label, "symbolic") : error;
+    throw error?.code === "ELOOP" ? linkError(label, "symbolic") : error;
   });
   try {
     const opened = await file.stat();
-    if (!opened.isFile()) throw isNotRegular(label);
-    if (opened.nlink > 1) throw isLink(label, "hard");
+    if (!opened.isFile()) throw notRegularError(label);
+    if (opened.nlink > 1) throw linkError(label, "hard");
     return file;
   } catch (error) {
     await file.close();

@@ -17,16 +17,17 @@ export async function skillFoldersIn(root: string): Promise<string[]> {
   return found.flat();
 }
 
-const look = (path: string) => stat(path).catch(() => undefined);
+const statIfPresent = (path: string) => stat(path).catch(() => undefined);
 
-const isSkill = async (folder: string) => (await look(join(folder, "SKILL.md"))) !== undefined;
+const isSkill = async (folder: string) =>
+  (await statIfPresent(join(folder, "SKILL.md"))) !== undefined;
 
 async function foldersIn(folder: string): Promise<string[]> {
   const entries = await readdir(folder, { withFileTypes: true });
   const paths = await mapBounded(entries, async (entry) => {
     const path = join(folder, entry.name);
     const isFolder =
-      entry.isDirectory() || (entry.isSymbolicLink() && (await look(path))?.isDirectory());
+      entry.isDirectory() || (entry.isSymbolicLink() && (await statIfPresent(path))?.isDirectory());
     return isFolder ? [path] : [];
   });
   return paths.flat();

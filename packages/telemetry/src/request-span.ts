@@ -37,9 +37,9 @@ export function runRequest<Answer extends ResponseLike>(
   if (incoming.method === "GET") span.attributes[ROUTINE_ATTRIBUTE] = true;
   const call: RequestCall = { span };
   const takesReference = (body: Record<string, unknown>) => !call.keepsBody && isServerError(body);
-  return answerInside(tracer, span, takesReference, async () => {
+  return runInSpan(tracer, span, takesReference, async () => {
     const answer = await handler(call);
-    recordAnswer(span, answer, call);
+    recordResponse(span, answer, call);
     const upstreamId = upstreamRequestId(answer);
     if (upstreamId) span.attributes["brivane.upstream_request_id"] = upstreamId;
     return answer;
@@ -62,9 +62,9 @@ export function runMiddleware(
   next: () => Promise<FrameworkAnswer>,
 ): Promise<Response> {
   const span = startRequestSpan(tracer, incoming);
-  return answerInside(tracer, span, isTesselApiError, async () => {
+  return runInSpan(tracer, span, isTesselApiError, async () => {
     const { answer, route, error } = await next();
-    recordAnswer(span, answer, {
+    recordResponse(span, answer, {
       route: route === "*" || route === "/*" ? undefined : route,
       errorType: error === undefined ? undefined : errorType(error),
     });
@@ -72,14 +72,14 @@ export function runMiddleware(
   });
 }
 
-async function answerInside<Answer extends ResponseLike>(
+async function runInSpan<Answer extends ResponseLike>(
   tracer: Tracer,
   span: Span,
   isOwnError: (body: Record<string, unknown>) => boolean,
-  answering: () => Promise<Answer>,
+  respond: () => Promise<Answer>,
 ): Promise<Answer | Response> {
   try {
-    const answer = await activeSpan.run(span, answering);
+    const answer = await activeSpan.run(span, respond);
     return await withReference(answer, span.traceId, isOwnError);
   } catch (error) {
     markFailed(span, error instanceof Error ? errorType(error) : "Error");
@@ -97,7 +97,11 @@ const startRequestSpan = (tracer: Tracer, { method, headers }: IncomingRequest) 
     attributes: { "http.request.method": method },
   });
 
-function recordAnswer(span: Span, { status }: ResponseLike, call: Omit<RequestCall, "span">): void {
+function recordResponse(
+  span: Span,
+  { status }: ResponseLike,
+  call: Omit<RequestCall, "span">,
+): void {
   if (call.route) {
     span.name = `${span.name} ${call.route}`;
     span.attributes["http.route"] = call.route;

@@ -2,7 +2,7 @@
 
 /** Also the name of the agent's tool. */
 export const EXECUTE_CAPABILITY_PERMISSION = "execute_capability";
-/** For a capability that delivers something to other people. No allowance answers it. */
+/** For a capability that delivers something to other people. It is always asked about. */
 export const EXECUTE_LOCKED_CAPABILITY_PERMISSION = "execute_locked_capability";
 
 /** A mail draft's size in bytes, and whether that is more than a mail can usually carry. */

@@ -1,4 +1,4 @@
-// The views' channels. They answer app windows only, and refuse with a value, never with an error.
+// The views' channels. They serve app windows only, and return a refusal instead of throwing.
 import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
 import type { ArtifactViewChannels } from "@ombrelay/types/desktop/artifact-views";
 import type { Handlers, RequestEvent } from "../bridge/handlers.ts";

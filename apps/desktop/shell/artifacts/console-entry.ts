@@ -1,4 +1,4 @@
-// Redeems a single-use entry code at the console, which answers with its session cookie.
+// Redeems a single-use entry code at the console, which responds with its session cookie.
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import type { Session } from "electron";
 import { VantorClientError } from "../cloud/vantor-errors.ts";
@@ -17,7 +17,7 @@ export async function redeemConsoleEntry(
     headers: {
       // The console wants the post from its own origin, which a browser would state by itself.
       origin,
-      // Else it answers with a redirect.
+      // Without it the console responds with a redirect.
       accept: "application/json",
       "content-type": "application/x-www-form-urlencoded",
     },
@@ -29,7 +29,7 @@ export async function redeemConsoleEntry(
   };
   const { status } = await partition
     .fetch(`${origin}/auth/handoff/redeem`, request)
-    .catch(asAnswer);
+    .catch(responseOfRejection);
   if (status === 200) return;
   throw new VantorClientError("The Console did not let the app in.", {
     status,
@@ -38,7 +38,7 @@ export async function redeemConsoleEntry(
 }
 
 /** The runtime's `fetch` rejects a redirect that it may not follow, instead of returning it. */
-function asAnswer(cause: unknown) {
+function responseOfRejection(cause: unknown) {
   if (/redirect/i.test(messageOf(cause))) return { status: 302 };
   const details = { status: 503, code: "vantor_unavailable", cause };
   throw new VantorClientError("The Console could not be reached.", details);

@@ -1,4 +1,5 @@
-// Each artifact's partition: its walls, the console session in its cookie jar, and its clearing.
+// Each artifact's partition: its restrictions, the console session in its cookie jar, and its
+// clearing.
 import { setTimeout } from "node:timers/promises";
 import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
 import type { Session } from "electron";
@@ -11,7 +12,7 @@ import {
 } from "./view-policy.ts";
 
 const HANDOFF_RETRY_DELAY_MS = 800;
-/** Outages. Every other failure is an answer, which a second try would only repeat. */
+/** Outages. Every other failure is a refusal, which a second try would only repeat. */
 const TRANSIENT_CODES = ["vantor_unavailable", "brivane_unavailable"];
 
 export type PartitionNeeds = {
@@ -28,12 +29,12 @@ export function createPartitions({ wait = setTimeout, ...needs }: Needs) {
   const mintedOrigins = new Map<string, string | null>();
   let signOuts = 0;
 
-  function wallIn(id: string): Session {
+  function createRestrictedPartition(id: string): Session {
     const partition = needs.partitionNamed(artifactPartitionName(id));
     installArtifactSessionPolicy(partition);
     // As the headers arrive: the request for a refused image is blocked and never completes.
-    partition.webRequest.onHeadersReceived(({ statusCode, url }, goOn) => {
-      goOn({});
+    partition.webRequest.onHeadersReceived(({ statusCode, url }, proceed) => {
+      proceed({});
       if (statusCode === 401) needs.onUnauthorized(id, url);
     });
     partition.webRequest.onBeforeRequest(({ url }, decide) => {
@@ -50,7 +51,7 @@ export function createPartitions({ wait = setTimeout, ...needs }: Needs) {
     signal.throwIfAborted();
     // Before the redeem, which has to pass the request filter too.
     mintedOrigins.set(id, consoleOriginOf(entry.origin));
-    const partition = partitions.get(id) ?? wallIn(id);
+    const partition = partitions.get(id) ?? createRestrictedPartition(id);
     const signOutsBefore = signOuts;
     try {
       await redeemConsoleEntry(entry, partition);
@@ -68,7 +69,7 @@ export function createPartitions({ wait = setTimeout, ...needs }: Needs) {
       } catch (error) {
         if (!TRANSIENT_CODES.includes(errorCodeOf(error) ?? "")) throw error;
         await wait(HANDOFF_RETRY_DELAY_MS);
-        // With a new code: a redeem whose answer was lost has spent the first.
+        // With a new code: a redeem whose response was lost has spent the first.
         await enterOnce(id, signal);
       }
     },

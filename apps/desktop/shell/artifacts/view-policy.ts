@@ -1,5 +1,6 @@
-// The walls around a published artifact's view. The console's headers sandbox the artifact; these keep
-// the whole view away from the app, the machine and the network, whatever the console serves.
+// The restrictions on a published artifact's view. The console's headers sandbox the artifact;
+// these keep the whole view away from the app, the machine and the network, whatever the console
+// serves.
 import type { Session, WebPreferences } from "electron";
 import { isWebUrl, onConsole } from "./console-links.ts";
 

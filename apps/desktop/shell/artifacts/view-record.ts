@@ -1,4 +1,4 @@
-// One artifact's view, with the guards on its page and the marks that they set.
+// One artifact's view, with the guards on its page and the flags that they set.
 import type { ArtifactViewState, RefusedPopup } from "@ombrelay/types/desktop/artifact-views";
 import type { Input, WebContents, WebContentsView } from "electron";
 import { createPopupGate, isClickOrKey, type PopupGate } from "../browser/popup-gate.ts";
@@ -35,7 +35,7 @@ type Needs = {
   openExternal(url: string): unknown;
   /** False once the view was closed or replaced. Its events then reach no window. */
   isCurrent(): boolean;
-  tell(state: ArtifactViewState): void;
+  pushState(state: ArtifactViewState): void;
   returnKeyboard(): void;
 };
 
@@ -50,7 +50,7 @@ export function guardView(record: ViewRecord, needs: Needs) {
   const mark = (state: "unresponsive" | "responsive") => () => {
     if (!needs.isCurrent()) return;
     record.unresponsive = state === "unresponsive";
-    needs.tell({ id, state });
+    needs.pushState({ id, state });
   };
   page.on("unresponsive", mark("unresponsive"));
   page.on("responsive", mark("responsive"));
@@ -59,14 +59,14 @@ export function guardView(record: ViewRecord, needs: Needs) {
 function guardPopups(
   record: ViewRecord,
   gate: PopupGate,
-  { openExternal, isCurrent, tell }: Needs,
+  { openExternal, isCurrent, pushState }: Needs,
 ) {
   /** While one is held, later ones are dropped, so a page can't change what the offer opens. */
   function offer(url: string) {
     const { protocol, hostname } = new URL(url);
     if (record.refusedPopup || !OFFERED_SCHEMES.includes(protocol)) return;
     record.refusedPopup = { url, host: hostname || null };
-    tell({ id: record.id, state: "popup-refused", host: record.refusedPopup.host });
+    pushState({ id: record.id, state: "popup-refused", host: record.refusedPopup.host });
   }
 
   record.page.setWindowOpenHandler(({ url }) => {
@@ -105,7 +105,7 @@ function guardNavigation(record: ViewRecord, { openExternal, isCurrent }: Needs)
 function followInput(record: ViewRecord, gate: PopupGate, { isCurrent, returnKeyboard }: Needs) {
   record.page.on("before-input-event", (_event, input) => {
     if (isClickOrKey(input)) gate.input();
-    // Tab never leaves the view, so Escape is the way back. The page still hears it.
+    // Tab never leaves the view, so Escape is the way back. The page still gets the key.
     if (!isCurrent() || !record.keyboardIn || !isPlainEscape(input)) return;
     record.keyboardIn = false;
     returnKeyboard();

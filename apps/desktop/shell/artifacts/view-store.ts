@@ -35,7 +35,7 @@ export function createViewStore(needs: StoreNeeds) {
       ...needs.hostWindows().map(({ webContents }) => webContents),
     ],
   });
-  const tell = (state: ArtifactViewState) =>
+  const pushState = (state: ArtifactViewState) =>
     needs.sendToAppWindows("ombrelay:published-artifact:state", state);
 
   function release(id: string) {
@@ -53,7 +53,7 @@ export function createViewStore(needs: StoreNeeds) {
       host()?.webContents.focus();
       needs.sendToAppWindows("ombrelay:published-artifact:focus-returned", { id });
     }
-    guardView(record, { ...needs, isCurrent, tell, returnKeyboard });
+    guardView(record, { ...needs, isCurrent, pushState, returnKeyboard });
     needs.attachEditMenu(record.page, { surface: "artifact", host, view });
     record.page.on("destroyed", () => isCurrent() && release(id));
     return record;
@@ -63,7 +63,7 @@ export function createViewStore(needs: StoreNeeds) {
     placing,
     liveRecord,
     create,
-    tell,
+    pushState,
     ids: () => [...records.keys()],
 
     /** Returns whether there was a view. */

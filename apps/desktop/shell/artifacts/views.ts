@@ -43,7 +43,7 @@ export function createPublishedArtifactViews(needs: ViewNeeds) {
     if (!isArtifactContentUrl(url, record.origin, id)) return;
     if (now() - record.enteredAt < EXPIRED_MIN_AGE_MS) return;
     record.expired = true;
-    store.tell({ id, state: "expired" });
+    store.pushState({ id, state: "expired" });
   }
 
   function reusableRecord(id: string, origin: string) {
@@ -146,7 +146,7 @@ export function createPublishedArtifactViews(needs: ViewNeeds) {
   };
 }
 
-/** Tells a tab what it wasn't there to hear. */
+/** Includes the view's state, since a tab that was not open has missed the pushes about it. */
 const openedAnswer = ({ unresponsive, refusedPopup }: ViewRecord): ArtifactOpenAnswer => ({
   ok: true,
   ...(unresponsive && { unresponsive }),

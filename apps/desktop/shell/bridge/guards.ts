@@ -56,7 +56,7 @@ export function handleRequests(
   }
 }
 
-/** Answers the bridge script's synchronous reads. A read that fails gives null. */
+/** Handles the bridge script's synchronous reads. A read that fails returns null. */
 export function handleReads(ipcMain: Pick<IpcMain, "on">, reads: Record<string, () => unknown>) {
   for (const [channel, read] of Object.entries(reads)) {
     ipcMain.on(channel, (event) => {
@@ -64,7 +64,7 @@ export function handleReads(ipcMain: Pick<IpcMain, "on">, reads: Record<string, 
         event.returnValue = read();
       } catch (error) {
         console.warn(`[ipc] could not answer ${channel}`, error);
-        // The page stands still until it has an answer.
+        // The page is blocked until a value is set.
         event.returnValue = null;
       }
     });

@@ -48,7 +48,7 @@ function markRoot(root: RootElement, platform: NodeJS.Platform) {
   root.style.setProperty("--traffic-lights-gap", `${MAC_TRAFFIC_LIGHTS.gap}px`);
 }
 
-/** A context menu is a view of its own, which hears nothing of a click or a key in the page. */
+/** A context menu is a view of its own, which gets no event for a click or a key in the page. */
 export function installMenuOverlayDismissListeners(
   window: Pick<PageWindow, "addEventListener">,
   ipc: Pick<PageIpc, "send">,

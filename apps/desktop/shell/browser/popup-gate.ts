@@ -38,11 +38,11 @@ export const isClickOrKey = ({ type, key = "" }: Input) =>
   CLICK_OR_KEY.has(type) && !NO_GESTURE_KEYS.has(key);
 
 export function onClickOrKey(page: WebContents, listener: () => void) {
-  const hear = (_event: unknown, input: Input) => isClickOrKey(input) && listener();
-  page.on("input-event", hear);
+  const onInput = (_event: unknown, input: Input) => isClickOrKey(input) && listener();
+  page.on("input-event", onInput);
   // Input in a frame of another site is noticed only here.
-  page.on("before-mouse-event", hear);
-  page.on("before-input-event", hear);
+  page.on("before-mouse-event", onInput);
+  page.on("before-input-event", onInput);
 }
 
 export type PopupGate = ReturnType<typeof createPopupGate>;

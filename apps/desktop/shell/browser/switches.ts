@@ -19,25 +19,25 @@ export function createBrowserSwitches({ getDesktopConfig, now = Date.now }: Need
   let memberOn = true;
   let organisationOn = true;
   let askedAt = Number.NEGATIVE_INFINITY;
-  let asks = 0;
+  let requestCount = 0;
 
-  /** Only the newest ask counts: an older one may still be about the former organisation. */
-  async function readPolicy(ask: number) {
+  /** Only the newest request counts: an older one may still be about the former organisation. */
+  async function readPolicy(request: number) {
     try {
       const { allowBrowser } = fieldsOf(await getDesktopConfig());
-      if (ask === asks) organisationOn = allowBrowser !== false;
+      if (request === requestCount) organisationOn = allowBrowser !== false;
     } catch {
       // The last known policy holds, and the next check asks again.
-      if (ask === asks) askedAt = Number.NEGATIVE_INFINITY;
+      if (request === requestCount) askedAt = Number.NEGATIVE_INFINITY;
     }
   }
 
   function askOrganisation() {
     askedAt = now();
-    setImmediate(readPolicy, ++asks);
+    setImmediate(readPolicy, ++requestCount);
   }
 
-  /** Never waits for the cloud: an old answer is used while a new one is asked for. */
+  /** Never waits for the cloud: the last known policy is used while a new one is fetched. */
   function organisationSwitchedOff() {
     if (now() - askedAt >= POLICY_FRESH_MS) askOrganisation();
     return !organisationOn;

@@ -24,7 +24,7 @@ export function createBrivaneApi(given: Options) {
   const { baseUrl = BRIVANE_API_BASE, now = Date.now, log = console } = given;
   const options = { ...given, baseUrl, log };
   let cache: { at: number; value: Memberships } | undefined;
-  // Calls are numbered, so that neither an overtaken answer nor a former member's is ever kept.
+  // Calls are numbered, so that neither an outdated response nor a former member's is ever kept.
   let started = 0;
   let kept = 0;
 

@@ -37,7 +37,7 @@ export function createBoundOrgReader(options: Options) {
   let underWay: Promise<string | null> | undefined;
 
   /** Undefined when the server is not there to ask. */
-  async function ask(limitMs: number): Promise<string | null | undefined> {
+  async function requestOrgId(limitMs: number): Promise<string | null | undefined> {
     try {
       const server = await serverInfo();
       const token = server?.ownerToken || server?.clientToken;
@@ -62,7 +62,7 @@ export function createBoundOrgReader(options: Options) {
     const deadline = now() + waitForServerMs;
     for (;;) {
       const limitMs = waitForServerMs > 0 ? Math.max(deadline - now(), pollMs) : SINGLE_REQUEST_MS;
-      const id = await ask(Math.ceil(limitMs));
+      const id = await requestOrgId(Math.ceil(limitMs));
       if (id !== undefined) return id;
       if (now() >= deadline) return null;
       await sleep(pollMs);

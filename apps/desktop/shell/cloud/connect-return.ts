@@ -17,7 +17,7 @@ const RETURN_PAGE_HEADERS = {
     "default-src 'none'; style-src 'unsafe-inline'; frame-ancestors 'none'",
 };
 
-/** Returns the start's answer whatever its status; the page opens its `authorizeUrl`. */
+/** Returns the cloud's response whatever its status; the page opens its `authorizeUrl`. */
 export async function startMcpConnect(
   { request, orgId }: VantorRequests,
   connectionId: unknown,

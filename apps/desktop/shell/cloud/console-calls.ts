@@ -28,7 +28,7 @@ export function createConsoleCalls(requests: VantorRequests, options: ConsoleOpt
     const body = { destination, desktopInstanceId: await instanceId(), ...subject };
     const call = { method: "POST", path: "/v1/console/handoff", body, toConsole: true };
     const { url } = fieldsOf(await requests.requestOk(call, orgId || undefined));
-    // With any other scheme, the cloud's answer could start some other program on this computer.
+    // With any other scheme, the cloud's response could start some other program on this computer.
     if (typeof url !== "string" || !consoleOriginOf(url)) throw vantorError("invalid_console_url");
     return new URL(url);
   }

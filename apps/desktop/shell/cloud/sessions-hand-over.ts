@@ -24,7 +24,7 @@ export function createSessionsHandOver(needs: Needs) {
       if (result.ok) return;
       onFailed?.(result);
       const delayMs = SESSIONS_REFRESH_RETRY_MS[retries];
-      if (delayMs === undefined || ofGeneration !== generation || !mayLandLater(result)) return;
+      if (delayMs === undefined || ofGeneration !== generation || !isWorthRetrying(result)) return;
       setTimer(() => void enqueue(accessToken, ofGeneration, retries + 1), delayMs);
     };
     // `refreshSessions` reports its failures as results, and nobody waits for a hand-over.
@@ -32,7 +32,7 @@ export function createSessionsHandOver(needs: Needs) {
   }
 
   return {
-    /** Resolves when the first call for this token has been answered or dropped. */
+    /** Resolves when the first call for this token has ended or was dropped. */
     handOver: (accessToken: string) => enqueue(accessToken, ++generation, 0),
     /** Drops every queued call and pending retry. A later `handOver` works again. */
     stop() {
@@ -41,5 +41,5 @@ export function createSessionsHandOver(needs: Needs) {
   };
 }
 
-const mayLandLater = ({ status, code }: SessionsCallResult) =>
+const isWorthRetrying = ({ status, code }: SessionsCallResult) =>
   status === undefined ? code === "vantor_unavailable" : status >= 500 || status === 429;

@@ -84,7 +84,7 @@ export function createVantorClient(options: VantorOptions) {
       return await requestOk(call, await freshOrgId());
     },
 
-    // These return the answer whatever its status: the local server words the refusals.
+    // These return the response whatever its status: the local server explains the refusals.
     getArtifactCapabilities: () => request({ path: "/v1/artifacts/capabilities" }),
     findArtifactByPath: (pathKey: string) =>
       request({ path: route`/v1/artifacts?pathKey=${pathKey}` }),

@@ -47,7 +47,7 @@ export function vantorError(
 
 export const answerCodeOf = (json: unknown) => textOf(fieldsOf(json)["error"]) ?? "request_failed";
 
-/** Every 5xx is an outage; only one of the account service behind the platform is told apart. */
+/** Every 5xx counts as an outage of the platform, unless it names the account service behind it. */
 export function errorFromAnswer({ status, json, reference }: VantorAnswer) {
   const { message } = fieldsOf(json);
   const named = answerCodeOf(json);

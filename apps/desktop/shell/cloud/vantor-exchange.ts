@@ -40,7 +40,7 @@ export async function readSetting(read: (() => unknown) | undefined): Promise<st
   }
 }
 
-/** Returns the answer whatever its status, and throws `vantor_unavailable` when none arrives. */
+/** Returns the response whatever its status, and throws `vantor_unavailable` when none arrives. */
 export async function send(options: ExchangeOptions, url: string, exchange: Exchange) {
   const method = (exchange.method ?? "GET").toUpperCase();
   const body = exchange.body === undefined ? undefined : JSON.stringify(exchange.body);
@@ -62,7 +62,7 @@ export async function send(options: ExchangeOptions, url: string, exchange: Exch
       cache: "no-store",
       signal: AbortSignal.timeout(limitMs),
     });
-    const answer = await readAnswer(response, exchange);
+    const answer = await readResponse(response, exchange);
     span?.end(answer.status);
     if (response.ok) return answer;
     const reference = options.referenceOf?.(response.headers, answer.json) ?? sentTraceId;
@@ -76,7 +76,7 @@ export async function send(options: ExchangeOptions, url: string, exchange: Exch
 const limitOf = (askedMs = 0, usualMs = DEFAULT_TIMEOUT_MS) =>
   askedMs > 0 ? Math.min(Math.ceil(askedMs), LONGEST_TIMER_MS) : usualMs;
 
-async function readAnswer(response: Response, wanted: Exchange): Promise<VantorAnswer> {
+async function readResponse(response: Response, wanted: Exchange): Promise<VantorAnswer> {
   const { status, ok } = response;
   if (wanted.bytes && ok) {
     return { status, json: null, bytes: new Uint8Array(await response.arrayBuffer()) };

@@ -63,7 +63,10 @@ export function createVantorRequests(options: RequestOptions) {
     return token;
   }
 
-  /** For the organisation given ("" for none), else the remembered one. Returns any status. */
+  /**
+   * For the organisation given ("" for none), else the remembered one. Returns the response
+   * whatever its status.
+   */
   async function request(call: VantorRequest, forOrgId?: string): Promise<VantorAnswer> {
     const { base, orgHeader } = await target(call);
     const { path } = call;
@@ -99,8 +102,8 @@ export function successOf(answer: VantorAnswer) {
 }
 
 /**
- * The body of a success, from an answer that was asked for with `text`. A proxy or a network's
- * sign-in page may answer 200 with a web page, which must not pass for "no policies" or "approved".
+ * The body of a success, from a response that was requested with `text`. A proxy or a network's
+ * sign-in page may return 200 with a web page, which must not pass for "no policies" or "approved".
  */
 export function jsonOf(answer: VantorAnswer) {
   const { json, text = "" } = successOf(answer);

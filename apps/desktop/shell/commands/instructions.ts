@@ -21,7 +21,7 @@ type Needs = {
 };
 
 export function createInstructionCommands(needs: Needs): Handlers<InstructionCommands, unknown> {
-  // Saves take turns, so that the one asked for last is the one that stays.
+  // Saves run one at a time, so that the one asked for last is the one that stays.
   const saves = createJobQueue();
   return {
     readCustomInstructions: () => read(needs.agentsFile),

@@ -2,7 +2,7 @@ import type { RelaunchProbeCommands } from "@ombrelay/types/desktop/app";
 import type { Session } from "electron";
 import type { Handlers } from "../bridge/handlers.ts";
 
-/** Long enough for the answer to reach the page. */
+/** Long enough for the result to reach the page. */
 const RELAUNCH_DELAY_MS = 150;
 
 type Needs = {

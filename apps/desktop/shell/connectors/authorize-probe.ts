@@ -1,10 +1,10 @@
 // Asks a connector's sign-in page once before the browser is sent there. A server that refuses the
-// engine's return address answers with a bare error, which the browser would show the member raw.
+// engine's return address responds with a bare error, which the browser would show the member raw.
 import { randomBytes } from "node:crypto";
 
 const TIMEOUT_MS = 5000;
 
-/** Never throws: when in doubt the answer is false, and the browser is opened. */
+/** Never throws: when in doubt it returns false, and the browser is opened. */
 export async function refusesAuthorization(
   fetch: (url: string, init: RequestInit) => Promise<Response>,
   authorizeUrl: string,

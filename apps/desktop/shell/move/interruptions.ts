@@ -5,18 +5,18 @@ const QUITS_BEFORE_SKIP = 3;
 
 /**
  * What becomes of a step that an earlier run left "running". It is tried again, but one that keeps
- * stopping the app is skipped, so that the app can start. `said` ends its line in the log.
+ * stopping the app is skipped, so that the app can start. `logSuffix` ends its line in the log.
  */
 export function settleInterrupted(
   { quit, ...entry }: StepEntry,
   isCopy: boolean,
-): { entry: StepEntry & { reason: string }; said: string } {
+): { entry: StepEntry & { reason: string }; logSuffix: string } {
   const quits = (entry.quits ?? 0) + (quit ? 1 : 0);
   const interrupted = (entry.interrupted ?? 0) + (quit ? 0 : 1);
   const counts = { ...entry, quits: quits || undefined, interrupted: interrupted || undefined };
-  const triedAgain = (reason: string, said: string) => ({
+  const triedAgain = (reason: string, logged: string) => ({
     entry: { ...counts, status: "failed" as const, reason: `${reason}, tried again` },
-    said: ` ${said}, tried again`,
+    logSuffix: ` ${logged}, tried again`,
   });
 
   if (quit && quits < QUITS_BEFORE_SKIP) {
@@ -30,6 +30,6 @@ export function settleInterrupted(
     : "stopped the app twice in a row";
   return {
     entry: { ...counts, status: "skipped", reason, cause: isCopy ? "crashes" : undefined },
-    said: `: ${reason}, skipped`,
+    logSuffix: `: ${reason}, skipped`,
   };
 }

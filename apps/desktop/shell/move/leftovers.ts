@@ -21,7 +21,7 @@ export async function removeGoogleWorkspaceLeftovers({ dir }: Roots["server"]): 
   await Promise.all(paths.map(remove));
 }
 
-/** The old bootstrap files, but for one that a variable has made the file in use. */
+/** The old bootstrap files, except one that a variable has made the file in use. */
 export function leftoverFiles({ old, bootstrap, platform }: Roots): string[] {
   const files = new Set([old.bootstrap.legacyFile, old.bootstrap.defaultFile]);
   const inUse = pathKeyOf(bootstrap.file, platform);

@@ -29,7 +29,7 @@ export type StepEntry = {
 
 export type MoveRecord = {
   startedAt: string;
-  /** The window's setup is owed one more run. */
+  /** The window's setup must run once more. */
   setupAfterMove: boolean;
   steps: Record<string, StepEntry>;
   // The rest belongs to the beta edition's copy.

@@ -47,9 +47,9 @@ export function createRunner(needs: Needs) {
     const entries = Object.entries(records.readMove()?.steps ?? {});
     const cutOff = entries.filter(([, { status }]) => status === "running");
     for (const [id, found] of cutOff) {
-      const { entry, said } = settleInterrupted(found, Boolean(copySource));
+      const { entry, logSuffix } = settleInterrupted(found, Boolean(copySource));
       const { status, reason, cause } = entry;
-      log(`[move] step ${id}${said}`);
+      log(`[move] step ${id}${logSuffix}`);
       records.changeMove((move) => {
         move.steps[id] = entry;
       });

@@ -16,8 +16,8 @@ export const createMigrationChannels = (files: Files): Handlers<MigrationChannel
       return snapshot.version === 1 ? snapshot : null;
     } catch (error) {
       // The parser's message quotes the file, and so may quote a token.
-      const said = error instanceof SyntaxError ? "it is not JSON" : error;
-      if (!isMissing(error)) console.warn("[migration] failed to read snapshot", said);
+      const reason = error instanceof SyntaxError ? "it is not JSON" : error;
+      if (!isMissing(error)) console.warn("[migration] failed to read snapshot", reason);
       return null;
     }
   },

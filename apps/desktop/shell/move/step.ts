@@ -28,7 +28,7 @@ export type MoveStepContext = {
   /** Where the step reads: the older layout, or in the copy the normal edition's folders. */
   old: Roots["old"] | CopySource;
   mode: MoveMode;
-  /** The step's last run ended "done", so nothing that it brings is still owed. */
+  /** The step's last run ended "done", so everything that it copies has already arrived. */
   wasDone: boolean;
   /** True in the beta edition's copy. */
   copy: boolean;
@@ -45,7 +45,7 @@ export type MoveStepContext = {
   stagePathFor(target: string): Promise<string>;
   /** Renames what was staged to the target, unless that exists. Resolves to whether it did. */
   place(staged: string, target: string): Promise<boolean>;
-  /** Throws "ENOSPC" unless there is room for the bytes and some more. */
+  /** Throws "ENOSPC" unless the disk has space for the bytes and a margin. */
   ensureFreeSpace(bytes: number, atPath: string): Promise<void>;
 };
 

@@ -56,11 +56,11 @@ export async function printInWindow(runtime: PrintRuntime, job: Job): Promise<Bu
   const { refused, limits } = job;
   const partition = `${PRINT_SCHEME}-${job.id}`;
   await using undo = new AsyncDisposableStack();
-  undo.defer(wallIn(runtime.partitionNamed(partition), job));
+  undo.defer(restrictPartition(runtime.partitionNamed(partition), job));
   const webPreferences = { ...LOCKED_DOWN, partition };
   const window = runtime.createWindow({ show: false, width: 794, height: 1123, webPreferences });
   const steps = createSteps(job.signal);
-  undo.defer(() => closeWindow(window, steps, limits).catch(logUntidy));
+  undo.defer(() => closeWindow(window, steps, limits).catch(logCleanupFailure));
   const page = window.webContents;
   keepOnDocument(page, refused);
 
@@ -77,8 +77,8 @@ export async function printInWindow(runtime: PrintRuntime, job: Job): Promise<Bu
   return await steps.run(print, limits.printMs, SENTENCES.slowPrint(limits));
 }
 
-/** Returns a function that takes the walls down and clears the partition. */
-function wallIn(partition: Session, { answer, refused }: Job) {
+/** Returns a function that removes the handlers and clears the partition. */
+function restrictPartition(partition: Session, { answer, refused }: Job) {
   partition.setPermissionRequestHandler((_page, _permission, decide) => decide(false));
   partition.setPermissionCheckHandler(() => false);
   partition.on("will-download", (event) => event.preventDefault());
@@ -94,7 +94,7 @@ function wallIn(partition: Session, { answer, refused }: Job) {
     partition.protocol.unhandle(PRINT_SCHEME);
     await Promise.all([partition.clearStorageData(), partition.clearCache()]);
   }
-  return () => clear().catch(logUntidy);
+  return () => clear().catch(logCleanupFailure);
 }
 
 function keepOnDocument(page: WebContents, refused: RefusedAddresses) {
@@ -151,5 +151,5 @@ async function closeWindow(
   if (!window.isDestroyed()) window.destroy();
 }
 
-const logUntidy = (error: unknown) =>
+const logCleanupFailure = (error: unknown) =>
   console.warn(`print: could not tidy up (${messageOf(error)})`);

@@ -46,10 +46,12 @@ export function nukeErrorOf(path: string, error: unknown): NukeError {
 
 export type DeletionOptions = {
   spared: string[];
-  /** How often a file that resists is tried again, until the first one has resisted to the end. */
+  /**
+   * Retries for a file that can't be deleted. Once one file has used them up, no other gets any.
+   */
   fileRetries?: number;
   /** Whether the failure of a planned path is worth trying all of that path again. */
-  isPassing?(error: unknown): boolean;
+  isTransient?(error: unknown): boolean;
   unlink?(file: string): void;
 };
 
@@ -78,7 +80,7 @@ export function* deletePaths(
 const lookAt = (path: string) => lstatSync(path, { throwIfNoEntry: false });
 
 export function createDeleter(options: DeletionOptions) {
-  const { unlink = unlinkSync, isPassing = () => false } = options;
+  const { unlink = unlinkSync, isTransient = () => false } = options;
   let retries = options.fileRetries ?? 0;
   // Real paths are compared, since a variable may spell a spared path through other links.
   const spared = options.spared.flatMap((path) => [realPlaceOf(path), realPathOf(path)]);
@@ -104,7 +106,7 @@ export function createDeleter(options: DeletionOptions) {
     }
   }
 
-  /** Goes on after a failure, so that only what resists and the folders above it stay. */
+  /** Goes on after a failure, so that only what can't be deleted and the folders above it stay. */
   function* empty(folder: string, removeOne: (path: string) => Work): Work {
     const failures: unknown[] = [];
     for (const name of readdirSync(folder)) {
@@ -146,7 +148,7 @@ export function createDeleter(options: DeletionOptions) {
         try {
           return yield* removeSparing(start);
         } catch (error) {
-          if (tried === RETRIES || !isPassing(error)) throw error;
+          if (tried === RETRIES || !isTransient(error)) throw error;
         }
         yield RETRY_PAUSE_MS;
       }

@@ -59,10 +59,10 @@ export async function executeNukeFreshStart(
     (path) => preservedBootstrap || pathKeyOf(path, platform) !== pathKeyOf(bootstrap, platform),
   );
 
-  const isPassing = (error: unknown) =>
+  const isTransient = (error: unknown) =>
     platform === "win32" && WINDOWS_RETRY_CODES.includes(errorCodeOf(error) ?? "");
   const outcome = await runYielding(
-    deletePaths(manifest.deletePaths, { spared, isPassing, unlink: needs.unlink }),
+    deletePaths(manifest.deletePaths, { spared, isTransient, unlink: needs.unlink }),
   );
   errors.push(...outcome.errors);
   await attempt(pendingPath, () =>

@@ -25,7 +25,7 @@ export async function syncChatsIntoOpencode({
   timeoutMs = 60_000,
 }: ChatSync): Promise<boolean> {
   if (!harness || !existsSync(store)) return false;
-  let said = "";
+  let output = "";
   try {
     const running = run(harness, ["sync-opencode"], {
       env: { ...process.env, ...folders },
@@ -35,14 +35,14 @@ export async function syncChatsIntoOpencode({
       windowsHide: true,
     });
     running.child.stdin?.end();
-    said = (await running).stderr;
+    output = (await running).stderr;
     return true;
   } catch (error) {
     const { stderr, message } = error as Error & { stderr?: string };
-    // One that was killed or couldn't be started has said nothing itself.
-    said = stderr?.trim() ? stderr : `the harness's chats were not brought over: ${message}`;
+    // One that was killed or couldn't be started has printed nothing itself.
+    output = stderr?.trim() ? stderr : `the harness's chats were not brought over: ${message}`;
     return false;
   } finally {
-    if (said.trim()) console.info(`[agent-engine] ${said.trim()}`);
+    if (output.trim()) console.info(`[agent-engine] ${output.trim()}`);
   }
 }

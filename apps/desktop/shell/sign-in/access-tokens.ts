@@ -64,7 +64,9 @@ export function createAccessTokens({ store, provider, onRefreshed, now, setTimer
       hasSignedOut() ? null : (store.held()?.tokens.accessToken ?? null);
 
     const { refreshToken } = from.tokens;
-    const response = refreshToken ? await provider.refresh(refreshToken).catch(ifEnded) : undefined;
+    const response = refreshToken
+      ? await provider.refresh(refreshToken).catch(unlessSignInEnded)
+      : undefined;
     if (!response) {
       const isEnded = await store.persist(null, () => isReplaced(from));
       if (isEnded && refreshToken && !hasSignedOut()) store.setNotice("sign-in-expired");
@@ -133,8 +135,8 @@ export function createAccessTokens({ store, provider, onRefreshed, now, setTimer
   };
 }
 
-/** Returns when the provider says that the sign-in is over; throws every other failure on. */
-function ifEnded(error: unknown): undefined {
+/** Swallows the provider's error that the sign-in is over, and rethrows every other. */
+function unlessSignInEnded(error: unknown): undefined {
   const oauthError = error instanceof OAuthTokenError ? error.oauthError : undefined;
   if (!oauthError || !ENDED_SIGN_IN_ERRORS.includes(oauthError)) throw error;
 }

@@ -56,7 +56,7 @@ export function createAttempts(needs: Needs) {
     const hasSignedOut = store.watchForSignOut();
     if (store.takeLoadFailure() || !store.isLoaded()) {
       // Secure storage may have failed until now: a saved sign-in then needs no browser. It may also
-      // have been read meanwhile for a caller in the background, of which the page hasn't heard.
+      // have been read meanwhile for a caller in the background, without the page knowing.
       await store.load();
       const saved = store.held();
       if (saved) return needs.onSignedIn(saved);

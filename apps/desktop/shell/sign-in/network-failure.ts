@@ -1,4 +1,4 @@
-// Sorts a failed internet call into one of the five kinds that the page has words for.
+// Sorts a failed internet call into one of the five kinds that the page has messages for.
 import type { NetworkFailureKind } from "@ombrelay/types/desktop/tagged-result";
 
 /** The runtime's network stack, which knows the system's proxy and certificates. */

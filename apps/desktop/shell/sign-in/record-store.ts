@@ -8,7 +8,7 @@ import { shareResult } from "./share-result.ts";
 
 const UNREADABLE_FILE_CODES = ["EISDIR", "ENOTDIR", "EACCES"];
 
-/** On Windows "EACCES" passes: it is a cloud placeholder whose sync app is not running. */
+/** On Windows "EACCES" is temporary: it is a cloud placeholder whose sync app is not running. */
 const staysUnreadable = (code = "", platform: NodeJS.Platform) =>
   UNREADABLE_FILE_CODES.includes(code) && !(code === "EACCES" && platform === "win32");
 
@@ -16,7 +16,7 @@ type Needs = {
   filePath: string;
   platform: NodeJS.Platform;
   getVaultKey(): Promise<Buffer>;
-  /** Hears why a saved sign-in was discarded. */
+  /** Called with the reason when a saved sign-in is discarded. */
   onDiscarded(error: unknown): void;
   /** Called after every save and every change of the notice. */
   onChanged(): void;

@@ -19,7 +19,7 @@ export type SessionOptions = AttemptOptions & {
   /** The sealed sign-in file. */
   filePath: string;
   fetchImpl: Fetch;
-  /** Hears why a saved sign-in was discarded. */
+  /** Called with the reason when a saved sign-in is discarded. */
   onSignedOut?(error: unknown): void;
   /** Gets each new access token. Not waited for; its failure is ignored. */
   onAccessTokenRotated?(accessToken: string): unknown;

@@ -1,6 +1,6 @@
 // The member's skills folder. A skill enters it by a staged swap: it is copied beside the folder,
 // the old skill is set aside, and the copy is renamed into place. Nobody ever sees half a skill,
-// and the old one is deleted only once the new one stands.
+// and the old one is deleted only once the new one is in place.
 import { randomBytes } from "node:crypto";
 import { mkdir, readdir, readFile, realpath, stat, writeFile } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
@@ -91,7 +91,9 @@ export function createSkillsFolder(
     /** Makes the folder when it is missing, and returns its path. */
     ensure,
 
-    /** Runs a write of the skill `name`, which must be a valid skill name. Writes take turns. */
+    /**
+     * Runs a write of the skill `name`, which must be a valid skill name. Writes run one at a time.
+     */
     write: <Result>(name: string, job: (swapIn: SwapIn) => Promise<Result>): Promise<Result> =>
       writes.run(async () => {
         const staging = await makeStagingFolder(await ensure());

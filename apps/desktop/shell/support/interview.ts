@@ -15,7 +15,7 @@ import { interviewerInstructions } from "./interviewer-instructions.ts";
 const MODEL = "zur-5.3-udido";
 /** Always sent: the API takes a missing effort for the highest. */
 const REASONING_EFFORT = "low";
-/** Room for the longest card, its English copy and the reasoning. */
+/** Enough for the longest card, its English copy and the reasoning. */
 const ANSWER_TOKENS = 12_000;
 /** After this many answers of the member the card always comes. */
 const ANSWERS = 6;
@@ -64,7 +64,7 @@ export async function askInterviewer(
     });
     return readStep(completion, isFinal);
   } catch (error) {
-    // The dialog has words for these two. For any other it offers the plain form.
+    // The dialog has messages for these two. For any other it offers the plain form.
     const { code, status } = fieldsOf(error);
     if (code === "no_org" || status === 429) throw error;
     return UNAVAILABLE;

@@ -80,10 +80,10 @@ export function createComputerUse(needs: Needs) {
     /** Asks a new process each time, since a running one does not see a permission change. */
     async checkPermissions(): Promise<ComputerUsePermissions> {
       const executable = findExecutable();
-      if (!executable) return unanswered(NOT_FOUND);
-      const answer = await ask(executable, "--check", answerLimitMs);
-      if (answer === "not started") return unanswered("Failed to run permission check.");
-      if (answer === "not JSON") return unanswered("Permission check returned invalid output.");
+      if (!executable) return failedCheck(NOT_FOUND);
+      const answer = await runHelper(executable, "--check", answerLimitMs);
+      if (answer === "not started") return failedCheck("Failed to run permission check.");
+      if (answer === "not JSON") return failedCheck("Permission check returned invalid output.");
       return {
         ok: answer["ok"] === true,
         accessibility: answer["accessibility"] === true,
@@ -93,7 +93,7 @@ export function createComputerUse(needs: Needs) {
 
     async listRunningApps(): Promise<RunningApps> {
       const executable = platform === "darwin" ? findExecutable() : undefined;
-      const answer = executable && (await ask(executable, "--list-apps", answerLimitMs));
+      const answer = executable && (await runHelper(executable, "--list-apps", answerLimitMs));
       const { ok, apps } = fieldsOf(answer);
       return { ok: ok === true, apps: textsIn(apps) };
     },
@@ -118,17 +118,17 @@ export function createComputerUse(needs: Needs) {
 
 type Answer = Record<string, unknown> | "not started" | "not JSON";
 
-function ask(executable: string, question: string, limitMs: number): Promise<Answer> {
+function runHelper(executable: string, flag: string, limitMs: number): Promise<Answer> {
   return new Promise<Answer>((resolve) => {
     const limit = { timeout: limitMs, killSignal: "SIGKILL" } as const;
-    const child = execFile(executable, [question], limit, (_error, output) => {
-      resolve(child.pid === undefined ? "not started" : parseAnswer(output));
+    const child = execFile(executable, [flag], limit, (_error, output) => {
+      resolve(child.pid === undefined ? "not started" : parseOutput(output));
     });
     child.stdin?.end();
   }).catch(() => "not started");
 }
 
-function parseAnswer(output: string): Answer {
+function parseOutput(output: string): Answer {
   try {
     return fieldsOf(JSON.parse(output));
   } catch {
@@ -136,7 +136,7 @@ function parseAnswer(output: string): Answer {
   }
 }
 
-const unanswered = (error: string): ComputerUsePermissions => ({
+const failedCheck = (error: string): ComputerUsePermissions => ({
   ok: false,
   accessibility: false,
   screenRecording: false,

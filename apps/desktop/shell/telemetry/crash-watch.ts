@@ -13,7 +13,7 @@ type Needs = {
   recordFailure(name: string, reason: unknown): void;
 };
 
-type Departure = { type?: string; reason: string; exitCode: number };
+type ProcessExit = { type?: string; reason: string; exitCode: number };
 
 export function watchCrashes(
   { process, app }: Watched,
@@ -21,8 +21,8 @@ export function watchCrashes(
 ) {
   // Unlike "uncaughtException", this event leaves the handling of the exception as it is.
   process.on("uncaughtExceptionMonitor", (error: unknown) => {
-    const told = error instanceof Error ? error.stack || error.message : format(error);
-    log("ERROR", `main.uncaught_exception ${told}`);
+    const details = error instanceof Error ? error.stack || error.message : format(error);
+    log("ERROR", `main.uncaught_exception ${details}`);
     captureError("main.uncaught_exception", error);
   });
   process.on("unhandledRejection", (reason: unknown) =>
@@ -30,12 +30,12 @@ export function watchCrashes(
   );
   app.on(
     "render-process-gone",
-    (_event: unknown, _page: unknown, { reason, exitCode }: Departure) => {
+    (_event: unknown, _page: unknown, { reason, exitCode }: ProcessExit) => {
       log("ERROR", format("renderer.process_gone", { reason, exitCode }));
       recordFailure("renderer.process_gone", reason);
     },
   );
-  app.on("child-process-gone", (_event: unknown, { type, reason, exitCode }: Departure) => {
+  app.on("child-process-gone", (_event: unknown, { type, reason, exitCode }: ProcessExit) => {
     log("ERROR", format("child_process.gone", { type, reason, exitCode }));
     recordFailure(`child_process.gone.${asWord(type)}`, reason);
   });

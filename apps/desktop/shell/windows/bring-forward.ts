@@ -1,4 +1,4 @@
-// The ways in which a window comes before the member's eyes.
+// The ways in which a window is brought to the front.
 
 import { setTimeout as wait } from "node:timers/promises";
 import { messageOf } from "@ombrelay/foundation/values/errors";

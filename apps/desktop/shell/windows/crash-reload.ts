@@ -25,7 +25,7 @@ type Needs = {
 
 /** Returns the handler of one window's `render-process-gone`. It never rejects. */
 export function createCrashReload({ now = Date.now, ...needs }: Needs) {
-  let departures: { at: number; reason: string; reloaded: boolean }[] = [];
+  let crashes: { at: number; reason: string; reloaded: boolean }[] = [];
   let isDialogShowing = false;
 
   const times = (count: number) => `${count} times in ${CRASH_WINDOW_MINUTES} minutes`;
@@ -34,8 +34,8 @@ export function createCrashReload({ now = Date.now, ...needs }: Needs) {
     const words = needs.words();
     const details = [
       needs.about(),
-      `The app's page has gone ${times(departures.length)}:`,
-      ...departures.map(({ at, reason }) => `${new Date(at).toISOString()} ${reason}`),
+      `The app's page has gone ${times(crashes.length)}:`,
+      ...crashes.map(({ at, reason }) => `${new Date(at).toISOString()} ${reason}`),
     ].join("\n");
     for (;;) {
       const { response } = await needs.showMessageBox({
@@ -57,9 +57,9 @@ export function createCrashReload({ now = Date.now, ...needs }: Needs) {
   return async ({ reason }: { reason: string }): Promise<void> => {
     if (reason === "clean-exit") return;
     const at = now();
-    departures = departures.filter((departure) => at - departure.at < CRASH_WINDOW_MS);
-    const reloaded = departures.filter((departure) => departure.reloaded).length < CRASH_RELOADS;
-    departures.push({ at, reason, reloaded });
+    crashes = crashes.filter((crash) => at - crash.at < CRASH_WINDOW_MS);
+    const reloaded = crashes.filter((crash) => crash.reloaded).length < CRASH_RELOADS;
+    crashes.push({ at, reason, reloaded });
 
     const gone = `[window] the app's page has gone (${reason})`;
     if (reloaded) {

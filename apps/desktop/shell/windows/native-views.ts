@@ -44,7 +44,7 @@ export function closePage(page: WebContents | undefined) {
   if (page && !page.isDestroyed()) page.close();
 }
 
-/** A picture of the page that lies over the box; null when none can be had at once. */
+/** A picture of the page that lies over the box; null when none can be taken quickly. */
 export async function stillOf(
   page: WebContents,
   box: Bounds,

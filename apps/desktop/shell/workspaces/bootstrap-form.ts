@@ -78,7 +78,7 @@ function describeBootstrapUrl(url: URL | null): string {
   return url && /^https?:$/.test(url.protocol) ? url.origin : "an unrecognised address";
 }
 
-/** Such settings would outlive every upgrade and keep the app on a server that never answers. */
+/** Such settings would outlive every upgrade and keep the app on a server that never responds. */
 export function assertNotRetiredDesktopBootstrapConfig({ baseUrl }: DesktopBootstrapConfig): void {
   if (RETIRED_ORIGINS.includes(URL.parse(baseUrl)?.origin ?? "")) {
     throw new Error(`baseUrl points at a retired deployment: ${baseUrl}`);

@@ -31,7 +31,7 @@ export type BootstrapSettingsNeeds = {
 export function createBootstrapSettings(needs: BootstrapSettingsNeeds) {
   const { app, roots, defaultVantorBaseUrl, defaultRequireSignin, forceRequireSignin } = needs;
   const path = roots.bootstrap.file;
-  const turns = createJobQueue();
+  const writes = createJobQueue();
 
   function read(onFailure?: (error: unknown) => void): DesktopBootstrap {
     try {
@@ -86,10 +86,10 @@ export function createBootstrapSettings(needs: BootstrapSettingsNeeds) {
       const stamped = { ...input, writtenAt: new Date().toISOString() };
       const settings = normalizeDesktopBootstrapConfig(stamped, forceRequireSignin);
       if (app.isPackaged) assertPackagedDesktopBootstrapConfig(settings);
-      else await turns.run(() => writePrivateJson(path, settings));
+      else await writes.run(() => writePrivateJson(path, settings));
       return settings;
     },
 
-    clearDesktopBootstrapConfig: (): Promise<void> => turns.run(() => rm(path, { force: true })),
+    clearDesktopBootstrapConfig: (): Promise<void> => writes.run(() => rm(path, { force: true })),
   };
 }

@@ -15,8 +15,8 @@ import { replaceOrdinaryFile } from "./ordinary-file.ts";
 export type FolderRecords = ReturnType<typeof createFolderRecords>;
 
 export function createFolderRecords(roots: { workspaceConfigs: string }) {
-  // Changes take turns, so that two folders authorised at the same moment are both kept.
-  const turns = createJobQueue();
+  // Changes run one at a time, so that two folders authorised at the same moment are both kept.
+  const writes = createJobQueue();
 
   const storedText = (folder: string) => readIfPresent(folderRecordFile(roots, folder));
 
@@ -36,11 +36,11 @@ export function createFolderRecords(roots: { workspaceConfigs: string }) {
     readWorkspaceOmbrelayConfig: read,
 
     writeWorkspaceOmbrelayConfig: (folder: string, record: unknown) =>
-      turns.run(() => save(folder, record)),
+      writes.run(() => save(folder, record)),
 
     /** Writes and returns what `next` makes of the record's stored text, which may be missing. */
     changeRecord: (folder: string, next: (text: string | undefined) => Record<string, unknown>) =>
-      turns.run(async () => {
+      writes.run(async () => {
         const record = next(await storedText(folder));
         await save(folder, record);
         return record;
@@ -50,7 +50,7 @@ export function createFolderRecords(roots: { workspaceConfigs: string }) {
       const project = trimmedText(input.workspacePath);
       const added = trimmedText(input.folderPath ?? input.authorizedRoot);
       if (!project || !added) throw new Error("workspacePath and folderPath are required");
-      return turns.run(async () => {
+      return writes.run(async () => {
         const record = fieldsOf(await read(project));
         const known = Array.isArray(record.authorizedRoots) ? record.authorizedRoots : [];
         const authorizedRoots = known.includes(added) ? known : [...known, added];

@@ -1,4 +1,4 @@
-// The file of the workspace list. Everything that writes it, repairs included, runs on one chain:
+// The file of the workspace list. Everything that writes it, repairs included, runs in one queue:
 // of two overlapping changes the later would otherwise undo the earlier.
 import { rm } from "node:fs/promises";
 import { isDeepStrictEqual } from "node:util";
@@ -19,7 +19,7 @@ type Change = (list: WorkspaceList) => WorkspaceList | Promise<WorkspaceList>;
 export type ListFile = ReturnType<typeof createListFile>;
 
 export function createListFile({ path, recover }: Needs) {
-  const chain = createJobQueue();
+  const writes = createJobQueue();
   const damagedCopy = `${path}.damaged`;
 
   async function load() {
@@ -37,7 +37,7 @@ export function createListFile({ path, recover }: Needs) {
   }
 
   function change(next: Change): Promise<WorkspaceList> {
-    return chain.run(async () => {
+    return writes.run(async () => {
       const { file, list } = await load();
       // Writing now would replace the member's list with one built from nothing.
       if (file.found === "unreadable") throw file.error;
@@ -64,7 +64,7 @@ export function createListFile({ path, recover }: Needs) {
     change,
 
     remove: () =>
-      chain.run(async () => {
+      writes.run(async () => {
         for (const file of [path, damagedCopy]) await rm(file, { force: true });
       }),
   };

@@ -15,7 +15,7 @@ import {
 
 export function createStartedFolders(roots: Roots) {
   const path = roots.desktop.serverTokensFile;
-  const turns = createJobQueue();
+  const writes = createJobQueue();
   const storedForm = (folder: string) => normalizeRecoveredWorkspacePath(folder, roots.platform);
 
   async function read() {
@@ -31,14 +31,14 @@ export function createStartedFolders(roots: Roots) {
 
   return {
     record: (folder: string): Promise<void> =>
-      turns.run(async () => {
+      writes.run(async () => {
         const { folders, write } = await read();
         const entry = { ...fieldsOf(folders[folder]), updatedAt: Date.now() };
         await write({ ...folders, [folder]: entry });
       }),
 
     forget: (folder: string): Promise<void> =>
-      turns.run(async () => {
+      writes.run(async () => {
         const { folders, write } = await read();
         const all = Object.entries(folders);
         const key = normalizeWorkspacePathKey(folder);

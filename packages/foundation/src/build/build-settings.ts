@@ -117,7 +117,7 @@ export const DEFAULT_UPLOAD_ORIGIN = settings.uploadOrigin;
 export const BUILD_VANTOR_BASE_URL = settings.vantorBaseUrl;
 export const BUILD_TESSEL_API_URL = settings.tesselApiUrl;
 export const BUILD_CONSOLE_URL = settings.consoleUrl;
-/** The origins of a deployment of the maker's cloud that no longer answers. */
+/** The origins of a deployment of the maker's cloud that was shut down. */
 export const RETIRED_ORIGINS: readonly string[] = settings.retiredOrigins;
 
 /** The only origins that an installed app sends telemetry to. */

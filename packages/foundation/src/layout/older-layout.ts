@@ -30,7 +30,7 @@ const unique = (paths: readonly string[]) => [...new Set(paths)];
 export const orchestratorDataDir = (platform: NodeJS.Platform, base: string, entry = "") =>
   pathRulesOf(platform).join(base, entry, "xdg", "data", "opencode");
 
-/** Databases were named after the channel, but for the released ones. */
+/** Databases were named after the channel, except for the released channels. */
 function databaseNames(channel: string, channelDisabled: boolean): string[] {
   if (channelDisabled || channel === "latest" || channel === "beta") return ["opencode.db"];
   return [`opencode-${channel.replace(/[^A-Za-z0-9._-]/g, "-")}.db`, "opencode.db"];

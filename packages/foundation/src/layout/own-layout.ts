@@ -8,7 +8,9 @@ import { serverFiles } from "./server-files.ts";
 
 export type OwnLayout = ReturnType<typeof resolveOwnLayout>;
 
-/** The whole layout but for the beta's copy source, which is made of the normal app's layout. */
+/**
+ * The whole layout except the beta's copy source, which is derived from the normal app's layout.
+ */
 export function resolveOwnLayout(input: LayoutInput) {
   const old = oldRoots(input);
   const { platform, home, realHome, userData, scratchUserData, inbox } = old;

@@ -13,7 +13,7 @@ export type Computer = {
 };
 
 /** The lookups on the computer itself, which tests replace. */
-type Look = {
+type Lookups = {
   isFolder(path: string): boolean;
   /** The names in a folder; none when it can't be listed. */
   namesIn(folder: string): string[];
@@ -22,48 +22,48 @@ type Look = {
 };
 
 /** The folders that exist, in the order in which they go on PATH. */
-export function installFolders(computer: Computer, look: Look = thisComputer): string[] {
+export function installFolders(computer: Computer, lookups: Lookups = thisComputer): string[] {
   const candidates = { darwin: onMac, linux: onLinux, win32: onWindows };
   const { platform } = computer;
   if (!Object.hasOwn(candidates, platform)) return [];
-  const folders = candidates[platform as keyof typeof candidates](computer, look);
-  return folders.filter((folder) => look.isFolder(folder));
+  const folders = candidates[platform as keyof typeof candidates](computer, lookups);
+  return folders.filter((folder) => lookups.isFolder(folder));
 }
 
 /** PATH with the install folders that it lacks, put first; nothing when it has them all. */
 export function pathWithInstallFolders(
   computer: Computer,
-  look?: Look,
+  lookups?: Lookups,
 ): { key: string; value: string } | undefined {
   const { platform, env } = computer;
   // Windows spells it "Path". Using another spelling would give a command two such variables.
   const key = Object.keys(env).find((name) => name.toUpperCase() === "PATH") ?? "PATH";
   const separator = platform === "win32" ? ";" : ":";
   const current = (env[key] ?? "").split(separator).filter(Boolean);
-  const missing = new Set(installFolders(computer, look)).difference(new Set(current));
+  const missing = new Set(installFolders(computer, lookups)).difference(new Set(current));
   if (missing.size === 0) return undefined;
   return { key, value: [...missing, ...current].join(separator) };
 }
 
-function onMac({ home }: Computer, look: Look): string[] {
+function onMac({ home }: Computer, lookups: Lookups): string[] {
   return [
-    ...look.systemPath(),
+    ...lookups.systemPath(),
     "/opt/homebrew/bin",
     "/opt/homebrew/sbin",
     "/usr/local/bin",
     "/usr/local/sbin",
-    ...inUnixHome(home, "Library/pnpm", look),
+    ...inUnixHome(home, "Library/pnpm", lookups),
   ];
 }
 
-const onLinux = ({ home }: Computer, look: Look): string[] => [
+const onLinux = ({ home }: Computer, lookups: Lookups): string[] => [
   "/usr/local/bin",
   "/usr/local/sbin",
-  ...inUnixHome(home, ".local/share/pnpm", look),
+  ...inUnixHome(home, ".local/share/pnpm", lookups),
 ];
 
-function inUnixHome(home: string, pnpm: string, look: Look): string[] {
-  const versions = look.namesIn(`${home}/.nvm/versions/node`).sort().reverse();
+function inUnixHome(home: string, pnpm: string, lookups: Lookups): string[] {
+  const versions = lookups.namesIn(`${home}/.nvm/versions/node`).sort().reverse();
   return [
     ".nvm/current/bin",
     ...versions.map((version) => `.nvm/versions/node/${version}/bin`),
@@ -77,12 +77,12 @@ function inUnixHome(home: string, pnpm: string, look: Look): string[] {
   ].map((folder) => `${home}/${folder}`);
 }
 
-function onWindows({ platform, home, env }: Computer, look: Look): string[] {
+function onWindows({ platform, home, env }: Computer, lookups: Lookups): string[] {
   const { join } = pathRulesOf(platform);
   const roaming = environmentValue(env, "APPDATA");
   const local = environmentValue(env, "LOCALAPPDATA");
   const python = local && join(local, "Programs", "Python");
-  const pythons = (python ? look.namesIn(python) : [])
+  const pythons = (python ? lookups.namesIn(python) : [])
     .filter((name) => /^Python3\d/.test(name))
     .sort((a, b) => b.localeCompare(a, "en", { numeric: true }));
   return [
@@ -99,7 +99,7 @@ function onWindows({ platform, home, env }: Computer, look: Look): string[] {
   ].filter((folder) => folder !== undefined);
 }
 
-const thisComputer: Look = {
+const thisComputer: Lookups = {
   isFolder(path) {
     try {
       return statSync(path).isDirectory();

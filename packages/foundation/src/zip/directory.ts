@@ -1,5 +1,5 @@
 // The records of a zip archive (PKWARE's application note), read from bytes in memory. Nothing here
-// judges an archive: each reader has its own limits and its own words for a refusal.
+// judges an archive: each reader has its own limits and its own error messages.
 
 export const ZIP_LOCAL_FILE_HEADER = 0x04034b50;
 export const ZIP_CENTRAL_DIRECTORY_HEADER = 0x02014b50;

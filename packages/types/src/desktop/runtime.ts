@@ -46,7 +46,7 @@ export type EngineStartOptions = {
   runtime?: "direct";
   /** The folders the local server serves besides the one the engine starts in. */
   workspacePaths?: string[];
-  /** How long the engine may take to give its first answer. */
+  /** How long the engine may take to send its first response. */
   engineFirstAnswerWaitMs?: number;
 };
 

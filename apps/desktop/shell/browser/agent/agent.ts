@@ -54,7 +54,7 @@ export function createBrowserAgent(needs: Needs): BrowserPort {
       if (!verb) throw new Error(`The built-in browser has no verb ${asked}.`);
       const chat = checkedChat(givenChat);
 
-      // A signal of the call's own, so that a load which outlives its answer is never stopped.
+      // A signal of the call's own, so that a load which outlives the call is never stopped.
       const call = new AbortController();
       const work = async () => {
         const refusal = await switchedOff();

@@ -1,5 +1,5 @@
-// The line to one tab, over the web view's in-process debugger: how a command is sent, refused or
-// cut short, how the tab is laid out, and whether the agent or the member has it.
+// The connection to one tab, over the web view's in-process debugger: how a command is sent,
+// refused or cut short, how the tab is laid out, and whether the agent or the member has it.
 import { firstOf } from "@ombrelay/foundation/async/first-of";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.js";
 import type { WebContents } from "electron";
@@ -75,7 +75,10 @@ export function createTabChannel(page: WebContents, { panel, mainWindowContents 
     return page.debugger;
   }
 
-  /** Is never refused, and nobody waits for it: a page answers only once its dialog has closed. */
+  /**
+   * Sends without waiting, even while a dialog is open: the page responds only once that has
+   * closed.
+   */
   function post(method: keyof Commands, params: object, sessionId: SessionId) {
     if (isOpen()) page.debugger.sendCommand(method, params, sessionId).catch(() => {});
   }
@@ -95,7 +98,7 @@ export function createTabChannel(page: WebContents, { panel, mainWindowContents 
     await layout?.done;
     const attached = debuggerOf();
     refuseWhileAsked();
-    // A page with an open dialog answers nothing.
+    // A page with an open dialog doesn't respond.
     const dialog = Promise.withResolvers<never>();
     const stopListening = panel.onDialog(page, (opened) => {
       dialog.reject(new Error(askedSentence(opened)));
@@ -106,7 +109,7 @@ export function createTabChannel(page: WebContents, { panel, mainWindowContents 
       const answer = attached.sendCommand(method, params, sessionId);
       return await within(Promise.race([answer, dialog.promise]), ms, method);
     } catch (cause) {
-      // The debugger's own words for these two would tell the agent nothing.
+      // The debugger's own messages for a closed or crashed tab would tell the agent nothing.
       if (!isOpen()) throw new Error(TAB_CLOSED, { cause });
       const failure = panel.failureOf(page);
       throw failure?.status === "crashed" ? new Error(failureForAgent(failure), { cause }) : cause;
@@ -122,11 +125,16 @@ export function createTabChannel(page: WebContents, { panel, mainWindowContents 
     listener: (params: Events[Name][0], sessionId: SessionId) => void,
   ) {
     const attached = debuggerOf();
-    const hear = (_event: unknown, method: string, params: Events[Name][0], sessionId: string) => {
+    const onMessage = (
+      _event: unknown,
+      method: string,
+      params: Events[Name][0],
+      sessionId: string,
+    ) => {
       if (method === name) listener(params, sessionId || undefined);
     };
-    attached.on("message", hear);
-    return () => void attached.off("message", hear);
+    attached.on("message", onMessage);
+    return () => void attached.off("message", onMessage);
   }
 
   function setMembersTurn(isMembersTurn: boolean) {
@@ -175,7 +183,7 @@ export function createTabChannel(page: WebContents, { panel, mainWindowContents 
     takeBack: () => setMembersTurn(false),
     giveToMember() {
       setMembersTurn(true);
-      // Nobody else would answer it.
+      // The agent's turn is over, so an open dialog would stay unanswered.
       panel.dialogOf(page)?.askMember();
       layOutAgain();
     },

@@ -1,7 +1,7 @@
 // A long outline is shown from where the tab is scrolled to, with advice on how to read on.
 import type { Line } from "./outline.ts";
 
-/** Well below the size at which the engine truncates a tool's answer. */
+/** Well below the size at which the engine truncates a tool's result. */
 export const SNAPSHOT_CHARS = 20_000;
 /** How many unread lines are looked at for the distance to scroll. */
 const NEIGHBOURS = 50;

@@ -61,7 +61,7 @@ export function createDrivenTabs(needs: ChannelNeeds) {
     if (failure) throw new Error(failureForAgent(failure));
   }
 
-  /** Like `tabOf`, for a verb that needs a page that answers, laid out for the agent. */
+  /** Like `tabOf`, for a verb that needs a responsive page, laid out for the agent. */
   function pageOf(call: Call): DrivenTab {
     const tab = tabOf(call);
     tab.refuseWhileAsked();

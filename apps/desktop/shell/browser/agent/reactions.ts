@@ -1,4 +1,4 @@
-// Tells the agent what a page did in answer to an input: what it threw, and what it opened.
+// Tells the agent what a page did in response to an input: what it threw, and what it opened.
 import type { BrowserPanel } from "../panel/panel.ts";
 import { askedSentence, type SessionId, type TabChannel } from "./channel.ts";
 import type { UidRecord } from "./outline.ts";
@@ -9,7 +9,10 @@ const EXCEPTIONS_TOLD = 3;
 const CHOOSER_OPENED =
   "The page opened a file chooser, which is not shown: give the files with web_fill on the uid that opened it.";
 
-/** Returns its sentence. It gives it to `acting` just before the input, in case a dialog cuts it off. */
+/**
+ * Performs an input and returns the sentence that reports it. It passes that sentence to `acting`
+ * just before the input too, in case a dialog interrupts the call.
+ */
 type Act = (acting: (sentence: string) => void) => Promise<string>;
 
 /** An element's id holds only in the session of the frame that announced it. */

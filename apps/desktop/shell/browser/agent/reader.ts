@@ -33,7 +33,7 @@ export function createReader(tab: TabChannel) {
     return sessions;
   }
 
-  /** The debugger announces every frame before it answers, so the map is complete by then. */
+  /** The debugger announces every frame before it responds, so the map is complete by then. */
   async function sessionsOfFrames(sessionId: SessionId) {
     frameSessions ??= followFrames();
     const attach = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true };

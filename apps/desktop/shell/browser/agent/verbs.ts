@@ -1,4 +1,5 @@
-// The seven verbs and the actions of "act". Each returns its answer, or throws a sentence for the agent.
+// The seven verbs and the actions of "act". Each returns its result, or throws a sentence for the
+// agent.
 import {
   BROWSER_ACTIONS,
   type BrowserAction,

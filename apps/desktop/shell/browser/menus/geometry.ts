@@ -19,7 +19,7 @@ const SHORTCUT_ROOM = 74;
 /** The least distance between a menu and the window's edges. */
 const MENU_EDGE = 12;
 
-/** The size of the view at zoom 1, with the room for the menu's shadow. */
+/** The size of the view at zoom 1, with the space for the menu's shadow. */
 export function menuOverlaySize(items: OverlayMenuItem[]): Size {
   const { top, side, bottom } = MENU_SHADOW_ROOM;
   const least = items.some(({ shortcut }) => shortcut) ? TEXT_MENU_WIDTH : TAB_MENU_WIDTH;

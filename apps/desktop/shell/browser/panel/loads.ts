@@ -12,7 +12,7 @@ import type { TabStore } from "./store.ts";
 import { type BrowserTab, livePageOf } from "./tab.ts";
 import type { Tabs } from "./tabs.ts";
 
-/** A slower page is still loading when an open answers; the agent can then wait for it. */
+/** A slower page is still loading when the agent's call returns; the agent can then wait for it. */
 const OPEN_ANSWER_MS = 500;
 
 export type Chat = { id: string; directory: string };

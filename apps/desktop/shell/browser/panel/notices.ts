@@ -1,4 +1,4 @@
-// What happened in a chat's tabs without a call of its agent. It is told with the next answer.
+// What happened in a chat's tabs without a call of its agent. The next tool result reports it.
 
 const LONGEST_URL = 200;
 
@@ -7,11 +7,13 @@ export type Notices = ReturnType<typeof createNotices>;
 export function createNotices() {
   const byChat = new Map<string, Map<string, string>>();
   return {
-    /** A later line about the same matter replaces the earlier, so a page in a loop costs one line. */
-    tell(chatId: string, matter: string, line: string) {
-      byChat.set(chatId, (byChat.get(chatId) ?? new Map()).set(matter, line));
+    /**
+     * A later line about the same topic replaces the earlier, so a page in a loop costs one line.
+     */
+    tell(chatId: string, topic: string, line: string) {
+      byChat.set(chatId, (byChat.get(chatId) ?? new Map()).set(topic, line));
     },
-    isUntold: (chatId: string, matter: string) => byChat.get(chatId)?.has(matter) ?? false,
+    isPending: (chatId: string, topic: string) => byChat.get(chatId)?.has(topic) ?? false,
     takeNotices(chatId: string): string[] {
       const lines = [...(byChat.get(chatId)?.values() ?? [])];
       byChat.delete(chatId);

@@ -134,7 +134,7 @@ export function createBrowserPanel(needs: PanelNeeds) {
     asksMember: siteQuestions.asks,
     takeNotices: notices.takeNotices,
     downloadsSettled: downloads.downloadsSettled,
-    /** Sets the one listener that hears when the view of a chat's tab is given a size. */
+    /** Sets the one listener that is called when the view of a chat's tab is given a size. */
     onPlaced: views.onPlaced,
   };
 }

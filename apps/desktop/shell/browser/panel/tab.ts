@@ -52,7 +52,9 @@ export type BrowserTab = {
   askedAt: number;
   /** Whether the page may begin one download on its own. */
   freeDownload: boolean;
-  /** The agent's last load ended as a file does: until then, a download of it is the agent's own. */
+  /**
+   * The agent's last load may have been a file: until `until`, a download of it is the agent's own.
+   */
   agentsAddress?: { url: string; until: number };
   /** The member's Stop aborts it. */
   agentsLoad?: AbortController;
@@ -70,13 +72,13 @@ export const isAgentsTab = (tab: BrowserTab | undefined): tab is AgentsTab =>
 export const livePageOf = (tab: BrowserTab | undefined) =>
   tab?.contents?.isDestroyed() ? undefined : tab?.contents;
 
-/** The member or the agent asked something of the tab, so its page may answer with files. */
+/** Notes that the member or the agent used the tab, after which its page may begin downloads. */
 export function asked(tab: BrowserTab) {
   tab.askedAt = Date.now();
   tab.freeDownload = true;
 }
 
-/** A click or a key in the tab, which also lets one pop-up out. */
+/** Notes a click or a key in the tab, which also allows one pop-up. */
 export function heard(tab: BrowserTab) {
   tab.popups.input();
   asked(tab);

@@ -26,7 +26,7 @@ export const databaseJobs = {
   makeWhole(staged: string, whole: string): void {
     inStagedDatabase(staged, (database) => database.prepare("VACUUM INTO ?").run(whole));
     const problems = inStagedDatabase(whole, integrityProblems);
-    if (problems.length > 0) throw new Error(`the integrity check said: ${firstOf(problems)}`);
+    if (problems.length > 0) throw new Error(`the integrity check said: ${firstFew(problems)}`);
   },
 
   /** The chats in the engine's own database, which is only read. */
@@ -62,7 +62,7 @@ export const databaseJobs = {
         ...orphans.map(({ table }) => `foreign key of ${table}`),
       ];
       if (problems.length > 0) {
-        throw new Error(`the filtered copy failed its checks: ${firstOf(problems)}`);
+        throw new Error(`the filtered copy failed its checks: ${firstFew(problems)}`);
       }
       // A new file, so that no deleted row, a login least of all, stays behind in a free page.
       database.prepare("VACUUM INTO ?").run(filtered);
@@ -123,11 +123,11 @@ function filterToSessions(database: DatabaseSync, kept: Set<string>, copy: boole
 
 function integrityProblems(database: DatabaseSync): string[] {
   const rows = database.prepare("PRAGMA integrity_check").all();
-  const said = rows.map((row) => String(row.integrity_check));
-  return said.length === 1 && said[0] === "ok" ? [] : said;
+  const messages = rows.map((row) => String(row.integrity_check));
+  return messages.length === 1 && messages[0] === "ok" ? [] : messages;
 }
 
-const firstOf = (problems: string[]) => problems.slice(0, 3).join("; ");
+const firstFew = (problems: string[]) => problems.slice(0, 3).join("; ");
 
 const idsOf = (database: DatabaseSync, sql: string) =>
   database

@@ -83,7 +83,7 @@ async function placeChats(context: MoveStepContext, run: RunJob, whole: string) 
       "not Plenvo's (a terminal OpenCode, another app or a test), left in the old database",
     );
   }
-  // Before the database is placed: a start that ends right after must know which history is owed.
+  // Before the database is placed: after a crash, the next start must know which history to copy.
   changeChatsState(roots.owner.chatsFile, (state) => {
     state.sessions = sessions;
     for (const project of Object.values(sessions)) state.snapshots[project] ??= "pending";

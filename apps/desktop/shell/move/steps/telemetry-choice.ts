@@ -33,7 +33,7 @@ export async function moveTelemetryChoice(context: MoveStepContext): Promise<Mov
     return { status: "partly done", note };
   }
   const earlier = await readEarlierChoice(context);
-  if (earlier) context.lowerTelemetry(carry(earlier, context));
+  if (earlier) context.lowerTelemetry(storeEarlierChoice(earlier, context));
   return DONE;
 }
 
@@ -53,7 +53,7 @@ async function readEarlierChoice(context: MoveStepContext): Promise<Choice | nul
 }
 
 /** Stores the earlier choice unless the member has chosen since. Returns the one that applies. */
-function carry(earlier: Choice, { roots, copied }: MoveStepContext): TelemetryLevel {
+function storeEarlierChoice(earlier: Choice, { roots, copied }: MoveStepContext): TelemetryLevel {
   const { choice } = earlier;
   if (!existsSync(roots.server.runtimeDb)) return choice;
   const to = new DatabaseSync(roots.server.runtimeDb, { timeout: BUSY_TIMEOUT_MS });

@@ -20,7 +20,7 @@ const isPlainName = (id: string) => !/^\.{0,2}$|[/\\\0]/.test(id);
 
 export function startUndoHistory(context: MoveStepContext, oldDatabase: string): MoveStepResult {
   const { roots } = context;
-  const owed: Store[] = [];
+  const toCopy: Store[] = [];
   changeChatsState(roots.owner.chatsFile, ({ snapshots }) => {
     for (const [project, state] of Object.entries(snapshots)) {
       const source = join(dirname(oldDatabase), "snapshot", project);
@@ -29,20 +29,20 @@ export function startUndoHistory(context: MoveStepContext, oldDatabase: string):
       if (state === "done" && existsSync(target)) continue;
       if (isPlainName(project) && existsSync(source)) {
         snapshots[project] = "pending";
-        owed.push({ project, source, target });
+        toCopy.push({ project, source, target });
       } else if (state !== "failed") delete snapshots[project];
     }
   });
-  if (owed.length === 0) return DONE;
-  context.background(() => copySnapshots(context, owed));
-  const note = `undo history of ${owed.length} project(s) is copying in the background`;
+  if (toCopy.length === 0) return DONE;
+  context.background(() => copySnapshots(context, toCopy));
+  const note = `undo history of ${toCopy.length} project(s) is copying in the background`;
   return { status: "partly done", note };
 }
 
-async function copySnapshots(context: MoveStepContext, owed: Store[]) {
+async function copySnapshots(context: MoveStepContext, toCopy: Store[]) {
   const { chatsFile } = context.roots.owner;
   let failures = 0;
-  for (const store of owed) {
+  for (const store of toCopy) {
     let outcome: "done" | "failed" = "done";
     try {
       await copyStore(context, store);

@@ -9,7 +9,7 @@ import type { ArchiveFile } from "./contents.ts";
 
 const ZIP_VERSION = 20;
 
-/** Throws a range error for more entries, or a longer name, than the format has room for. */
+/** Throws a range error for more entries, or a longer name, than the format allows. */
 export function buildZip(files: readonly ArchiveFile[]): Buffer {
   const entries: Buffer[] = [];
   const directory: Buffer[] = [];

@@ -1,5 +1,5 @@
-// An agent's tab downloads into its chat's scratch folder without a dialog, and the agent hears of
-// each download with its next answer. The member's tabs keep the web view's own save dialog.
+// An agent's tab downloads into its chat's scratch folder without a dialog, and each download is
+// reported in the agent's next tool result. The member's tabs keep the web view's own save dialog.
 import { setTimeout as wait } from "node:timers/promises";
 import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
@@ -11,8 +11,8 @@ import { type AgentsTab, type BrowserTab, isAgentsTab } from "../tab.ts";
 import {
   AGENT_DOWNLOAD_MAX_BYTES,
   type Counted,
-  type Hour,
-  lackOfRoom,
+  type LastHour,
+  quotaRefusal,
   type Reason,
   TOO_LARGE,
 } from "./limits.ts";
@@ -21,7 +21,7 @@ import { freeFile, notDownloaded, saveDownload } from "./saving.ts";
 
 /** The web view announces a download within this time after the load that became it has failed. */
 export const DOWNLOAD_ANNOUNCED_MS = 100;
-/** A site may build the file first, or answer with a page that downloads it. */
+/** A site may build the file first, or respond with a page that downloads it. */
 const DOWNLOAD_AFTER_ASKING_MS = 30_000;
 const RESPONSE_WAIT_MS = 15_000;
 const RESPONSE_POLL_MS = 50;
@@ -38,13 +38,13 @@ type Ledger = {
   /** How many downloads have passed the gate. */
   taken: number;
   saved: Counted[];
-  /** By matter: what was refused since the agent was last told. */
+  /** By notice topic: what was refused since the agent was last told. */
   refused: Map<string, { count: number; names: string[] }>;
 };
 
 type Running = {
   tab: AgentsTab;
-  matter: string;
+  topic: string;
   file: string;
   item: DownloadItem;
   ended: Promise<void>;
@@ -55,7 +55,7 @@ export type Downloads = ReturnType<typeof createDownloads>;
 
 export function createDownloads({ store, notices, asksMember }: Needs) {
   const ledgers = new WeakMap<BrowserTab, Ledger>();
-  /** Outlives the chat's tabs, so that closing a tab makes no new room for the chat. */
+  /** Outlives the chat's tabs, so that closing a tab doesn't reset the chat's quota. */
   const savedByChat = new Map<string, Counted[]>();
   const running = new Set<Running>();
 
@@ -64,42 +64,42 @@ export function createDownloads({ store, notices, asksMember }: Needs) {
     return ledgers.get(tab)!;
   }
 
-  function hourOf(tab: AgentsTab): Hour {
+  function lastHourOf(tab: AgentsTab): LastHour {
     if (!savedByChat.has(tab.chatId)) savedByChat.set(tab.chatId, []);
     return { tabId: tab.tabId, ofTab: ledgerOf(tab).saved, ofChat: savedByChat.get(tab.chatId)! };
   }
 
   /** All refusals for one reason share one line. */
   function tellRefusal(tab: AgentsTab, kind: string, name: string, reason: Reason) {
-    const matter = `${kind} ${tab.tabId}`;
+    const topic = `${kind} ${tab.tabId}`;
     const { refused } = ledgerOf(tab);
-    const earlier = notices.isUntold(tab.chatId, matter) ? refused.get(matter) : undefined;
+    const earlier = notices.isPending(tab.chatId, topic) ? refused.get(topic) : undefined;
     const count = (earlier?.count ?? 0) + 1;
     const names = [...(earlier?.names ?? []), name].slice(0, NAMES_TOLD);
-    refused.set(matter, { count, names });
+    refused.set(topic, { count, names });
     const several = `${count} files (${names.join(", ")}${count > NAMES_TOLD ? ", …" : ""})`;
     const line =
       count === 1 ? notDownloaded(name, reason("it")) : notDownloaded(several, reason("them"));
-    notices.tell(tab.chatId, matter, line);
+    notices.tell(tab.chatId, topic, line);
   }
 
   /** Returns whether the download goes ahead. */
   function saveAgentDownload(tab: AgentsTab, item: DownloadItem): boolean {
-    const [name, bytes, hour] = [item.getFilename(), item.getTotalBytes(), hourOf(tab)];
+    const [name, bytes, hour] = [item.getFilename(), item.getTotalBytes(), lastHourOf(tab)];
     if (!passesGate(tab, item)) {
       tellRefusal(tab, "unasked", name, unaskedIn(tab));
       return false;
     }
     tab.freeDownload = false;
-    const matter = `download ${tab.tabId} ${ledgerOf(tab).taken++}`;
-    const tell = (line: string) => notices.tell(tab.chatId, matter, line);
+    const topic = `download ${tab.tabId} ${ledgerOf(tab).taken++}`;
+    const tell = (line: string) => notices.tell(tab.chatId, topic, line);
     if (bytes > AGENT_DOWNLOAD_MAX_BYTES) {
       tell(notDownloaded(name, TOO_LARGE));
       return false;
     }
-    const lack = lackOfRoom(hour, { files: 1, bytes });
-    if (lack) {
-      tellRefusal(tab, "full", name, lack);
+    const overQuota = quotaRefusal(hour, { files: 1, bytes });
+    if (overQuota) {
+      tellRefusal(tab, "full", name, overQuota);
       return false;
     }
     let file: string;
@@ -117,13 +117,13 @@ export function createDownloads({ store, notices, asksMember }: Needs) {
     const ended = saveDownload(item, file, hour).then((line) => {
       if (running.delete(download)) tell(line);
     });
-    const download: Running = { tab, matter, file, item, ended };
+    const download: Running = { tab, topic, file, item, ended };
     running.add(download);
     return true;
   }
 
-  /** A link to a file becomes a download only once its site has answered. */
-  async function siteHasAnswered(page: WebContents) {
+  /** A link to a file becomes a download only once its site has responded. */
+  async function waitForResponse(page: WebContents) {
     const isWaiting = () => !page.isDestroyed() && page.isWaitingForResponse();
     if (!isWaiting()) return;
     const deadline = Date.now() + RESPONSE_WAIT_MS;
@@ -131,17 +131,17 @@ export function createDownloads({ store, notices, asksMember }: Needs) {
     await wait(DOWNLOAD_ANNOUNCED_MS);
   }
 
-  /** Waits for the downloads that a verb began, so that its answer can name the saved files. */
+  /** Waits for the downloads that a verb began, so that its result can name the saved files. */
   async function downloadsSettled(page: WebContents) {
     const tab = store.browserTabOf(page);
     if (!isAgentsTab(tab)) return;
-    await siteHasAnswered(page);
+    await waitForResponse(page);
     const begun = [...running].filter((download) => download.tab === tab && !download.wasWaitedFor);
     await firstOf(Promise.all(begun.map(({ ended }) => ended)), { ms: DOWNLOAD_WAIT_MS });
     for (const download of begun.filter((one) => running.has(one))) {
       download.wasWaitedFor = true;
       const line = `Still downloading ${download.file}; a later answer says when it is done.`;
-      notices.tell(tab.chatId, download.matter, line);
+      notices.tell(tab.chatId, download.topic, line);
     }
   }
 
@@ -149,7 +149,10 @@ export function createDownloads({ store, notices, asksMember }: Needs) {
     downloadsSettled,
     countOf: (tab: BrowserTab) => ledgerOf(tab).taken,
 
-    /** For a load that failed as a file does; `earlier` is the tab's count before that load. */
+    /**
+     * For a load that failed with the error that a download causes; `earlier` is the tab's count
+     * before that load.
+     */
     async becameDownload(tab: BrowserTab, earlier: number): Promise<boolean> {
       await wait(DOWNLOAD_ANNOUNCED_MS);
       if (ledgerOf(tab).taken === earlier) return false;
@@ -172,7 +175,7 @@ export function createDownloads({ store, notices, asksMember }: Needs) {
       );
     },
 
-    /** At sign-out. No chat is told: its next answer belongs to another sign-in. */
+    /** At sign-out. No chat is told: its next tool result belongs to another sign-in. */
     cancelAll() {
       const cancelled = [...running];
       running.clear();

@@ -8,7 +8,7 @@ export const TOO_LARGE = `it is larger than ${AGENT_DOWNLOAD_MAX_BYTES / MB} MB.
 
 type Amount = { files: number; bytes: number };
 
-/** Half of a chat's, so that a tab that used its own up leaves room for the chat's other tabs. */
+/** Half of a chat's, so that a tab that has used up its quota leaves some for the other tabs. */
 const TAB_DOWNLOADS: Amount = { files: Number.POSITIVE_INFINITY, bytes: 250 * MB };
 const CHAT_DOWNLOADS: Amount = { files: 100, bytes: 500 * MB };
 
@@ -16,13 +16,13 @@ const CHAT_DOWNLOADS: Amount = { files: 100, bytes: 500 * MB };
 export type Counted = Amount & { at: number };
 
 /** The downloads of the last hour, oldest first. */
-export type Hour = { tabId: string; ofTab: Counted[]; ofChat: Counted[] };
+export type LastHour = { tabId: string; ofTab: Counted[]; ofChat: Counted[] };
 
 /** Finishes a refusal, given the word for what was refused. */
 export type Reason = (it: "it" | "them") => string;
 
-/** Why there is no room for that much more; undefined when there is. */
-export function lackOfRoom({ tabId, ofTab, ofChat }: Hour, more: Amount): Reason | undefined {
+/** Why that much more would exceed a quota; undefined when it wouldn't. */
+export function quotaRefusal({ tabId, ofTab, ofChat }: LastHour, more: Amount): Reason | undefined {
   const forTab = untilRoom(ofTab, TAB_DOWNLOADS, more);
   if (forTab > 0) {
     return (it) =>
@@ -34,7 +34,7 @@ export function lackOfRoom({ tabId, ofTab, ofChat }: Hour, more: Amount): Reason
     `a chat saves at most ${CHAT_DOWNLOADS.files} downloads or ${CHAT_DOWNLOADS.bytes / MB} MB in an hour, and this chat has no room left for ${it}. It can download again in ${inMinutes(forChat)}, or the member can download ${it} themselves.`;
 }
 
-/** The milliseconds until there is room. Also drops from the list what no longer counts. */
+/** The milliseconds until `more` fits the limit. Also drops from the list what no longer counts. */
 function untilRoom(list: Counted[], limit: Amount, more: Amount): number {
   const now = Date.now();
   while (list[0] && now - list[0].at >= DOWNLOADS_COUNTED_MS) list.shift();

@@ -1,9 +1,9 @@
-// Saves one download of an agent's tab, and cuts it when it outgrows its room.
+// Saves one download of an agent's tab, and cancels it when it exceeds a limit.
 import { existsSync, mkdirSync } from "node:fs";
 import { basename, join } from "node:path";
 import { numberedName } from "@ombrelay/foundation/files/numbered-name";
 import type { DownloadItem } from "electron";
-import { AGENT_DOWNLOAD_MAX_BYTES, type Hour, lackOfRoom, TOO_LARGE } from "./limits.ts";
+import { AGENT_DOWNLOAD_MAX_BYTES, type LastHour, quotaRefusal, TOO_LARGE } from "./limits.ts";
 
 export const notDownloaded = (what: string, why: string) => `Did not download ${what}: ${why}`;
 
@@ -22,7 +22,7 @@ export function freeFile(folder: string, name: string, promised: string[]): stri
 }
 
 /** Resolves, when the download has ended, to the sentence that says how. */
-export function saveDownload(item: DownloadItem, file: string, hour: Hour): Promise<string> {
+export function saveDownload(item: DownloadItem, file: string, hour: LastHour): Promise<string> {
   const name = item.getFilename();
   const counted = { at: Date.now(), files: 1, bytes: item.getTotalBytes() };
   let cutBecause: string | undefined;
@@ -36,7 +36,7 @@ export function saveDownload(item: DownloadItem, file: string, hour: Hour): Prom
     counted.bytes = Math.max(counted.bytes, received);
     if (cutBecause) return;
     const isTooLarge = received > AGENT_DOWNLOAD_MAX_BYTES;
-    cutBecause = isTooLarge ? TOO_LARGE : lackOfRoom(hour, { files: 0, bytes: 0 })?.("it");
+    cutBecause = isTooLarge ? TOO_LARGE : quotaRefusal(hour, { files: 0, bytes: 0 })?.("it");
     if (cutBecause) item.cancel();
   });
 
