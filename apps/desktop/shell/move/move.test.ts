@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { existsSync, rmSync } from "node:fs";
 import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
 import { type TestContext, test } from "node:test";
 import { IDENTITIES } from "@ombrelay/foundation/build/build-identity";
 import { temporaryFolder } from "@ombrelay/foundation/testing/temporary-folder";
@@ -57,6 +58,17 @@ test("a step without room fails, holds the last step back, and the next start co
   assert.deepEqual(ran, ["once", "big", "big", "last", "big", "last"]);
   assert.equal(runs.length, 3);
   assert.deepEqual(runs[0]?.steps, { once: "done", big: "failed" });
+});
+
+test("a step whose database finds the disk full is recorded as short of space", async (t) => {
+  const { start, entryOf } = await install(t);
+  async function run() {
+    using database = new DatabaseSync(":memory:");
+    database.exec("PRAGMA max_page_count = 1; CREATE TABLE chats (id)");
+    return DONE;
+  }
+  await start({ steps: [{ id: "records", run }] });
+  assert.deepEqual([entryOf("records")?.status, entryOf("records")?.cause], ["failed", "space"]);
 });
 
 for (const { by, tries, reason } of [

@@ -1,7 +1,8 @@
 // Runs one step, and records in the Owner mark and the report that it began and how it ended.
 import { join } from "node:path";
+import { isDiskFull } from "@ombrelay/foundation/files/disk-full";
 import type { CopySource, Roots } from "@ombrelay/foundation/layout/folder-layout";
-import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
+import { messageOf } from "@ombrelay/foundation/values/errors";
 import { textsIn } from "@ombrelay/foundation/values/texts";
 import type { TelemetryLevel } from "@ombrelay/telemetry";
 import type { MoveRecords, SkippedItem } from "./records.ts";
@@ -74,7 +75,7 @@ async function resultOf(step: MoveStep, context: MoveStepContext): Promise<MoveS
     const hasStatus = ["done", "partly done", "failed"].includes(result?.status);
     return hasStatus ? result : { status: "failed", note: "the step returned no status" };
   } catch (error) {
-    const cause = errorCodeOf(error) === "ENOSPC" ? "space" : undefined;
+    const cause = isDiskFull(error) ? "space" : undefined;
     return { status: "failed", note: messageOf(error), cause };
   }
 }

@@ -1,4 +1,6 @@
 import assert from "node:assert/strict";
+import disk from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
 import { test } from "node:test";
 import { makeZip } from "@ombrelay/foundation/zip/testing/make-zip";
 import { createMoveSkillCommands } from "./move-commands.ts";
@@ -65,5 +67,20 @@ test("a bundle's skills are shown first, and only what was shown and ticked is b
   await assert.rejects(
     bringInMoveSkills(EVENT, bundleOf(FILES), [{ name: "fresh" }]),
     /fingerprint/,
+  );
+});
+
+test("a full disk fails the check, instead of refusing each skill for its name", async (t) => {
+  const { folder } = await skillsDesk(t);
+  const full = Object.assign(new Error("no space left on device"), { code: "ENOSPC" });
+  const writeFile = t.mock.method(disk, "writeFile", () => Promise.reject(full));
+  syncBuiltinESMExports();
+  t.after(() => {
+    writeFile.mock.restore();
+    syncBuiltinESMExports();
+  });
+  await assert.rejects(
+    createMoveSkillCommands({ folder }).checkMoveSkills(EVENT, bundleOf(FILES)),
+    full,
   );
 });

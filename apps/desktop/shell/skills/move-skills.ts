@@ -2,6 +2,7 @@
 import { mkdir, mkdtemp, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import { isDiskFull } from "@ombrelay/foundation/files/disk-full";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { byCodeUnits } from "@ombrelay/foundation/values/texts";
@@ -114,7 +115,10 @@ async function inScratch<Result>(
     // Writing fails where two of its paths are one name on this disk.
     const judged = await writeSkill(skill, place)
       .then(() => judgeSkillFolder(place))
-      .catch(() => undefined);
+      .catch((error) => {
+        // A full disk says nothing about the skill.
+        if (isDiskFull(error)) throw error;
+      });
     if (judged && "failure" in judged)
       return { refusal: judged.failure.refusal ?? { code: "no_skill_md" } };
     // Skills go by the name in SKILL.md, so a second folder with that name would replace the first.
