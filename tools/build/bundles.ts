@@ -27,7 +27,7 @@ const SERVER_WORKERS = {
 };
 const DESKTOP_WORKERS = {
   ...SERVER_WORKERS,
-  "chats-worker": join(DESKTOP, "shell/move/steps/chats-worker.ts"),
+  "chats-worker": join(DESKTOP, "shell/move/steps/chats/chats-worker.ts"),
 };
 
 /** What can't run from inside the app's archive, by its name in the app's folder. */

@@ -3,8 +3,8 @@ import { randomBytes } from "node:crypto";
 import { join } from "node:path";
 import { app, net } from "electron";
 import { createAccount } from "../../../apps/desktop/shell/cloud/account.ts";
+import { listenOnLoopback } from "../../../apps/desktop/shell/sign-in/browser/loopback-server.ts";
 import { resolveBrivaneAuthConfig } from "../../../apps/desktop/shell/sign-in/config.ts";
-import { listenOnLoopback } from "../../../apps/desktop/shell/sign-in/loopback-server.ts";
 import { compare } from "../measuring.ts";
 
 const CALLS_A_ROUND = 100;

@@ -1,7 +1,7 @@
 // Redeems a single-use entry code at the console, which responds with its session cookie.
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import type { Session } from "electron";
-import { VantorClientError } from "../cloud/vantor-errors.ts";
+import { VantorClientError } from "../cloud/platform/vantor-errors.ts";
 
 const REDEEM_TIMEOUT_MS = 10_000;
 

@@ -8,6 +8,7 @@ import {
   stillOf,
   windowZoomOf,
 } from "../windows/native-views.ts";
+import { isOtherAppWindow } from "../windows/registry.ts";
 import type { ViewRecord } from "./view-record.ts";
 
 export type WindowNeeds = {
@@ -68,8 +69,7 @@ export function createPlacing({ windowNamed, hostWindows, liveRecord }: Needs) {
 
     /** Whether an app window other than the named one has shown the view since. */
     isTakenFrom(windowName: string, id = activeId ?? ""): boolean {
-      const holder = shown.get(id)?.windowName;
-      return holder?.startsWith("app:") === true && holder !== windowName;
+      return isOtherAppWindow(shown.get(id)?.windowName, windowName);
     },
 
     /** For the tab to show while a menu or a dialog needs the view out of the way. */

@@ -2,7 +2,7 @@
 import assert from "node:assert/strict";
 import { after, beforeEach, type TestContext, test } from "node:test";
 import { startCloud } from "cloud-stand-in";
-import { listenOnLoopback } from "../sign-in/loopback-server.ts";
+import { listenOnLoopback } from "../sign-in/browser/loopback-server.ts";
 import { until } from "../sign-in/testing/fixtures.ts";
 import { sessionScene } from "../sign-in/testing/session-scene.ts";
 import { createAccount } from "./account.ts";

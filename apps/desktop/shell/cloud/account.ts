@@ -6,9 +6,9 @@ import { onMemberLeft } from "../sign-in/member-left.ts";
 import { createBrivaneAuthSession, type SessionOptions } from "../sign-in/session.ts";
 import { createBrivaneApi } from "./account-api.ts";
 import { createBoundOrgReader, type ServerInfo } from "./bound-org.ts";
-import type { SessionsCallResult } from "./console-calls.ts";
-import { createSessionsHandOver } from "./sessions-hand-over.ts";
-import { createVantorClient, type VantorOptions } from "./vantor-client.ts";
+import type { SessionsCallResult } from "./platform/console-calls.ts";
+import { createSessionsHandOver } from "./platform/sessions-hand-over.ts";
+import { createVantorClient, type VantorOptions } from "./platform/vantor-client.ts";
 
 export type AccountNeeds = {
   signIn: Omit<SessionOptions, "onSignedOut" | "onAccessTokenRotated" | "beforeSignOut">;

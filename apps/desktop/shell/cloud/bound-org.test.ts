@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { listenOnLoopback } from "../sign-in/loopback-server.ts";
+import { listenOnLoopback } from "../sign-in/browser/loopback-server.ts";
 import { manualClock } from "../sign-in/testing/fixtures.ts";
 import { createBoundOrgReader } from "./bound-org.ts";
 import { json, type Scripted, scriptedFetch } from "./testing/scripted-fetch.ts";

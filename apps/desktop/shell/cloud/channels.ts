@@ -6,8 +6,8 @@ import type { CloudChannels } from "@ombrelay/types/desktop/cloud";
 import type { Handlers } from "../bridge/handlers.ts";
 import { toTaggedResult } from "../sign-in/tagged-result.ts";
 import type { Account } from "./account.ts";
-import { consoleRequestFromRenderer } from "./console-request.ts";
-import { refuseConsoleHandoff } from "./path-guard.ts";
+import { consoleRequestFromRenderer } from "./platform/console-request.ts";
+import { refuseConsoleHandoff } from "./platform/path-guard.ts";
 
 export const invokeBrivaneApi = <Value>(call: () => Promise<Value>) =>
   toTaggedResult(["code", "status", "kind", "network"], call);

@@ -10,7 +10,7 @@ const step = (id: string, load: Load, rules?: Pick<MoveStep, "afterAll" | "once"
 });
 
 const records = () => import("./steps/server-records.ts");
-const chats = () => import("./steps/chats.ts");
+const chats = () => import("./steps/chats/chats.ts");
 
 const COMMON_STEPS = [
   step("projects", async () => (await import("./steps/projects.ts")).moveProjects),

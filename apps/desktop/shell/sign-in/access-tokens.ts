@@ -6,8 +6,8 @@ import { textOf } from "@ombrelay/foundation/values/texts";
 import { type Log, OAuthTokenError } from "./errors.ts";
 import { decodeIdToken } from "./id-token.ts";
 import type { IdentityProvider } from "./identity-provider.ts";
-import type { RecordStore } from "./record-store.ts";
-import type { SignInRecord } from "./sealed-record.ts";
+import type { RecordStore } from "./storage/record-store.ts";
+import type { SignInRecord } from "./storage/sealed-record.ts";
 import type { SetTimer } from "./timers.ts";
 import { tokenSetFromResponse } from "./token-set.ts";
 

@@ -2,13 +2,13 @@
 // main process only access tokens; the refresh token never leaves it.
 import type { BrivaneAuthState } from "@ombrelay/types/desktop/sign-in";
 import { createAccessTokens } from "./access-tokens.ts";
-import { type AttemptOptions, createAttempts, type SignInOptions } from "./attempts.ts";
+import { type AttemptOptions, createAttempts, type SignInOptions } from "./browser/attempts.ts";
 import type { Log } from "./errors.ts";
 import { createIdentityProvider } from "./identity-provider.ts";
 import { createKeepFresh } from "./keep-fresh.ts";
 import type { Fetch } from "./network-failure.ts";
-import { createRecordStore } from "./record-store.ts";
-import type { SignInRecord } from "./sealed-record.ts";
+import { createRecordStore } from "./storage/record-store.ts";
+import type { SignInRecord } from "./storage/sealed-record.ts";
 import { type SetTimer, setBackgroundTimer } from "./timers.ts";
 
 const REQUEST_TIMEOUT_MS = 20_000;

@@ -12,13 +12,13 @@ import { resolveConsoleUrl, resolveTesselApiOrigins } from "../cloud/addresses.t
 import { createArtifactsPort } from "../cloud/artifacts-port.ts";
 import type { ServerInfo } from "../cloud/bound-org.ts";
 import { createCloudChannels } from "../cloud/channels.ts";
-import { createDesktopInstanceId } from "../cloud/instance-id.ts";
+import { createDesktopInstanceId } from "../cloud/platform/instance-id.ts";
 import type { LogFile } from "../log/log-file.ts";
 import { createSignInChannels } from "../sign-in/channels.ts";
 import { resolveBrivaneAuthConfig } from "../sign-in/config.ts";
-import { passwordStoreToChoose } from "../sign-in/password-store.ts";
-import { createSecureStorageProbe } from "../sign-in/secure-storage-probe.ts";
-import { createDesktopVaultKeyProvider } from "../sign-in/vault-key.ts";
+import { passwordStoreToChoose } from "../sign-in/storage/password-store.ts";
+import { createSecureStorageProbe } from "../sign-in/storage/secure-storage-probe.ts";
+import { createDesktopVaultKeyProvider } from "../sign-in/storage/vault-key.ts";
 import { createSupportChannels, describeSystem } from "../support/channels.ts";
 import { createSupportInfo } from "../support/support-info.ts";
 import type { DesktopTelemetry } from "../telemetry/desktop-telemetry.ts";

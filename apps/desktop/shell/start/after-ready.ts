@@ -42,7 +42,9 @@ async function runStartupAfterReady(parts: Parts, quit: QuitHold) {
   menu.install();
 
   // An engine that an earlier run left behind is in nobody's way: the new one takes another port.
-  await runtime.manager.prepareFreshRuntime().catch(() => {});
+  await runtime.manager.prepareFreshRuntime().catch((error) => {
+    console.warn("[runtime] could not end the engines of an earlier run:", messageOf(error));
+  });
   // A quit that came meanwhile has run its shutdown already, and would not stop what starts now.
   if (quit.quitting()) return;
   // Before the boot, so that the engine inherits the path of the bridge's discovery file.

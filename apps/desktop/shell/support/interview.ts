@@ -7,7 +7,7 @@ import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import type { InterviewReport, InterviewStep } from "@ombrelay/types/desktop/support";
 import { ATTACHMENT_KINDS } from "../cloud/report-files.ts";
-import { type Language, shippedLanguage } from "../sign-in/small-page.ts";
+import { type Language, shippedLanguage } from "../sign-in/browser/small-page.ts";
 import { BUG_REPORT_DETAIL_LIMIT, readEntries, readReport } from "./bug-report.ts";
 import { CUT_MARK, cutMiddle } from "./cut-text.ts";
 import { interviewerInstructions } from "./interviewer-instructions.ts";

@@ -62,4 +62,8 @@ export function createWindowRegistry() {
   };
 }
 
+/** Whether `holder` names an app window, and not a pane window, other than the one named `own`. */
+export const isOtherAppWindow = (holder: string | undefined, own: string | undefined): boolean =>
+  holder?.startsWith("app:") === true && holder !== own;
+
 export const nameOfAppWindow = (window: Pick<BrowserWindow, "id">) => `app:${window.id}`;

@@ -10,6 +10,7 @@ import {
   stillOf,
   windowZoomOf,
 } from "../../windows/native-views.ts";
+import { isOtherAppWindow } from "../../windows/registry.ts";
 import type { MenuOverlay } from "../menus/overlay.ts";
 import { type CreateWindow, createParking } from "./parking.ts";
 import type { TabStore } from "./store.ts";
@@ -107,8 +108,7 @@ export function createTabViews({ store, overlay, wake, ...windows }: Needs) {
     hasPane: (tab: BrowserTab) => panes.has(tab),
     /** Whether an app window other than the named one has taken the tab. */
     isTakenFrom(tab: BrowserTab, windowName: string | undefined) {
-      const holder = panes.get(tab)?.windowName;
-      return holder?.startsWith("app:") === true && holder !== windowName;
+      return isOtherAppWindow(panes.get(tab)?.windowName, windowName);
     },
     onPlaced(listener: (page: WebContents) => void) {
       placedListener = listener;

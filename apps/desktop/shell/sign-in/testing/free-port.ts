@@ -1,5 +1,5 @@
 import { randomInt } from "node:crypto";
-import { listenOnLoopback } from "../loopback-server.ts";
+import { listenOnLoopback } from "../browser/loopback-server.ts";
 
 /**
  * A port for a listener that opens only later. One that the system picks would lie in the range

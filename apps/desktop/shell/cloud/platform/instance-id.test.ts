@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { mkdir, readFile, rmdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
-import { temporaryFolder } from "../sign-in/testing/fixtures.ts";
+import { temporaryFolder } from "../../sign-in/testing/fixtures.ts";
 import { createDesktopInstanceId } from "./instance-id.ts";
 
 test("a valid id is kept, an invalid one replaced once, and a failed read tried again", async (t) => {

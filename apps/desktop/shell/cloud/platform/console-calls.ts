@@ -2,9 +2,9 @@
 // mints a single-use address, which goes from here straight to the browser.
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type { ConsoleRequest } from "@ombrelay/types/desktop/cloud";
-import { consoleOriginOf } from "./addresses.ts";
+import { consoleOriginOf } from "../addresses.ts";
+import { isSuccess } from "../token-retry.ts";
 import { destinationFields } from "./console-request.ts";
-import { isSuccess } from "./token-retry.ts";
 import { answerCodeOf, VantorClientError, vantorError } from "./vantor-errors.ts";
 import { readSetting } from "./vantor-exchange.ts";
 import type { VantorRequests } from "./vantor-requests.ts";

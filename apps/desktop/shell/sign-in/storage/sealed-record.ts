@@ -2,7 +2,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type { SignedInUser } from "@ombrelay/types/desktop/sign-in";
-import type { TokenSet } from "./token-set.ts";
+import type { TokenSet } from "../token-set.ts";
 
 const VAULT_VERSION = 1;
 const CIPHER = "aes-256-gcm";

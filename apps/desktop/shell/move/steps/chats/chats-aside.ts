@@ -5,8 +5,8 @@ import { basename, join } from "node:path";
 import { ensurePrivateDir, ensurePrivateFile } from "@ombrelay/foundation/files/private-files";
 import { readChatsState } from "@ombrelay/foundation/move/chats-state";
 import type { Cause } from "@ombrelay/types/desktop/move";
-import { changeChatsState } from "../records.ts";
-import type { MoveStepContext, MoveStepResult } from "../step.ts";
+import { changeChatsState } from "../../records.ts";
+import type { MoveStepContext, MoveStepResult } from "../../step.ts";
 
 /** Starts in a row without a whole copy, after which the database counts as damaged. */
 const DAMAGED_STARTS = 3;

@@ -3,8 +3,8 @@ import { stat } from "node:fs/promises";
 import { Worker } from "node:worker_threads";
 import { workerUrl } from "@ombrelay/foundation/process/worker-url";
 import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
-import { remove, removeSidecars } from "../staging.ts";
-import type { MoveStepContext } from "../step.ts";
+import { remove, removeSidecars } from "../../staging.ts";
+import type { MoveStepContext } from "../../step.ts";
 import type { DatabaseJobs } from "./chat-database.ts";
 
 /** A copy made while another engine writes may be torn, and the next one sound. */

@@ -1,6 +1,6 @@
 // What the browser shows after the member signed in to one of the organisation's MCP connections.
 import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
-import { firstRunAnswerPage, type Language } from "../sign-in/small-page.ts";
+import { firstRunAnswerPage, type Language } from "../../sign-in/browser/small-page.ts";
 
 type Outcome = "connected" | "failed";
 

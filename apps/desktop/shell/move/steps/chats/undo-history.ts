@@ -8,9 +8,9 @@ import { copyFolder } from "@ombrelay/foundation/files/copy-folder";
 import { renameWithRetry } from "@ombrelay/foundation/files/private-files";
 import { readChatsState } from "@ombrelay/foundation/move/chats-state";
 import { messageOf } from "@ombrelay/foundation/values/errors";
-import { changeChatsState } from "../records.ts";
-import { isTaken, remove, STAGING_NAME } from "../staging.ts";
-import { DONE, type MoveStepContext, type MoveStepResult } from "../step.ts";
+import { changeChatsState } from "../../records.ts";
+import { isTaken, remove, STAGING_NAME } from "../../staging.ts";
+import { DONE, type MoveStepContext, type MoveStepResult } from "../../step.ts";
 import { sizeOf } from "./database-thread.ts";
 
 type Store = { project: string; source: string; target: string };

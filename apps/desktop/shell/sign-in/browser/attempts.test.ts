@@ -3,12 +3,12 @@ import { existsSync } from "node:fs";
 import { after, type TestContext, test } from "node:test";
 import type { OpenExternalResult } from "@ombrelay/types/desktop/system";
 import { startCloud } from "cloud-stand-in";
-import { createSignInChannels } from "./channels.ts";
-import { BrivaneSignInError } from "./errors.ts";
+import { createSignInChannels } from "../channels.ts";
+import { BrivaneSignInError } from "../errors.ts";
+import type { SessionOptions } from "../session.ts";
+import { until } from "../testing/fixtures.ts";
+import { sessionScene } from "../testing/session-scene.ts";
 import { listenOnLoopback } from "./loopback-server.ts";
-import type { SessionOptions } from "./session.ts";
-import { until } from "./testing/fixtures.ts";
-import { sessionScene } from "./testing/session-scene.ts";
 
 const cloud = await startCloud();
 after(() => cloud.stop());

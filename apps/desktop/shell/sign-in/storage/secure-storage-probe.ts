@@ -1,5 +1,5 @@
 import type { SecureStorageProbeCommands } from "@ombrelay/types/desktop/sign-in";
-import type { Handlers } from "../bridge/handlers.ts";
+import type { Handlers } from "../../bridge/handlers.ts";
 
 /** Lets a test build pretend that the computer has no secure storage. */
 export function createSecureStorageProbe(unavailableAtLaunch: boolean) {

@@ -3,8 +3,8 @@ import { readFile, rm } from "node:fs/promises";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { renameWithRetry, replaceFileWhole } from "@ombrelay/foundation/files/private-files";
 import type { BrivaneAuthState } from "@ombrelay/types/desktop/sign-in";
+import { shareResult } from "../share-result.ts";
 import { openRecord, type SignInRecord, sealRecord } from "./sealed-record.ts";
-import { shareResult } from "./share-result.ts";
 
 const UNREADABLE_FILE_CODES = ["EISDIR", "ENOTDIR", "EACCES"];
 

@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { readIfPresent } from "@ombrelay/foundation/files/look-up";
 import { renameWithRetry, replaceFileWhole } from "@ombrelay/foundation/files/private-files";
-import { shareResult } from "../sign-in/share-result.ts";
+import { shareResult } from "../../sign-in/share-result.ts";
 
 const INSTANCE_ID_PATTERN = /^[\w-]{8,64}$/;
 

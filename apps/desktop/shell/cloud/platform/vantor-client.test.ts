@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { referenceOf } from "@ombrelay/telemetry";
+import { getAccessToken, json, type Scripted, scriptedFetch } from "../testing/scripted-fetch.ts";
 import { consoleRequestFromRenderer } from "./console-request.ts";
-import { getAccessToken, json, type Scripted, scriptedFetch } from "./testing/scripted-fetch.ts";
 import { createVantorClient, type VantorClient, type VantorOptions } from "./vantor-client.ts";
 
 const BASE = "https://cloud.example/api/vantor";

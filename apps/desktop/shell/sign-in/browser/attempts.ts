@@ -2,14 +2,14 @@
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import type { BrivaneAuthState } from "@ombrelay/types/desktop/sign-in";
 import type { OpenExternalResult } from "@ombrelay/types/desktop/system";
+import type { BrivaneAuthConfig } from "../config.ts";
+import type { Log } from "../errors.ts";
+import type { IdentityProvider } from "../identity-provider.ts";
+import type { RecordStore } from "../storage/record-store.ts";
+import type { SignInRecord } from "../storage/sealed-record.ts";
+import { tokenSetFromResponse } from "../token-set.ts";
 import { buildAuthorizationUrl, createPkce, randomText } from "./authorization-url.ts";
-import type { BrivaneAuthConfig } from "./config.ts";
-import type { Log } from "./errors.ts";
-import type { IdentityProvider } from "./identity-provider.ts";
 import { type LoopbackCallback, startLoopbackCallback } from "./loopback-callback.ts";
-import type { RecordStore } from "./record-store.ts";
-import type { SignInRecord } from "./sealed-record.ts";
-import { tokenSetFromResponse } from "./token-set.ts";
 
 export type AttemptOptions = {
   config: BrivaneAuthConfig;

@@ -3,8 +3,8 @@ import { DatabaseSync } from "node:sqlite";
 import { parseJsonObject } from "@ombrelay/foundation/files/json-object";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { textOf } from "@ombrelay/foundation/values/texts";
+import { columnsOf, hasTable } from "../rows.ts";
 import { ENGINE_MIGRATION_IDS } from "./engine-migrations.ts";
-import { columnsOf, hasTable } from "./rows.ts";
 
 const PLENVO_AGENT = "ombrelay";
 const PLENVO_PROVIDERS: unknown[] = ["brivane", "brivane_ai"];

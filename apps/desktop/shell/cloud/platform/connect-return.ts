@@ -1,11 +1,11 @@
 // Connects the member's own account to an MCP connection of the organisation. The cloud sends the
 // browser back to a one-shot listener with a nonce, which only the member who started can redeem.
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
-import { randomText } from "../sign-in/authorization-url.ts";
-import { listenOnLoopback, PAGE_HEADERS } from "../sign-in/loopback-server.ts";
-import { type Language, pageLanguage } from "../sign-in/small-page.ts";
+import { randomText } from "../../sign-in/browser/authorization-url.ts";
+import { listenOnLoopback, PAGE_HEADERS } from "../../sign-in/browser/loopback-server.ts";
+import { type Language, pageLanguage } from "../../sign-in/browser/small-page.ts";
+import { isSuccess } from "../token-retry.ts";
 import { connectReturnPage } from "./connect-return-page.ts";
-import { isSuccess } from "./token-retry.ts";
 import { route, type VantorRequests } from "./vantor-requests.ts";
 
 const MCP_CONNECT_WAIT_MS = 10 * 60_000;

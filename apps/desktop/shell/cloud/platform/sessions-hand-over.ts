@@ -1,7 +1,7 @@
 // A refresh revokes the former access token, and this installation's console sessions stay on it
 // until they are handed the new one. Tokens go out in order, and never one older than the newest.
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
-import { type SetTimer, setBackgroundTimer } from "../sign-in/timers.ts";
+import { type SetTimer, setBackgroundTimer } from "../../sign-in/timers.ts";
 import type { SessionsCallResult } from "./console-calls.ts";
 
 const SESSIONS_REFRESH_RETRY_MS = [5000, 30_000, 120_000];

@@ -2,8 +2,8 @@ import assert from "node:assert/strict";
 import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
+import { recordingLog, temporaryFolder } from "../testing/fixtures.ts";
 import { passwordStoreToChoose } from "./password-store.ts";
-import { recordingLog, temporaryFolder } from "./testing/fixtures.ts";
 import { createDesktopVaultKeyProvider, type SecureStorage } from "./vault-key.ts";
 
 const storageWith = (secret: string): SecureStorage => ({

@@ -1,9 +1,9 @@
 // The one path of a call to the cloud platform as the member. Callers name a method, a path and a
 // body; they never see the token, and no failure here signs the member out.
 import type { VantorAnswer } from "@ombrelay/types/desktop/cloud";
-import type { GetAccessToken } from "../sign-in/access-tokens.ts";
+import type { GetAccessToken } from "../../sign-in/access-tokens.ts";
+import { isSuccess, sendWithTokenRetry } from "../token-retry.ts";
 import { assertVantorPath } from "./path-guard.ts";
-import { isSuccess, sendWithTokenRetry } from "./token-retry.ts";
 import { errorFromAnswer, vantorError } from "./vantor-errors.ts";
 import { type Exchange, type ExchangeOptions, readSetting, send } from "./vantor-exchange.ts";
 

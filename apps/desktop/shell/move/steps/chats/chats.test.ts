@@ -5,7 +5,7 @@ import { DatabaseSync } from "node:sqlite";
 import { type TestContext, test } from "node:test";
 import { readChatsState } from "@ombrelay/foundation/move/chats-state";
 import { temporaryFolder } from "@ombrelay/foundation/testing/temporary-folder";
-import { takeChatsNotice } from "../records.ts";
+import { takeChatsNotice } from "../../records.ts";
 import {
   filesIn,
   OWN_PROMPT,
@@ -13,7 +13,7 @@ import {
   put,
   putChats,
   select,
-} from "../testing/older-installation.ts";
+} from "../../testing/older-installation.ts";
 
 const OWN = { id: "own", prompt: OWN_PROMPT };
 

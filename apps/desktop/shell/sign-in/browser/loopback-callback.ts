@@ -2,9 +2,9 @@
 import type { ServerResponse } from "node:http";
 import { DEFAULT_BRAND_NAME } from "@ombrelay/foundation/build/display-name";
 import { messageOf } from "@ombrelay/foundation/values/errors";
+import { BRIVANE_OIDC_REDIRECT_PATH } from "../config.ts";
+import { BrivaneSignInError, type Log } from "../errors.ts";
 import { type AnswerPage, callbackPage } from "./answer-pages.ts";
-import { BRIVANE_OIDC_REDIRECT_PATH } from "./config.ts";
-import { BrivaneSignInError, type Log } from "./errors.ts";
 import { listenOnLoopback, PAGE_HEADERS } from "./loopback-server.ts";
 
 const SIGN_IN_TIMEOUT_MS = 5 * 60_000;

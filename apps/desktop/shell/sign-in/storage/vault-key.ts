@@ -7,8 +7,8 @@ import { renameWithRetry, replaceFileWhole } from "@ombrelay/foundation/files/pr
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import type { SecureStorageFailureKind } from "@ombrelay/types/desktop/sign-in";
 import type { SafeStorage } from "electron";
-import { BrivaneSignInError, type Log } from "./errors.ts";
-import { shareResult } from "./share-result.ts";
+import { BrivaneSignInError, type Log } from "../errors.ts";
+import { shareResult } from "../share-result.ts";
 
 const KEY_BYTES = 32;
 const BACKUP_INFIX = ".ombrelay-backup-";

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { setImmediate as settled } from "node:timers/promises";
-import { manualClock } from "../sign-in/testing/fixtures.ts";
+import { manualClock } from "../../sign-in/testing/fixtures.ts";
 import type { SessionsCallResult } from "./console-calls.ts";
 import { createSessionsHandOver } from "./sessions-hand-over.ts";
 

@@ -4,7 +4,7 @@ import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import type { VantorAnswer } from "@ombrelay/types/desktop/cloud";
-import { NOT_SIGNED_IN } from "./token-retry.ts";
+import { NOT_SIGNED_IN } from "../token-retry.ts";
 
 type Details = { status: number; code: string; reference?: string | undefined; cause?: unknown };
 

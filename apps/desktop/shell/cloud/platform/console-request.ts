@@ -1,7 +1,7 @@
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import type { ConsoleDestination, ConsoleRequest } from "@ombrelay/types/desktop/cloud";
-import { isArtifactId } from "./artifact-id.ts";
+import { isArtifactId } from "../artifact-id.ts";
 import { vantorError } from "./vantor-errors.ts";
 
 export const CONSOLE_DESTINATIONS: readonly ConsoleDestination[] = [

@@ -4,7 +4,7 @@ import { LONGEST_TIMER_MS } from "@ombrelay/foundation/async/timers";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import type { VantorAnswer } from "@ombrelay/types/desktop/cloud";
-import type { Fetch } from "../sign-in/network-failure.ts";
+import type { Fetch } from "../../sign-in/network-failure.ts";
 import { vantorError } from "./vantor-errors.ts";
 
 export const APP_LABEL_HEADER = "x-brivane-app";
