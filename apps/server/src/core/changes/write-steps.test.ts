@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdtemp, rm } from "node:fs/promises";
+import { mkdir, mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
@@ -10,7 +10,7 @@ import { createTokenService } from "../http/tokens.ts";
 import { APP_RECORD_ID } from "../state/runtime-database.ts";
 import { createWorkspaceResolver } from "../workspaces/resolve.ts";
 import { type ApprovalRequest, createApprovalService } from "./approvals.ts";
-import { readAuditEntries } from "./audit-log.ts";
+import { auditLogPath, readAuditEntries } from "./audit-log.ts";
 import { createReloadEventStore } from "./reload-events.ts";
 import { appWrite, plainWrite, readStringField, workspaceWrite } from "./write-steps.ts";
 
@@ -109,6 +109,16 @@ test("a write to a workspace is asked for, made, logged, announced and answered"
   assert.deepEqual({ ...entry, ...logged }, entry);
   const [event] = context.reloadEvents.list(workspace.id);
   assert.deepEqual([event?.reason, event?.trigger.path], ["commands", path]);
+});
+
+test("a change whose audit entry can't be written still reaches the engine", async (t) => {
+  const { context, workspace } = await send({ body: '{"name": "review"}' });
+  const log = auditLogPath(workspace.id);
+  await rm(log, { force: true });
+  await mkdir(log, { recursive: true });
+  t.after(() => rm(log, { recursive: true }));
+  await assert.rejects(async () => handlers["POST /workspace/:id/commands"](context));
+  assert.equal(context.reloadEvents.list(workspace.id).length, 1);
 });
 
 const viewer = { type: "remote", tokenHash: "h", scope: "viewer" } as const;

@@ -67,9 +67,13 @@ export function workspaceWrite(
     }
     const changed = await planned.change();
     if (isResponse(changed)) return changed;
-    if (changed.audit) await auditChange(context, workspace, { action, ...changed.audit });
-    for (const { reason, trigger } of changed.reload) {
-      emitReloadEvent(context.reloadEvents, workspace, reason, trigger);
+    try {
+      if (changed.audit) await auditChange(context, workspace, { action, ...changed.audit });
+    } finally {
+      // The change is made, so the engine must hear of it even when the audit log can't be written.
+      for (const { reason, trigger } of changed.reload) {
+        emitReloadEvent(context.reloadEvents, workspace, reason, trigger);
+      }
     }
     return responseOf(await changed.answer());
   };
