@@ -30,6 +30,15 @@ test("the last rule that matches decides, and none asks", () => {
   assert.equal(ruleAction([folder, all], "read", "/secret/x"), "allow");
 });
 
+test("on Windows a change of letter case doesn't get a file past its rule", () => {
+  const rules = [
+    { permission: "read", pattern: "*", action: "allow" },
+    { permission: "read", pattern: "*.env", action: "ask" },
+  ];
+  assert.equal(ruleAction(rules, "read", "C:\\work\\KEYS.ENV", "win32"), "ask");
+  assert.equal(ruleAction(rules, "read", "/work/KEYS.ENV", "linux"), "allow");
+});
+
 test("a tool is left out only when its last rule denies everything", () => {
   const leftOut = (block: unknown) => toolLeftOut(block, "web_open");
   assert.ok(leftOut({ "web_*": "deny" }));

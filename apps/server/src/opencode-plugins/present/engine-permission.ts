@@ -4,16 +4,23 @@ import { wildcardMatches } from "./wildcards.ts";
 
 type PermissionRule = { permission: string; pattern: string; action: string };
 
-/** The action that an agent's rules give for a permission and a pattern. */
-export const ruleAction = (
+/**
+ * The action that an agent's rules give for a permission and a pattern. On Windows the engine ignores
+ * letter case, so there a rule about "*.env" also covers "KEYS.ENV".
+ */
+export function ruleAction(
   rules: readonly PermissionRule[],
   permission: string,
   pattern: string,
-): string =>
-  rules.findLast(
-    (rule) =>
-      wildcardMatches(permission, rule.permission) && wildcardMatches(pattern, rule.pattern),
-  )?.action ?? "ask";
+  platform: NodeJS.Platform = process.platform,
+): string {
+  const folded = (text: string) => (platform === "win32" ? text.toLowerCase() : text);
+  const matches = (text: string, wanted: string) => wildcardMatches(folded(text), folded(wanted));
+  const last = rules.findLast(
+    (rule) => matches(permission, rule.permission) && matches(pattern, rule.pattern),
+  );
+  return last?.action ?? "ask";
+}
 
 /** The rules for a tool in a configuration's `permission` block, as patterns with their actions. */
 export function rulesFor(block: unknown, tool: string): [pattern: string, action: unknown][] {
