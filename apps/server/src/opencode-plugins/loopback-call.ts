@@ -16,8 +16,9 @@ export type Listener = { baseUrl: string; token: string };
 type Call = { body?: object; signal?: AbortSignal };
 
 /**
- * Returns the response's JSON, or throws the sentence and `code` of an error response. Only the
- * signal ends a call: `fetch` would give up after five minutes, while a capability may still run.
+ * Returns the response's JSON, or throws the sentence, `code` and `details` of an error response.
+ * Only the signal ends a call: `fetch` would give up after five minutes, while a capability may
+ * still run.
  */
 export async function callListener(
   { baseUrl, token }: Listener,
@@ -29,26 +30,29 @@ export async function callListener(
     headers: { authorization: `Bearer ${token}`, "content-type": "application/json" },
     signal,
   });
-  const [response] = (await once(sent.end(JSON.stringify(body)), "response")) as [IncomingMessage];
+  const [response] = (await once(sent.end(JSON.stringify(body)), "response").catch((error) => {
+    signal?.throwIfAborted(); // only the signal's reason says that a time limit passed
+    throw error;
+  })) as [IncomingMessage];
   // From here on a failure also ends the response, where it is reported.
   sent.on("error", () => {});
   const value = jsonIn(await text(response));
   const { statusCode = 500 } = response;
   if (statusCode < 300) return value;
-  const { code, message, error } = fieldsOf(value);
+  const { code, details, message, error } = fieldsOf(value);
   // The window's bridge has its sentence in `error`, and the model API one level below that.
   const sentence = nonBlank(message) ?? nonBlank(error) ?? nonBlank(fieldsOf(error).message);
   const thrown = new Error(sentence ?? `The app responded with status ${statusCode}.`);
-  throw Object.assign(thrown, { code });
+  throw Object.assign(thrown, { code, details });
 }
 
-/** Calls the local server that started the engine. */
+/** Calls the local server that started the engine, and returns the response's fields. */
 export async function callLocalServer(
   path: string,
   { env = process.env, ...call }: Call & { env?: Environment } = {},
-): Promise<unknown> {
+): Promise<Record<string, unknown>> {
   const baseUrl = environmentValue(env, "OMBRELAY_SERVER_URL");
   if (!baseUrl) throw new Error("The engine was started without the app's address.");
   const token = environmentValue(env, "OMBRELAY_SERVER_TOKEN") ?? "";
-  return callListener({ baseUrl, token }, path, call);
+  return fieldsOf(await callListener({ baseUrl, token }, path, call));
 }

@@ -1,11 +1,9 @@
 // Lets the agent offer a bug report or a feature request. The tool sends nothing: it keeps the
 // member's answer with the call, and on a Yes the window opens its report dialog from there.
 import { messageOf } from "@ombrelay/foundation/values/errors";
+import { ENGINE_REFUSAL_PREFIXES } from "@ombrelay/types/artifact-failures";
 import * as z from "zod";
 import type { EnginePlugin, ToolContext } from "./engine-hooks.ts";
-
-/** How the engine's error begins when the member said no. */
-const DECLINED = "The user rejected permission to use this specific tool call";
 
 const offer = z.object({
   kind: z
@@ -34,7 +32,7 @@ async function askMember({ kind, summary }: z.infer<typeof offer>, context: Tool
     // Nothing in `always`: a Yes holds for this offer alone.
     await context.ask({ permission: "offer_report", patterns: [kind], always: [], metadata });
   } catch (error) {
-    if (!messageOf(error).startsWith(DECLINED)) throw error;
+    if (!messageOf(error).startsWith(ENGINE_REFUSAL_PREFIXES.rejected)) throw error;
     context.metadata({ ...metadata, answer: "no" });
     return "The member answered No. Do not offer this report again.";
   }

@@ -26,7 +26,7 @@ export const orgSkills: EnginePlugin = async () => ({
 async function whereItsFilesAre(body: object): Promise<string> {
   try {
     const signal = AbortSignal.timeout(LIMIT_MS);
-    const { folder } = fieldsOf(await callLocalServer("/app/org-skills/copy", { body, signal }));
+    const { folder } = await callLocalServer("/app/org-skills/copy", { body, signal });
     return `This skill's files are in ${folder}. Paths in its instructions are relative to that folder. Read and run them there, and write your results elsewhere.`;
   } catch (error) {
     return `${messageOf(error)} If the instructions need one of the skill's files, tell the member.`;

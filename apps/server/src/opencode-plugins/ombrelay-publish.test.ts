@@ -7,13 +7,14 @@ import type { ToolContext } from "./engine-hooks.ts";
 import { ombrelayPublish } from "./ombrelay-publish.ts";
 import { createPresentContext } from "./present/feature.ts";
 import { scratchDirFor } from "./present/scratch-and-inbox.ts";
+import { fakeLocalServer } from "./present/testing/fake-server.ts";
 import { createMemberDisk } from "./present/testing/member-disk.ts";
 import { toolContext } from "./present/testing/tool-context.ts";
 import { createPublishSentences } from "./publish/prompt-sentences.ts";
 
 const disk = await createMemberDisk();
 after(() => disk.remove());
-Object.assign(process.env, disk.env, { OMBRELAY_SERVER_URL: "http://server" });
+Object.assign(process.env, disk.env);
 
 const client = { call: async () => ({ data: { info: { parentID: "turn" } } }) };
 const hooks = await ombrelayPublish({ directory: disk.a, client });
@@ -27,12 +28,12 @@ const run = (
   ask: ToolContext["ask"] = async () => {},
 ) => hooks.tools[tool].execute(args, { ...toolContext(disk.a), ask });
 
-/** The server gives these responses in turn, and can't be reached after them. Returns what it was sent. */
-function serverSays(t: TestContext, ...responses: [status: number, body: object][]) {
+/** The server gives these responses in turn, and fails after them. Returns what it was sent. */
+async function serverSays(t: TestContext, ...responses: [status: number, body: object][]) {
   const sent: unknown[] = [];
-  t.mock.method(globalThis, "fetch", async (_url: string, { body }: RequestInit) => {
-    sent.push(body && JSON.parse(String(body)));
-    const [status, json] = responses.shift() ?? assert.fail("The server is down");
+  await fakeLocalServer(t, (body) => {
+    sent.push(body);
+    const [status, json] = responses.shift() ?? [503, { message: "The server is down" }];
     return Response.json(json, { status });
   });
   return sent;
@@ -41,7 +42,10 @@ function serverSays(t: TestContext, ...responses: [status: number, body: object]
 test("a page from the scratch folder is moved in, asked about and published", async (t) => {
   const skipped = [{ path: ".env", reason: "hidden" }];
   const published = { path: "draft.html", title: "Plan", link: "https://c/a/1", version: 2 };
-  const sent = serverSays(t, [201, { ...published, skipped, skippedCount: 3, notes: ["A note."] }]);
+  const sent = await serverSays(t, [
+    201,
+    { ...published, skipped, skippedCount: 3, notes: ["A note."] },
+  ]);
   const ask = t.mock.fn<ToolContext["ask"]>(async () => assert.deepEqual(sent, []));
   const draft = await putInScratch("deep/draft.html");
   const path = join(disk.a, "draft.html");
@@ -62,7 +66,7 @@ test("a page from the scratch folder is moved in, asked about and published", as
 });
 
 test("what can't be published fails before the member is asked, and stays where it is", async (t) => {
-  const sent = serverSays(t);
+  const sent = await serverSays(t);
   const [clash, notes] = [await putInScratch("page.html"), await putInScratch("site/todo.txt")];
   for (const [path, code] of [
     [await disk.put("B/theirs.html", "x"), "outside_workspace"],
@@ -80,7 +84,7 @@ test("what can't be published fails before the member is asked, and stays where 
 });
 
 test("every failure ends in a line with a known code and its numbers", async (t) => {
-  serverSays(
+  await serverSays(
     t,
     [
       413,
@@ -109,7 +113,7 @@ test("every failure ends in a line with a known code and its numbers", async (t)
 
 test("a withdraw that would delete other people's records asks, and tries once more", async (t) => {
   const held = { code: "withdraw_needs_approval", message: "Ask.", details: { id: "a1" } };
-  const sent = serverSays(t, [403, held], [403, held]);
+  const sent = await serverSays(t, [403, held], [403, held]);
   const ask = t.mock.fn<ToolContext["ask"]>(async () => {});
   await assert.rejects(run("withdraw", { path: "gone.html" }, ask), /"withdraw_needs_approval"}$/);
   assert.deepEqual(sent, [{ path: join(disk.a, "gone.html") }, { id: "a1" }]);
@@ -121,7 +125,7 @@ test("a withdraw that would delete other people's records asks, and tries once m
 
 test("a tool that the organisation switched off is refused, also while the server is down", async (t) => {
   t.mock.method(console, "warn", () => {});
-  serverSays(t, [200, { refusals: [{ tools: ["web_*"], sentence: "It is off." }] }]);
+  await serverSays(t, [200, { refusals: [{ tools: ["web_*"], sentence: "It is off." }] }]);
   const call = (tool: string) => hooks["tool.execute.before"]({ tool }, { args: {} });
   await assert.rejects(call("web_open"), { message: "It is off." });
   await call("webfetch");

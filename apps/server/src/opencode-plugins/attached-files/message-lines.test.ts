@@ -8,12 +8,13 @@ import { ombrelayAttachedFiles } from "../ombrelay-attached-files.ts";
 import { ombrelayVisionPrepass } from "../ombrelay-vision-prepass.ts";
 import type { ChatMessage } from "../present/chat-messages.ts";
 import { attachmentsDirFor } from "../present/scratch-and-inbox.ts";
+import { fakeLocalServer } from "../present/testing/fake-server.ts";
 import { createMemberDisk } from "../present/testing/member-disk.ts";
 import { toolContext } from "../present/testing/tool-context.ts";
 
 const disk = await createMemberDisk();
 after(() => disk.remove());
-Object.assign(process.env, disk.env, { OMBRELAY_SERVER_URL: "http://server" });
+Object.assign(process.env, disk.env);
 
 const inputWith = (models: object) => ({
   directory: disk.a,
@@ -97,8 +98,9 @@ test("older messages shrink to a summary, but not for a hidden message of the ap
 test("an image is described once by the first model that sees, or a sentence says why not", async (t) => {
   const asked: { model: string }[] = [];
   let reply = () => Response.json({ choices: [{ message: { content: "A cat." } }] });
-  t.mock.method(globalThis, "fetch", async (_url: string, { body }: RequestInit) => {
-    asked.push(JSON.parse(String(body)));
+  await fakeLocalServer(t, (body) => {
+    if (!body) return Response.json({ model: null }); // the organisation names no model
+    asked.push(body as { model: string });
     return reply();
   });
   const vision = await ombrelayVisionPrepass(inputWith({ blind: {}, sees: { attachment: true } }));

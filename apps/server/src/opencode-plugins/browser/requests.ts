@@ -1,4 +1,6 @@
 // The browser plugin's two requests to the local server.
+
+import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import * as z from "zod";
@@ -26,7 +28,7 @@ export async function postVerb(
 ): Promise<unknown> {
   const response = await post(server, `/app/browser/${verb}`, body, signal);
   const text = await response.text();
-  const payload = parsed(text);
+  const payload = jsonIn(text);
   if (response.ok) return payload;
   throw new Error(
     textOf(fieldsOf(payload)["message"]) ??
@@ -56,11 +58,3 @@ const post = (server: ServerAccess, path: string, body: object, signal?: AbortSi
     body: JSON.stringify(body),
     signal,
   });
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}

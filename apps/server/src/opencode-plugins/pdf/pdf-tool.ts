@@ -4,7 +4,7 @@ import { dirname } from "node:path";
 import * as z from "zod";
 import { replaceFile } from "../../core/real-paths/replace-file.ts";
 import type { PluginTool, ToolContext } from "../engine-hooks.ts";
-import { postToServer } from "../local-server.ts";
+import { callLocalServer } from "../loopback-call.ts";
 import type { PresentContext } from "../present/feature.ts";
 import { createFirstCopies } from "../present/first-copies.ts";
 import { createGuards, guardedPath } from "../present/guards.ts";
@@ -35,7 +35,7 @@ export function createPdfTool(context: PresentContext): PluginTool {
     await call.ask({ permission: "edit", patterns: [out], always: ["*"] });
 
     const body = { html, chat: { id: call.sessionID, message: call.messageID } };
-    const answer = await postToServer("/app/print", body, { env, signal: call.abort });
+    const answer = await callLocalServer("/app/print", { body, env, signal: call.abort });
     const outcome = printOutcomeSchema.parse(answer);
     const bytes = await takePdf(outcome.pdf);
     call.abort.throwIfAborted();

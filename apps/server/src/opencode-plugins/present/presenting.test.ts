@@ -6,12 +6,13 @@ import { after, type TestContext, test } from "node:test";
 import { fixture } from "../../agent/attachment-extractors/testing/documents.ts";
 import { ombrelayPresent } from "../ombrelay-present.ts";
 import { inboxDirFor, scratchDirFor } from "./scratch-and-inbox.ts";
+import { fakeLocalServer } from "./testing/fake-server.ts";
 import { createMemberDisk } from "./testing/member-disk.ts";
 import { toolContext } from "./testing/tool-context.ts";
 
 const disk = await createMemberDisk();
 after(() => disk.remove());
-Object.assign(process.env, disk.env, { OMBRELAY_SERVER_URL: "http://server" });
+Object.assign(process.env, disk.env);
 
 const client = { call: async () => ({ data: { info: { parentID: "turn" } } }) };
 const hooks = await ombrelayPresent({ directory: disk.a, client });
@@ -19,17 +20,17 @@ const present = (path: string) => hooks.tools["present"]!.execute({ path }, tool
 const putIn = (folder: string, name: string, text: string) =>
   disk.put(relative(disk.home, join(folder, name)), text);
 
-function recordPosts(t: TestContext, status = 200) {
+async function recordPosts(t: TestContext, status = 200) {
   const posted: unknown[] = [];
-  t.mock.method(globalThis, "fetch", async (_url: string, { body }: RequestInit) => {
-    posted.push(JSON.parse(String(body)));
+  await fakeLocalServer(t, (body) => {
+    posted.push(body);
     return Response.json({ message: "Server is read-only" }, { status });
   });
   return posted;
 }
 
 test("a file is presented in place, moved from scratch or copied from the inbox", async (t) => {
-  const posted = recordPosts(t);
+  const posted = await recordPosts(t);
   const own = await disk.put("A/sub/own.md", "own");
   const draft = await putIn(scratchDirFor(disk.a), "deep/draft.md", "draft");
   const attached = await putIn(inboxDirFor(disk.a), "attached.md", "attached");
@@ -46,7 +47,7 @@ test("a file is presented in place, moved from scratch or copied from the inbox"
 });
 
 test("nothing is presented over a different file, or from outside the chat's folder", async (t) => {
-  const posted = recordPosts(t);
+  const posted = await recordPosts(t);
   const clash = await putIn(scratchDirFor(disk.a), "notes.md", "other");
   await symlink(disk.b, join(scratchDirFor(disk.a), "link"), "junction");
   await disk.setProjects({ [disk.a]: [join(disk.home, "Extra")], [disk.b]: [] });
@@ -64,7 +65,7 @@ test("nothing is presented over a different file, or from outside the chat's fol
 });
 
 test("a hand-over that the server refuses is not reported as done", async (t) => {
-  recordPosts(t, 403);
+  await recordPosts(t, 403);
   await assert.rejects(present("notes.md"), /presenting it failed: Server is read-only/);
 });
 

@@ -9,7 +9,7 @@ import { textOf } from "@ombrelay/foundation/values/texts";
 import * as z from "zod";
 import { PROMPT_SECTIONS } from "../../agent/prompts/section-texts.ts";
 import type { EngineClient, ToolContext } from "../engine-hooks.ts";
-import { postToServer } from "../local-server.ts";
+import { callLocalServer } from "../loopback-call.ts";
 import { createPublishSentences } from "../publish/prompt-sentences.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
 import { type OwnFile, ownFile } from "./own-file.ts";
@@ -28,9 +28,11 @@ export function createPresenting(context: PresentContext): PresentFeature {
       turnId: await turnOf(client, call),
     };
     const body = { directory, path, title: args["title"], ...chat };
-    await postToServer("/artifacts/presented", body, { env, signal: call.abort }).catch((error) => {
-      throw new Error(`The file is at ${placed}, but presenting it failed: ${messageOf(error)}`);
-    });
+    await callLocalServer("/artifacts/presented", { body, env, signal: call.abort }).catch(
+      (error) => {
+        throw new Error(`The file is at ${placed}, but presenting it failed: ${messageOf(error)}`);
+      },
+    );
     call.metadata({ path, title: args["title"] });
     const isMoved = placed !== file.path;
     return `Presented ${path} to the member.${isMoved ? ` It is now at ${placed}; use that path from now on.` : ""}`;

@@ -2,7 +2,7 @@
 // a tool that the organisation has switched off unusable from the next call on.
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import { messageOf } from "@ombrelay/foundation/values/errors";
-import { getFromServer } from "../local-server.ts";
+import { callLocalServer } from "../loopback-call.ts";
 import type { BeforeToolCall } from "../present/tool-calls.ts";
 import { wildcardMatches } from "../present/wildcards.ts";
 
@@ -15,7 +15,7 @@ export function createOrgControlsGuard(env: Environment): BeforeToolCall {
   return async ({ tool }) => {
     try {
       const signal = AbortSignal.timeout(LIMIT_MS);
-      const { refusals } = await getFromServer("/app/org-controls", { env, signal });
+      const { refusals } = await callLocalServer("/app/org-controls", { env, signal });
       if (Array.isArray(refusals)) known = refusals;
     } catch (error) {
       // The last known switches stay in force, beside the engine's own rules.

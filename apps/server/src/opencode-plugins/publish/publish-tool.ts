@@ -9,7 +9,7 @@ import * as z from "zod";
 import { describeSkipped } from "../../core/artifacts/skipped-files.ts";
 import { titleTooLong } from "../../core/artifacts/targets.ts";
 import type { PluginTool } from "../engine-hooks.ts";
-import { postToServer } from "../local-server.ts";
+import { callLocalServer } from "../loopback-call.ts";
 import type { PresentContext } from "../present/feature.ts";
 import { turnOf } from "../present/presenting.ts";
 import { pageToPublish } from "./chat-page.ts";
@@ -42,8 +42,8 @@ export const createPublishTool = (context: PresentContext): PluginTool => ({
       await askPermission(call, PUBLISH_PERMISSION, relative || ".", { approval, title });
       const sessionId = await context.chatOfCall(call.sessionID);
       const body = { path, title, sessionId, turnId: await turnOf(context.client, call) };
-      const options = { env: context.env, signal: call.abort };
-      const result = (await postToServer("/app/artifacts/publish", body, options)) as PublishResult;
+      const request = { body, env: context.env, signal: call.abort };
+      const result = (await callLocalServer("/app/artifacts/publish", request)) as PublishResult;
       call.metadata({ artifact: result });
       return [...linesAbout(result), ...(moved ? [moved] : [])].join("\n");
     } catch (error) {

@@ -6,7 +6,7 @@ import { READ_ARTIFACT_PERMISSION, READ_TOKEN_ROUTE } from "@ombrelay/types/arti
 import * as z from "zod";
 import { framedArtifact } from "../../core/artifacts/fence.ts";
 import type { PluginTool } from "../engine-hooks.ts";
-import { postToServer } from "../local-server.ts";
+import { callLocalServer } from "../loopback-call.ts";
 import type { PresentContext } from "../present/feature.ts";
 import type { BeforeToolCall } from "../present/tool-calls.ts";
 import { askPermission, withFailureCodes } from "./tool-failures.ts";
@@ -21,8 +21,8 @@ export const createReadTool = ({ env }: Needs): PluginTool => ({
   args: { link: z.string().describe("The artifact's link, or its id") },
   execute: withFailureCodes("read_failed", async ({ link }, call) => {
     await askPermission(call, READ_ARTIFACT_PERMISSION, String(link), { link });
-    const signal = call.abort;
-    const { text, records } = await postToServer("/app/artifacts/read", { link }, { env, signal });
+    const request = { body: { link }, env, signal: call.abort };
+    const { text, records } = await callLocalServer("/app/artifacts/read", request);
     if (typeof text !== "string") throw new Error("The app's answer held no text. Try again.");
     return framedArtifact(text, { records: records === true });
   }),
@@ -35,11 +35,13 @@ export const createFetchRedirect =
     const args = fieldsOf(output.args);
     const url = tool === "webfetch" ? textOf(args.url) : undefined;
     if (!url?.includes("/a/")) return;
-    const options = { env, signal: AbortSignal.timeout(TOKEN_TIMEOUT_MS) };
+    const request = {
+      body: { url, sessionID },
+      env,
+      signal: AbortSignal.timeout(TOKEN_TIMEOUT_MS),
+    };
     // After any refusal the fetch goes out as it was.
-    const answer = await postToServer(READ_TOKEN_ROUTE, { url, sessionID }, options).catch(
-      () => {},
-    );
+    const answer = await callLocalServer(READ_TOKEN_ROUTE, request).catch(() => {});
     const path = textOf(answer?.path);
     if (path) args.url = environmentValue(env, "OMBRELAY_SERVER_URL") + path;
   };

@@ -8,7 +8,7 @@ import {
 } from "@ombrelay/types/artifacts";
 import * as z from "zod";
 import type { PluginTool, ToolContext } from "../engine-hooks.ts";
-import { postToServer } from "../local-server.ts";
+import { callLocalServer } from "../loopback-call.ts";
 import type { PresentContext } from "../present/feature.ts";
 import { chatPath } from "./chat-page.ts";
 import { askPermission, toolFailure, withFailureCodes } from "./tool-failures.ts";
@@ -23,7 +23,7 @@ export function createWithdrawTool(context: PresentContext): PluginTool {
 
   async function withdraw(args: Record<string, unknown>, call: ToolContext) {
     const send = (body: object) =>
-      postToServer("/app/artifacts/withdraw", body, { env: context.env, signal: call.abort });
+      callLocalServer("/app/artifacts/withdraw", { body, env: context.env, signal: call.abort });
     const named = await namedBy(args, call);
     const { id } = await send(named).catch(async (error: unknown) => {
       if (errorCodeOf(error) !== "withdraw_needs_approval") throw error;

@@ -1,8 +1,10 @@
 import assert from "node:assert/strict";
 import { join, relative } from "node:path";
 import { test } from "node:test";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { createPresentContext } from "../present/feature.ts";
 import { attachmentsDirFor } from "../present/scratch-and-inbox.ts";
+import { fakeLocalServer } from "../present/testing/fake-server.ts";
 import { createMemberDisk } from "../present/testing/member-disk.ts";
 import { askAboutImage } from "./ask-about-image.ts";
 
@@ -11,7 +13,7 @@ test("an image goes to the organisation's choice of model, as long as that sees"
   t.after(disk.remove);
   const models = { blind: {}, first: { attachment: true }, second: { attachment: true } };
   const client = { call: async () => ({ data: { provider: { brivane: { models } } } }) };
-  const env = { ...disk.env, OMBRELAY_SERVER_URL: "http://server" };
+  const env = Object.assign(process.env, disk.env);
   const context = createPresentContext({ directory: disk.a, client }, env);
   const image = await disk.put(relative(disk.home, join(attachmentsDirFor(disk.a, env), "a.png")));
 
@@ -21,9 +23,9 @@ test("an image goes to the organisation's choice of model, as long as that sees"
     [{ chat: "blind" }, "first"],
     [null, "first"],
   ] as const) {
-    t.mock.method(globalThis, "fetch", async (_url: string, { body }: RequestInit) => {
-      const { model: content, max_tokens } = JSON.parse(String(body ?? "{}"));
-      if (content) assert.ok(max_tokens < 32_000, "a description has a small reply limit");
+    await fakeLocalServer(t, (body) => {
+      const { model: content, max_tokens } = fieldsOf(body);
+      if (content) assert.ok(Number(max_tokens) < 32_000, "a description has a small reply limit");
       return Response.json(content ? { choices: [{ message: { content } }] } : { model });
     });
     assert.equal(await askAboutImage(context, image, "What is it?"), asked);

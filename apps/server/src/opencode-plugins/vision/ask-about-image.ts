@@ -11,7 +11,7 @@ import { BRIVANE_PROVIDER_ID, BRIVANE_PROXY_PREFIX } from "../../core/state/mode
 import { IMAGE_EXTENSIONS } from "../attached-files/file-part.ts";
 import { folderNameOfChat } from "../attached-files/kept-copies.ts";
 import type { EngineClient } from "../engine-hooks.ts";
-import { getFromServer, postToServer } from "../local-server.ts";
+import { callLocalServer } from "../loopback-call.ts";
 import type { PresentContext } from "../present/feature.ts";
 import { attachmentsDirFor } from "../present/scratch-and-inbox.ts";
 
@@ -58,7 +58,7 @@ export async function askAboutImage(
       messages: [{ role: "user", content }],
     };
     const route = `${BRIVANE_PROXY_PREFIX}/chat/completions`;
-    const { choices } = await postToServer(route, request, { env, signal });
+    const { choices } = await callLocalServer(route, { body: request, env, signal });
     const answer = nonBlank(Array.isArray(choices) && choices[0]?.message?.content);
     if (!answer) throw new Error("The model gave no answer.");
     return answer;
@@ -70,7 +70,7 @@ export async function askAboutImage(
 /** The organisation's model for images; else its chat model if that sees; else the first that does. */
 async function modelThatSees(client: EngineClient, env: Environment): Promise<string | undefined> {
   const signal = AbortSignal.timeout(LIMIT_MS);
-  const chosen = await getFromServer("/app/model", { env, signal }).catch(() => undefined);
+  const chosen = await callLocalServer("/app/model", { env, signal }).catch(() => undefined);
   const { image, chat } = fieldsOf(chosen?.["model"]);
   if (nonBlank(image)) return String(image);
   const seeing = await modelsThatSee(client);
