@@ -1,11 +1,11 @@
 // The engine plugin that tells the model in words what an attached image shows, and answers its
 // questions about one. It runs after "ombrelay-attached-files", which has kept the image on disk.
 import { messageOf } from "@ombrelay/foundation/values/errors";
+import { createRecent } from "@ombrelay/foundation/values/recent";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import * as z from "zod";
 import type { EngineHooks, PluginInput } from "./engine-hooks.ts";
 import { createPresentContext } from "./present/feature.ts";
-import { createRecent } from "./recent.ts";
 import { askAboutImage, findKeptImage } from "./vision/ask-about-image.ts";
 
 const MAX_REMEMBERED_IMAGES = 200;

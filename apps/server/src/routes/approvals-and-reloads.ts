@@ -3,7 +3,7 @@
 import { noticeSkillsFolderChange } from "../agent/skills/folder-watch.ts";
 import { auditChange } from "../core/changes/write-steps.ts";
 import { requireClientScope } from "../core/http/authentication.ts";
-import { ensurePlainObject, readJsonBody } from "../core/http/bodies.ts";
+import { readJsonObjectBody } from "../core/http/bodies.ts";
 import { ApiError, jsonResponse } from "../core/http/errors.ts";
 import type { ReloadEngine, WorkspaceOf } from "./needs.ts";
 import type { RouteHandlers } from "./table.ts";
@@ -47,7 +47,7 @@ export const createApprovalAndReloadRoutes = ({
   "GET /approvals": ({ approvals }) => jsonResponse({ items: approvals.list() }),
 
   "POST /approvals/:id": async ({ approvals, request, params }) => {
-    const { reply } = ensurePlainObject(await readJsonBody(request));
+    const { reply } = await readJsonObjectBody(request);
     const decided = approvals.respond(params["id"] ?? "", reply === "allow" ? "allow" : "deny");
     if (!decided) throw new ApiError(404, "approval_not_found", "Approval request not found");
     return jsonResponse({ ok: true, allowed: decided.allowed });

@@ -1,11 +1,9 @@
-// The agent's reads of published artifacts. The feature loads at its first use.
-import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import { isLoopbackAddress } from "../agent/models/gateway.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { createResponse } from "../core/http/answers.ts";
 import { requireClientScope } from "../core/http/authentication.ts";
-import { readJsonBody } from "../core/http/bodies.ts";
+import { readJsonObjectBody } from "../core/http/bodies.ts";
 import { ApiError, jsonResponse } from "../core/http/errors.ts";
 import { REMOTE_ADDRESS_HEADER } from "../core/http/listener.ts";
 import type { RouteHandlers } from "./table.ts";
@@ -15,14 +13,14 @@ const loadReads = () => import("../features/artifacts/reading/member-reads.ts");
 export const createArtifactReadRoutes = ({ config }: { config: ServerConfig }): RouteHandlers => ({
   "POST /app/artifacts/read": async (context) => {
     requireClientScope(context, "collaborator");
-    const { link } = fieldsOf(await readJsonBody(context.request));
+    const { link } = await readJsonObjectBody(context.request);
     const { readAsMember } = await loadReads();
     return jsonResponse(await readAsMember(config, textOf(link) ?? ""));
   },
 
   "POST /app/artifacts/read-token": async (context) => {
     requireClientScope(context, "collaborator");
-    const body = fieldsOf(await readJsonBody(context.request));
+    const body = await readJsonObjectBody(context.request);
     const { singleUsePath } = await loadReads();
     return jsonResponse({ path: await singleUsePath(config, body) });
   },

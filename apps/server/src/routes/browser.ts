@@ -1,14 +1,14 @@
-// The road from the engine's browser tools to the desktop, which does the work.
+// Forwards the calls of the engine's browser tools to the desktop, which does the work.
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { asTextList, textOf } from "@ombrelay/foundation/values/texts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { getBrowserPort } from "../core/desktop-slots/browser-port.ts";
 import { engineChatOf } from "../core/engine-client/client.ts";
-import { readJsonBody } from "../core/http/bodies.ts";
+import { hasServerToken } from "../core/http/authentication.ts";
+import { readJsonObjectBody } from "../core/http/bodies.ts";
 import { ApiError, jsonResponse } from "../core/http/errors.ts";
 import type { RouteContext } from "../core/http/routing.ts";
-import { hashToken } from "../core/http/tokens.ts";
 import { placesEnv } from "../engine/hosting/places-env.ts";
 import type { RouteHandlers } from "./table.ts";
 
@@ -16,7 +16,7 @@ type Call = Awaited<ReturnType<typeof readCall>>;
 
 export const createBrowserRoutes = (): RouteHandlers => ({
   "POST /app/browser/:verb": async (context) => {
-    const port = enginesPort(context);
+    const port = requireBrowserPort(context);
     const call = await readCall(context);
     const { verb = "" } = context.params;
     const { id, directory } = call.chat;
@@ -29,15 +29,15 @@ export const createBrowserRoutes = (): RouteHandlers => ({
   },
 
   "POST /app/browser-turn-ended": async (context) => {
-    const port = enginesPort(context);
+    const port = requireBrowserPort(context);
     port.turnEnded((await readCall(context)).chat.id);
     return jsonResponse({ ok: true });
   },
 });
 
 /** Only the server's own token passes, whatever the scope of another: the tabs hold sign-ins. */
-function enginesPort({ actor, config }: RouteContext) {
-  if (actor?.tokenHash !== hashToken(config.token)) {
+function requireBrowserPort(context: RouteContext) {
+  if (!hasServerToken(context)) {
     throw new ApiError(403, "forbidden", "The built-in browser answers the app's own engine only.");
   }
   const port = getBrowserPort();
@@ -47,7 +47,7 @@ function enginesPort({ actor, config }: RouteContext) {
 }
 
 async function readCall({ request }: RouteContext) {
-  const { args, chat } = fieldsOf(await readJsonBody(request));
+  const { args, chat } = await readJsonObjectBody(request);
   const text = (name: string) => textOf(fieldsOf(chat)[name]) ?? "";
   return {
     args: fieldsOf(args),

@@ -1,7 +1,7 @@
 // A workspace's chats, for clients that don't use the engine's own API.
 import { Readable } from "node:stream";
 import { messageOf } from "@ombrelay/foundation/values/errors";
-import { plainWrite, readStringField } from "../core/changes/write-steps.ts";
+import { plainWrite, readRequiredText, readStringField } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { assertDone, createWorkspaceOpencodeClient } from "../core/engine-client/client.ts";
 import { createResponse } from "../core/http/answers.ts";
@@ -43,7 +43,10 @@ export function createChatRoutes({ config, workspaceOf, runChats }: Needs): Rout
     "POST /workspace/:id/sessions": plainWrite(async (context) => {
       const client = await clientOf(context);
       const body = await context.readBody();
-      const asked = { title: titleIn(body), prompt: promptIn(body) };
+      const asked = {
+        title: readRequiredText(body, "title", LONGEST_TITLE),
+        prompt: promptIn(body),
+      };
       const { createWorkspaceSession } = await import("../core/engine-client/create-chat.ts");
       return jsonResponse(await createWorkspaceSession(client, asked), 201);
     }),
@@ -124,17 +127,8 @@ function listQueryIn(url: URL) {
   };
 }
 
-function titleIn(body: Record<string, unknown>): string {
-  const title = readStringField(body, "title");
-  if (!title) throw invalidPayload("title is required");
-  if (title.length <= LONGEST_TITLE) return title;
-  throw invalidPayload(`title must be ${LONGEST_TITLE} characters or fewer`);
-}
-
 function promptIn(body: Record<string, unknown>): string | undefined {
   if (["", null, undefined].some((none) => body["prompt"] === none)) return undefined;
-  const prompt = readStringField(body, "prompt");
-  if (!prompt) throw invalidPayload("prompt must be a non-empty string");
-  if (prompt.length <= LONGEST_PROMPT) return prompt;
-  throw invalidPayload(`prompt must be ${LONGEST_PROMPT} characters or fewer`);
+  if (!readStringField(body, "prompt")) throw invalidPayload("prompt must be a non-empty string");
+  return readRequiredText(body, "prompt", LONGEST_PROMPT);
 }

@@ -19,17 +19,13 @@ import {
   type WorkspaceWrite,
   workspaceWrite,
 } from "../core/changes/write-steps.ts";
-import type { ServerConfig } from "../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
-import { readJsonBody } from "../core/http/bodies.ts";
+import { readJsonObjectBody } from "../core/http/bodies.ts";
 import { ApiError, invalidPayload, jsonResponse } from "../core/http/errors.ts";
 import { ombrelayConfigPath } from "../core/workspaces/chat-folders.ts";
-import type { ResolveWorkspace } from "../core/workspaces/resolve.ts";
 import { syncRuntimeMcpToOpencodeEngine } from "../engine/hosting/mcp-registration.ts";
-import type { WorkspaceOf } from "./needs.ts";
+import type { WorkspaceNeeds } from "./needs.ts";
 import type { RouteHandlers } from "./table.ts";
-
-type Needs = { config: ServerConfig; workspaceOf: WorkspaceOf; resolveWorkspace: ResolveWorkspace };
 
 type Install = {
   resolved: CloudPluginResolved;
@@ -42,7 +38,7 @@ type Install = {
 
 const installing = () => import("../agent/cloud-plugins/install.ts");
 
-export function createCloudPluginRoutes(needs: Needs): RouteHandlers {
+export function createCloudPluginRoutes(needs: WorkspaceNeeds): RouteHandlers {
   const { config, workspaceOf, resolveWorkspace } = needs;
 
   const install = (workspace: WorkspaceInfo, asked: Install): WorkspaceWrite => ({
@@ -83,7 +79,7 @@ export function createCloudPluginRoutes(needs: Needs): RouteHandlers {
     // A dry run writes nothing, so the checks of a write only come after it.
     "POST /workspace/:id/claude-plugins": async (context) => {
       await workspaceOf(context);
-      const body = fieldsOf(await readJsonBody(context.request));
+      const body = await readJsonObjectBody(context.request);
       const url = nonBlank(body.url);
       if (!url) throw invalidPayload("GitHub URL is required");
       const { resolveClaudePluginBundle } = await import("../agent/cloud-plugins/github/bundle.ts");

@@ -8,17 +8,13 @@ import {
 } from "../agent/cloud-plugins/sync/snapshot.ts";
 import { readDesktopCloudSyncState } from "../agent/cloud-plugins/sync/state.ts";
 import { workspaceWrite } from "../core/changes/write-steps.ts";
-import type { ServerConfig } from "../core/config/server-config.ts";
 import { invalidPayload, jsonResponse } from "../core/http/errors.ts";
 import { readOmbrelayAppConfig, writeOmbrelayAppConfig } from "../core/state/settings-documents.ts";
 import { ombrelayConfigPath } from "../core/workspaces/chat-folders.ts";
-import type { ResolveWorkspace } from "../core/workspaces/resolve.ts";
-import type { WorkspaceOf } from "./needs.ts";
+import type { WorkspaceNeeds } from "./needs.ts";
 import type { RouteHandlers } from "./table.ts";
 
-type Needs = { config: ServerConfig; workspaceOf: WorkspaceOf; resolveWorkspace: ResolveWorkspace };
-
-export function createCloudSyncRoutes(needs: Needs): RouteHandlers {
+export function createCloudSyncRoutes(needs: WorkspaceNeeds): RouteHandlers {
   const { config, workspaceOf, resolveWorkspace } = needs;
   const syncs = createJobQueue();
 

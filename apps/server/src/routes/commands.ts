@@ -1,33 +1,25 @@
 // The member's commands, which every workspace shares.
 
+import { textOf } from "@ombrelay/foundation/values/texts";
 import {
   commandFile,
   deleteCommand,
   listCommands,
   upsertCommand,
 } from "../agent/skills/commands.ts";
-import { textOf } from "../agent/skills/heads.ts";
 import { sanitizeCommandName } from "../agent/skills/validators.ts";
 import { workspaceWrite } from "../core/changes/write-steps.ts";
-import type { ServerConfig } from "../core/config/server-config.ts";
 import { requireHost } from "../core/http/authentication.ts";
 import { jsonResponse } from "../core/http/errors.ts";
 import { projectCommandsDir } from "../core/workspaces/chat-folders.ts";
-import type { ResolveWorkspace } from "../core/workspaces/resolve.ts";
-import type { WorkspaceOf } from "./needs.ts";
+import type { WorkspaceNeeds } from "./needs.ts";
 import type { RouteHandlers } from "./table.ts";
-
-type Needs = {
-  config: ServerConfig;
-  workspaceOf: WorkspaceOf;
-  resolveWorkspace: ResolveWorkspace;
-};
 
 export const createCommandRoutes = ({
   config,
   workspaceOf,
   resolveWorkspace,
-}: Needs): RouteHandlers => ({
+}: WorkspaceNeeds): RouteHandlers => ({
   "GET /workspace/:id/commands": async (context) => {
     const { url, request, tokens } = context;
     const scope = url.searchParams.get("scope") === "global" ? "global" : "workspace";

@@ -77,6 +77,7 @@ export function createRoutes(services: RouteServices): Route[] {
   const reloadEveryFolder: ReloadEngine = (workspace) =>
     reloadOpencodeEngine(config, workspace, { everyFolder: true });
   const list = createWorkspaceList({ config, onWorkspacesChanged });
+  const ofWorkspaces = { config, workspaceOf, resolveWorkspace };
   const { env, scheduledTasks, home } = services;
   return createRouteTable([
     createStatusRoutes({ config, workspaceOf }),
@@ -99,21 +100,21 @@ export function createRoutes(services: RouteServices): Route[] {
     createProviderRoutes({ config, reloadEngine: reloadEveryFolder }),
     createAppSettingsRoutes({ config }),
     createReportingRoutes({ config }),
-    createWorkspaceSettingsRoutes({ config, workspaceOf, resolveWorkspace }),
-    createEngineConfigurationRoutes({ config, workspaceOf, resolveWorkspace }),
+    createWorkspaceSettingsRoutes(ofWorkspaces),
+    createEngineConfigurationRoutes(ofWorkspaces),
     createAuditRoutes({ workspaceOf }),
     createInboxRoutes({ workspaceOf }),
     createPresentedFileRoutes({ config, workspaceOf }),
     createFileRoutes({ config, workspaceOf }),
-    createPluginRoutes({ config, workspaceOf, resolveWorkspace }),
-    createSkillRoutes({ config, workspaceOf, resolveWorkspace, onWorkspacesChanged }),
+    createPluginRoutes(ofWorkspaces),
+    createSkillRoutes({ ...ofWorkspaces, onWorkspacesChanged }),
     createOrgSkillCopyRoutes({ config }),
-    createCloudPluginRoutes({ config, workspaceOf, resolveWorkspace }),
-    createCloudSyncRoutes({ config, workspaceOf, resolveWorkspace }),
-    createMcpServerRoutes({ config, workspaceOf, resolveWorkspace }),
+    createCloudPluginRoutes(ofWorkspaces),
+    createCloudSyncRoutes(ofWorkspaces),
+    createMcpServerRoutes(ofWorkspaces),
     createMcpToolSettingsRoutes({ config }),
-    createCommandRoutes({ config, workspaceOf, resolveWorkspace }),
-    createProjectTransferRoutes({ config, workspaceOf, resolveWorkspace }),
+    createCommandRoutes(ofWorkspaces),
+    createProjectTransferRoutes(ofWorkspaces),
     createCapabilityRelayRoutes({ config, unattendedToken: scheduledTasks.unattendedToken }),
     createPublishedArtifactRoutes({ config }),
     createArtifactReadRoutes({ config }),

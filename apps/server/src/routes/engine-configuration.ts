@@ -2,9 +2,8 @@
 // which the engine never reads.
 import { mkdir, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
-import { textOf } from "../agent/skills/heads.ts";
+import { textOf } from "@ombrelay/foundation/values/texts";
 import { workspaceWrite } from "../core/changes/write-steps.ts";
-import type { ServerConfig } from "../core/config/server-config.ts";
 import { isMemberRequest } from "../core/desktop-slots/member-request.ts";
 import { ApiError, invalidPayload, jsonResponse } from "../core/http/errors.ts";
 import { readRawOpencodeConfig } from "../core/workspaces/chat-folders.ts";
@@ -12,7 +11,6 @@ import {
   assertGlobalOpencodeConfigAllowed,
   localFolderOf,
   normalizeOpencodeScope,
-  type ResolveWorkspace,
   resolveOpencodeConfigFilePath,
 } from "../core/workspaces/resolve.ts";
 import {
@@ -20,20 +18,14 @@ import {
   redactConfigSecretsDeep,
 } from "../engine/configuration/secret-masking.ts";
 import { describeEngineConfiguration } from "../engine/hosting/configuration-view.ts";
-import type { WorkspaceOf } from "./needs.ts";
+import type { WorkspaceNeeds } from "./needs.ts";
 import type { RouteHandlers } from "./table.ts";
-
-type Needs = {
-  config: ServerConfig;
-  workspaceOf: WorkspaceOf;
-  resolveWorkspace: ResolveWorkspace;
-};
 
 export const createEngineConfigurationRoutes = ({
   config,
   workspaceOf,
   resolveWorkspace,
-}: Needs): RouteHandlers => ({
+}: WorkspaceNeeds): RouteHandlers => ({
   "GET /workspace/:id/runtime-config": async (context) => {
     await workspaceOf(context);
     // The agent's shell has a client token too, so only the window gets the lighter mask.

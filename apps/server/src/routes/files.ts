@@ -3,7 +3,7 @@ import { plainWrite } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
 import { scopeRank } from "../core/http/authentication.ts";
-import { ensurePlainObject, readJsonBody } from "../core/http/bodies.ts";
+import { readJsonObjectBody } from "../core/http/bodies.ts";
 import { ApiError, jsonResponse } from "../core/http/errors.ts";
 import type { RouteContext } from "../core/http/routing.ts";
 import { readBatch, writeBatch } from "../features/files/batches.ts";
@@ -27,8 +27,6 @@ import type { WorkspaceOf } from "./needs.ts";
 import type { RouteHandlers } from "./table.ts";
 
 type Needs = { config: ServerConfig; workspaceOf: WorkspaceOf };
-
-const bodyOf = async ({ request }: RouteContext) => ensurePlainObject(await readJsonBody(request));
 
 const sessionNotFound = () => new ApiError(404, "file_session_not_found", "File session not found");
 
@@ -75,7 +73,7 @@ export function createFileRoutes({ config, workspaceOf }: Needs): RouteHandlers 
   return {
     "POST /workspace/:id/files/sessions": async (context) => {
       const workspace = await workspaceOf(context);
-      const { ttlSeconds, write } = await bodyOf(context);
+      const { ttlSeconds, write } = await readJsonObjectBody(context.request);
       const { tokenHash = "", scope = "viewer" } = context.actor ?? {};
       const mayWrite = !config.readOnly && scopeRank(scope) >= scopeRank("collaborator");
       const session = store.create({
@@ -90,7 +88,9 @@ export function createFileRoutes({ config, workspaceOf }: Needs): RouteHandlers 
     },
 
     "POST /files/sessions/:sessionId/renew": async (context) => {
-      const ttlMs = parseFileSessionTtlMs((await bodyOf(context))["ttlSeconds"]);
+      const ttlMs = parseFileSessionTtlMs(
+        (await readJsonObjectBody(context.request))["ttlSeconds"],
+      );
       const session = store.renew(resolveFileSession(context).session.id, ttlMs);
       if (!session) throw sessionNotFound();
       return jsonResponse({ session: serializeFileSession(session) });
@@ -118,7 +118,7 @@ export function createFileRoutes({ config, workspaceOf }: Needs): RouteHandlers 
 
     "POST /files/sessions/:sessionId/read-batch": async (context) => {
       const { workspace } = resolveFileSession(context);
-      const { paths } = await bodyOf(context);
+      const { paths } = await readJsonObjectBody(context.request);
       return jsonResponse({ items: await readBatch(workspace.path, paths) });
     },
     "POST /files/sessions/:sessionId/write-batch": sessionWrite("writes", writeBatch),

@@ -4,10 +4,10 @@
 import { PUBLIC_NPM_REGISTRY, PUBLIC_PYPI_INDEX } from "@ombrelay/foundation/build/build-settings";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { textOf, textsIn } from "@ombrelay/foundation/values/texts";
 import { checkEntryDownload } from "../agent/connectors/checks.ts";
 import { addMcp, removeMcp, setMcpEnabled } from "../agent/connectors/entries.ts";
 import { listMcp } from "../agent/connectors/layers.ts";
-import { textOf } from "../agent/skills/heads.ts";
 import { validateMcpName } from "../agent/skills/validators.ts";
 import { emitReloadEvent, type ReloadTrigger } from "../core/changes/reload-events.ts";
 import {
@@ -15,15 +15,13 @@ import {
   type WriteContext,
   workspaceWrite,
 } from "../core/changes/write-steps.ts";
-import type { ServerConfig } from "../core/config/server-config.ts";
 import { isProject, type WorkspaceInfo } from "../core/config/workspace-info.ts";
 import { resolveWorkspaceOpencodeConnection } from "../core/engine-client/addresses.ts";
-import { ensurePlainObject, readJsonBody } from "../core/http/bodies.ts";
+import { readJsonObjectBody } from "../core/http/bodies.ts";
 import { ApiError, invalidPayload, jsonResponse } from "../core/http/errors.ts";
 import { externalFetch } from "../core/http/outbound.ts";
 import { readRuntimeOpencodeConfig, runtimeMcpMap } from "../core/state/engine-record.ts";
 import { ombrelayConfigPath } from "../core/workspaces/chat-folders.ts";
-import type { ResolveWorkspace } from "../core/workspaces/resolve.ts";
 import { redactMcpItems, withStoredSecrets } from "../engine/configuration/secret-masking.ts";
 import {
   deleteEngineMcpRegistration,
@@ -35,14 +33,8 @@ import {
 } from "../engine/hosting/mcp-registration.ts";
 import { signOutOfMcpServer } from "../engine/hosting/mcp-sign-out.ts";
 import { exportExtensions } from "../features/extensions/extensions-export.ts";
-import type { WorkspaceOf } from "./needs.ts";
+import type { WorkspaceNeeds } from "./needs.ts";
 import type { RouteHandlers } from "./table.ts";
-
-type Needs = {
-  config: ServerConfig;
-  workspaceOf: WorkspaceOf;
-  resolveWorkspace: ResolveWorkspace;
-};
 
 type EntryChange = { became: ReloadTrigger["action"]; isOff: boolean };
 
@@ -50,7 +42,7 @@ export function createMcpServerRoutes({
   config,
   workspaceOf,
   resolveWorkspace,
-}: Needs): RouteHandlers {
+}: WorkspaceNeeds): RouteHandlers {
   const listMcpForClient = async () => ({ items: redactMcpItems(await listMcp(config)) });
 
   /** A failure is ignored: the engine gets the stored entry at its next reload. */
@@ -123,8 +115,8 @@ export function createMcpServerRoutes({
     // It only reads, so it works on a read-only server and with any client's token.
     "POST /workspace/:id/extensions/export": async (context) => {
       await workspaceOf(context);
-      const body = ensurePlainObject(await readJsonBody(context.request));
-      const [skills, mcps] = [namesIn(body["skills"]), namesIn(body["mcps"])];
+      const body = await readJsonObjectBody(context.request);
+      const [skills, mcps] = [textsIn(body["skills"]), textsIn(body["mcps"])];
       if (skills.length + mcps.length === 0) {
         throw invalidPayload("At least one skill or mcp name is required");
       }
@@ -190,6 +182,3 @@ export function createMcpServerRoutes({
     ),
   };
 }
-
-const namesIn = (value: unknown): string[] =>
-  Array.isArray(value) ? value.filter((name) => textOf(name)?.trim()) : [];

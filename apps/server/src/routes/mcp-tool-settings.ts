@@ -5,14 +5,13 @@ import { plainWrite } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { invalidPayload, jsonResponse } from "../core/http/errors.ts";
 import { isMcpToolSetting } from "../core/state/app-rows.ts";
-import { buildOmbrelayRuntimeConfigObject } from "../engine/configuration/file.ts";
+import { engineMcpServers } from "../engine/hosting/mcp-registration.ts";
 import type { RouteHandlers } from "./table.ts";
 
 export function createMcpToolSettingsRoutes({ config }: { config: ServerConfig }): RouteHandlers {
   const settings = createMcpToolSettings({
     config,
-    readEngineServers: async () =>
-      Object.keys((await buildOmbrelayRuntimeConfigObject(config)).mcp),
+    readEngineServers: () => engineMcpServers(config),
   });
 
   return {

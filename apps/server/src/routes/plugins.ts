@@ -1,13 +1,11 @@
 // The engine's plugins. They are the same for every workspace: the one in the path gets the audit
 // entry and the reload event.
 
-import { textOf } from "../agent/skills/heads.ts";
+import { textOf } from "@ombrelay/foundation/values/texts";
 import { type WorkspaceWrite, workspaceWrite } from "../core/changes/write-steps.ts";
-import type { ServerConfig } from "../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
 import { jsonResponse } from "../core/http/errors.ts";
 import { ombrelayConfigPath } from "../core/workspaces/chat-folders.ts";
-import type { ResolveWorkspace } from "../core/workspaces/resolve.ts";
 import {
   clearPluginInstallFailures,
   pluginInstallFailures,
@@ -18,14 +16,8 @@ import {
   normalizePluginSpec,
   removePlugin,
 } from "../engine/configuration/plugin-list.ts";
-import type { WorkspaceOf } from "./needs.ts";
+import type { WorkspaceNeeds } from "./needs.ts";
 import type { RouteHandlers } from "./table.ts";
-
-type Needs = {
-  config: ServerConfig;
-  workspaceOf: WorkspaceOf;
-  resolveWorkspace: ResolveWorkspace;
-};
 
 const ADD = { action: "plugins.add", asks: "Add plugin", did: "Added", trigger: "added" } as const;
 const REMOVE = {
@@ -39,7 +31,7 @@ export function createPluginRoutes({
   config,
   workspaceOf,
   resolveWorkspace,
-}: Needs): RouteHandlers {
+}: WorkspaceNeeds): RouteHandlers {
   /** `change` returns whether the list changed. */
   const write = (
     { path }: WorkspaceInfo,

@@ -2,7 +2,7 @@
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import { plainWrite } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
-import { ensurePlainObject, readJsonBody } from "../core/http/bodies.ts";
+import { readJsonObjectBody } from "../core/http/bodies.ts";
 import { jsonResponse } from "../core/http/errors.ts";
 import { recordArtifact, renameArtifact } from "../core/state/workspace-artifacts.ts";
 import { listPresented, projectInFolder } from "../features/files/presented.ts";
@@ -16,7 +16,7 @@ type Needs = { config: ServerConfig; workspaceOf: WorkspaceOf };
 export const createPresentedFileRoutes = ({ config, workspaceOf }: Needs): RouteHandlers => ({
   "POST /workspace/:id/artifacts/resolve": async (context) => {
     const workspace = await workspaceOf(context);
-    const { targets } = ensurePlainObject(await readJsonBody(context.request));
+    const { targets } = await readJsonObjectBody(context.request);
     return jsonResponse({ items: await resolveTargets(workspace.path, targets) });
   },
 

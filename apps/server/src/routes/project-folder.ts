@@ -1,6 +1,7 @@
 // Which folders of this computer a project may have, and the errors for the others.
-import { access, constants, mkdir, realpath, stat } from "node:fs/promises";
-import { basename, dirname, join, resolve } from "node:path";
+import { access, constants, mkdir, stat } from "node:fs/promises";
+import { resolve } from "node:path";
+import { eventualRealPath } from "@ombrelay/foundation/files/look-up";
 import { holdsPlenvoFolders, serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { extraFoldersOf, projectFolderKey } from "../core/added-folders/project-folders.ts";
@@ -10,15 +11,7 @@ import { ApiError } from "../core/http/errors.ts";
 import { ensureWorkspaceFiles } from "../core/workspaces/chat-folders.ts";
 
 /** The folder's real path. One that is still to be made gets the path that it will have. */
-export async function realFolderPath(folder: string): Promise<string> {
-  const full = resolve(folder.trim());
-  try {
-    return await realpath(full);
-  } catch {
-    const parent = dirname(full);
-    return parent === full ? full : join(await realFolderPath(parent), basename(full));
-  }
-}
+export const realFolderPath = (folder: string) => eventualRealPath(resolve(folder.trim()));
 
 /** Takes the folder's real path. */
 export function refusePlenvoFolders({ configPath }: ServerConfig, folder: string): void {

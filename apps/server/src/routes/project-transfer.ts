@@ -1,9 +1,7 @@
 // Exports a project's configuration, and imports one after the member has seen what it changes.
 import { workspaceWrite } from "../core/changes/write-steps.ts";
-import type { ServerConfig } from "../core/config/server-config.ts";
-import { ensurePlainObject, readJsonBody } from "../core/http/bodies.ts";
+import { readJsonObjectBody } from "../core/http/bodies.ts";
 import { jsonResponse } from "../core/http/errors.ts";
-import type { ResolveWorkspace } from "../core/workspaces/resolve.ts";
 import {
   exportWorkspace,
   parseWorkspaceExportSensitiveMode,
@@ -18,20 +16,14 @@ import {
   type WorkspaceImportPreview,
   workspaceImportPreviewApprovalPaths,
 } from "../features/project-transfer/import.ts";
-import type { WorkspaceOf } from "./needs.ts";
+import type { WorkspaceNeeds } from "./needs.ts";
 import type { RouteHandlers } from "./table.ts";
-
-type Needs = {
-  config: ServerConfig;
-  workspaceOf: WorkspaceOf;
-  resolveWorkspace: ResolveWorkspace;
-};
 
 export const createProjectTransferRoutes = ({
   config,
   workspaceOf,
   resolveWorkspace,
-}: Needs): RouteHandlers => ({
+}: WorkspaceNeeds): RouteHandlers => ({
   "GET /workspace/:id/export": async (context) => {
     const workspace = await workspaceOf(context);
     parseWorkspaceExportSensitiveMode(context.url.searchParams.get("sensitive"));
@@ -41,7 +33,7 @@ export const createProjectTransferRoutes = ({
   // It only reads, so it works on a read-only server and for a viewer.
   "POST /workspace/:id/import/preview": async (context) => {
     const workspace = await workspaceOf(context);
-    const body = ensurePlainObject(await readJsonBody(context.request));
+    const body = await readJsonObjectBody(context.request);
     const preview = await buildWorkspaceImportPreview(config, workspace, body);
     return jsonResponse(publicWorkspaceImportPreview(preview));
   },

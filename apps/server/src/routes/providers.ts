@@ -5,7 +5,7 @@ import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { ensureWritable } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
-import { ensurePlainObject, readJsonBody } from "../core/http/bodies.ts";
+import { readJsonObjectBody } from "../core/http/bodies.ts";
 import { ApiError, invalidPayload, jsonResponse } from "../core/http/errors.ts";
 import {
   mergeRuntimeProviderUpdate,
@@ -45,7 +45,7 @@ export function createProviderRoutes({ config, reloadEngine }: Needs): RouteHand
         const message = "At least one workspace is required for engine runtime config";
         throw new ApiError(400, "workspace_missing", message);
       }
-      const { provider } = ensurePlainObject(await readJsonBody(request));
+      const { provider } = await readJsonObjectBody(request);
       const patch = parseRuntimeProviderPatch(provider);
       const record = await writeRuntimeOpencodeConfig(config, (current) => ({
         ...current,

@@ -3,7 +3,7 @@ import type { ServerConfig } from "../core/config/server-config.ts";
 import { isMemberRequest } from "../core/desktop-slots/member-request.ts";
 import { createResponse } from "../core/http/answers.ts";
 import { requireClientScope } from "../core/http/authentication.ts";
-import { ensurePlainObject, readJsonBody } from "../core/http/bodies.ts";
+import { readJsonObjectBody } from "../core/http/bodies.ts";
 import { ApiError, jsonResponse } from "../core/http/errors.ts";
 import type { RouteContext } from "../core/http/routing.ts";
 import { readStoredOrgControls } from "../core/state/app-rows.ts";
@@ -12,7 +12,6 @@ import type { RouteHandlers } from "./table.ts";
 
 type Needs = { config: ServerConfig };
 
-const bodyOf = async ({ request }: RouteContext) => ensurePlainObject(await readJsonBody(request));
 const callerOf = ({ request }: RouteContext) => ({
   byMember: isMemberRequest(request),
   signal: request.signal,
@@ -22,14 +21,14 @@ const pathOf = ({ url }: RouteContext) => url.searchParams.get("path") ?? "";
 export const createPublishedArtifactRoutes = ({ config }: Needs): RouteHandlers => ({
   "POST /app/artifacts/publish": async (context) => {
     requireClientScope(context, "collaborator");
-    const body = await bodyOf(context);
+    const body = await readJsonObjectBody(context.request);
     const { publishArtifact } = await import("../features/artifacts/publish.ts");
     return jsonResponse(await publishArtifact(config, body, callerOf(context)), 201);
   },
 
   "POST /app/artifacts/withdraw": async (context) => {
     requireClientScope(context, "collaborator");
-    const body = await bodyOf(context);
+    const body = await readJsonObjectBody(context.request);
     const { withdrawArtifact } = await import("../features/artifacts/withdraw.ts");
     return jsonResponse(await withdrawArtifact(config, body, callerOf(context)));
   },
@@ -40,7 +39,7 @@ export const createPublishedArtifactRoutes = ({ config }: Needs): RouteHandlers 
       const message = "Only the desktop's own window can approve a publish or a withdraw.";
       throw new ApiError(403, "forbidden", message);
     }
-    const body = await bodyOf(context);
+    const body = await readJsonObjectBody(context.request);
     const { recordApproval } = await import("../features/artifacts/approvals.ts");
     recordApproval(config, body);
     return createResponse({ status: 204 });

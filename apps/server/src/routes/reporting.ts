@@ -4,7 +4,7 @@ import { isTelemetryLevel, TELEMETRY_LEVELS } from "@ombrelay/telemetry";
 import { isUsageRole } from "@ombrelay/types/usage-lists";
 import { appWrite } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
-import { ensurePlainObject, readJsonBody } from "../core/http/bodies.ts";
+import { readJsonBody, readJsonObjectBody } from "../core/http/bodies.ts";
 import { ApiError, invalidPayload, jsonResponse } from "../core/http/errors.ts";
 import { serverTelemetryOf } from "../features/telemetry/running.ts";
 import { readScreenRecords, recordScreens } from "../features/telemetry/screen-records.ts";
@@ -76,7 +76,7 @@ export function createReportingRoutes({ config }: Needs): RouteHandlers {
     }),
 
     async "PUT /app/usage/person"({ request }) {
-      const { role, signedOut } = ensurePlainObject(await readJsonBody(request));
+      const { role, signedOut } = await readJsonObjectBody(request);
       const usage = usageByConfig.get(config);
       if (signedOut === true) usage?.signedOut();
       else usage?.setRole(isUsageRole(role) ? role : null);

@@ -1,5 +1,5 @@
-// Every route of the server, in match order: the first row whose method and path fit answers.
-// A row without a handler gets the ordinary 404; testing/expected-routes.ts lists those rows.
+// Every route of the server, in match order: the first row whose method and path fit handles the
+// request. testing/expected-routes.ts states independently who may call each.
 import type { AuthMode } from "../core/http/routing.ts";
 
 export type RouteRow = readonly [method: string, path: string, auth: AuthMode];

@@ -9,7 +9,7 @@ import {
   type SavedVariable,
 } from "../agent/environment/saved-variables.ts";
 import { plainWrite, readStringField } from "../core/changes/write-steps.ts";
-import { ensurePlainObject, parseOptionalBoolean, readJsonBody } from "../core/http/bodies.ts";
+import { parseOptionalBoolean, readJsonObjectBody } from "../core/http/bodies.ts";
 import { ApiError, jsonResponse } from "../core/http/errors.ts";
 import type { RouteContext } from "../core/http/routing.ts";
 import type { RouteHandlers } from "./table.ts";
@@ -39,7 +39,7 @@ export function createSavedVariableRoutes({ env }: Needs): RouteHandlers {
 
     // Nothing is stored, so a read-only server takes it too.
     "PUT /env/status": async ({ request }) => {
-      const body = ensurePlainObject(await readJsonBody(request));
+      const body = await readJsonObjectBody(request);
       const runtimeKey = readStringField(body, "runtimeKey") || "default";
       if (body["pendingChanges"] === true) pending.add(runtimeKey);
       else pending.delete(runtimeKey);

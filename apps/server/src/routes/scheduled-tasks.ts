@@ -3,7 +3,7 @@ import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import { parseSchedule } from "@ombrelay/types/schedule";
 import type { Allowance, TaskModel } from "@ombrelay/types/scheduled-tasks";
-import { plainWrite, readStringField } from "../core/changes/write-steps.ts";
+import { plainWrite, readRequiredText, readStringField } from "../core/changes/write-steps.ts";
 import { invalidPayload, jsonResponse } from "../core/http/errors.ts";
 import type { RouteContext } from "../core/http/routing.ts";
 import type { NewTask, TaskChange } from "../features/scheduled-tasks/operations.ts";
@@ -115,12 +115,8 @@ const changeIn = (body: Body): TaskChange => ({
   ...("model" in body && { model: modelOf(body.model) }),
 });
 
-function requiredText(body: Body, field: keyof typeof LONGEST): string {
-  const text = readStringField(body, field);
-  if (!text) throw invalidPayload(`${field} is required`);
-  if (text.length <= LONGEST[field]) return text;
-  throw invalidPayload(`${field} must be ${LONGEST[field]} characters or fewer`);
-}
+const requiredText = (body: Body, field: keyof typeof LONGEST) =>
+  readRequiredText(body, field, LONGEST[field]);
 
 function flagOf(body: Body, field: string): boolean | undefined {
   const value = body[field];

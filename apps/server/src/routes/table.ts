@@ -10,7 +10,8 @@ export function createRouteTable(modules: readonly RouteHandlers[]): Route[] {
   const routes: Route[] = [];
   for (const [method, path, auth] of ROUTE_ROWS) {
     const handler = handlers[`${method} ${path}` as RouteName];
-    if (handler) addRoute(routes, method, path, auth, handler);
+    if (!handler) throw new Error(`No route module has a handler for ${method} ${path}.`);
+    addRoute(routes, method, path, auth, handler);
   }
   return routes;
 }

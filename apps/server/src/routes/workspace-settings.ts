@@ -18,24 +18,17 @@ import {
   writeOmbrelayWorkspaceConfig,
 } from "../core/state/settings-documents.ts";
 import { ombrelayConfigPath } from "../core/workspaces/chat-folders.ts";
-import type { ResolveWorkspace } from "../core/workspaces/resolve.ts";
 import { readOmbrelayConfigForWorkspace } from "../core/workspaces/settings.ts";
 import { redactConfigSecrets, withStoredSecrets } from "../engine/configuration/secret-masking.ts";
-import type { WorkspaceOf } from "./needs.ts";
+import type { WorkspaceNeeds } from "./needs.ts";
 import { parseRuntimeProviderPatch } from "./providers.ts";
 import type { RouteHandlers } from "./table.ts";
-
-type Needs = {
-  config: ServerConfig;
-  workspaceOf: WorkspaceOf;
-  resolveWorkspace: ResolveWorkspace;
-};
 
 export const createWorkspaceSettingsRoutes = ({
   config,
   workspaceOf,
   resolveWorkspace,
-}: Needs): RouteHandlers => ({
+}: WorkspaceNeeds): RouteHandlers => ({
   "GET /workspace/:id/config": async (context) => {
     const workspace = await workspaceOf(context);
     return jsonResponse({

@@ -1,5 +1,5 @@
 // Looks at paths that may be missing, where that is a result and not an error.
-import { lstat, readFile, realpath } from "node:fs/promises";
+import { lstat, readdir, readFile, realpath } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { errorCodeOf } from "../values/errors.ts";
 
@@ -13,6 +13,10 @@ export function unlessMissing(error: unknown): undefined {
 
 /** The file's text, or undefined when there is no such file. */
 export const readIfPresent = (path: string) => readFile(path, "utf8").catch(unlessMissing);
+
+/** The folder's entries; none when there is no such folder. */
+export const entriesIfPresent = async (folder: string) =>
+  (await readdir(folder, { withFileTypes: true }).catch(unlessMissing)) ?? [];
 
 /** The real path; for something that doesn't exist yet, the one it will have once it is created. */
 export const eventualRealPath = (path: string): Promise<string> =>

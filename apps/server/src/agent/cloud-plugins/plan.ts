@@ -1,7 +1,5 @@
-// Works out everything that an install will write. Whatever can be refused is refused here, before
-// the first write.
-import { createHash } from "node:crypto";
 import { inPool } from "@ombrelay/foundation/async/map-bounded";
+import { digestOf } from "@ombrelay/foundation/values/secrets";
 import type { McpConfig } from "@ombrelay/types/mcp-config";
 import type { PluginFileReader } from "../../core/desktop-slots/plugin-file-reader.ts";
 import { ApiError } from "../../core/http/errors.ts";
@@ -134,7 +132,7 @@ async function keptSkillFile(
   else content = await readFile(pluginId, object.id).catch((cause) => unavailable(object, cause));
 
   // Only a warning, since fetching it again would give the same bytes.
-  if (contentSha256 && createHash("sha256").update(content).digest("hex") !== contentSha256) {
+  if (contentSha256 && digestOf(content) !== contentSha256) {
     return notInstalled(object, "it does not match the checksum its plugin names.");
   }
   return [{ entry: entryFor(object, path), content }];

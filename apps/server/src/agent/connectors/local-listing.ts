@@ -5,6 +5,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import type { Readable, Writable } from "node:stream";
 import { BodyTooLargeError } from "@ombrelay/foundation/async/bounded-read";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { localMcpEnvironment } from "../environment/engine-environment.ts";
 import { layEnvironments } from "../environment/lay-environments.ts";
@@ -81,13 +82,7 @@ const converse = (child: Program) =>
   });
 
 /** Some servers print a banner, which is not a JSON-RPC message. */
-function messageIn(line: string): Record<string, unknown> {
-  try {
-    return fieldsOf(JSON.parse(line));
-  } catch {
-    return {};
-  }
-}
+const messageIn = (line: string) => fieldsOf(jsonIn(line));
 
 const running = new Set<ChildProcess>();
 

@@ -101,9 +101,6 @@ export function createMcpSession(
   };
 }
 
-export const isEventStream = ({ headers }: Pick<McpReply, "headers">): boolean =>
-  headers.get("content-type")?.toLowerCase().includes("text/event-stream") ?? false;
-
 /** Each event in a whole event stream. The name is empty for an event without one. */
 export function namedEventsIn(text: string): { name: string; data: string }[] {
   const events: { name: string; data: string }[] = [];

@@ -1,11 +1,6 @@
+import { isEventStream } from "../../core/engine-client/event-stream.ts";
 import { externalFetch, loopbackFetch } from "../../core/http/outbound.ts";
-import {
-  createMcpSession,
-  eventsIn,
-  headersOfEntry,
-  isEventStream,
-  type McpReply,
-} from "./mcp-http.ts";
+import { createMcpSession, eventsIn, headersOfEntry, type McpReply } from "./mcp-http.ts";
 import { ANSWER_TIMEOUT_MS } from "./mcp-messages.ts";
 
 /** Returns a remote MCP server's response to the request for its tools. */

@@ -18,13 +18,13 @@ export type McpToolDeny = {
   matched: string;
 };
 
-/** The second one is the app's own tool, which asks the rail. */
+/** The agent's two tools for the rail: the rail's own search, and the app's tool that runs a capability. */
 export const RAIL_TOOLS = [`${OMBRELAY_CLOUD_MCP_NAME}_search_capabilities`, "execute_capability"];
 
 export type DenyQuestion = {
   projectConfig?: EngineConfig;
   globalConfig: EngineConfig;
-  /** Runs the diagnosis on the member's current configuration. */
+  /** The MCP server's name. */
   name: string;
   toolIds?: readonly string[];
 };
@@ -57,7 +57,7 @@ export function diagnoseMcpToolDeniesFromConfigs({
   }));
 }
 
-/** The same for the member's configuration as it is now. */
+/** Runs the diagnosis on the member's current configuration. */
 export async function diagnoseMcpToolDenies(
   name: string,
   toolIds: readonly string[],

@@ -1,5 +1,6 @@
 // What the agent may do with the tools of MCP servers, as the engine's permission rules say it.
 
+import { BROWSER_VERBS } from "@ombrelay/types/browser-verbs";
 import {
   ambiguousToolKeys,
   engineToolKey,
@@ -19,13 +20,7 @@ const APP_TOOLS = new Set([
   "execute_locked_capability",
   RUN_ATTACHED_FILE_PERMISSION,
   RUN_OUTSIDE_SANDBOX_PERMISSION,
-  "web_open",
-  "web_navigate",
-  "web_snapshot",
-  "web_click",
-  "web_fill",
-  "web_screenshot",
-  "web_act",
+  ...BROWSER_VERBS.map((verb) => `web_${verb}`),
 ]);
 
 /**

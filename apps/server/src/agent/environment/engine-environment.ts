@@ -16,12 +16,10 @@ import type { ServerConfig } from "../../core/config/server-config.ts";
 import { hostInAddress } from "../../core/http/host-in-address.ts";
 import {
   COPIES_ROOT_ENV,
-  INBOX_ROOT_ENV,
-  SCRATCH_ROOT_ENV,
-} from "../../core/workspaces/chat-folders.ts";
-import {
   ENGINE_SECRET_ENV_NAMES,
+  INBOX_ROOT_ENV,
   ORG_SKILLS_ROOT_ENV,
+  SCRATCH_ROOT_ENV,
   SHELL_RESTORE_ENV,
 } from "./engine-variables.ts";
 

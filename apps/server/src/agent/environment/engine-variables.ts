@@ -2,6 +2,11 @@
 
 /** Holds JSON: the member's own values of the variables that were redirected for the engine. */
 export const SHELL_RESTORE_ENV = "OMBRELAY_SHELL_ENV";
+// The plugins work out each project's folders from these roots, so a new project needs no restart.
+export const SCRATCH_ROOT_ENV = "OMBRELAY_SCRATCH_ROOT";
+export const INBOX_ROOT_ENV = "OMBRELAY_INBOX_ROOT";
+export const COPIES_ROOT_ENV = "OMBRELAY_COPIES_ROOT";
+
 export const ORG_SKILLS_ROOT_ENV = "OMBRELAY_ORG_SKILLS_ROOT";
 
 /** Variables that must not reach any program the engine starts: MCP servers and shell commands. */

@@ -11,9 +11,6 @@ export type AnswerWatcher = {
   end(ending: Ending): void;
 };
 
-export const isEventStream = ({ headers }: Pick<Response, "headers">): boolean =>
-  headers.get("content-type")?.includes("text/event-stream") ?? false;
-
 /** The body for the engine, read from the model API no faster than the engine takes it. */
 export function watchedBody(
   body: ReadableStream<Uint8Array> | null,

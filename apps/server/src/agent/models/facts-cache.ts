@@ -1,6 +1,7 @@
 // The bound organisation and the facts about its models, as last fetched. This module never calls
 // the model API: the code that fetches the list stores it here.
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { nonBlank } from "@ombrelay/foundation/values/texts";
 import { perServer } from "../../core/config/per-server.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import {
@@ -12,7 +13,7 @@ import { type FactsById, parseModelFacts } from "./facts.ts";
 
 /** The one organisation that the whole app acts for. */
 export function extractBrivaneOrganization({ brivaneOrgId }: SettingsDocument): string | null {
-  return typeof brivaneOrgId === "string" ? brivaneOrgId.trim() || null : null;
+  return nonBlank(brivaneOrgId) ?? null;
 }
 
 export const readBrivaneOrganization = async (config: ServerConfig) =>

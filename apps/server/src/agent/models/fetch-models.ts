@@ -1,6 +1,7 @@
 // Asks the model API which models the bound organisation has.
 
 import { BRIVANE_UPSTREAM_BASE } from "@ombrelay/foundation/build/build-settings";
+import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { getBrivaneAccessTokenProvider } from "../../core/desktop-slots/access-token.ts";
@@ -38,8 +39,8 @@ export async function fetchBrivaneModels({ config, brivaneFetch, signal }: Needs
   if (!answer) throw signedOut();
   const text = await answer.text();
   if (!answer.ok) throw refusalOf(answer.status, text);
-  const models = modelsIn(text);
-  if (!models) {
+  const { data: models } = fieldsOf(jsonIn(text));
+  if (!Array.isArray(models)) {
     // For example a hotel network's sign-in page. The cached models are kept.
     const message = "Brivane's answer holds no list of models. Check this computer's connection.";
     throw new ApiError(502, "upstream_error", message);
@@ -55,13 +56,4 @@ function refusalOf(status: number, text: string): ApiError {
     typeof code === "string" ? code : "upstream_error",
     typeof message === "string" ? message : `brivaneai answered ${status}`,
   );
-}
-
-function modelsIn(text: string): unknown[] | undefined {
-  try {
-    const { data } = fieldsOf(JSON.parse(text));
-    return Array.isArray(data) ? data : undefined;
-  } catch {
-    return undefined;
-  }
 }

@@ -1,4 +1,6 @@
 // One call of the maker's model API, as the signed-in member.
+
+import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type { AccessTokenProvider } from "../../core/desktop-slots/access-token.ts";
 import type { externalFetch } from "../../core/http/outbound.ts";
@@ -67,10 +69,4 @@ export async function withoutEngineRetry(answer: Response): Promise<Response> {
 }
 
 /** The error object in a response of the model API; empty when the body has another shape. */
-export function errorIn(text: string): Record<string, unknown> {
-  try {
-    return fieldsOf(fieldsOf(JSON.parse(text)).error);
-  } catch {
-    return {};
-  }
-}
+export const errorIn = (text: string) => fieldsOf(fieldsOf(jsonIn(text)).error);

@@ -1,9 +1,15 @@
 // A span for each call of the maker's model API: the model, the tokens, the timing and the outcome.
 // The numbers are read from the response as it streams by; none of its content is kept.
+
+import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { type TelemetryService, traceHeaders } from "@ombrelay/telemetry";
-import { createEventSplitter, EVENT_END } from "../../core/engine-client/event-stream.ts";
-import { type AnswerWatcher, isEventStream } from "./answer-stream.ts";
+import {
+  createEventSplitter,
+  EVENT_END,
+  isEventStream,
+} from "../../core/engine-client/event-stream.ts";
+import type { AnswerWatcher } from "./answer-stream.ts";
 
 type Needs = {
   telemetry: Pick<TelemetryService, "startSpan">;
@@ -86,7 +92,7 @@ function readEvents(): Reading {
   const seen: Seen = {};
   const read = createEventSplitter((data) => {
     seen.firstDataAt ??= performance.now();
-    if (!seen.model || TELLS_MORE.test(data)) readValue(seen, parsed(data));
+    if (!seen.model || TELLS_MORE.test(data)) readValue(seen, jsonIn(data));
   });
   return {
     read,
@@ -111,18 +117,10 @@ function readWhole(): Reading {
     },
     seen() {
       const seen: Seen = {};
-      readValue(seen, parsed(Buffer.concat(pieces).toString()));
+      readValue(seen, jsonIn(Buffer.concat(pieces).toString()));
       return seen;
     },
   };
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined; // the stream's end mark, or half a reply
-  }
 }
 
 /** Reads an event or a whole reply, in either of the model API's two message formats. */

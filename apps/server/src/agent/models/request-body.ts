@@ -1,5 +1,4 @@
-// What goes to the model API as the body of a call.
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { parseJsonObject } from "@ombrelay/foundation/files/json-object";
 import { REQUEST_BODY_MAX_BYTES_PROXY, readBoundedBody } from "../../core/http/bodies.ts";
 import type { HttpRequest } from "../../core/http/messages.ts";
 import type { ModelPick } from "../../core/state/app-rows.ts";
@@ -44,20 +43,11 @@ export async function prepareBody(
   if (request.method === "GET" || request.method === "HEAD") return {};
   const overflow = "payload_too_large";
   const { buffer: sent } = await readBoundedBody(request, REQUEST_BODY_MAX_BYTES_PROXY, overflow);
-  const body = objectIn(sent);
+  const body = parseJsonObject(new TextDecoder().decode(sent));
   const prepared = chat && body ? await prepareChat(request, body, chat) : body;
   return prepared === body
     ? { sent, body }
     : { sent: Buffer.from(JSON.stringify(prepared)), body: prepared };
-}
-
-function objectIn(bytes: Uint8Array): ChatBody | undefined {
-  try {
-    const value: unknown = JSON.parse(new TextDecoder().decode(bytes));
-    return isPlainObject(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
 }
 
 async function prepareChat(request: HttpRequest, received: ChatBody, settings: ChatSettings) {

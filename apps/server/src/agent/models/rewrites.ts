@@ -2,6 +2,7 @@
 // the same object when it has nothing to change, so that an unchanged request goes out with its
 // exact bytes. No step rejects a call.
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { createRecent } from "@ombrelay/foundation/values/recent";
 import type { ModelPick } from "../../core/state/app-rows.ts";
 import { BRIVANE_AGENT_HEADER, ENGINE_ENVIRONMENT_START } from "../prompts/engine-requests.ts";
 
@@ -19,8 +20,8 @@ export function isAgentTurn({ headers }: Pick<Request, "headers">): boolean {
 
 const MAX_REMEMBERED_TURNS = 1000;
 
-/** By chat, least recently used first: the model its turn began on, or null if none was locked. */
-const turnPicks = new Map<string, ModelPick | null>();
+/** By chat: the model its turn began on, or null if none was locked. */
+const turnPicks = createRecent<ModelPick | null>(MAX_REMEMBERED_TURNS);
 
 /**
  * Sets the locked model in a call of the agent. A turn ends on the model it began with: a changed
@@ -33,12 +34,7 @@ export function withModelLock(
 ): { body: ChatBody; pick: ModelPick | null } {
   const begun = chat && !beginsTurn(body) ? turnPicks.get(chat) : undefined;
   const pick = begun === undefined ? lock : begun;
-  if (chat) {
-    turnPicks.delete(chat);
-    turnPicks.set(chat, pick);
-    const [oldest = ""] = turnPicks.keys();
-    if (turnPicks.size > MAX_REMEMBERED_TURNS) turnPicks.delete(oldest);
-  }
+  if (chat) turnPicks.set(chat, pick);
   return { body: pick ? withModel(body, pick.chat) : body, pick };
 }
 
@@ -69,8 +65,8 @@ export function prepareChatRequest(
   const messages = withoutEmptyAssistantReplies(ordered["messages"]);
   const whole = messages === ordered["messages"] ? ordered : { ...ordered, messages };
   const levelled = withReasoningDefault(whole, resolveLevel);
-  const roomy = withRoomForReply(levelled, resolveWindow?.(model));
-  return resolveModel ? withModel(roomy, resolveModel(model)) : roomy;
+  const raised = withRoomForReply(levelled, resolveWindow?.(model));
+  return resolveModel ? withModel(raised, resolveModel(model)) : raised;
 }
 
 /** The sentence in a tool's description that names this computer's temporary folder. */
@@ -171,8 +167,8 @@ const REPLY_CEILING = 100_000;
 export function withRoomForReply(body: ChatBody, window: number | null | undefined): ChatBody {
   const { max_tokens: limit, messages } = body;
   if (!window || typeof limit !== "number") return body;
-  const room = Math.min(REPLY_CEILING, window - gatewayPromptTokens(messages));
-  return room > limit ? { ...body, max_tokens: room } : body;
+  const available = Math.min(REPLY_CEILING, window - gatewayPromptTokens(messages));
+  return available > limit ? { ...body, max_tokens: available } : body;
 }
 
 const BYTES_PER_TOKEN = 4;

@@ -2,10 +2,15 @@
 // write a line of metrics for each call and a copy of what was sent.
 import { appendFileSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
-import { createEventSplitter, EVENT_END } from "../../core/engine-client/event-stream.ts";
+import {
+  createEventSplitter,
+  EVENT_END,
+  isEventStream,
+} from "../../core/engine-client/event-stream.ts";
 import type { ServerLogger } from "../../core/http/server-log.ts";
-import { type AnswerWatcher, isEventStream } from "./answer-stream.ts";
+import type { AnswerWatcher } from "./answer-stream.ts";
 import type { ChatBody } from "./rewrites.ts";
 
 /**
@@ -65,12 +70,7 @@ function toolsOfFirstRequest({ tools, messages }: ChatBody): number {
 
 /** The token usage in an event. The model API sends it in one event at the end of the stream. */
 function usageIn(data: string): Record<string, unknown> {
-  if (!data.includes('"usage"')) return {};
-  try {
-    return fieldsOf(fieldsOf(JSON.parse(data)).usage);
-  } catch {
-    return {};
-  }
+  return data.includes('"usage"') ? fieldsOf(fieldsOf(jsonIn(data)).usage) : {};
 }
 
 /** A call as the test builds' observers name it. */

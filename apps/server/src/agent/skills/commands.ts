@@ -1,10 +1,12 @@
 // The member's commands: prompt templates, each a Markdown file in Your content. The engine reads
 // copies of them, so a change needs a reload.
-import { mkdir, readdir, readFile, rm } from "node:fs/promises";
+import { mkdir, readFile, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
+import { entriesIfPresent } from "@ombrelay/foundation/files/look-up";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { textOf } from "@ombrelay/foundation/values/texts";
 import {
   buildFrontmatter,
   changeFrontmatter,
@@ -12,11 +14,11 @@ import {
   frontmatterFault,
   parseFrontmatter,
 } from "@ombrelay/skills/front-matter";
+import type { CommandFileCommand } from "@ombrelay/types/desktop/command-files";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { ApiError } from "../../core/http/errors.ts";
 import { replaceFile } from "../../core/real-paths/replace-file.ts";
 import { projectCommandsDir } from "../../core/workspaces/chat-folders.ts";
-import { textOf } from "./heads.ts";
 import { isCommandName, sanitizeCommandName, validateCommandName } from "./validators.ts";
 
 export type CommandItem = {
@@ -29,17 +31,8 @@ export type CommandItem = {
   scope: "workspace";
 };
 
-export type CommandToSave = {
-  name: string;
-  template: string;
-  description?: string;
-  agent?: string;
-  model?: string;
-  subtask?: boolean;
-};
-
 /** All workspaces share one commands folder. Without the queue, a slow repair could undo a save. */
-const turns = createJobQueue();
+const fileAccess = createJobQueue();
 
 /** The commands; none in the scope "global", since the member's own are listed as the workspace's. */
 export async function listCommands(
@@ -47,9 +40,9 @@ export async function listCommands(
   scope: "workspace" | "global" = "workspace",
 ): Promise<CommandItem[]> {
   if (scope === "global") return [];
-  const files = await turns.run(async () => {
+  const files = await fileAccess.run(async () => {
     const files = await readCommandFiles();
-    return readOnly ? files : (await mend(files)).files;
+    return readOnly ? files : (await dropEmptyValues(files)).files;
   });
   return files.filter(({ name }) => isCommandName(name)).map(itemOf);
 }
@@ -58,9 +51,9 @@ export async function listCommands(
  * Removes an obsolete front matter form from the command files. Returns whether any file changed.
  */
 export const repairCommands = (): Promise<boolean> =>
-  turns.run(async () => (await mend(await readCommandFiles())).isChanged);
+  fileAccess.run(async () => (await dropEmptyValues(await readCommandFiles())).isChanged);
 
-export function buildCommandContent({ name: given, template, ...settings }: CommandToSave) {
+export function buildCommandContent({ name: given, template, ...settings }: CommandFileCommand) {
   if (!template.trim()) {
     throw new ApiError(400, "invalid_command_template", "Command template is required");
   }
@@ -74,9 +67,9 @@ export function buildCommandContent({ name: given, template, ...settings }: Comm
 }
 
 /** Saves the command and returns its file. */
-export async function upsertCommand(command: CommandToSave): Promise<string> {
+export async function upsertCommand(command: CommandFileCommand): Promise<string> {
   const { name, content } = buildCommandContent(command);
-  return turns.run(async () => {
+  return fileAccess.run(async () => {
     const { listed, own, isAnothers } = await placesOf(name);
     if (!listed[0] && isAnothers) {
       const message = `Another command uses the file ${name}.md. Delete that command first.`;
@@ -92,7 +85,7 @@ export async function upsertCommand(command: CommandToSave): Promise<string> {
 /** Removes the command; one that isn't there is no error. */
 export async function deleteCommand(given: string): Promise<void> {
   const name = validName(given);
-  await turns.run(async () => {
+  await fileAccess.run(async () => {
     const { listed, own, isAnothers } = await placesOf(name);
     const paths = listed.length > 0 || isAnothers ? listed : [own];
     for (const path of paths) await rm(path, { force: true });
@@ -101,7 +94,7 @@ export async function deleteCommand(given: string): Promise<void> {
 
 /** Removes one file of the commands folder, whatever command it holds. */
 export const removeCommandFile = (path: string): Promise<void> =>
-  turns.run(() => rm(path, { force: true }));
+  fileAccess.run(() => rm(path, { force: true }));
 
 /**
  * Returns a lookup for the file that saving or deleting a command would touch, for the approval.
@@ -138,10 +131,7 @@ type CommandFile = FrontMatter & { path: string; text: string; name: string };
 
 async function readCommandFiles(): Promise<CommandFile[]> {
   const folder = projectCommandsDir();
-  const entries = await readdir(folder, { withFileTypes: true }).catch((error) => {
-    if (errorCodeOf(error) === "ENOENT") return [];
-    throw error;
-  });
+  const entries = await entriesIfPresent(folder);
   const paths = entries
     .filter((entry) => entry.isFile() && entry.name.endsWith(".md"))
     .map(({ name }) => join(folder, name));
@@ -157,27 +147,27 @@ async function readCommandFile(path: string): Promise<CommandFile | undefined> {
     const { data, body } = parseFrontmatter(text);
     return { path, text, data, body, name: textOf(data["name"]) ?? basename(path, ".md") };
   } catch (error) {
-    if (errorCodeOf(error) !== "ENOENT") tellUnreadable(path, error);
+    if (errorCodeOf(error) !== "ENOENT") warnUnreadable(path, error);
     return undefined;
   }
 }
 
-const toldUnreadable = new Set<string>();
+const warned = new Set<string>();
 
-function tellUnreadable(path: string, error: unknown): void {
+function warnUnreadable(path: string, error: unknown): void {
   const fault = frontmatterFault(error);
-  const told = `[commands] skipped ${path}, whose front matter could not be read: ${fault}`;
-  if (toldUnreadable.has(told)) return;
-  toldUnreadable.add(told);
-  console.warn(told);
+  const warning = `[commands] skipped ${path}, whose front matter could not be read: ${fault}`;
+  if (warned.has(warning)) return;
+  warned.add(warning);
+  console.warn(warning);
 }
 
 /**
  * Rewrites the files whose `model` is empty, dropping all empty values. Omits files it can't write.
  */
-async function mend(files: readonly CommandFile[]) {
+async function dropEmptyValues(files: readonly CommandFile[]) {
   let isChanged = false;
-  const mended = files.map(async (file) => {
+  const repaired = files.map(async (file) => {
     const { path, text, data, body } = file;
     if (data["model"] !== null) return [file];
     const empty = Object.keys(data).filter((key) => data[key] === null);
@@ -188,11 +178,11 @@ async function mend(files: readonly CommandFile[]) {
       isChanged = true;
       return [file];
     } catch (error) {
-      tellUnreadable(path, error);
+      warnUnreadable(path, error);
       return [];
     }
   });
-  return { files: (await Promise.all(mended)).flat(), isChanged };
+  return { files: (await Promise.all(repaired)).flat(), isChanged };
 }
 
 function itemOf({ name, data, body }: CommandFile): CommandItem {

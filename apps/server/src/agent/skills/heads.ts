@@ -4,6 +4,7 @@ import { readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
+import { textOf } from "@ombrelay/foundation/values/texts";
 import { parseFrontmatter } from "@ombrelay/skills/front-matter";
 import { BUNDLED_SKILL_STAMP } from "@ombrelay/skills/names";
 import { entryExists } from "../../core/real-paths/real-paths.ts";
@@ -11,9 +12,6 @@ import { isSkillFileRefusal, readSkillFile } from "./skill-file.ts";
 import { validateDescription, validateSkillName } from "./validators.ts";
 
 const SKILL_HEAD_BYTES = 16 * 1024;
-
-export const textOf = (value: unknown): string | undefined =>
-  typeof value === "string" ? value : undefined;
 
 export type SkillHead = {
   name: string | null;

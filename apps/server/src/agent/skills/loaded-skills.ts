@@ -5,10 +5,10 @@ import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { textOf } from "@ombrelay/foundation/values/texts";
 import { engineAddress } from "../../core/engine-client/addresses.ts";
 import { loopbackFetch } from "../../core/http/outbound.ts";
 import { entryExists } from "../../core/real-paths/real-paths.ts";
-import { textOf } from "./heads.ts";
 
 export type LoadedSkill = {
   name: string;

@@ -1,9 +1,8 @@
-// A skill's whole folder as the member shares it with colleagues.
-import { createHash } from "node:crypto";
 import { constants } from "node:fs";
 import { lstat, readdir, readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
+import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { isSkillFolderNoise } from "@ombrelay/skills/names";
 import { NO_FOLLOW } from "../../core/real-paths/real-paths.ts";
 
@@ -64,7 +63,7 @@ export async function readSkillFolderFiles(skillMd: string): Promise<SkillFolder
     // Don't follow a link that replaced a file since the listing: its target would be shared.
     const flag = constants.O_RDONLY | NO_FOLLOW;
     const bytes = await readFile(join(dirname(skillMd), path), { flag });
-    const sha256 = createHash("sha256").update(bytes).digest("hex");
+    const sha256 = digestOf(bytes);
     return { path, sha256, contentBase64: bytes.toString("base64") };
   });
   return { files, ...rest };

@@ -2,9 +2,10 @@
 import { mkdir } from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
+import { unlessMissing } from "@ombrelay/foundation/files/look-up";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
-import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { textOf } from "@ombrelay/foundation/values/texts";
 import {
   changeFrontmatter,
   frontmatterFault,
@@ -13,7 +14,7 @@ import {
 import { skillFoldersIn } from "@ombrelay/skills/skill-folders";
 import { ApiError } from "../../core/http/errors.ts";
 import { CannotLookAt, resolveRealEntryPath } from "../../core/real-paths/real-paths.ts";
-import { parseSkillEntry, type SkillListItem, textOf } from "./heads.ts";
+import { parseSkillEntry, type SkillListItem } from "./heads.ts";
 import { readSkillFile, writeSkillFile } from "./skill-file.ts";
 import { validateDescription, validateSkillName } from "./validators.ts";
 
@@ -27,10 +28,7 @@ export async function listSkills(folder: string = appSkillsDir()): Promise<Skill
 }
 
 export async function listSkillsInDir(folder: string): Promise<SkillListItem[]> {
-  const folders = await skillFoldersIn(folder).catch((error) => {
-    if (errorCodeOf(error) === "ENOENT") return [];
-    throw error;
-  });
+  const folders = (await skillFoldersIn(folder).catch(unlessMissing)) ?? [];
   const skills = await mapBounded(folders, (skill) =>
     parseSkillEntry(join(skill, "SKILL.md"), basename(skill)),
   );

@@ -7,6 +7,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import type { ServerConfig } from "../config/server-config.ts";
+import { isProject } from "../config/workspace-info.ts";
 import {
   createWorkspaceOpencodeClient,
   type EngineClient,
@@ -111,8 +112,7 @@ export function keepAddedFolderRules({
    */
   async function followEngine(): Promise<boolean> {
     const workspace = config.workspaces.find(
-      ({ workspaceType, path }) =>
-        workspaceType !== "remote" && path.trim() && isChatFolder(path, home),
+      (one) => isProject(one) && isChatFolder(one.path, home),
     );
     if (!workspace) return false;
     const client = createWorkspaceOpencodeClient(config, workspace, {

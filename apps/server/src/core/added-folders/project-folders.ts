@@ -2,17 +2,14 @@
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join, resolve } from "node:path";
-import { pathRulesOf } from "@ombrelay/foundation/files/paths";
-import type { WorkspaceInfo } from "../config/workspace-info.ts";
+import { pathKeyOf } from "@ombrelay/foundation/files/paths";
+import { isProject, type WorkspaceInfo } from "../config/workspace-info.ts";
 
 /** Lies beside the engine's runtime configuration file. */
 export const PROJECT_FOLDERS_FILE = "project-folders.json";
 
 /** The one form in which two folders are compared. */
-export function projectFolderKey(folder: string, platform = process.platform): string {
-  const full = pathRulesOf(platform).resolve(folder);
-  return platform === "win32" ? full.toLowerCase() : full;
-}
+export const projectFolderKey = pathKeyOf;
 
 type Project = Pick<WorkspaceInfo, "path" | "workspaceType"> & {
   /** Any value: a person may edit the file it comes from. */
@@ -35,7 +32,7 @@ export function extraFoldersOf({ workspaceType, path, extraFolders }: Project): 
 /** The file's text: every project here by its folder's key, with its other folders. */
 export function projectFoldersDocument(workspaces: readonly Project[]): string {
   const projects = workspaces
-    .filter(({ workspaceType, path }) => workspaceType !== "remote" && path.trim())
+    .filter(isProject)
     .map((project) => [projectFolderKey(project.path), extraFoldersOf(project)] as const)
     .sort(([a], [b]) => a.localeCompare(b));
   return `${JSON.stringify(Object.fromEntries(projects), null, 2)}\n`;

@@ -7,6 +7,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { RENAME_RETRY_CODES } from "@ombrelay/foundation/files/private-files";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { textsIn } from "@ombrelay/foundation/values/texts";
 import { PROJECT_FOLDERS_FILE, projectFolderKey } from "./project-folders.ts";
 
 export const ADDED_FOLDERS_FILE = "added-folders.json";
@@ -91,17 +92,12 @@ function readEntry(entry: unknown): ChatFoldersEntry {
   if (!isPlainObject(entry)) return emptyChatFolders();
   const { folders, removed, aliases, scheduled } = entry;
   return {
-    folders: pathsIn(folders),
-    removed: pathsIn(removed),
-    aliases: pathsIn(aliases),
+    folders: textsIn(folders),
+    removed: textsIn(removed),
+    aliases: textsIn(aliases),
     ...(scheduled === true ? { scheduled } : {}),
   };
 }
-
-const pathsIn = (value: unknown): string[] =>
-  Array.isArray(value)
-    ? value.filter((item): item is string => typeof item === "string" && item.trim() !== "")
-    : [];
 
 /**
  * For the guards and for writers. Throws when the record can't be read; `text` is undefined without
@@ -156,7 +152,7 @@ export async function readEveryProjectFolders(
     if (text === undefined) return new Map();
     const projects: unknown = JSON.parse(text);
     if (!isPlainObject(projects)) throw new Error("it is no record of projects");
-    return new Map(Object.entries(projects).map(([key, folders]) => [key, pathsIn(folders)]));
+    return new Map(Object.entries(projects).map(([key, folders]) => [key, textsIn(folders)]));
   } catch (error) {
     throw new ProjectFoldersUnreadable(error);
   }

@@ -4,6 +4,7 @@ import { existsSync } from "node:fs";
 import { mkdir, open } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fileNameForWorkspaceId } from "@ombrelay/foundation/workspaces/ids";
 import { isProject, type WorkspaceInfo } from "../config/workspace-info.ts";
 import type { Actor } from "../http/actor.ts";
@@ -49,7 +50,8 @@ type Audited = Pick<WorkspaceInfo, "id" | "path" | "workspaceType">;
 export async function readAuditEntries(workspace: Audited, limit = 50): Promise<AuditEntry[]> {
   const path = existingLogOf(workspace);
   const lines = path ? await readTailLines(path, Math.max(1, limit)) : [];
-  return lines.reverse().flatMap((line) => parsed(line) ?? []);
+  // A line that a crash cut off is skipped.
+  return lines.reverse().flatMap((line) => (jsonIn(line) as AuditEntry | undefined) ?? []);
 }
 
 export async function readLastAudit(workspace: Audited): Promise<AuditEntry | undefined> {
@@ -62,15 +64,6 @@ function existingLogOf(workspace: Audited): string | undefined {
   // A remote workspace's folder is another machine's.
   const older = isProject(workspace) ? legacyAuditLogPath(workspace.path) : undefined;
   return older && existsSync(older) ? older : undefined;
-}
-
-/** Undefined for a line that is incomplete. */
-function parsed(line: string): AuditEntry | undefined {
-  try {
-    return JSON.parse(line);
-  } catch {
-    return undefined;
-  }
 }
 
 /** The file's last lines that aren't empty, read from its end a chunk at a time. */

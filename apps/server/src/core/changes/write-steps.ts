@@ -2,13 +2,14 @@
 // writable, the caller may write, the workspace, the body, the approval, the change, the audit
 // entry, the reload events, the response.
 import { randomUUID } from "node:crypto";
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { nonBlank } from "@ombrelay/foundation/values/texts";
 import type { ServerConfig } from "../config/server-config.ts";
 import type { WorkspaceInfo } from "../config/workspace-info.ts";
 import { isResponse } from "../http/answers.ts";
 import { requireClientScope } from "../http/authentication.ts";
-import { ensurePlainObject, readJsonBody } from "../http/bodies.ts";
-import { ApiError, jsonResponse } from "../http/errors.ts";
+import { readJsonObjectBody } from "../http/bodies.ts";
+import { ApiError, invalidPayload, jsonResponse } from "../http/errors.ts";
 import type { HttpResponse } from "../http/messages.ts";
 import type { RouteContext, RouteHandler } from "../http/routing.ts";
 import { APP_RECORD_ID } from "../state/runtime-database.ts";
@@ -113,7 +114,7 @@ function beginWrite(context: RouteContext): WriteContext {
   requireClientScope(context, "collaborator");
   return {
     ...context,
-    readBody: async () => ensurePlainObject(await readJsonBody(context.request)),
+    readBody: () => readJsonObjectBody(context.request),
   };
 }
 
@@ -142,6 +143,13 @@ export function auditChange(
 
 /** A field's trimmed text; empty when there is none. */
 export function readStringField(value: unknown, field: string): string {
-  const text = isPlainObject(value) ? value[field] : undefined;
-  return typeof text === "string" ? text.trim() : "";
+  return nonBlank(fieldsOf(value)[field]) ?? "";
+}
+
+/** A field's trimmed text. Throws 400 when there is none, or when it is too long. */
+export function readRequiredText(value: unknown, field: string, maxLength: number): string {
+  const text = readStringField(value, field);
+  if (!text) throw invalidPayload(`${field} is required`);
+  if (text.length <= maxLength) return text;
+  throw invalidPayload(`${field} must be ${maxLength} characters or fewer`);
 }

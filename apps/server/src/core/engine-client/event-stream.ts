@@ -1,4 +1,5 @@
 // Parses a stream of server-sent events incrementally and yields the events' data.
+import { bufferOf } from "@ombrelay/foundation/values/bytes";
 
 const LINE_FEED = 10;
 const CARRIAGE_RETURN = 13;
@@ -10,6 +11,9 @@ const LONGEST_EVENT_BYTES = 1_000_000;
 
 /** Feed this at the end of a stream to flush a last event that lacks its blank line. */
 export const EVENT_END = Buffer.from("\n\n");
+
+export const isEventStream = ({ headers }: Pick<Response, "headers">): boolean =>
+  headers.get("content-type")?.toLowerCase().includes("text/event-stream") ?? false;
 
 type SplitOptions = {
   /** A longer event is left out. */
@@ -49,7 +53,7 @@ export function createEventSplitter(
   };
 
   return (chunk: Uint8Array): void => {
-    const bytes = Buffer.from(chunk.buffer, chunk.byteOffset, chunk.byteLength);
+    const bytes = bufferOf(chunk);
     let start = 0;
     let test = mayMatter;
     while (start < bytes.length) {

@@ -90,6 +90,10 @@ export function requireClientScope({ actor }: Pick<RouteContext, "actor">, requi
   throw new ApiError(403, "forbidden", "Insufficient token scope", details);
 }
 
+/** Whether the request carries the server's own token, as the engine's do, and not an issued one. */
+export const hasServerToken = ({ actor, config }: Pick<RouteContext, "actor" | "config">) =>
+  actor?.tokenHash === hashToken(config.token);
+
 export function scopeRank(scope: string): number {
   if (scope === "viewer") return 1;
   return scope === "collaborator" ? 2 : 3;

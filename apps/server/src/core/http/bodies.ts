@@ -1,10 +1,9 @@
 // Reads what a request sends: its body, never more than a limit, and its query values.
 import { readBooleanWord } from "@ombrelay/foundation/process/environment-values";
+import { MIB } from "@ombrelay/foundation/values/amounts";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { ApiError } from "./errors.ts";
 import type { HttpRequest } from "./messages.ts";
-
-const MIB = 1024 * 1024;
 
 export const REQUEST_BODY_MAX_BYTES_GENERAL = 64 * MIB;
 export const REQUEST_BODY_MAX_BYTES_PROXY = 256 * MIB;
@@ -76,6 +75,10 @@ export async function readBoundedTextBody(
 
 export const readJsonBody = (request: HttpRequest): Promise<unknown> =>
   readBoundedJsonBody(request);
+
+/** The body's fields. Any JSON value but an object reads as an empty one. */
+export const readJsonObjectBody = async (request: HttpRequest) =>
+  ensurePlainObject(await readJsonBody(request));
 
 /** For a body that may be left out: whatever isn't an object counts as an empty one. */
 export async function readOptionalJsonBody(request: HttpRequest): Promise<Record<string, unknown>> {

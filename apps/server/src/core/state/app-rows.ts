@@ -7,7 +7,7 @@ import {
   APP_TELEMETRY_ID,
 } from "@ombrelay/foundation/database/row-keys";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
-import { textFieldsOf } from "@ombrelay/foundation/values/texts";
+import { nonBlank, textFieldsOf } from "@ombrelay/foundation/values/texts";
 import { isTelemetryLevel, type TelemetryLevel } from "@ombrelay/telemetry";
 import { MCP_TOOL_SETTINGS, type McpToolSetting } from "@ombrelay/types/mcp-tool-settings";
 import type { ServerConfig } from "../config/server-config.ts";
@@ -34,11 +34,9 @@ const UNLESS_KNOWN = { unlessSame: "meaning", notify: true } as const;
 
 // The language chosen in Settings. None means never chosen, which isn't the same as English.
 
-const chosenLocale = (value: unknown) => (typeof value === "string" && value.trim()) || undefined;
-
 const localeRow: JsonRow<string | undefined> = {
   key: APP_LOCALE_PREFERENCE_ID,
-  fromDocument: (document) => chosenLocale(fieldsOf(document).locale),
+  fromDocument: (document) => nonBlank(fieldsOf(document).locale),
   toDocument: (locale) => ({ locale: locale ?? null }),
 };
 
@@ -46,7 +44,7 @@ export const readStoredLocale = (config: ServerConfig) => read(config, localeRow
 
 export async function writeStoredLocale(config: ServerConfig, locale: string | null | undefined) {
   const options = { unlessSame: "text", notify: true } as const;
-  const { value, changed } = await update(config, localeRow, () => chosenLocale(locale), options);
+  const { value, changed } = await update(config, localeRow, () => nonBlank(locale), options);
   return { locale: value, changed };
 }
 

@@ -2,6 +2,7 @@
 // loading an oversized row.
 import { existsSync } from "node:fs";
 import { DatabaseSync } from "node:sqlite";
+import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import type { ServerConfig } from "../config/server-config.ts";
 import {
@@ -70,12 +71,7 @@ function judge(text: unknown): Inspection {
 }
 
 function parsedRecord(text: string): Record<string, unknown> | undefined {
-  let value: unknown;
-  try {
-    value = JSON.parse(text);
-  } catch {
-    return undefined;
-  }
+  const value = jsonIn(text);
   if (!isPlainObject(value) || !isBounded(value)) return undefined;
   const { mcp = {} } = value;
   return isPlainObject(mcp) && Object.values(mcp).every(isPlainObject) ? value : undefined;

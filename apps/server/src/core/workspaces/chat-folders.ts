@@ -1,20 +1,15 @@
 // The folders and files that the app derives from a project's folder. None of them is inside that
 // folder.
-import { mkdir, readdir, readFile, rm } from "node:fs/promises";
+import { mkdir, readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { createJobQueue, type JobQueue } from "@ombrelay/foundation/async/job-queue";
 import { firstExisting } from "@ombrelay/foundation/files/first-existing";
+import { readIfPresent } from "@ombrelay/foundation/files/look-up";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
-import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { folderRecordFile } from "@ombrelay/foundation/workspaces/folder-record";
 import { SCRATCH_DIR_NAME, workspaceIdForPath } from "@ombrelay/foundation/workspaces/ids";
 import { isProject, type WorkspaceInfo } from "../config/workspace-info.ts";
 import { ApiError } from "../http/errors.ts";
-
-// The engine's plugins work out the same folders from these, so a new project needs no restart.
-export const SCRATCH_ROOT_ENV = "OMBRELAY_SCRATCH_ROOT";
-export const INBOX_ROOT_ENV = "OMBRELAY_INBOX_ROOT";
-export const COPIES_ROOT_ENV = "OMBRELAY_COPIES_ROOT";
 
 const folderInRoot = (root: string, folder: string) => join(root, workspaceIdForPath(folder));
 
@@ -60,12 +55,8 @@ export function opencodeConfigPath(folder: string): string {
 
 /** The file's text; null when there is no file. */
 export async function readRawOpencodeConfig(path: string) {
-  try {
-    return { exists: true, content: await readFile(path, "utf8") };
-  } catch (error) {
-    if (errorCodeOf(error) === "ENOENT") return { exists: false, content: null };
-    throw error;
-  }
+  const content = (await readIfPresent(path)) ?? null;
+  return { exists: content !== null, content };
 }
 
 /** Throws for a folder that can't become a project. Nothing is written into it. */

@@ -1,6 +1,8 @@
 // Records which of the member's plugins the engine couldn't download. The engine reports that once,
 // in an event without a chat and usually before any window listens, so the server listens from the
 // start.
+
+import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { perServer } from "../../core/config/per-server.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
@@ -51,20 +53,12 @@ export async function watchPluginInstallFailures(
 /** The failed download that an event reports; undefined for any other event. */
 export function readPluginFailure(data: string): { name: string; reason: string } | undefined {
   if (!data.includes("Failed to install plugin")) return undefined;
-  const payload = fieldsOf(fieldsOf(parsed(data)).payload);
+  const payload = fieldsOf(fieldsOf(jsonIn(data)).payload);
   if (payload.type !== "session.error") return undefined;
   const { message } = fieldsOf(fieldsOf(fieldsOf(payload.properties).error).data);
   if (typeof message !== "string") return undefined;
   const said = /^Failed to install plugin (.+?)@[^@\s:]+: (.+)$/s.exec(message.trim());
   return said ? { name: said[1]!, reason: said[2]! } : undefined;
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 /** The reasons by package, of what the engine couldn't download since it started. */

@@ -1,8 +1,6 @@
-// The engine's plugins that the member added: packages in the engine's record, and files.
-import { readdir } from "node:fs/promises";
 import { join, relative } from "node:path";
+import { entriesIfPresent } from "@ombrelay/foundation/files/look-up";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
-import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { validatePluginSpec } from "../../agent/skills/validators.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import {
@@ -62,16 +60,10 @@ export async function listPlugins(
   return { items: [...packages, ...ofProjects, ...global], loadOrder: LOAD_ORDER };
 }
 
-async function pluginFilesIn(folder: string): Promise<string[]> {
-  try {
-    return (await readdir(folder, { withFileTypes: true }))
-      .filter((entry) => entry.isFile() && /\.[jt]s$/.test(entry.name))
-      .map(({ name }) => join(folder, name));
-  } catch (error) {
-    if (errorCodeOf(error) === "ENOENT") return [];
-    throw error;
-  }
-}
+const pluginFilesIn = async (folder: string) =>
+  (await entriesIfPresent(folder))
+    .filter((entry) => entry.isFile() && /\.[jt]s$/.test(entry.name))
+    .map(({ name }) => join(folder, name));
 
 /** Returns whether it was added: a plugin is listed once, whatever its version. */
 export async function addPlugin(config: ServerConfig, spec: string): Promise<boolean> {

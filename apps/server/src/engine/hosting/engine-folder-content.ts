@@ -6,10 +6,10 @@ import { copyFile, lstat, readdir } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { copyFolder } from "@ombrelay/foundation/files/copy-folder";
+import { unlessMissing } from "@ombrelay/foundation/files/look-up";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
-import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { hasSkillFile } from "@ombrelay/skills/copy-scan";
 import { copiesLeftOut } from "../../agent/skills/built-shares.ts";
 import { isUneditedBundledSkill, readSkillName } from "../../agent/skills/heads.ts";
@@ -121,7 +121,7 @@ async function copyIfFolder(
   target: string,
   leavesOut?: (path: string) => boolean,
 ): Promise<void> {
-  const found = await lstat(source).catch(noneIfMissing);
+  const found = await lstat(source).catch(unlessMissing);
   if (found?.isDirectory()) await copyFolder(source, target, { leavesOut, mayStay });
 }
 
@@ -129,9 +129,5 @@ async function copyIfFolder(
 const copyIfThere = (source: string, target: string): Promise<boolean> =>
   copyFile(source, target, constants.COPYFILE_FICLONE).then(
     () => true,
-    (error) => noneIfMissing(error) ?? false,
+    (error) => unlessMissing(error) ?? false,
   );
-
-function noneIfMissing(error: unknown): undefined {
-  if (errorCodeOf(error) !== "ENOENT") throw error;
-}

@@ -4,6 +4,7 @@
 
 import { readFile } from "node:fs/promises";
 import { dirname } from "node:path";
+import { parseJsonObject } from "@ombrelay/foundation/files/json-object";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { messageOf } from "@ombrelay/foundation/values/errors";
@@ -61,16 +62,7 @@ export const engineIsolationReasons = async (input: EngineIsolationInput): Promi
 
 /** Without a readable file the versions written before may still explain what the engine holds. */
 export const readOurEngineConfig = async (path: string): Promise<Settings> =>
-  settingsIn(await readFile(path, "utf8").catch(() => "")) ?? {};
-
-function settingsIn(text: string): Settings | undefined {
-  try {
-    const value: unknown = JSON.parse(text);
-    return isPlainObject(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
-}
+  parseJsonObject(await readFile(path, "utf8").catch(() => "")) ?? {};
 
 async function isolationFindings(input: EngineIsolationInput): Promise<Findings> {
   const { isAlive, signal } = input;
@@ -115,7 +107,7 @@ async function foreignIn(
   }
 
   const written = ourConfigFile === undefined ? [] : writtenEngineConfigs(ourConfigFile);
-  const earlier = written.map(settingsIn).filter((version) => version !== undefined);
+  const earlier = written.map(parseJsonObject).filter((version) => version !== undefined);
   const versions = [ourConfig, ...earlier];
   // The engine names a plugin that is given as a path by the file's address.
   const idOf = (plugin: string) => pluginFile(plugin) ?? plugin;

@@ -10,6 +10,7 @@ import {
   resolveWorkspaceOpencodeConnection,
 } from "../../core/engine-client/addresses.ts";
 import { resolveOpencodeDirectory } from "../../core/engine-client/engine-folder.ts";
+import { isEventStream } from "../../core/engine-client/event-stream.ts";
 import { REQUEST_BODY_MAX_BYTES_PROXY, readBoundedBody } from "../../core/http/bodies.ts";
 import { ApiError, jsonResponse, type RequestCall } from "../../core/http/errors.ts";
 import type { HttpRequest, HttpResponse } from "../../core/http/messages.ts";
@@ -175,8 +176,6 @@ export function sanitizeProxyResponse(answer: HttpResponse): HttpResponse {
   headers.delete("content-length"); // its body may have been decoded
   // A window keeps the connection of a cancelled response open to drain it. A stream never drains,
   // and the window has only a few connections for each host.
-  if (headers.get("content-type")?.includes("text/event-stream")) {
-    headers.set("connection", "close");
-  }
+  if (isEventStream(answer)) headers.set("connection", "close");
   return answer;
 }

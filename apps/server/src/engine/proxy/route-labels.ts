@@ -2,7 +2,9 @@
 // that no chat id, path or message can leak into them.
 
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { jsonIn } from "@ombrelay/foundation/values/json-text";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { textOf } from "@ombrelay/foundation/values/texts";
 import type { HttpResponse } from "../../core/http/messages.ts";
 
 /** The pinned engine's routes. The first match wins. */
@@ -96,17 +98,8 @@ export function engineRouteOf(segments: readonly string[]): string {
 
 /** The name of the engine's error, when it is a plain identifier. */
 export function engineErrorType(status: number, body: string): string {
-  const name = errorNameIn(body);
+  const name = textOf(fieldsOf(jsonIn(body)).name);
   return name && /^[A-Za-z][\w.-]{0,63}$/.test(name) ? name : `engine_${status}`;
-}
-
-function errorNameIn(body: string): string | undefined {
-  try {
-    const error: unknown = JSON.parse(body);
-    return isPlainObject(error) && typeof error["name"] === "string" ? error["name"] : undefined;
-  } catch {
-    return undefined;
-  }
 }
 
 const MAX_ERROR_BODY = 8192;

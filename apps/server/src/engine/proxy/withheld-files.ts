@@ -2,6 +2,8 @@
 // no guard of its tools ever sees them.
 import { fileURLToPath } from "node:url";
 import { plenvoFolders, type Roots } from "@ombrelay/foundation/layout/folder-layout";
+import { bufferOf } from "@ombrelay/foundation/values/bytes";
+import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { createHolder } from "../../core/added-folders/inside.ts";
 import { realPathNow, realPathOf } from "../../core/added-folders/real-place.ts";
@@ -21,7 +23,8 @@ export async function withoutPlenvoFileParts(
   findRoots: () => Roots,
 ): Promise<Uint8Array> {
   if (method !== "POST" || !PROMPT_ROUTE.test(path)) return body;
-  const prompt = mayNameFile(body) ? parsed(body) : undefined;
+  // Invalid UTF-8 is decoded as leniently as the engine does, or it could hide a file from this check.
+  const prompt = mayNameFile(body) ? jsonIn(new TextDecoder().decode(body)) : undefined;
   if (!isPlainObject(prompt) || !Array.isArray(prompt["parts"])) return body;
 
   const roots = findRoots();
@@ -33,20 +36,9 @@ export async function withoutPlenvoFileParts(
 
 /** A cheap search of the bytes that saves parsing most prompts. */
 function mayNameFile(body: Uint8Array) {
-  const bytes = Buffer.from(body.buffer, body.byteOffset, body.byteLength);
+  const bytes = bufferOf(body);
   if (bytes.includes("\\u")) return true; // any letter may be written as an escape
   return bytes.includes('"file"') && FILE_ADDRESS.test(bytes.toString("latin1"));
-}
-
-/**
- * Decodes invalid UTF-8 as leniently as the engine does, or it could hide a file from this check.
- */
-function parsed(body: Uint8Array): unknown {
-  try {
-    return JSON.parse(new TextDecoder().decode(body));
-  } catch {
-    return undefined; // the engine will report the error
-  }
 }
 
 async function partToForward(part: unknown, roots: Roots): Promise<unknown> {

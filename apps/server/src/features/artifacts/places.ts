@@ -10,6 +10,7 @@ import {
   resolvePublishTarget,
 } from "../../core/artifacts/targets.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
+import { isProject } from "../../core/config/workspace-info.ts";
 import { isInsideFolder } from "../../core/real-paths/real-paths.ts";
 import { canonicalRelativePath } from "../../core/state/published-artifacts.ts";
 import { artifactError, notFoundError } from "./failures.ts";
@@ -18,9 +19,7 @@ export type PlaceKind = "file" | "folder";
 
 /** The local workspaces and the projects' other folders, each as configured and by its real path. */
 export async function grantedRoots({ workspaces }: ServerConfig): Promise<string[]> {
-  const local = workspaces.filter(
-    ({ workspaceType, path }) => workspaceType !== "remote" && path.trim(),
-  );
+  const local = workspaces.filter(isProject);
   const own = await inBothForms(local.map(({ path }) => path));
   const others = await inBothForms(local.flatMap(extraFoldersOf));
   // A file inside a workspace keeps the key that the workspace gives it.

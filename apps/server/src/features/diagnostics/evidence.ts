@@ -1,7 +1,5 @@
-// Gathers what the checks judge. It writes nothing, calls no tool and starts no MCP server; its only
-// requests are one read of the engine and one probe of the rail.
-import { hash } from "node:crypto";
 import { firstOf } from "@ombrelay/foundation/async/first-of";
+import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { OMBRELAY_CLOUD_MCP_NAME } from "@ombrelay/types/mcp-tool-names";
 import { inspectConnectSnapshot } from "../../agent/connectors/connect-snapshot.ts";
 import { RAIL_TOOLS } from "../../agent/connectors/tool-denies.ts";
@@ -184,7 +182,7 @@ function promptOf(snapshot: EngineSnapshot | null, expected: EngineConfig) {
   const canonical = expected.agent.ombrelay.prompt;
   const text = snapshot ? (snapshot.appAgent?.prompt ?? "") : canonical;
   return {
-    digest: { length: text.length, sha256: text ? hash("sha256", text) : null },
+    digest: { length: text.length, sha256: text ? digestOf(text) : null },
     isCanonical: text !== "" && text === canonical,
   };
 }

@@ -1,9 +1,8 @@
 // Operations of optional extensions. A client learns of them here and needs to know none beforehand.
 
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { readStringField } from "../../core/changes/write-steps.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
-import { ensurePlainObject } from "../../core/http/bodies.ts";
 import { ApiError, invalidPayload } from "../../core/http/errors.ts";
 import type { ActionDescriptor, ExtensionAction } from "./action.ts";
 import { OPENAI_IMAGE_GENERATION_EXTENSION_ACTIONS } from "./image-generation.ts";
@@ -38,8 +37,8 @@ export async function callExperimentalExtensionAction(
     const message = "Ombrelay extension action not found";
     throw new ApiError(404, "extension_action_not_found", message);
   }
-  const args = ensurePlainObject(input["args"]);
-  const context = ensurePlainObject(input["context"]);
+  const args = fieldsOf(input["args"]);
+  const context = fieldsOf(input["context"]);
   const answer = await found.call({ config, env, args, context });
   return { ok: true, extensionId, action, ...answer, context };
 }

@@ -3,8 +3,9 @@ import {
   type Environment,
   environmentValue,
 } from "@ombrelay/foundation/process/environment-values";
+import { jsonIn } from "@ombrelay/foundation/values/json-text";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type { EnvService } from "../../agent/environment/saved-variables.ts";
-import { ensurePlainObject } from "../../core/http/bodies.ts";
 import { ApiError } from "../../core/http/errors.ts";
 import { externalFetch } from "../../core/http/outbound.ts";
 
@@ -65,19 +66,11 @@ export async function askOpenAi({ key, path, body, failure }: Question): Promise
     })
     .finally(() => clearTimeout(timer));
 
-  const answer = objectIn(await response.text());
+  const answer = fieldsOf(jsonIn(await response.text()));
   if (response.ok) return answer;
-  const { message } = ensurePlainObject(answer["error"]);
+  const { message } = fieldsOf(answer["error"]);
   const said = [message, ...failure.messages(answer, response)].find(
     (text) => typeof text === "string" && text !== "",
   );
   throw new ApiError(response.status, failure.code, String(said).replaceAll(key, "<redacted>"));
-}
-
-function objectIn(text: string): Answer {
-  try {
-    return ensurePlainObject(JSON.parse(text));
-  } catch {
-    return {};
-  }
 }

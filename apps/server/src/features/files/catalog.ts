@@ -1,5 +1,6 @@
 // Lists a workspace's tree, a page at a time.
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
+import { byCodeUnits } from "@ombrelay/foundation/values/texts";
 import { entryAt, fileRevision } from "./file-state.ts";
 import { normalizeWorkspaceRelativePath } from "./relative-path.ts";
 import { type FoundEntry, walkFolder } from "./walk.ts";
@@ -52,7 +53,7 @@ const isAtOrBelow = (folder: string, path: string) =>
   path === folder || path.startsWith(`${folder}/`);
 
 /** The locale counts a composed and a decomposed name as equal, which would hide one from paging. */
-const comparePaths = (a: string, b: string) => a.localeCompare(b) || Number(a > b) - Number(a < b);
+const comparePaths = (a: string, b: string) => a.localeCompare(b) || byCodeUnits(a, b);
 
 /** Keeps the first `limit` paths in order. Most of a large tree costs one comparison, not a sort. */
 function createPage(limit: number) {

@@ -1,12 +1,12 @@
 // The member's skills and commands that an import changes, and the engine files it brings.
-import { mkdir, readdir } from "node:fs/promises";
+import { mkdir } from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
+import { entriesIfPresent, unlessMissing } from "@ombrelay/foundation/files/look-up";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
-import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { skillFoldersIn } from "@ombrelay/skills/skill-folders";
+import type { CommandFileCommand } from "@ombrelay/types/desktop/command-files";
 import {
   buildCommandContent,
-  type CommandToSave,
   findCommandFiles,
   removeCommandFile,
   upsertCommand,
@@ -49,7 +49,7 @@ export async function planSkills({
   if (!replaces) return changes;
 
   const kept = changes.map(({ absolutePath }) => dirname(absolutePath));
-  const folders = await skillFoldersIn(folder).catch(noneWhenMissing);
+  const folders = (await skillFoldersIn(folder).catch(unlessMissing)) ?? [];
   for (const old of folders.sort()) {
     const isInGroup = dirname(old) !== folder;
     if (isInGroup || kept.includes(old)) continue;
@@ -69,7 +69,7 @@ export async function planSkills({
 export async function planCommands({
   content: commands,
   replaces,
-}: Section<CommandToSave[]>): Promise<PlannedChange[]> {
+}: Section<CommandFileCommand[]>): Promise<PlannedChange[]> {
   const changes: PlannedChange[] = [];
   const reload = (name: string, action: "updated" | "removed", path: string) =>
     ({ reason: "commands", trigger: { type: "command", name, action, path } }) as const;
@@ -91,7 +91,7 @@ export async function planCommands({
 
   const folder = projectCommandsDir();
   const kept = changes.map(({ absolutePath }) => absolutePath);
-  const entries = await readdir(folder, { withFileTypes: true }).catch(noneWhenMissing);
+  const entries = await entriesIfPresent(folder);
   const files = entries.filter((entry) => entry.isFile() && entry.name.endsWith(".md"));
   for (const path of files.map(({ name }) => join(folder, name)).sort()) {
     if (kept.includes(path)) continue;
@@ -134,8 +134,3 @@ export const planFiles = ({ content: files }: Section<PlannedPortableFile[]>) =>
       };
     }),
   );
-
-function noneWhenMissing(error: unknown): never[] {
-  if (errorCodeOf(error) === "ENOENT") return [];
-  throw error;
-}

@@ -1,8 +1,8 @@
 // Parses a document to import, such as one that this app exported.
 import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { textOf } from "@ombrelay/foundation/values/texts";
 import { frontmatterFault, parseFrontmatter } from "@ombrelay/skills/front-matter";
-import type { CommandToSave } from "../../agent/skills/commands.ts";
-import { textOf } from "../../agent/skills/heads.ts";
+import type { CommandFileCommand } from "@ombrelay/types/desktop/command-files";
 import type { SkillToSave } from "../../agent/skills/store.ts";
 import {
   sanitizeCommandName,
@@ -76,7 +76,7 @@ function skillIn(skill: Fields): SkillToSave {
 }
 
 /** A command comes as the text of its file, or as the fields of one. */
-function commandIn(command: Fields): CommandToSave {
+function commandIn(command: Fields): CommandFileCommand {
   const file = textOf(command["content"]);
   const { data, body } = file?.trim()
     ? readable(file)

@@ -1,5 +1,4 @@
-import { readFile } from "node:fs/promises";
-import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { readIfPresent } from "@ombrelay/foundation/files/look-up";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { sortedJson } from "@ombrelay/foundation/values/sorted-json";
 import type { WorkspaceChange } from "../../core/changes/write-steps.ts";
@@ -28,12 +27,8 @@ export const MISSING: TargetState = { type: "missing" };
 export const textState = (content: string): TargetState => ({ type: "text", content });
 
 export async function stateOfFile(path: string): Promise<TargetState> {
-  try {
-    return textState(await readFile(path, "utf8"));
-  } catch (error) {
-    if (errorCodeOf(error) === "ENOENT") return MISSING;
-    throw error;
-  }
+  const content = await readIfPresent(path);
+  return content === undefined ? MISSING : textState(content);
 }
 
 export const stateDigest = (state: TargetState): string => digestOf(sortedJson(state));

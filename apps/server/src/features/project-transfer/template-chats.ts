@@ -1,6 +1,6 @@
 // The template chats of a project's settings, and the note of which chats this computer made from them.
 import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
-import { textOf } from "../../agent/skills/heads.ts";
+import { textOf } from "@ombrelay/foundation/values/texts";
 import type { SettingsDocument } from "../../core/state/settings-documents.ts";
 
 export type BlueprintSessionTemplate = {

@@ -1,4 +1,6 @@
 // Turns stored rows into records. What can't be read is left out, so one bad row stops no other task.
+
+import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { asTextList, textFieldsOf, textOf } from "@ombrelay/foundation/values/texts";
 import { parseSchedule } from "@ombrelay/types/schedule";
@@ -90,11 +92,4 @@ function modelOf(row: Row): TaskModel | null {
 }
 
 const numberOf = (column: unknown) => (typeof column === "number" ? column : null);
-
-function jsonOf(column: unknown): unknown {
-  try {
-    return typeof column === "string" ? JSON.parse(column) : undefined;
-  } catch {
-    return undefined;
-  }
-}
+const jsonOf = (column: unknown) => jsonIn(textOf(column));

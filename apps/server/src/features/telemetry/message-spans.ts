@@ -2,7 +2,7 @@
 // each tool call below it. The events are read in passing from the windows' own event streams.
 import { Readable } from "node:stream";
 import type { SpanHandle, TelemetryService } from "@ombrelay/telemetry";
-import { isEventStream } from "../../agent/models/answer-stream.ts";
+import { isEventStream } from "../../core/engine-client/event-stream.ts";
 import { contentOf, createResponse } from "../../core/http/answers.ts";
 import type { HttpResponse } from "../../core/http/messages.ts";
 import { chatPostOf } from "../../engine/proxy/gates.ts";

@@ -1,5 +1,6 @@
 // Replaces the file parts of a request's messages with their lines.
 import { createJobQueue, type JobQueue } from "@ombrelay/foundation/async/job-queue";
+import { createRecent } from "@ombrelay/foundation/values/recent";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import type { TextCopies } from "../../agent/attachment-extractors/copies/text-copies.ts";
 import {
@@ -15,7 +16,6 @@ import type { EngineHooks } from "../engine-hooks.ts";
 import { type ChatMessage, isHidden } from "../present/chat-messages.ts";
 import type { PresentContext } from "../present/feature.ts";
 import { attachmentsDirFor } from "../present/scratch-and-inbox.ts";
-import { createRecent } from "../recent.ts";
 import { type Described, describeFile } from "./describe-file.ts";
 import { type FilePart, readFilePart } from "./file-part.ts";
 

@@ -1,5 +1,6 @@
 // A chat's messages as the engine lists them.
 import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { nonBlank } from "@ombrelay/foundation/values/texts";
 
 type Fields = Record<string, unknown>;
 
@@ -28,16 +29,14 @@ export const isHiddenWith = (mark: string, message: ChatMessage): boolean =>
 
 export type MessageTarget = { agent?: string; model?: { providerID: string; modelID: string } };
 
-const trimmed = (value: unknown) => (typeof value === "string" ? value.trim() : "");
-
 /** The agent and the model of the member's last message, which a hidden message goes to as well. */
 export function memberTarget(messages: readonly ChatMessage[]): MessageTarget {
   const last = messages.findLast(
     (message) => message.info["role"] === "user" && !isHidden(message),
   );
-  const agent = trimmed(last?.info["agent"]);
+  const agent = nonBlank(last?.info["agent"]);
   const model = fieldsOf(last?.info["model"]);
-  const [providerID, modelID] = [trimmed(model["providerID"]), trimmed(model["modelID"])];
+  const [providerID, modelID] = [nonBlank(model["providerID"]), nonBlank(model["modelID"])];
   return {
     ...(agent && { agent }),
     ...(providerID && modelID && { model: { providerID, modelID } }),

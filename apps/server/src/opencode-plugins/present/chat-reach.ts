@@ -2,6 +2,7 @@ import {
   type Environment,
   environmentValue,
 } from "@ombrelay/foundation/process/environment-values";
+import { COPIES_ROOT_ENV } from "../../agent/environment/engine-variables.ts";
 import { isChatFolder } from "../../core/added-folders/chat-folder.ts";
 import {
   AddedFoldersUnreadable,
@@ -35,7 +36,7 @@ export async function readChatReach(
 ): Promise<ChatReach> {
   const none = { added: [], allowed: [], removed: [], isScheduled: false, isUnreadable: false };
   if (!chat) return { ...none, copies: undefined };
-  const root = environmentValue(env, "OMBRELAY_COPIES_ROOT");
+  const root = environmentValue(env, COPIES_ROOT_ENV);
   const copies = root && chatCopiesDir(root, chat);
   try {
     const entry = await readChatFoldersStrict(chat, env);

@@ -35,8 +35,8 @@ test("on Windows a change of letter case doesn't get a file past its rule", () =
     { permission: "read", pattern: "*", action: "allow" },
     { permission: "read", pattern: "*.env", action: "ask" },
   ];
-  assert.equal(ruleAction(rules, "read", "C:\\work\\KEYS.ENV", "win32"), "ask");
-  assert.equal(ruleAction(rules, "read", "/work/KEYS.ENV", "linux"), "allow");
+  assert.equal(ruleAction(rules, "read", "C:\\plans\\KEYS.ENV", "win32"), "ask");
+  assert.equal(ruleAction(rules, "read", "/plans/KEYS.ENV", "linux"), "allow");
 });
 
 test("a tool is left out only when its last rule denies everything", () => {

@@ -6,7 +6,9 @@ import {
   type Environment,
   environmentValue,
 } from "@ombrelay/foundation/process/environment-values";
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { jsonIn } from "@ombrelay/foundation/values/json-text";
+import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { asTextList } from "@ombrelay/foundation/values/texts";
 import { SHELL_RESTORE_ENV } from "../../agent/environment/engine-variables.ts";
 
 /** The refusal of every guarded call when the engine lacks a setting that the guards need. */
@@ -37,7 +39,7 @@ export function pluginPath(
 
 /** What shell commands get back of the member's own environment. */
 export function memberShellValues(env: Environment = process.env): Record<string, string> {
-  const values = parsed(env[SHELL_RESTORE_ENV]);
+  const values = jsonIn(env[SHELL_RESTORE_ENV]);
   if (!isPlainObject(values)) return {};
   const texts = Object.entries(values).filter(([, value]) => typeof value === "string");
   return Object.fromEntries(texts) as Record<string, string>;
@@ -57,20 +59,7 @@ const FOLDER_LISTS = ["protected", "agentArea", "agentWritable", "agentReadable"
 export function readPlenvoFolders(env: Environment): PlenvoFolders | "unreadable" | undefined {
   const text = environmentValue(env, "OMBRELAY_PLENVO_FOLDERS");
   if (text === undefined) return undefined;
-  const folders = parsed(text);
-  const isWhole =
-    isPlainObject(folders) &&
-    FOLDER_LISTS.every((name) => {
-      const list = folders[name];
-      return Array.isArray(list) && list.every((path) => typeof path === "string");
-    });
+  const folders = jsonIn(text);
+  const isWhole = FOLDER_LISTS.every((name) => asTextList(fieldsOf(folders)[name]));
   return isWhole ? (folders as PlenvoFolders) : "unreadable";
-}
-
-function parsed(text: string | undefined): unknown {
-  try {
-    return JSON.parse(text ?? "");
-  } catch {
-    return undefined;
-  }
 }

@@ -7,6 +7,7 @@ import {
   environmentValue,
 } from "@ombrelay/foundation/process/environment-values";
 import { workspaceIdForPath } from "@ombrelay/foundation/workspaces/ids";
+import { INBOX_ROOT_ENV, SCRATCH_ROOT_ENV } from "../../agent/environment/engine-variables.ts";
 import { realPathNow } from "../../core/added-folders/real-place.ts";
 
 /**
@@ -17,7 +18,7 @@ export const INBOX_DIR = join(".opencode", "ombrelay", "inbox");
 /** Inside an inbox: the text copies, and a folder for each chat with the files attached to it. */
 export const ATTACHMENTS_DIR = "chat-attachments";
 
-const ROOTS = ["OMBRELAY_SCRATCH_ROOT", "OMBRELAY_INBOX_ROOT"] as const;
+const ROOTS = [SCRATCH_ROOT_ENV, INBOX_ROOT_ENV] as const;
 
 function keptIn(name: (typeof ROOTS)[number], directory: string, env: Environment) {
   const root = environmentValue(env, name);
@@ -26,7 +27,7 @@ function keptIn(name: (typeof ROOTS)[number], directory: string, env: Environmen
 
 /** The scratch folder the app keeps; none where it keeps none. */
 export const keptScratchDirFor = (directory: string, env: Environment = process.env) =>
-  keptIn("OMBRELAY_SCRATCH_ROOT", directory, env);
+  keptIn(SCRATCH_ROOT_ENV, directory, env);
 
 export const scratchDirFor = (directory: string, env: Environment = process.env): string =>
   keptScratchDirFor(directory, env) ?? tmpdir();
@@ -37,7 +38,7 @@ export const scratchWording = (directory: string, env: Environment = process.env
 
 /** The inbox in the agent area; none where the app keeps none. */
 export const keptInboxDirFor = (directory: string, env: Environment = process.env) =>
-  keptIn("OMBRELAY_INBOX_ROOT", directory, env);
+  keptIn(INBOX_ROOT_ENV, directory, env);
 
 /** The inbox that new attachments go to. */
 export const inboxDirFor = (directory: string, env: Environment = process.env): string =>

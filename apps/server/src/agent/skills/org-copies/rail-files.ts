@@ -1,7 +1,6 @@
-// The rail's two calls for a skill's files. Nothing that it sends is used unverified.
-import { createHash } from "node:crypto";
 import { setTimeout as wait } from "node:timers/promises";
 import { BodyTooLargeError, readBodyWithin } from "@ombrelay/foundation/async/bounded-read";
+import { digestOf } from "@ombrelay/foundation/values/secrets";
 import * as z from "zod";
 import {
   isSafeSkillPath,
@@ -47,7 +46,7 @@ export async function fetchListedFile(
   const bytes = await readBodyWithin(response, { maxBytes: size, signal }).catch((error) => {
     if (!(error instanceof BodyTooLargeError)) throw error;
   });
-  if (bytes?.length === size && createHash("sha256").update(bytes).digest("hex") === sha256) {
+  if (bytes?.length === size && digestOf(bytes) === sha256) {
     return bytes;
   }
   throw new Error(`${path} is not the file the rail listed`);

@@ -1,8 +1,9 @@
 // Removes the copies of organisation skills that are no longer wanted.
 import { randomUUID } from "node:crypto";
-import { readdir, rename, rmdir } from "node:fs/promises";
+import { rename, rmdir } from "node:fs/promises";
 import { join } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
+import { entriesIfPresent } from "@ombrelay/foundation/files/look-up";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import {
   makeFolderWritable,
@@ -48,10 +49,7 @@ export async function removeCopiesOf(skillFolder: string, pass: RemovalPass): Pr
 }
 
 async function foldersIn(folder: string): Promise<string[]> {
-  const entries = await readdir(folder, { withFileTypes: true }).catch((error) => {
-    if (errorCodeOf(error) === "ENOENT") return [];
-    throw error;
-  });
+  const entries = await entriesIfPresent(folder);
   return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
 }
 

@@ -2,7 +2,7 @@
 import { KIB } from "@ombrelay/foundation/values/amounts";
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import type { MovePage } from "./bundle-page.ts";
-import { parseJsonBytes } from "./json.ts";
+import { jsonInBytes } from "./json.ts";
 import { recordTargetFor } from "./page-data.ts";
 
 const BATCH_RECORDS = 500;
@@ -22,7 +22,7 @@ export function planMoveImport(page: MovePage, ownerId: string): MoveImportPlan 
   let batchBytes = 0;
   for (const [path, bytes] of [...page.documents].sort(([a], [b]) => a.localeCompare(b))) {
     const target = page.data && recordTargetFor(page.data, path, ownerId);
-    const data = target && parseJsonBytes(bytes);
+    const data = target && jsonInBytes(bytes);
     if (!target || !isPlainObject(data)) plan.unmapped += 1;
     else if (bytes.length > RECORD_MAX_BYTES) plan.tooLarge += 1;
     else {

@@ -10,7 +10,7 @@ import { ApiError } from "../../../core/http/errors.ts";
 import { resolveRealChildPath } from "../../../core/real-paths/real-paths.ts";
 import { replaceFile } from "../../../core/real-paths/replace-file.ts";
 import { readGrantedFile, UnreadableFileError } from "../granted-file.ts";
-import { parseJsonBytes } from "./json.ts";
+import { jsonInBytes } from "./json.ts";
 
 const MAP_FILE = ".brivane-move.json";
 const READ_CEILING_BYTES = 64 * MIB;
@@ -35,7 +35,7 @@ export async function readMoveMap(root: string, { setsAside = false } = {}): Pro
     throw new ApiError(409, "move_map_unreadable", message, undefined, { cause });
   });
   if (!bytes) return empty;
-  const map = mapOf(parseJsonBytes(bytes));
+  const map = mapOf(jsonInBytes(bytes));
   if (!map && setsAside)
     await rename(join(root, MAP_FILE), join(root, `${MAP_FILE}.broken-${Date.now()}`));
   return map ?? empty;

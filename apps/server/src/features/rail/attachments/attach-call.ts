@@ -1,5 +1,7 @@
 // The steps of a call that attaches a file to a mail draft. The model only names the file: the
 // server fills in its facts, and after the member's yes sends the bytes itself.
+
+import { createRecent } from "@ombrelay/foundation/values/recent";
 import {
   approvalQuestionOf,
   type RelayResult,
@@ -14,23 +16,18 @@ import { attachFacts } from "./draft-facts.ts";
 import { AttachRefusal, type ChatReach, type FileIdentity, prepareAttach } from "./prepare.ts";
 import { uploadAttached } from "./upload.ts";
 
-const ASKED_KEPT = 500;
+const MAX_REMEMBERED_CALLS = 500;
 
 export function createAttachCalls(config: ServerConfig) {
-  /** The file that each tool call is held to, the one used longest ago first. */
-  const held = new Map<string, FileIdentity>();
+  /** By tool call: the file that its approval is about. */
+  const held = createRecent<FileIdentity>(MAX_REMEMBERED_CALLS);
 
   /** The member's yes covers the file as it was when the question was asked. */
   function identityToHold(call: CapabilityCall, seen: FileIdentity, { asking = false } = {}) {
     const ids = [call.sessionID, call.messageID, call.callID];
     if (ids.includes(undefined)) return seen;
     const key = ids.join("\0");
-    const identity = asking ? seen : (held.get(key) ?? seen);
-    held.delete(key);
-    held.set(key, identity);
-    const [oldest = ""] = held.keys();
-    if (held.size > ASKED_KEPT) held.delete(oldest);
-    return identity;
+    return held.set(key, asking ? seen : (held.get(key) ?? seen));
   }
 
   async function chatOf({ sessionID, messageID }: CapabilityCall): Promise<ChatReach | undefined> {

@@ -4,12 +4,12 @@ import * as z from "zod";
 import {
   createMcpSession,
   eventsIn,
-  isEventStream,
   type McpFetch,
   type McpReply,
 } from "../../../agent/connectors/mcp-http.ts";
 import type { RailAddress } from "../../../agent/connectors/rail-address.ts";
 import type { SkillIndexEntry } from "../../../agent/skills/names.ts";
+import { isEventStream } from "../../../core/engine-client/event-stream.ts";
 
 const SKILL_INDEX_URI = "skill://index.json";
 const CLIENT = { name: "ombrelay-server-skill-catalog", version: "1.0.0" };

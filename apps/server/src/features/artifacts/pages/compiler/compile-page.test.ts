@@ -23,7 +23,7 @@ test("a component becomes one page with only the classes and packages that it us
   const title = '<A> & "B"';
   const { html, notices } = await compiled({ kind: "jsx", code, title });
   assert.match(html, /^<!doctype html><html><head><meta charset="utf-8"><meta name="viewport"/);
-  assert.ok(html.includes("<title>&#60;A&#62; &#38; &#34;B&#34;</title><style>"));
+  assert.ok(html.includes("<title>&lt;A&gt; &amp; &quot;B&quot;</title><style>"));
   assert.ok(html.includes(".flex-grow{flex-grow:1}") && html.includes(".bg-secondary{"));
   assert.ok(html.endsWith("\n--></body></html>") && html.length < 350_000);
   for (const name of ["brivane-ui", "d3-array", "lodash", "lucide-react", "tailwindcss"]) {

@@ -1,5 +1,6 @@
 // Makes one self-contained HTML page from a component file, or from an HTML page whose scripts were
 // written for a compiler in the browser. Its libraries come from the copies that the server carries.
+import { escapeHtml } from "@ombrelay/foundation/values/html";
 import type { Compiled, PageSource } from "../page-source.ts";
 import { createBundler } from "./bundle.ts";
 import { type Elements, insertIntoPage, takeScripts } from "./html-scripts.ts";
@@ -63,5 +64,3 @@ export function createPageCompiler(serverFolder: string) {
       kind === "html" ? compileHtml(code) : compileComponent(code, title),
   };
 }
-
-const escapeHtml = (text: string) => text.replace(/[&<>"]/g, (char) => `&#${char.charCodeAt(0)};`);

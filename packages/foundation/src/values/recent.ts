@@ -1,4 +1,4 @@
-/** A cache of the values that were used last. The engine calls some hooks again at every step. */
+/** A cache that keeps the `limit` most recently used values. */
 export function createRecent<Value>(limit: number) {
   const values = new Map<string, Value>();
   function set(key: string, value: Value): Value {
