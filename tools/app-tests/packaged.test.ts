@@ -7,6 +7,7 @@ import { test } from "node:test";
 import { defaultUserData, resolveRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { put, putChats, select } from "../../apps/desktop/shell/move/testing/older-installation.ts";
 import { fixturePath } from "../../apps/server/src/agent/attachment-extractors/testing/documents.ts";
+import { DESKTOP_ENTRY } from "../build/bundles.ts";
 import { startApp } from "./start-app.ts";
 
 const rootsOf = (home: string, identity: string) => {
@@ -67,6 +68,16 @@ test("the legal notices hold the licences of bundled and of shipped packages", a
   const notices = await readFile(join(resources, "legal/OMBRELAY-LICENSE.txt"), "utf8");
   assert.match(notices, /^zod [\d.]+ \(MIT\)\n\nMIT License/m);
   assert.match(notices, /^@lydell\/node-pty /m);
+});
+
+test("the entry removes the trust switches before any of the app's modules loads", async () => {
+  const read = (name: string) => readFile(join(resources, "app.asar", name), "utf8");
+  const entry = await read(`${DESKTOP_ENTRY}.mjs`);
+  // Imported chunks run before the entry's own code. The bundler names each source in a comment.
+  const chunks = Array.from(entry.matchAll(/^(?:import|\}) .*"(\.\/.+)";$/gm), ([, name]) => name!);
+  const loadedFirst = (await Promise.all(chunks.map(read))).join("\n");
+  assert.match(entry, /^scrubTrustSwitches\(\);$/m);
+  assert.deepEqual(loadedFirst.match(/^\/\/ (apps|node_modules)\/.*/gm), null);
 });
 
 test("no source map and no test ships", () => {
