@@ -20,7 +20,7 @@ const BUILD_FOLDERS = [
   "debug",
   "arm64-apple-macosx/debug",
 ];
-const NOT_FOUND = `Helper binary not found. Build it on macOS with "swift build" in apps/desktop/${SOURCE_FOLDER}.`;
+const NOT_FOUND = `Helper binary not found. Its sources come separately: put them in apps/desktop/${SOURCE_FOLDER} and run "swift build" there on macOS.`;
 const ANSWER_LIMIT_MS = 5_000;
 
 type Needs = {
