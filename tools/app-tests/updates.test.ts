@@ -6,6 +6,7 @@ import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { after, describe, test } from "node:test";
+import { BRIDGE_GLOBAL } from "@ombrelay/types/desktop/bridge";
 import { waitFor } from "desktop-stand-in";
 import { updaterManifestName } from "../../apps/desktop/shell/updater/release-files.ts";
 import { createSigner } from "../../apps/desktop/shell/updater/testing/signing.ts";
@@ -54,7 +55,11 @@ describe("an AppImage", { skip: process.platform !== "linux" }, async () => {
   test("takes a release that came out meanwhile, and installs it at the quit", async () => {
     await release("9.0.1");
     await updater("check");
+    await app.page.evaluate(
+      `void ${BRIDGE_GLOBAL}.updater.onDownloadProgress(({ percent }) => (window.percent = percent))`,
+    );
     assert.deepEqual(await updater("download"), { ok: true });
+    await waitFor("the progress", () => app.page.evaluate("window.percent === 100"));
     await release("9.0.2");
     assert.equal((await updater("installAndRestart")).reason, "newer-update");
     assert.deepEqual(await updater("download"), { ok: true });

@@ -7,9 +7,12 @@ import type { Outcome } from "./messages.ts";
 type Handler = Parameters<IpcMain["handle"]>[1];
 export type Sender = { page: Page; frame: WebFrameMain | null };
 export type Ipc = ReturnType<typeof createIpc>;
+/** A page's message that was kept from the app, and whether the app has a receiver for it. */
+export type DivertedMessage = { channel: string; args: unknown[]; hasReceiver: boolean };
 
 export function createIpc() {
   const handlers = new Map<string, Handler>();
+  let diverted: DivertedMessage[] | undefined;
 
   const ipcMain = apiEmitter<IpcMain>("ipcMain", {
     handle(channel, handler) {
@@ -28,12 +31,27 @@ export function createIpc() {
     reply: (channel: string, ...args: unknown[]) => page.contents.send(channel, ...args),
   });
 
+  /** Returns whether the message was kept from the app. */
+  function divert(channel: string, args: unknown[], hasReceiver: boolean) {
+    diverted?.push({ channel, args, hasReceiver });
+    return diverted !== undefined;
+  }
+  const hasListener = (channel: string) => ipcMain.listenerCount(channel) > 0;
+
   return {
     ipcMain,
-    send: (sender: Sender, channel: string, args: unknown[]) =>
-      emitSafely(ipcMain, channel, eventOf(sender), ...args),
+    divertMessages() {
+      diverted ??= [];
+    },
+    takeDivertedMessages: () => diverted?.splice(0) ?? [],
+
+    send(sender: Sender, channel: string, args: unknown[]) {
+      if (divert(channel, args, hasListener(channel))) return;
+      emitSafely(ipcMain, channel, eventOf(sender), ...args);
+    },
 
     async invoke(sender: Sender, channel: string, args: unknown[]): Promise<Outcome> {
+      if (divert(channel, args, handlers.has(channel))) return { value: null };
       try {
         const handler = handlers.get(channel);
         if (!handler) throw new Error(`No handler registered for '${channel}'`);
@@ -47,6 +65,7 @@ export function createIpc() {
     /** Settles when a listener sets `event.returnValue`. */
     sendSync: (sender: Sender, channel: string, args: unknown[]) =>
       new Promise<Outcome>((resolve) => {
+        if (divert(channel, args, hasListener(channel))) return resolve({ value: null });
         const event = Object.defineProperty(eventOf(sender), "returnValue", {
           set: (value) => resolve({ value }),
         });

@@ -103,6 +103,13 @@ export function createControls(runtime: Runtime) {
       const frame = apiObject<WebFrameMain>("WebFrameMain", members);
       return runtime.ipc.invoke({ page, frame }, channel, args);
     },
+    /** For the rest of the run, what pages send is only noted, and a request's result is null. */
+    divertMessages: runtime.ipc.divertMessages,
+    /** The messages that were diverted since the last call. */
+    takeDivertedMessages: runtime.ipc.takeDivertedMessages,
+    /** Sends a message to a page as the app would. */
+    sendToPage: (pageId: number, channel: string, payload: unknown) =>
+      pageOf(pageId).contents.send(channel, payload),
 
     resume: () => void raise(electron.powerMonitor as Emitting<object>, "resume"),
     activate: () => void raise(app, "activate", {}, windows.focused() !== undefined),
