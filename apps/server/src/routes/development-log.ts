@@ -41,11 +41,11 @@ export const createDevelopmentLogRoutes = (): RouteHandlers => ({
 });
 
 function lineOf(entry: unknown): string {
-  const fields = isPlainObject(entry) ? entry : { raw: textOf(entry) };
+  const fields = isPlainObject(entry) ? entry : { raw: rawTextOf(entry) };
   return `${JSON.stringify({ at: new Date().toISOString(), ...fields })}\n`;
 }
 
-function textOf(value: unknown): string {
+function rawTextOf(value: unknown): string {
   if (typeof value === "string") return value;
-  return Array.isArray(value) ? value.map(textOf).join(",") : JSON.stringify(value);
+  return Array.isArray(value) ? value.map(rawTextOf).join(",") : JSON.stringify(value);
 }

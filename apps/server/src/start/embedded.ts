@@ -21,8 +21,8 @@ import { markMissingWorkspaces, onWorkspaceListChange } from "../core/workspaces
 import type { ManagedOpencodeServer } from "../engine/hosting/process.ts";
 import { watchEngineModels } from "../features/telemetry/models-watch.ts";
 import { serverTelemetryOf } from "../features/telemetry/running.ts";
+import { bindPort } from "./bind-port.ts";
 import { resolveServerConfig } from "./configuration.ts";
-import { openDoor } from "./door.ts";
 import {
   type EmbeddedEngine,
   type EmbeddedEngineOptions,
@@ -32,7 +32,7 @@ import { joinLayers } from "./join-layers.ts";
 import { type ServerHandle, type ServerStartOptions, startServer } from "./server.ts";
 
 export type EmbeddedServerOptions = Omit<CliOptions, "help" | "version" | "verbose"> &
-  Omit<ServerStartOptions, "door"> &
+  Omit<ServerStartOptions, "boundPort"> &
   EmbeddedEngineOptions & {
     // What the desktop provides to the server while it runs.
     artifacts?: ArtifactsPort;
@@ -86,7 +86,7 @@ export async function startEmbeddedServer(
     ? (how) => brivaneAccessToken(how)
     : null;
 
-  const door = await openDoor(config);
+  const boundPort = await bindPort(config);
   let stopScratchSync: (() => void) | undefined;
   let stopModelsWatch: (() => void) | undefined;
   let engine: EmbeddedEngine | undefined;
@@ -96,7 +96,7 @@ export async function startEmbeddedServer(
     stopScratchSync?.();
     await server?.stopScheduledTasks();
     await engine?.stop();
-    await (server ?? door).stop();
+    await (server ?? boundPort).stop();
     if (getBrivaneAccessTokenProvider() === getAccessToken) setBrivaneAccessTokenProvider(null);
   }
 
@@ -116,7 +116,7 @@ export async function startEmbeddedServer(
       scheduledTaskHooks,
       telemetry,
       brivaneFetch,
-      door,
+      boundPort,
     });
   } catch (error) {
     await stop();

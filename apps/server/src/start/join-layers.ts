@@ -1,4 +1,4 @@
-import { handInInstallRecord } from "../agent/cloud-plugins/record.ts";
+import { registerInstallRecord } from "../agent/cloud-plugins/record.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { joinRail } from "../features/rail/join.ts";
 
@@ -8,5 +8,5 @@ import { joinRail } from "../features/rail/join.ts";
  */
 export function joinLayers(config: ServerConfig): void {
   joinRail(config);
-  handInInstallRecord(config);
+  registerInstallRecord(config);
 }

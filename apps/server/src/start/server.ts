@@ -31,7 +31,7 @@ import type { UsageInsights } from "../features/usage/counter.ts";
 import { startUsageInsights } from "../features/usage/start.ts";
 import { createRoutes } from "../routes/create-routes.ts";
 import { SERVER_VERSION } from "../version.ts";
-import { type Door, openDoor } from "./door.ts";
+import { type BoundPort, bindPort } from "./bind-port.ts";
 import { joinLayers } from "./join-layers.ts";
 import { createModelProxy } from "./model-proxy.ts";
 import { createPipeline } from "./pipeline.ts";
@@ -48,7 +48,7 @@ export type ServerStartOptions = {
   /**
    * The listener, when the caller has already bound the port. Otherwise the server binds its own.
    */
-  door?: Door;
+  boundPort?: BoundPort;
 };
 
 export type ServerHandle = {
@@ -56,7 +56,7 @@ export type ServerHandle = {
   port: number;
   /** Resolves when the scheduler has looked for due tasks. */
   wakeScheduledTasks(): Promise<void>;
-  /** Call it before stopping the engine, or the going runs end as if their chats had failed. */
+  /** Call it before stopping the engine, or the active runs end as if their chats had failed. */
   stopScheduledTasks(): Promise<void>;
   stop(): Promise<void>;
 };
@@ -67,7 +67,7 @@ export async function startServer(
   config: ServerConfig,
   options: ServerStartOptions = {},
 ): Promise<ServerHandle> {
-  const door = options.door ?? (await openDoor(config));
+  const boundPort = options.boundPort ?? (await bindPort(config));
   const clearServerState = beginServerState(config);
   const engineMcp = beginEngineMcpServerState(config);
   let telemetry: ReturnType<typeof startServerTelemetry> | undefined;
@@ -80,7 +80,7 @@ export async function startServer(
     invalidateEngineMcpServerState(config, engineMcp);
     if (usage) await firstOf(usage.flush(), { ms: LAST_USAGE_FLUSH_MS });
     usage?.stop();
-    await door.stop();
+    await boundPort.stop();
     await telemetry?.stop();
     clearServerState();
   };
@@ -157,7 +157,7 @@ export async function startServer(
         await scheduledTasks?.chatDeleted(chat);
       },
     });
-    door.answerWith((request) => inSpan(request, (call) => answer(request, call)));
+    boundPort.setHandler((request) => inSpan(request, (call) => answer(request, call)));
     await scheduledTasks.start();
     const { home, agent } = serverRoots({ configPath: config.configPath, home: options.home });
     stopFolderRules = keepAddedFolderRules({ config, home, copiesRoot: agent.copies });
@@ -166,7 +166,7 @@ export async function startServer(
     throw error;
   }
   return {
-    port: door.port,
+    port: boundPort.port,
     wakeScheduledTasks: scheduledTasks.wake,
     stopScheduledTasks: scheduledTasks.stop,
     stop,

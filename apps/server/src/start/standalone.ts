@@ -11,9 +11,9 @@ import { findManagedEngineWorkspace, markMissingWorkspaces } from "../core/works
 import { prepareManagedEngine } from "../engine/hosting/managed-engine.ts";
 import { syncRuntimeMcpToEngineAtStartup } from "../engine/hosting/mcp-registration.ts";
 import { SERVER_VERSION } from "../version.ts";
+import { bindPort } from "./bind-port.ts";
 import { parseCliArgs, printHelp } from "./command-line.ts";
 import { resolveServerConfig } from "./configuration.ts";
-import { openDoor } from "./door.ts";
 import { joinLayers } from "./join-layers.ts";
 import { startServer } from "./server.ts";
 
@@ -62,7 +62,7 @@ async function start(
   say: (line: string) => void,
   signal: AbortSignal,
 ): Promise<() => Promise<unknown>> {
-  const door = await openDoor(config);
+  const boundPort = await bindPort(config);
   let closeEngine: (() => Promise<void>) | undefined;
   try {
     await markMissingWorkspaces(config.workspaces);
@@ -72,11 +72,11 @@ async function start(
       closeEngine = await startEngine(config, boot?.path, signal);
       say(`Managed OpenCode listening on ${config.opencodeBaseUrl}`);
     }
-    const server = await startServer(config, { door });
+    const server = await startServer(config, { boundPort });
     if (closeEngine && boot) void syncRuntimeMcpToEngineAtStartup(config, boot);
     return () => Promise.all([closeEngine?.(), server.stop()]);
   } catch (error) {
-    await Promise.all([closeEngine?.(), door.stop()]);
+    await Promise.all([closeEngine?.(), boundPort.stop()]);
     throw error;
   }
 }

@@ -13,7 +13,7 @@ export const textAt = (path: string): Promise<string | undefined> =>
 export async function writeInPlace(
   path: string,
   content: string | Buffer[],
-  isWhole = (found: string) => found === textOf(content),
+  isWhole = (found: string) => found === contentAsText(content),
 ): Promise<void> {
   const temporary = `${path}.${randomUUID()}.tmp`;
   try {
@@ -26,5 +26,5 @@ export async function writeInPlace(
   }
 }
 
-const textOf = (content: string | Buffer[]): string =>
+const contentAsText = (content: string | Buffer[]): string =>
   typeof content === "string" ? content : Buffer.concat(content).toString("utf8");

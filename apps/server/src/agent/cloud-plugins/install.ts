@@ -14,9 +14,9 @@ import {
   readInstalledCloudPlugins,
   writeInstalledCloudPlugins,
 } from "./record.ts";
+import { removePluginFiles } from "./remove-placed.ts";
 import type { CloudPluginResolved, PluginState } from "./resolved.ts";
 import { entryOf, sortedUnique } from "./stored-values.ts";
-import { removePluginFiles } from "./take-away.ts";
 
 export type Marketplace = { id: string; name: string; updatedAt?: string };
 

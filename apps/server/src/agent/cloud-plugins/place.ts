@@ -8,7 +8,7 @@ import { replaceFile } from "../../core/real-paths/replace-file.ts";
 import { runtimeMcpMap, writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
 import type { InstallPlan } from "./plan.ts";
 import { agentPluginsDir, resolveGlobalPluginInstallPath } from "./record-paths.ts";
-import { type Placed, takeAway } from "./take-away.ts";
+import { type Placed, removePlaced } from "./remove-placed.ts";
 
 /** Places the plan, then runs `finish`. If either fails, what was newly placed is removed again. */
 export async function placePlugin<Result>(
@@ -29,7 +29,7 @@ export async function placePlugin<Result>(
     await enterInEngineRecord(config, plan, instructions, added);
     return await finish();
   } catch (error) {
-    await takeAway(config, added).catch((failure) =>
+    await removePlaced(config, added).catch((failure) =>
       console.warn("[cloud-plugins] could not take back a failed install", failure),
     );
     throw error;

@@ -9,7 +9,7 @@ import { nonBlank } from "@ombrelay/foundation/values/texts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { createJsonRows, type JsonRow } from "../../core/state/json-rows.ts";
 import { APP_RECORD_ID } from "../../core/state/runtime-database.ts";
-import { handInSkillSources } from "../skills/clash-inputs.ts";
+import { registerSkillSources } from "../skills/clash-inputs.ts";
 import { installedSkillFile } from "./record-paths.ts";
 import { type PluginStanding, standingOf } from "./resolved.ts";
 import {
@@ -86,8 +86,8 @@ export async function writeInstalledCloudPlugins(
 }
 
 /** Makes colleagues' installed shares known to the Skills list and to the engine's copies. */
-export const handInInstallRecord = (config: ServerConfig): void =>
-  handInSkillSources(config, {
+export const registerInstallRecord = (config: ServerConfig): void =>
+  registerSkillSources(config, {
     readInstalledPlugins: async () =>
       Object.values((await readInstalledCloudPlugins(config)).plugins),
     installedSkillFile,

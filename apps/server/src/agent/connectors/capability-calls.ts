@@ -45,7 +45,7 @@ export const textPartsOf = ({ content }: ToolResult): string[] =>
   content.flatMap(({ type, text }) => (type === "text" && text !== undefined ? text : []));
 
 /** What the connection's tool wrote: the texts without the part that the cloud puts first. */
-export function textOf(result: ToolResult): string {
+export function toolTextOf(result: ToolResult): string {
   const texts = textPartsOf(result);
   const { provenance, notice } = fieldsOf(jsonIn(texts[0]));
   const hasProvenance = isPlainObject(provenance) && typeof notice === "string";

@@ -14,9 +14,9 @@ export async function askRemoteServer(entry: Record<string, unknown>): Promise<u
     fetch: ["127.0.0.1", "localhost"].includes(hostname) ? loopbackFetch : externalFetch,
   };
   const session = createMcpSession(endpoint, ["mcp-session-id"]);
-  messageOf(accepted(await session.initialize())); // stop here if the server doesn't speak MCP
+  rpcMessageOf(accepted(await session.initialize())); // stop here if the server doesn't speak MCP
   accepted(await session.notifyInitialized());
-  return messageOf(accepted(await session.request("tools/list")));
+  return rpcMessageOf(accepted(await session.request("tools/list")));
 }
 
 function accepted(reply: McpReply): McpReply {
@@ -25,7 +25,7 @@ function accepted(reply: McpReply): McpReply {
 }
 
 /** The JSON-RPC message in a reply; its last data line if the reply is an event stream. */
-function messageOf(reply: McpReply): unknown {
+function rpcMessageOf(reply: McpReply): unknown {
   if (!isEventStream(reply)) return JSON.parse(reply.text);
   const last = eventsIn(reply.text).at(-1)?.split("\n").at(-1);
   return last ? JSON.parse(last) : null;

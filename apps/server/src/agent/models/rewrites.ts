@@ -137,12 +137,12 @@ function isEmptyReply(message: unknown): boolean {
 
 function isBlank(content: unknown): boolean {
   if (typeof content === "string") return content.trim() === "";
-  if (Array.isArray(content)) return content.every((part) => textOf(part)?.trim() === "");
+  if (Array.isArray(content)) return content.every((part) => partTextOf(part)?.trim() === "");
   return content === undefined || content === null;
 }
 
 /** A text part's text; none for an image or anything else. */
-function textOf(part: unknown): string | undefined {
+function partTextOf(part: unknown): string | undefined {
   const isText = isPlainObject(part) && part["type"] === "text" && typeof part["text"] === "string";
   return isText ? (part["text"] as string) : undefined;
 }
@@ -178,7 +178,7 @@ export function gatewayPromptTokens(messages: unknown): number {
   let bytes = 0;
   for (const message of Array.isArray(messages) ? messages : []) {
     const content = isPlainObject(message) ? message["content"] : undefined;
-    const texts = Array.isArray(content) ? content.map(textOf) : [content];
+    const texts = Array.isArray(content) ? content.map(partTextOf) : [content];
     for (const text of texts) if (typeof text === "string") bytes += Buffer.byteLength(text);
   }
   return Math.ceil(bytes / BYTES_PER_TOKEN);

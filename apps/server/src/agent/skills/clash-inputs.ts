@@ -34,7 +34,7 @@ export type SkillSources = {
 const sourcesOf = perServer<Partial<SkillSources>>();
 
 /** Adds to the readers that the server already has. */
-export function handInSkillSources(config: ServerConfig, sources: Partial<SkillSources>): void {
+export function registerSkillSources(config: ServerConfig, sources: Partial<SkillSources>): void {
   sourcesOf.set(config, { ...sourcesOf.get(config), ...sources });
 }
 

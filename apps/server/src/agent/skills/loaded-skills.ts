@@ -50,10 +50,10 @@ export async function readLoadedSkills(
     settings,
   );
 
-  const copies = await realPathOf(join(roots.engine.configRoot, "skills"));
+  const copies = await realOrGiven(join(roots.engine.configRoot, "skills"));
   const sourceOf = async (location: string): Promise<Pick<LoadedSkill, "path" | "group">> => {
     if (location.startsWith("<")) return { path: location, ...BUILT_IN };
-    const copy = await realPathOf(location);
+    const copy = await realOrGiven(location);
     if (!isOrLiesIn(copies, copy)) return { path: location, group: "plugin" };
     const inCopies = relative(copies, copy);
     const places = [
@@ -77,7 +77,7 @@ export async function readLoadedSkills(
 
 const BUILT_IN = { bundled: true, group: "builtin" } as const;
 
-const realPathOf = (path: string) => realpath(path).catch(() => path);
+const realOrGiven = (path: string) => realpath(path).catch(() => path);
 
 /** The last rule whose pattern fits the name decides; "*" stands for any characters. */
 function isDenied(rules: unknown, name: string): boolean {

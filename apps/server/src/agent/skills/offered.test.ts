@@ -9,7 +9,7 @@ import test, { after, beforeEach } from "node:test";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { recordSharesBuilt } from "./built-shares.ts";
-import { type ClashInputs, handInSkillSources, readClashInputs } from "./clash-inputs.ts";
+import { type ClashInputs, readClashInputs, registerSkillSources } from "./clash-inputs.ts";
 import { railSkillNames } from "./names.ts";
 import { listEngineSkills, skillNameTaken } from "./offered.ts";
 import { installedShare, shareOnRail, skillOnRail } from "./testing/catalogue.ts";
@@ -123,7 +123,7 @@ test("what the agent doesn't get is listed with the reason", async () => {
   const file = await write(join(shares, "p", "notes_copy", "SKILL.md"), skillMd("notes_copy"));
   const config = {} as ServerConfig;
   assert.deepEqual(await readClashInputs(config, roots), nothing);
-  handInSkillSources(config, {
+  registerSkillSources(config, {
     readCatalog: async () => ({ ok: true, skills: catalog }),
     readInstalledPlugins: async () => [
       { pluginId: "p", owner: { kind: "member" }, files: [{ configObjectId: "notes", path: "a" }] },

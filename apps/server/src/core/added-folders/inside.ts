@@ -9,7 +9,7 @@ export { isOrLiesIn as isInside };
 /**
  * Returns a test of whether one of the folders contains a real path. Fast for thousands of paths.
  */
-export function createHolder(
+export function createInsideCheck(
   folders: readonly string[],
   platform: NodeJS.Platform = process.platform,
 ): (path: string) => boolean {

@@ -3,7 +3,7 @@
 import { lstatSync, readlink, readlinkSync, realpath, realpathSync } from "node:fs";
 import { isAbsolute, resolve, sep } from "node:path";
 import { pathRulesOf } from "@ombrelay/foundation/files/paths";
-import { createHolder } from "./inside.ts";
+import { createInsideCheck } from "./inside.ts";
 
 /** The most links that are followed, which is the system's own limit. */
 const MAX_LINKS = 40;
@@ -76,7 +76,7 @@ function lookNow(path: string): Found {
  * may name thousands of files.
  */
 export function createPlaceFinder(folder: string): (path: string) => Promise<string[]> {
-  const isOwn = createHolder([folder]);
+  const isOwn = createInsideCheck([folder]);
   const known = new Map<string, Found>();
   const note = (path: string, found: Found) => {
     known.set(path, found);

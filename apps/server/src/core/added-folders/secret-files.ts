@@ -1,4 +1,4 @@
-import { createHolder } from "./inside.ts";
+import { createInsideCheck } from "./inside.ts";
 
 /** The suffixes of the files that a database keeps beside itself, which hold the same data. */
 const SIDE_FILE = /-(?:wal|shm|journal)$/;
@@ -8,6 +8,6 @@ const ENVIRONMENT = /^\/proc\/.+\/environ$/;
 
 /** Tells whether a real path is one of the secret files, lies in one, or is a side file of one. */
 export function createSecretCheck(secrets: readonly string[]): (path: string) => boolean {
-  const isHeld = createHolder(secrets);
+  const isHeld = createInsideCheck(secrets);
   return (path) => ENVIRONMENT.test(path) || isHeld(path) || isHeld(path.replace(SIDE_FILE, ""));
 }

@@ -71,7 +71,7 @@ export function workspaceWrite(
     try {
       if (changed.audit) await auditChange(context, workspace, { action, ...changed.audit });
     } finally {
-      // The change is made, so the engine must hear of it even when the audit log can't be written.
+      // The change is made, so the engine must reload even when the audit log can't be written.
       for (const { reason, trigger } of changed.reload) {
         emitReloadEvent(context.reloadEvents, workspace, reason, trigger);
       }

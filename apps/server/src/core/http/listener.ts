@@ -1,4 +1,4 @@
-// Binds the server's address, turns what arrives into calls of one handler, writes its answers.
+// Binds the server's address, passes each request to one handler, and writes its response.
 //
 // Handlers work with the types of messages.ts. For speed, a request's headers, signal and body are
 // built only when first read, and most responses are the light ones of answers.ts.
@@ -38,9 +38,9 @@ export async function serve(options: ListenerOptions): Promise<ListenerHandle> {
       // A pipelined request waits for its socket: before that, a client's disconnect can't be
       // detected.
       if (!response.socket) await once(response, "socket");
-      writeAnswer(await fetch(new IncomingRequest(incoming, response, address)), response);
+      writeResponse(await fetch(new IncomingRequest(incoming, response, address)), response);
     } catch (error) {
-      answerFailure(error, response);
+      respondWithFailure(error, response);
     }
   });
   if (idleTimeout) server.keepAliveTimeout = idleTimeout * 1000;
@@ -176,7 +176,7 @@ async function* chunksOf(incoming: IncomingMessage): AsyncGenerator<Uint8Array> 
 const LONGEST_AS_TEXT = 16 * 1024;
 
 /** Writes a response to its end, respecting backpressure. */
-function writeAnswer(answer: HttpResponse, response: ServerResponse): void {
+function writeResponse(answer: HttpResponse, response: ServerResponse): void {
   const content = contentOf(answer);
   if (content instanceof Readable) {
     writeStream(answer, content, response);
@@ -184,7 +184,7 @@ function writeAnswer(answer: HttpResponse, response: ServerResponse): void {
   }
   if (content?.length) answer.headers.set("Content-Length", String(Buffer.byteLength(content)));
   if (!writeHead(answer, response)) return;
-  leaveTogether(() => {
+  sendBatched(() => {
     if (!isWritable(response)) return;
     // Node sends a string in one write with the headers, but a buffer in two.
     const isShort = content instanceof Buffer && content.length <= LONGEST_AS_TEXT;
@@ -200,7 +200,7 @@ const ready: (() => void)[] = [];
  * Batches the writes: each separate one wakes the reader, which costs more than the server's own
  * work.
  */
-function leaveTogether(send: () => void): void {
+function sendBatched(send: () => void): void {
   if (ready.push(send) > 1) return;
   setImmediate(() => {
     for (const each of ready.splice(0)) each();
@@ -211,7 +211,7 @@ function writeStream(answer: HttpResponse, source: Readable, response: ServerRes
   whenClosed(response, () => source.destroy());
   whenClosed(source, () => {
     if (source.readableEnded || response.closed) return;
-    answerFailure(source.errored ?? new Error("The answer's source ended early"), response);
+    respondWithFailure(source.errored ?? new Error("The answer's source ended early"), response);
   });
   if (!writeHead(answer, response)) return;
   if (response.req.method === "HEAD") {
@@ -248,7 +248,7 @@ function whenClosed(stream: Readable | ServerResponse, act: () => void) {
 const isWritable = ({ destroyed, closed, writableEnded }: ServerResponse) =>
   !destroyed && !closed && !writableEnded;
 
-function answerFailure(error: unknown, response: ServerResponse): void {
+function respondWithFailure(error: unknown, response: ServerResponse): void {
   const isAbort = isConnectionAbort(error);
   if (!isAbort) console.error("[listener] Unhandled error:", error);
   if (!isWritable(response)) return;

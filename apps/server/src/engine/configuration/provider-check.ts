@@ -62,7 +62,7 @@ export async function checkProvisionedProviderIntegrity({
 function providersById(answer: unknown): Providers {
   const { providers } = fieldsOf(answer);
   const byId = (Array.isArray(providers) ? providers : []).flatMap((provider: unknown) => {
-    const id = textOf(fieldsOf(provider).id);
+    const id = filledTextOf(fieldsOf(provider).id);
     return id ? [[id, provider] as const] : [];
   });
   return Object.fromEntries(byId);
@@ -105,10 +105,10 @@ export function verifyProvisionedProviders({
 /** Where a provider's calls go, and with which credential. */
 function identityOf(provider: unknown) {
   const { baseURL, baseUrl, apiKey } = fieldsOf(fieldsOf(provider).options);
-  return { baseURL: textOf(baseURL) ?? textOf(baseUrl), apiKey: textOf(apiKey) };
+  return { baseURL: filledTextOf(baseURL) ?? filledTextOf(baseUrl), apiKey: filledTextOf(apiKey) };
 }
 
-const textOf = (value: unknown) =>
+const filledTextOf = (value: unknown) =>
   typeof value === "string" && value.trim() !== "" ? value : undefined;
 
 /** For the log, so never with a credential. */

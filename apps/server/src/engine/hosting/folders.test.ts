@@ -16,7 +16,7 @@ import { type Roots, resolveRoots } from "@ombrelay/foundation/layout/folder-lay
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { BUNDLED_SKILL_STAMP } from "@ombrelay/skills/names";
 import { shareAsBuilt } from "../../agent/skills/built-shares.ts";
-import { handInSkillSources } from "../../agent/skills/clash-inputs.ts";
+import { registerSkillSources } from "../../agent/skills/clash-inputs.ts";
 import { type SkillIndexEntry, skillsLeftOutChanged } from "../../agent/skills/names.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { prepareEngineConfigRoot, runsManagedEngine } from "./folders.ts";
@@ -109,7 +109,7 @@ test("the engine finds what the app gives it, and nothing else", async (t) => {
     url: "skill://report",
     capability: "skill:report",
   };
-  handInSkillSources(config, {
+  registerSkillSources(config, {
     readCatalog: async () => ({ ok: true, skills: [report] }),
     readInstalledPlugins: async () => [
       { pluginId: "p", owner: { kind: "member" }, files: [{ configObjectId: "c", path: "" }] },

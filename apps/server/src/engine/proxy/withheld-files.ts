@@ -5,7 +5,7 @@ import { plenvoFolders, type Roots } from "@ombrelay/foundation/layout/folder-la
 import { bufferOf } from "@ombrelay/foundation/values/bytes";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
-import { createHolder } from "../../core/added-folders/inside.ts";
+import { createInsideCheck } from "../../core/added-folders/inside.ts";
 import { realPathNow, realPathOf } from "../../core/added-folders/real-place.ts";
 import { createSecretCheck } from "../../core/added-folders/secret-files.ts";
 
@@ -76,5 +76,5 @@ export async function plenvoFileRefused(roots: Roots, path: string): Promise<boo
   const target = await realPathOf(path, ".");
   const real = (places: readonly string[]) => places.map((place) => realPathNow(place, "."));
   if (createSecretCheck(real(secrets))(target)) return true;
-  return createHolder(real(own))(target) && !createHolder(real(agentReadable))(target);
+  return createInsideCheck(real(own))(target) && !createInsideCheck(real(agentReadable))(target);
 }

@@ -150,8 +150,8 @@ export function orgRoomMessage({ limit, used, size }: Body): string {
     return `This page is ${readableSize(size)}, more than the ${readableSize(limit)} all of your organization's published pages may use together. ${SHRINK_IT}`;
   }
   const left = Math.max(limit - used, 0);
-  const room = size > left ? `, and ${readableSize(left)} is left` : "";
-  return `Your organization's published pages use ${readableSize(used)} of the ${readableSize(limit)} they may use together${room}; this page is ${readableSize(size)}. ${advice}`;
+  const remaining = size > left ? `, and ${readableSize(left)} is left` : "";
+  return `Your organization's published pages use ${readableSize(used)} of the ${readableSize(limit)} they may use together${remaining}; this page is ${readableSize(size)}. ${advice}`;
 }
 
 export function dataRulesRefusal({ error, issues, collections }: Body): ApiError | undefined {

@@ -8,8 +8,8 @@ import type {
 import { convertOffThread } from "../../agent/attachment-extractors/convert-off-thread.ts";
 import { type CopyKind, kindOf } from "../../agent/attachment-extractors/copies/kinds.ts";
 import { copyPlaceFor } from "../../agent/attachment-extractors/copies/places.ts";
-import { entryAt } from "../files/file-state.ts";
-import { walkFolder } from "../files/walk.ts";
+import { accessibleEntryAt } from "../files/file-state.ts";
+import { walkTree } from "../files/walk.ts";
 
 export type InboxTextCopyResult = Conversion | { status: "pending"; kind: CopyKind };
 
@@ -26,15 +26,16 @@ export async function makeInboxTextCopy(
 /** Removes the file, and its text copy in `directory` unless a chat keeps a file of the same bytes. */
 export async function removeInboxFile(original: string, directory: string): Promise<void> {
   const kind = kindOf(original);
-  const size = (await entryAt(original))?.size;
+  const size = (await accessibleEntryAt(original))?.size;
   const digest = kind && (await digestIfReadable(original));
   await rm(original);
   if (!kind || !digest) return;
   for (const kept of await keptFiles(directory)) {
-    if ((await entryAt(kept))?.size === size && (await digestIfReadable(kept)) === digest) return;
+    if ((await accessibleEntryAt(kept))?.size === size && (await digestIfReadable(kept)) === digest)
+      return;
   }
   const copy = copyPlaceFor(directory, digest, kind);
-  if (await entryAt(copy)) await rm(copy, { recursive: true, force: true });
+  if (await accessibleEntryAt(copy)) await rm(copy, { recursive: true, force: true });
 }
 
 const digestIfReadable = (path: string) => digestOfFile(path).catch(() => undefined);
@@ -42,7 +43,7 @@ const digestIfReadable = (path: string) => digestOfFile(path).catch(() => undefi
 /** The convertible files in the attachments folder and in the chats' folders directly below it. */
 async function keptFiles(directory: string): Promise<string[]> {
   const files: string[] = [];
-  await walkFolder(directory, ({ kind, name, path, fullPath }) => {
+  await walkTree(directory, ({ kind, name, path, fullPath }) => {
     if (kind === "file" && kindOf(name)) files.push(fullPath);
     return !path.includes("/");
   });

@@ -18,10 +18,10 @@ import {
 import { replaceFile } from "../../core/real-paths/replace-file.ts";
 import { inboxDirForWorkspace } from "../../core/workspaces/chat-folders.ts";
 import { ATTACHMENTS_DIR, INBOX_DIR } from "../../opencode-plugins/present/scratch-and-inbox.ts";
-import { entryAt } from "../files/file-state.ts";
+import { accessibleEntryAt } from "../files/file-state.ts";
 import { fileResponse, openFile } from "../files/read-file.ts";
 import { normalizeWorkspaceRelativePath } from "../files/relative-path.ts";
-import { type FoundEntry, walkFolder } from "../files/walk.ts";
+import { type FoundEntry, walkTree } from "../files/walk.ts";
 import { auditDoneWrite, makeFoldersAbove } from "../files/write-file.ts";
 import { serverTelemetryOf } from "../telemetry/running.ts";
 import { makeInboxTextCopy, removeInboxFile } from "./inbox-text-copy.ts";
@@ -69,12 +69,12 @@ async function listInbox(inbox: Inbox) {
   const folder = await realFolderOf(inbox).catch(() => undefined);
   if (!folder) return [];
   const files: FoundEntry[] = [];
-  await walkFolder(folder, (entry) => {
+  await walkTree(folder, (entry) => {
     if (entry.kind === "file") files.push(entry);
     return true;
   });
   const items = await mapBounded(files, async ({ path, fullPath }) => {
-    const entry = await entryAt(fullPath);
+    const entry = await accessibleEntryAt(fullPath);
     const named = { id: encodeInboxId(path), path, name: posix.basename(path) };
     return entry ? [{ ...named, size: entry.size, updatedAt: entry.mtimeMs }] : [];
   });
@@ -147,7 +147,7 @@ export async function removeAttachment(
 async function findStored(workspace: WorkspaceInfo, path: string) {
   for (const inbox of inboxDirsOf(workspace)) {
     const target = await resolveRealReadPath(inbox.boundary, join(inbox.folder, path));
-    const entry = await entryAt(target);
+    const entry = await accessibleEntryAt(target);
     if (entry?.isFile()) return { inbox, target };
     if (entry) break;
   }

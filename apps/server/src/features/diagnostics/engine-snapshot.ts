@@ -48,7 +48,7 @@ const answersSchema = z.object({
 
 export type EngineSnapshot = NonNullable<ReturnType<typeof validateEffectiveEngineSnapshot>>;
 
-/** Null for answers that can't be read with certainty. */
+/** Null for responses that can't be read with certainty. */
 export function validateEffectiveEngineSnapshot(answers: unknown) {
   const { data } = answersSchema.safeParse(answers);
   if (!data) return null;

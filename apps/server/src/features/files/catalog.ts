@@ -1,9 +1,9 @@
 // Lists a workspace's tree, a page at a time.
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { byCodeUnits } from "@ombrelay/foundation/values/texts";
-import { entryAt, fileRevision } from "./file-state.ts";
+import { accessibleEntryAt, fileRevision } from "./file-state.ts";
 import { normalizeWorkspaceRelativePath } from "./relative-path.ts";
-import { type FoundEntry, walkFolder } from "./walk.ts";
+import { type FoundEntry, walkTree } from "./walk.ts";
 
 const FILE_SESSION_CATALOG_DEFAULT_LIMIT = 2000;
 const FILE_SESSION_CATALOG_MAX_LIMIT = 10_000;
@@ -33,7 +33,7 @@ export async function readCatalogPage(root: string, query: CatalogQuery) {
   const { prefix, after, includeDirs, limit } = query;
   const page = createPage(limit);
   let total = 0;
-  await walkFolder(root, (entry) => {
+  await walkTree(root, (entry) => {
     const { path, name, kind } = entry;
     if (kind === "dir" && UNLISTED_FOLDERS.includes(name)) return false;
     if (prefix && !isAtOrBelow(prefix, path)) return isAtOrBelow(path, prefix);
@@ -75,7 +75,7 @@ function createPage(limit: number) {
 
 /** No item for an entry that has gone since the walk. */
 async function describe({ path, kind, fullPath }: FoundEntry) {
-  const entry = await entryAt(fullPath);
+  const entry = await accessibleEntryAt(fullPath);
   if (!entry) return [];
   const state = { size: kind === "dir" ? 0 : entry.size, mtimeMs: entry.mtimeMs };
   return [{ path, kind, ...state, revision: fileRevision(state) }];

@@ -24,7 +24,7 @@ export function entryKindOf(entry: Stats): "file" | "dir" | "other" {
 const ABSENT = ["ENOENT", "ENOTDIR", "EACCES", "EPERM", "ENAMETOOLONG"];
 
 /** The entry at a real path; undefined when there is none that this server may look at. */
-export const entryAt = (realPath: string): Promise<Stats | undefined> =>
+export const accessibleEntryAt = (realPath: string): Promise<Stats | undefined> =>
   lstat(realPath).catch((error) => {
     if (ABSENT.includes(errorCodeOf(error) ?? "")) return undefined;
     throw error;

@@ -4,7 +4,7 @@ import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
 import { isInsideFolder, resolveRealChildPath } from "../../core/real-paths/real-paths.ts";
-import { entryAt, entryKindOf } from "./file-state.ts";
+import { accessibleEntryAt, entryKindOf } from "./file-state.ts";
 import { artifactPreviewForPath, contentTypeForPath } from "./file-types.ts";
 import { normalizeWorkspaceRelativePath } from "./relative-path.ts";
 
@@ -45,7 +45,7 @@ async function fileItem(root: string, named: string) {
   if (!value) return undefined;
   // A link that leads out of the workspace counts as nothing there.
   const entry = await resolveRealChildPath(root, value)
-    .then(entryAt)
+    .then(accessibleEntryAt)
     .catch(() => undefined);
   return {
     id: `file:${value.toLowerCase()}`,

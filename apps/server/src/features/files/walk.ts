@@ -16,7 +16,7 @@ export type FoundEntry = {
  * folder when it returns true. Links are not followed. A folder that is gone or can't be read is
  * skipped, since the agent works here meanwhile.
  */
-export async function walkFolder(root: string, visit: (entry: FoundEntry) => boolean) {
+export async function walkTree(root: string, visit: (entry: FoundEntry) => boolean) {
   async function list(folder: Pick<FoundEntry, "path" | "fullPath">) {
     const inner: FoundEntry[] = [];
     for (const one of await readdir(folder.fullPath, { withFileTypes: true }).catch(() => [])) {

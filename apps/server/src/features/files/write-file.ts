@@ -9,7 +9,7 @@ import { ApiError } from "../../core/http/errors.ts";
 import type { RouteContext } from "../../core/http/routing.ts";
 import { assertParentUnmoved, invalidPath } from "../../core/real-paths/real-paths.ts";
 import { replaceFile } from "../../core/real-paths/replace-file.ts";
-import { entryAt, fileRevision } from "./file-state.ts";
+import { accessibleEntryAt, fileRevision } from "./file-state.ts";
 import type { FileSessionStore } from "./session-store.ts";
 
 /** Who changes which workspace, and the log that takes the change. */
@@ -37,7 +37,7 @@ export const decodeBase64 = (text: string): Buffer => Buffer.from(text, "base64"
 
 /** The file that a write would replace, if there is one. */
 export async function fileToReplace(target: string): Promise<Stats | undefined> {
-  const entry = await entryAt(target);
+  const entry = await accessibleEntryAt(target);
   if (entry && !entry.isFile()) throw invalidPath("Path must point to a file");
   return entry;
 }

@@ -1,7 +1,7 @@
 // Joins the rail to the layers below it: the engine's hosting and the skills.
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { readRailCandidates } from "../../agent/connectors/rail-address.ts";
-import { handInSkillSources } from "../../agent/skills/clash-inputs.ts";
+import { registerSkillSources } from "../../agent/skills/clash-inputs.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { createServerLogger } from "../../core/http/server-log.ts";
@@ -17,7 +17,7 @@ export function joinRail(config: ServerConfig): void {
     markStale: (workspace) => deliveryOf(config, workspace).markStale(),
     reconcile: (workspace, trigger) => reconcileAndLog(config, workspace, trigger),
   });
-  handInSkillSources(config, { readCatalog: readOmbrelayConnectSkillCatalogResult });
+  registerSkillSources(config, { readCatalog: readOmbrelayConnectSkillCatalogResult });
 }
 
 async function reconcileAndLog(config: ServerConfig, workspace: WorkspaceInfo, trigger: string) {

@@ -13,7 +13,7 @@ import { logFailure, type TaskContext } from "./needs.ts";
 
 /** A token lasts fifteen minutes. */
 const TOKEN_MINTED_AGAIN_AFTER_MS = 10 * 60_000;
-const PENDING_LOOKS = 3;
+const PENDING_CHECKS = 3;
 const PENDING_WAIT_MS = 150;
 
 export type RelayedCall = {
@@ -53,7 +53,7 @@ export function createRunTokens({
   /** The token of the workspace's run that made the call, or why there is none. */
   async function runOfCall(workspaceId: string, runs: Map<string, RunToken>, call: RelayedCall) {
     const client = await connect(workspaceId).catch((error) =>
-      logFailure("reach the folder of a going run", error),
+      logFailure("reach the folder of an active run", error),
     );
     if (!client) return "unknown";
     try {
@@ -94,7 +94,7 @@ export function createRunTokens({
 
 /** Whether the engine runs this very call. Throws when it gives no clear answer. */
 async function engineHasRunning(client: EngineClient, call: RelayedCall): Promise<boolean> {
-  for (let look = 0; look < PENDING_LOOKS; look += 1) {
+  for (let check = 0; check < PENDING_CHECKS; check += 1) {
     const { data, response } = await client.session.message(call);
     if (response?.status === 404 || response?.status === 400) return false;
     const [message] = chatMessages([data]);

@@ -1,5 +1,5 @@
 // Decides when a task runs: at a due time that isn't too late, or when the member asks. A task has
-// at most one run going.
+// at most one run at a time.
 import type { MissedReason, RunTrigger, ScheduledTask } from "@ombrelay/types/scheduled-tasks";
 import { ApiError } from "../../core/http/errors.ts";
 import type { DueTimes } from "./due-times.ts";
@@ -35,12 +35,12 @@ export function createScheduler(context: TaskContext, dueTimes: DueTimes, tokens
 
   async function checkTask(listed: ScheduledTask, now: number): Promise<void> {
     if (dueTimes.latestDue(listed, now) === undefined) return;
-    // The member may have changed or deleted it while an earlier task of this look was starting.
+    // The member may have changed or deleted it while an earlier task of this check was starting.
     const task = store.getTask(listed.id);
     const due = task && dueTimes.latestDue(task, now);
     if (!task || due === undefined) return;
 
-    // Claimed before the run starts, so that no later look deals with this time again.
+    // Claimed before the run starts, so that no later check deals with this time again.
     const claim = (missed?: MissedReason) => store.claimOccurrence(task.id, due, missed);
     if (now - due > GRACE_MS) return claim("app_closed");
     if (isBusy(task)) return claim("previous_run_running");
@@ -51,7 +51,7 @@ export function createScheduler(context: TaskContext, dueTimes: DueTimes, tokens
   }
 
   return {
-    /** One look at every task. Looks must not overlap. */
+    /** Checks every task once. Calls must not overlap. */
     async checkSchedules(): Promise<void> {
       executor?.expireRuns();
       const now = clock();

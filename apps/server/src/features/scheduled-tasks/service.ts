@@ -1,4 +1,4 @@
-// The scheduled tasks of one server run: opens their store, keeps the scheduler looking, and stops.
+// The scheduled tasks of one server run: opens their store, checks their schedules, and stops.
 import { setMaxListeners } from "node:events";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { runtimeDbPath } from "../../core/state/runtime-database.ts";
@@ -18,12 +18,12 @@ export function createScheduledTasks(needs: ScheduledTaskNeeds) {
   const { config, clock, hooks } = needs;
   const stopping = new AbortController();
   const stopped = stopping.signal;
-  setMaxListeners(0, stopped); // every going run listens
+  setMaxListeners(0, stopped); // every active run listens
   const connect = async (workspaceId: string) =>
     needs.createWorkspaceOpencodeClient(config, await needs.resolveWorkspace(config, workspaceId));
   const tokens = createRunTokens({ clock, hooks, connect });
   const dueTimes = createDueTimes();
-  const looks = createJobQueue();
+  const checks = createJobQueue();
   const unfinished = new Set<Promise<unknown>>();
   let opening: ReturnType<typeof open> | undefined;
   let timer: NodeJS.Timeout | undefined;
@@ -53,7 +53,7 @@ export function createScheduledTasks(needs: ScheduledTaskNeeds) {
   /** Resolves when the scheduler has looked for due tasks. Never rejects. */
   const wake = (): Promise<void> =>
     hold(
-      looks.run(async () => {
+      checks.run(async () => {
         if (!stopped.aborted) await (await opened()).scheduler.checkSchedules();
       }),
     ).catch((error) => logFailure("check schedules", error));
@@ -73,7 +73,7 @@ export function createScheduledTasks(needs: ScheduledTaskNeeds) {
       void wake();
     },
 
-    /** The going runs are recorded as ended by the app's closing. Nothing here waits for the engine. */
+    /** The active runs are recorded as ended by the app's closing. Nothing here waits for the engine. */
     async stop(): Promise<void> {
       if (stopped.aborted) return;
       stopping.abort();

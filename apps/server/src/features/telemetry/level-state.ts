@@ -1,4 +1,6 @@
 // The telemetry level in force, from the organisation's ceiling and the member's own choice.
+
+import { messageOf } from "@ombrelay/foundation/values/errors";
 import { lowerLevel, NEW_INSTALL_LEVEL, type TelemetryLevel } from "@ombrelay/telemetry";
 import type { StoredTelemetry } from "../../core/state/app-rows.ts";
 
@@ -22,17 +24,19 @@ export function createLevelState({ save, onLowered }: LevelNeeds) {
   let ceiling: TelemetryLevel | null = null;
   let saved: StoredTelemetry | undefined;
   const known = () => ceiling ?? lastLevel ?? NEW_INSTALL_LEVEL;
-  const worked = () => lowerLevel(known(), choice ?? "performance");
-  let current = worked();
+  const computeLevel = () => lowerLevel(known(), choice ?? "performance");
+  let current = computeLevel();
 
   function change(): void {
     const before = current;
-    current = worked();
+    current = computeLevel();
     if (ceiling) lastLevel = current;
     // Never overwrite the stored state before it has been read.
     if (saved && (choice !== saved.choice || lastLevel !== saved.lastLevel)) {
       saved = { choice: choice ?? null, lastLevel };
-      Promise.try(save, saved).catch(() => {});
+      Promise.try(save, saved).catch((error: unknown) => {
+        console.warn("[telemetry] could not store the level for the next start:", messageOf(error));
+      });
     }
     if (current !== before && lowerLevel(current, before) === current) onLowered();
   }

@@ -3,7 +3,13 @@
 import type { UsageFeature, UsageJob, UsageRecord, UsageRole } from "@ombrelay/types/usage-lists";
 import { BRIVANE_PROVIDER_ID } from "../../core/state/model-provider.ts";
 import { labelRequest, type MemberMessage, parseJobs } from "./labels.ts";
-import { type ChatEntry, createRemembered, monthOf, type UsageMemory, weekOf } from "./memory.ts";
+import {
+  type ChatEntry,
+  createUsageMemoryStore,
+  monthOf,
+  type UsageMemory,
+  weekOf,
+} from "./memory.ts";
 import { createOutbox, type OutboxOptions } from "./outbox.ts";
 
 const USAGE_QUIET_MS = 15 * 60_000;
@@ -36,7 +42,7 @@ export type UsageInsights = ReturnType<typeof createUsageInsights>;
 
 export function createUsageInsights(needs: UsageNeeds) {
   const { allowed, quietMs = USAGE_QUIET_MS, now = Date.now } = needs;
-  const memory = createRemembered(needs);
+  const memory = createUsageMemoryStore(needs);
   const { state, chats, save } = memory;
   const quietTimers = new Map<string, NodeJS.Timeout>();
   /** Rises when the account is forgotten, which voids the checks that are under way. */

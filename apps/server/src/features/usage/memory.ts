@@ -79,7 +79,7 @@ export function weekOf(moment: number): string {
 export const monthOf = (moment: number): string => new Date(moment).toISOString().slice(0, 7);
 
 /** Holds the stored record, which is read once and written whole after each change. */
-export function createRemembered(store: {
+export function createUsageMemoryStore(store: {
   readMemory(): Promise<UsageMemory>;
   writeMemory(memory: UsageMemory): Promise<void>;
 }) {

@@ -1,5 +1,5 @@
 // The seven browser tools. Their descriptions travel with every model request, so each is one
-// sentence; the system prompt explains their answers.
+// sentence; the system prompt explains their results.
 import { mkdir, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";

@@ -4,7 +4,7 @@ import { dirname, resolve } from "node:path";
 import { isExistingDirectory } from "@ombrelay/foundation/files/private-files";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import {
-  createHolder,
+  createInsideCheck,
   foldersHolding,
   isInside,
   isInsideAny,
@@ -58,14 +58,14 @@ export function createFolderGuard(options: GuardOptions): Guard {
     const reach = await readChatReach(chat, env);
     await refuseKeptInAddedFolders(call, reach.added);
 
-    const isInChat = createHolder([realPathNow(directory, ".")]);
+    const isInChat = createInsideCheck([realPathNow(directory, ".")]);
     // Most calls stay in the chat's own folder, and need none of these.
     const own = once(async () =>
-      createHolder(await ownPlaces(directory, env, reach.added, reach.copies)),
+      createInsideCheck(await ownPlaces(directory, env, reach.added, reach.copies)),
     );
     const projects = once(async () => {
       const places = await workspacePlaces(env);
-      return { places, hold: createHolder(places) };
+      return { places, hold: createInsideCheck(places) };
     });
     // A chat that was moved into a project has no added folders there, so nothing protects them,
     // yet the engine still allows them. They stay closed until the chat moves back.
@@ -154,7 +154,7 @@ function createAppFolderRules(directory: string, folders: ReturnType<typeof read
   const holderOf = (list: "protected" | "agentWritable" | "agentReadable") =>
     once(() => {
       const paths = typeof folders === "object" ? folders[list] : [];
-      return createHolder(paths.map((path) => realPathNow(directory, path)));
+      return createInsideCheck(paths.map((path) => realPathNow(directory, path)));
     });
   const [own, writable, readable] = [
     holderOf("protected"),

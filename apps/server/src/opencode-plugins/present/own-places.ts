@@ -5,7 +5,7 @@ import {
   environmentValue,
 } from "@ombrelay/foundation/process/environment-values";
 import { ORG_SKILLS_ROOT_ENV } from "../../agent/environment/engine-variables.ts";
-import { createHolder } from "../../core/added-folders/inside.ts";
+import { createInsideCheck } from "../../core/added-folders/inside.ts";
 import {
   ProjectFoldersUnreadable,
   readEveryProjectFolders,
@@ -51,7 +51,7 @@ export async function ownPlaces(
 export function ownPlacesChecker(
   ...[directory, ...rest]: Parameters<typeof ownPlaces>
 ): PlacesChecker {
-  return async (path) => createHolder(await ownPlaces(directory, ...rest))(path);
+  return async (path) => createInsideCheck(await ownPlaces(directory, ...rest))(path);
 }
 
 /** The places of every project on this computer. Throws when their record can't be read. */

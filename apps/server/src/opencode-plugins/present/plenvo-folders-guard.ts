@@ -1,7 +1,7 @@
 // Keeps the agent out of the app's own folders: its settings, records and tokens, and the member's
 // skills and instructions. No approval by the member can lift its refusals.
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
-import { createHolder, isInside } from "../../core/added-folders/inside.ts";
+import { createInsideCheck, isInside } from "../../core/added-folders/inside.ts";
 import { realPathNow } from "../../core/added-folders/real-place.ts";
 import { createSecretCheck } from "../../core/added-folders/secret-files.ts";
 import { MISSING_FOLDER_SETTINGS, readPlenvoFolders } from "./engine-settings.ts";
@@ -37,7 +37,7 @@ export function createPlenvoFoldersGuard(
     const real = (list: readonly string[]) => list.map((path) => realPathNow(directory, path));
     const [own, secrets] = [real(folders.protected), real(folders.secrets)];
     const { agentWritable, agentArea, agentReadable } = folders;
-    const [isOwn, isSecret] = [createHolder(own), createSecretCheck(secrets)];
+    const [isOwn, isSecret] = [createInsideCheck(own), createSecretCheck(secrets)];
     let isOpen: ((path: string) => boolean) | undefined;
     const refuseSearchFrom = (start: string) => {
       const holds = (place: string) =>
@@ -55,7 +55,9 @@ export function createPlenvoFoldersGuard(
       }
       if (tool === "grep") refuseSearchFrom(target);
       if (!isOwn(target) && !own.some(names)) return;
-      isOpen ??= createHolder(real(writes ? agentWritable : isShell ? agentArea : agentReadable));
+      isOpen ??= createInsideCheck(
+        real(writes ? agentWritable : isShell ? agentArea : agentReadable),
+      );
       if (isOpen(target)) return;
       // A project made inside the app's folders holds the member's files, not the app's.
       const chat = realPathNow(directory, ".");

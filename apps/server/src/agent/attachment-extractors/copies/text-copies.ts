@@ -2,6 +2,7 @@
 // reuses the one that is there. The Office and mail readers hold the calling thread while they work.
 import { open } from "node:fs/promises";
 import { join } from "node:path";
+import { createRecent } from "@ombrelay/foundation/values/recent";
 import { extractWorkbook } from "../excel/workbook.ts";
 import { readEmlMessage } from "../mail/eml.ts";
 import { readOutlookMessage } from "../mail/outlook.ts";
@@ -43,15 +44,7 @@ export type TextCopies = ReturnType<typeof createTextCopies>;
 /** Neither operation throws: every failure becomes one of the reasons in `unreadable.ts`. */
 export function createTextCopies({ pdfReader = createPdfReader() } = {}) {
   // The engine asks for the copy of every file of a chat at every step.
-  const unreadableWorkbooks = new Map<string, NoCopy>();
-
-  function rememberUnreadable(folder: string, result: NoCopy): NoCopy {
-    unreadableWorkbooks.set(folder, result);
-    if (unreadableWorkbooks.size > MAX_UNREADABLE_WORKBOOKS) {
-      unreadableWorkbooks.delete(unreadableWorkbooks.keys().next().value!);
-    }
-    return result;
-  }
+  const unreadableWorkbooks = createRecent<NoCopy>(MAX_UNREADABLE_WORKBOOKS);
 
   return {
     async ensureTextCopy(source: Source & { kind: TextKind }): Promise<TextCopyResult> {
@@ -86,7 +79,7 @@ export function createTextCopies({ pdfReader = createPdfReader() } = {}) {
         layout = excelLayout(readAsSheets(bytes), filename, folder);
       } catch (error) {
         const result: NoCopy = { ok: false, ...unreadableBecause(error, bytes, "xlsx") };
-        return rememberUnreadable(folder, result);
+        return unreadableWorkbooks.set(folder, result);
       }
       try {
         await makeFolderInInbox(directory, folder);

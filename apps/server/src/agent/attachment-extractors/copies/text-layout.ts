@@ -1,4 +1,6 @@
 // What the text copy of a Word, PowerPoint, PDF or mail file says, and how its header is read back.
+
+import { groupedCount } from "@ombrelay/foundation/values/amounts";
 import type { MailText } from "../mail/mail-text.ts";
 import type { SlideDeck } from "../office/slides.ts";
 import { ESTIMATED_PAGE_CHARS, type WordPages } from "../office/word.ts";
@@ -35,7 +37,7 @@ export function pageCountIn(text: string): PageCount {
 
 export function wordLayout({ title, pages, notes, estimated }: WordPages): Layout {
   const count = estimated
-    ? `about ${pages.length} (this file marks no page breaks, so a page here is about ${grouped(ESTIMATED_PAGE_CHARS)} characters)`
+    ? `about ${pages.length} (this file marks no page breaks, so a page here is about ${groupedCount(ESTIMATED_PAGE_CHARS)} characters)`
     : pages.length;
   return {
     description: "a Word document",
@@ -82,7 +84,7 @@ export function mailLayout(mail: MailText, description: string): Layout {
   const noText = mail.textOnlyFormatted
     ? "(The email keeps its text only in a formatted copy, which is not read here.)"
     : "(The email has no text.)";
-  const cutNote = `(The body was cut at ${grouped(MAIL_BODY_CHARS)} characters.)`;
+  const cutNote = `(The body was cut at ${groupedCount(MAIL_BODY_CHARS)} characters.)`;
   return {
     description,
     header: Object.entries(fields).flatMap(([name, value]) => (value ? `${name}: ${value}` : [])),
@@ -94,5 +96,3 @@ export function mailLayout(mail: MailText, description: string): Layout {
 
 const titleLine = (title: string | undefined): string[] =>
   title ? [`Title: ${title.replace(/\s+/g, " ").slice(0, MAX_TITLE_CHARS)}`] : [];
-
-const grouped = (number: number) => number.toLocaleString("en-US");

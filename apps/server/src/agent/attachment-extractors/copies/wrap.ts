@@ -1,3 +1,5 @@
+import { splitsPair } from "@ombrelay/foundation/values/cut";
+
 /** Half of the 2,000 characters at which the engine's Read tool cuts a line. */
 export const TEXT_COPY_LINE_WIDTH = 1000;
 
@@ -19,6 +21,5 @@ function cutOf(text: string): number {
   const space = text.lastIndexOf(" ", TEXT_COPY_LINE_WIDTH);
   if (space > TEXT_COPY_LINE_WIDTH / 2) return space;
   // A cut between the two halves of a character would lose that character.
-  const splitsPair = text.codePointAt(TEXT_COPY_LINE_WIDTH - 1)! > 0xffff;
-  return splitsPair ? TEXT_COPY_LINE_WIDTH - 1 : TEXT_COPY_LINE_WIDTH;
+  return splitsPair(text, TEXT_COPY_LINE_WIDTH) ? TEXT_COPY_LINE_WIDTH - 1 : TEXT_COPY_LINE_WIDTH;
 }

@@ -39,7 +39,7 @@ export function readOutlookMessage(
   const attachments = numbered(file, "__attach_version1.0_#", codepage);
   const body = tidy(message.string(PLAIN_BODY) ?? htmlBodyText(message));
   return {
-    subject: fieldsOf(message, SUBJECT).next().value,
+    subject: linesOf(message, SUBJECT).next().value,
     from: person(message, SENDER),
     to: recipientLine(message, recipients, TO),
     cc: recipientLine(message, recipients, CC),
@@ -47,7 +47,7 @@ export function readOutlookMessage(
       filetimeIso(message.fixed(SUBMIT_TIME, PT_SYSTIME)) ??
       filetimeIso(message.fixed(DELIVERY_TIME, PT_SYSTIME)),
     attachments: listed(
-      attachments.map((each) => fieldsOf(each, ATTACHMENT_NAME).next().value ?? "attachment"),
+      attachments.map((each) => linesOf(each, ATTACHMENT_NAME).next().value ?? "attachment"),
     ),
     ...cutBody(body, maxBodyChars),
     textOnlyFormatted: body === "" && Boolean(message.binary(RTF_BODY)?.length),
@@ -65,7 +65,7 @@ const htmlBodyText = (message: PropertyReader): string =>
   htmlText(message.string(HTML_BODY) ?? message.binary(HTML_BODY)?.toString("utf8") ?? "");
 
 /** The texts that these properties have, each as one line, read only as far as they are asked for. */
-function* fieldsOf(properties: PropertyReader, ids: number[]): Generator<string, undefined> {
+function* linesOf(properties: PropertyReader, ids: number[]): Generator<string, undefined> {
   for (const id of ids) {
     const text = headerLine(clean(properties.string(id) ?? ""));
     if (text) yield text;
@@ -73,9 +73,9 @@ function* fieldsOf(properties: PropertyReader, ids: number[]): Generator<string,
 }
 
 function person(properties: PropertyReader, ids: typeof SENDER): string | undefined {
-  const name = fieldsOf(properties, ids.name).next().value;
+  const name = linesOf(properties, ids.name).next().value;
   // An Exchange address, which begins with "/", names no mailbox that anyone can write to.
-  const address = fieldsOf(properties, ids.address).find(
+  const address = linesOf(properties, ids.address).find(
     (text) => text.includes("@") && !text.startsWith("/"),
   );
   return name && address && name !== address ? `${name} <${address}>` : (name ?? address);
@@ -86,7 +86,7 @@ function recipientLine(message: PropertyReader, recipients: PropertyReader[], li
     .filter((recipient) => recipient.fixed(RECIPIENT_TYPE, PT_LONG)?.readUInt32LE() === line.type)
     .flatMap((recipient) => person(recipient, RECIPIENT) ?? []);
   if (people.length > 0) return listed(people);
-  return listed(fieldsOf(message, line.displayLine).next().value?.split("; ") ?? []);
+  return listed(linesOf(message, line.displayLine).next().value?.split("; ") ?? []);
 }
 
 function filetimeIso(value: Buffer | undefined): string | undefined {

@@ -1,5 +1,7 @@
 // The zip of a Word, PowerPoint or Excel file, bounded before anything is inflated. The wording of
 // each error selects the reason that the member is given (copies/unreadable.ts).
+
+import { MIB } from "@ombrelay/foundation/values/amounts";
 import {
   findEndRecord,
   isZip64EndRecord,
@@ -14,8 +16,6 @@ import {
   type ZipHeader,
 } from "@ombrelay/foundation/zip/directory";
 import { inflateCapped, readLocalEntry } from "@ombrelay/foundation/zip/entry-data";
-
-const MIB = 1024 * 1024;
 
 export const MAX_COMPRESSED_BYTES = 12 * MIB;
 const MAX_ZIP_ENTRIES = 1024;

@@ -2,7 +2,7 @@ import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { skillFolderDigest } from "../org-copies/listing.ts";
 import type { SkillOnRail } from "../org-copies/rail-files.ts";
 
-/** Answers a request for a file in place of the rail, unless it returns undefined. */
+/** Responds to a request for a file in place of the rail, unless it returns undefined. */
 type Intercept = (path: string) => Response | undefined | Promise<Response | undefined>;
 
 /** A rail that serves one skill of these files. `asked` holds their paths, and "" for the listing. */

@@ -16,7 +16,7 @@ export function createReadTokens(now = Date.now) {
   /** Oldest first. */
   const grants = new Map<string, Grant & { expiresAt: number }>();
 
-  function makeRoomAmong(tokens: string[], limit: number) {
+  function evictOldest(tokens: string[], limit: number) {
     for (const token of tokens.slice(0, 1 - limit)) grants.delete(token);
   }
 
@@ -24,8 +24,8 @@ export function createReadTokens(now = Date.now) {
     mintReadToken({ id, sessionID }: Grant): string {
       for (const [token, { expiresAt }] of grants) if (expiresAt <= now()) grants.delete(token);
       const own = [...grants.keys()].filter((token) => grants.get(token)?.sessionID === sessionID);
-      makeRoomAmong(own, MAX_LIVE_PER_SESSION);
-      makeRoomAmong([...grants.keys()], MAX_LIVE);
+      evictOldest(own, MAX_LIVE_PER_SESSION);
+      evictOldest([...grants.keys()], MAX_LIVE);
       const token = randomBytes(32).toString("base64url");
       grants.set(token, { id, sessionID, expiresAt: now() + READ_TOKEN_TTL_MS });
       return token;

@@ -4,9 +4,9 @@ import { isDeepStrictEqual } from "node:util";
 import { guardedPath } from "../../../opencode-plugins/present/guards.ts";
 import {
   type AttachInputs,
+  type AttachingChat,
   AttachRefusal,
   assertMayRead,
-  type ChatReach,
   type FileIdentity,
   identityOf,
   openForReading,
@@ -18,7 +18,7 @@ const PIECE_BYTES = 1024 * 1024;
 export async function readApprovedFile(
   { path, name, size }: AttachInputs,
   approved: FileIdentity,
-  chat: ChatReach | undefined,
+  chat: AttachingChat | undefined,
 ): Promise<Blob> {
   const gone = () =>
     new AttachRefusal(`${path} is no longer in this chat's folders, so it was not attached.`);

@@ -13,7 +13,7 @@ import { placesEnv } from "../../../engine/hosting/places-env.ts";
 import type { CapabilityCall, RailConnection } from "../relay/capability-call.ts";
 import { readApprovedFile } from "./approved-file.ts";
 import { attachFacts } from "./draft-facts.ts";
-import { AttachRefusal, type ChatReach, type FileIdentity, prepareAttach } from "./prepare.ts";
+import { type AttachingChat, AttachRefusal, type FileIdentity, prepareAttach } from "./prepare.ts";
 import { uploadAttached } from "./upload.ts";
 
 const MAX_REMEMBERED_CALLS = 500;
@@ -30,7 +30,10 @@ export function createAttachCalls(config: ServerConfig) {
     return held.set(key, asking ? seen : (held.get(key) ?? seen));
   }
 
-  async function chatOf({ sessionID, messageID }: CapabilityCall): Promise<ChatReach | undefined> {
+  async function chatOf({
+    sessionID,
+    messageID,
+  }: CapabilityCall): Promise<AttachingChat | undefined> {
     if (sessionID === undefined || messageID === undefined) return undefined;
     const place = await engineChatOf(config, sessionID, messageID);
     if (!place?.directory) return undefined;

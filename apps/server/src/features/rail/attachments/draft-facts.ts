@@ -3,7 +3,7 @@ import { dirname } from "node:path";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import type { AttachFacts, DraftSize, SendFacts } from "@ombrelay/types/capabilities";
 import * as z from "zod";
-import { textOf } from "../../../agent/connectors/capability-calls.ts";
+import { toolTextOf } from "../../../agent/connectors/capability-calls.ts";
 import type { RailAddress } from "../../../agent/connectors/rail-address.ts";
 import { callRail } from "../relay/call-rail.ts";
 import { type AttachInputs, MAX_ATTACH_BYTES } from "./prepare.ts";
@@ -26,7 +26,7 @@ export async function readDraft(rail: RailAddress, capability: string, messageId
   const uri = `mail:///messages/${encodeURIComponent(messageId.toWellFormed())}`;
   const result = await callRail(rail, readTool, { uri }).catch(() => undefined);
   if (!result || result.isError) return undefined;
-  return draft.safeParse(jsonIn(textOf(result))).data?.attachments;
+  return draft.safeParse(jsonIn(toolTextOf(result))).data?.attachments;
 }
 
 export function attachFacts(

@@ -36,7 +36,7 @@ export const identityOf = ({ size, mtimeMs, ino, dev }: Stats): FileIdentity => 
 });
 
 /** What decides which files a chat's agent may read. */
-export type ChatReach = {
+export type AttachingChat = {
   sessionID: string;
   directory: string;
   /** Those of the agent that made the call; missing when the engine didn't give them. */
@@ -46,7 +46,10 @@ export type ChatReach = {
 };
 
 /** Throws an AttachRefusal. Nothing goes over the network. */
-export async function prepareAttach(body: Record<string, unknown>, chat: ChatReach | undefined) {
+export async function prepareAttach(
+  body: Record<string, unknown>,
+  chat: AttachingChat | undefined,
+) {
   const messageId = nonBlank(body.messageId);
   if (!messageId)
     throw new AttachRefusal("Name the mail draft to attach the file to, as messageId.");
@@ -73,7 +76,7 @@ export async function prepareAttach(body: Record<string, unknown>, chat: ChatRea
   return { inputs, identity: identityOf(stats) };
 }
 
-export function assertMayRead({ rules }: ChatReach, path: string): void {
+export function assertMayRead({ rules }: AttachingChat, path: string): void {
   // Otherwise naming a message that isn't the agent's would get a caller past a denial.
   if (!rules) {
     throw new AttachRefusal(

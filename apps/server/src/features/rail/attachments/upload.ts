@@ -10,8 +10,8 @@ import {
   catalogueIdOf,
   refusal,
   type ToolResult,
-  textOf,
   textResult,
+  toolTextOf,
 } from "../../../agent/connectors/capability-calls.ts";
 import type { ServerConfig } from "../../../core/config/server-config.ts";
 import { patientFetch } from "../relay/call-rail.ts";
@@ -58,7 +58,7 @@ export async function uploadAttached(upload: Upload): Promise<ToolResult> {
       "That connection is not the Microsoft 365 connection, so no file was sent to it and nothing was attached.",
     );
   }
-  const ticket = uploadTicket.safeParse(jsonIn(textOf(result))).data;
+  const ticket = uploadTicket.safeParse(jsonIn(toolTextOf(result))).data;
   if (!ticket) {
     return refusal(
       "The Microsoft 365 connection did not give an address to send the file to, so the file was not attached.",

@@ -42,7 +42,7 @@ export function renderOmbrelayConnectSkillInstruction(skills: readonly SkillInde
 const collapsed = (text: string) => text.replace(/[\s\u0085]+/g, " ").trim();
 
 /** The texts of a skill's lines, in their order; undefined where it has no such line. */
-function fieldsOf(skill: SkillIndexEntry) {
+function shownTextsOf(skill: SkillIndexEntry) {
   const { name, marketplaceName, pluginName, provenance } = skill;
   const title = collapsed(skill.title ?? "") || name;
   const source = SOURCES.get(provenance?.source.kind ?? "");
@@ -67,7 +67,7 @@ const rendered = new WeakMap<SkillIndexEntry, string>();
 function elementOf(skill: SkillIndexEntry): string {
   const known = rendered.get(skill);
   if (known) return known;
-  const lines = Object.entries(fieldsOf(skill)).flatMap(([tag, value]) => {
+  const lines = Object.entries(shownTextsOf(skill)).flatMap(([tag, value]) => {
     const escaped = value?.replace(/[&<>"']/g, (character) => ESCAPES[character] ?? "");
     return escaped === undefined ? [] : `    <${tag}>${escaped}</${tag}>`;
   });
@@ -79,7 +79,7 @@ function elementOf(skill: SkillIndexEntry): string {
 function logMarketplaceSkills(all: readonly SkillIndexEntry[]): void {
   const skills = all
     .filter(({ marketplaceName, pluginName }) => marketplaceName || pluginName)
-    .map(fieldsOf)
+    .map(shownTextsOf)
     .map(({ name, title, description, marketplace, plugin, capability }) => {
       return {
         name,

@@ -10,8 +10,8 @@ import {
   pathsIn,
   readRemovals,
   readWrites,
+  recordGone,
   SHELLS,
-  takeAway,
 } from "./program-changes.ts";
 import { peeled, programOf, workFolder } from "./programs.ts";
 import { withoutStoredTexts } from "./spellings.ts";
@@ -62,7 +62,7 @@ export function readCommand(command: string, reading: Reading, follow: Follow, f
 
 function readRemovalCalls(calls: RegExp, text: string, reading: Reading, found: Found): void {
   for (const [, double, single] of text.matchAll(calls)) {
-    takeAway(pathsIn([double ?? single ?? ""], reading), found);
+    recordGone(pathsIn([double ?? single ?? ""], reading), found);
   }
 }
 

@@ -50,7 +50,7 @@ export function readRemovals(
   found: Found,
 ): void {
   const resolve = (operands: readonly string[]) => resolveAll(operands, reading, found);
-  const take = (paths: readonly string[]) => takeAway(paths, found);
+  const take = (paths: readonly string[]) => recordGone(paths, found);
 
   if (DELETERS.has(program)) {
     const operands = operandsOf(rest, ["path", "literalpath"]);
@@ -151,7 +151,7 @@ function resolveAll(operands: readonly string[], reading: Reading, found: Found)
   return paths;
 }
 
-export function takeAway(paths: readonly string[], found: Found) {
+export function recordGone(paths: readonly string[], found: Found) {
   if (paths.length === 0) found.placeholder = true;
   found.gone.push(...paths);
 }

@@ -47,7 +47,7 @@ export const programOf = (word: string): string =>
     .toLowerCase()
     .replace(/\.(?:exe|cmd|bat|com|ps1)$/, "");
 
-/** The program behind the wrappers, with its words; none when the statement runs nothing itself. */
+/** The program behind wrappers such as "sudo", with its words; none when the statement runs nothing. */
 export function peeled(words: readonly string[]): { program: string; rest: string[] } | undefined {
   let left = [...words];
   for (let pass = 0; pass < MAX_WRAPPERS; pass += 1) {

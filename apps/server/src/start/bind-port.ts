@@ -7,12 +7,12 @@ import { type RequestHandler, serve } from "../core/http/listener.ts";
 
 const IDLE_SECONDS = 120;
 
-export type Door = Awaited<ReturnType<typeof openDoor>>;
+export type BoundPort = Awaited<ReturnType<typeof bindPort>>;
 
 /**
  * Binds, and stores the port in the configuration. Responds with 503 until it is given a handler.
  */
-export async function openDoor(config: ServerConfig) {
+export async function bindPort(config: ServerConfig) {
   let handler: RequestHandler = () => {
     const message = "The server is still starting. Try again in a moment.";
     const answer = jsonResponse({ code: "server_starting", message }, 503);
@@ -29,7 +29,7 @@ export async function openDoor(config: ServerConfig) {
   return {
     port,
     stop,
-    answerWith(next: RequestHandler): void {
+    setHandler(next: RequestHandler): void {
       handler = next;
     },
   };

@@ -1,4 +1,4 @@
-// Takes a plugin's files, MCP servers and context files off this computer.
+// Removes a plugin's files, MCP servers and context files from this computer.
 import { rmdir, stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
@@ -42,7 +42,7 @@ export async function removePluginFiles(
   const others = Object.values((await readInstalledCloudPlugins(config)).plugins)
     .filter((plugin) => plugin.pluginId !== pluginId)
     .flatMap((plugin) => serversOf(plugin.files));
-  await takeAway(config, {
+  await removePlaced(config, {
     paths: await pathsToRemove(onDisk(files), onDisk(kept), absolute),
     servers: serversOf(files).filter((name) => !others.includes(name)),
     instructions: onDisk(files)
@@ -75,7 +75,7 @@ async function pathsToRemove(files: Files, kept: Files, absolute: (path: string)
 }
 
 /** What is already gone is no error. The servers go first, since they are what runs. */
-export async function takeAway(config: ServerConfig, { paths, servers, instructions }: Placed) {
+export async function removePlaced(config: ServerConfig, { paths, servers, instructions }: Placed) {
   if (servers.length > 0 || instructions.length > 0) {
     await writeRuntimeOpencodeConfig(config, (record) => {
       const entries = Object.entries(runtimeMcpMap(record));
