@@ -1,5 +1,6 @@
 // Reads a workspace's chats for the server's clients: fetches them from its engine, validates them,
 // and turns the engine's errors into errors about the chat.
+import { bufferOf } from "@ombrelay/foundation/values/bytes";
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { ApiError } from "../http/errors.ts";
 import {
@@ -15,13 +16,18 @@ import {
   unwrapOpencodeResult,
 } from "./client.ts";
 import { parseOpencodeErrorBody } from "./engine-folder.ts";
+import { createListCheck } from "./list-check.ts";
 
 /** The data of the engine's response to a call of the route that `path` names. */
 const answerOf = async (call: Promise<EngineResult>, path: string) =>
   unwrapOpencodeResult(await call, path);
 
-/** The last list that passed validation. A window polls for the same list again and again. */
-let checkedList: Uint8Array | undefined;
+const LIST_PATH = "/session";
+
+/** A window polls for nearly the same list again and again. */
+const checkList = createListCheck((json) =>
+  buildSessionList(unwrapOpencodeResult({ data: parseOpencodeErrorBody(json) }, LIST_PATH)),
+);
 
 /**
  * The engine's list as its JSON bytes. Serialising thousands of chats again would dominate the
@@ -29,14 +35,9 @@ let checkedList: Uint8Array | undefined;
  */
 export const listWorkspaceSessions = (client: EngineClient, query: ChatListQuery) =>
   remapSessionReadError(async () => {
-    const path = "/session";
-    const answer = await answerOf(client.session.list(query, { asBytes: true }), path);
-    const list = answer as Uint8Array;
-    if (!checkedList || Buffer.compare(list, checkedList) !== 0) {
-      const data = parseOpencodeErrorBody(new TextDecoder().decode(list));
-      buildSessionList(unwrapOpencodeResult({ data }, path));
-      checkedList = list;
-    }
+    const answer = await answerOf(client.session.list(query, { asBytes: true }), LIST_PATH);
+    const list = bufferOf(answer as Uint8Array);
+    checkList(list);
     return list;
   });
 

@@ -16,6 +16,7 @@ import {
 import { ABOUT_GARBAGE, aboutEngineFailure, aboutSilence } from "./advice.ts";
 import { parseOpencodeErrorBody, resolveOpencodeDirectory } from "./engine-folder.ts";
 import { eventsOf } from "./event-stream.ts";
+import { getWhole } from "./exchange.ts";
 
 /**
  * A call's result. `data` is the engine's response, unvalidated. `error` is its error body or, when
@@ -24,7 +25,7 @@ import { eventsOf } from "./event-stream.ts";
 export type EngineResult = {
   data?: unknown;
   error?: unknown;
-  response?: Response;
+  response?: Pick<Response, "ok" | "status">;
   engine?: ManagedEngineState;
 };
 
@@ -39,7 +40,7 @@ type CallOptions = {
   query?: Record<string, string | number | boolean | undefined>;
   body?: unknown;
   signal?: AbortSignal;
-  /** Returns the response as bytes, for large bodies that are only passed on. */
+  /** Returns a GET's response as bytes, for large bodies that are only passed on. */
   asBytes?: boolean;
 };
 export type ChatListQuery = { roots?: boolean; start?: number; search?: string; limit?: number };
@@ -67,7 +68,7 @@ export function createWorkspaceOpencodeClient(
     ? createOpencodeDirectoryFetch(directory, options.fetch)
     : (options.fetch ?? loopbackFetch);
 
-  const ask = (method: string, path: string, { query = {}, body, signal }: CallOptions) => {
+  function requestOf(path: string, { query = {}, body }: CallOptions) {
     const address = engineAddress(baseUrl, path);
     for (const [name, value] of Object.entries(query)) {
       if (value !== undefined) address.searchParams.set(name, String(value));
@@ -75,8 +76,25 @@ export function createWorkspaceOpencodeClient(
     const headers = new Headers();
     if (authHeader) headers.set("authorization", authHeader);
     if (body !== undefined) headers.set("content-type", "application/json");
+    return { address, headers };
+  }
+
+  function ask(method: string, path: string, options: CallOptions) {
+    const { address, headers } = requestOf(path, options);
+    const { signal, body } = options;
     return send(address, { method, headers, signal, body: JSON.stringify(body) });
-  };
+  }
+
+  async function askForBytes(path: string, query: CallOptions["query"]) {
+    // Another computer's engine may redirect, and its response is worth compressing.
+    if (!isOwnEngine || options.fetch) {
+      const response = await ask("GET", path, { query });
+      return { response, bytes: await response.bytes() };
+    }
+    const { address, headers } = requestOf(path, { query });
+    if (directory) headers.set(DIRECTORY_HEADER, percentEncoded(directory));
+    return getWhole(address, headers);
+  }
 
   /** Never throws: any failure is returned as the result's `error`. */
   async function call(
@@ -85,10 +103,13 @@ export function createWorkspaceOpencodeClient(
     options: CallOptions = {},
   ): Promise<EngineResult> {
     try {
+      if (options.asBytes) {
+        const { response, bytes } = await askForBytes(path, options.query);
+        if (response.ok) return { data: bytes, response };
+        return resultOf(response, new TextDecoder().decode(bytes));
+      }
       const response = await ask(method, path, options);
-      if (response.ok && options.asBytes) return { data: await response.bytes(), response };
-      const value = parseOpencodeErrorBody(await response.text());
-      return response.ok ? { data: value, response } : { error: value ?? {}, response };
+      return resultOf(response, await response.text());
     } catch (error) {
       return { error, engine: isOwnEngine ? config.managedEngineState?.() : undefined };
     }
@@ -155,6 +176,11 @@ export function createWorkspaceOpencodeClient(
       },
     },
   };
+}
+
+function resultOf(response: NonNullable<EngineResult["response"]>, text: string): EngineResult {
+  const value = parseOpencodeErrorBody(text);
+  return response.ok ? { data: value, response } : { error: value ?? {}, response };
 }
 
 /** A fetch whose every request names the folder, whatever headers the caller set. */

@@ -11,10 +11,10 @@ import {
 } from "../../core/engine-client/addresses.ts";
 import { resolveOpencodeDirectory } from "../../core/engine-client/engine-folder.ts";
 import { isEventStream } from "../../core/engine-client/event-stream.ts";
+import { exchange, handOver } from "../../core/engine-client/exchange.ts";
 import { REQUEST_BODY_MAX_BYTES_PROXY, readBoundedBody } from "../../core/http/bodies.ts";
 import { ApiError, jsonResponse, type RequestCall } from "../../core/http/errors.ts";
 import type { HttpRequest, HttpResponse } from "../../core/http/messages.ts";
-import { exchange, handOver } from "./exchange.ts";
 import {
   confineOpencodeRequest,
   heldOpencodeDirectories,

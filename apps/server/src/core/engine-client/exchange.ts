@@ -2,9 +2,9 @@
 import { pipeline, Readable } from "node:stream";
 import { constants, createBrotliDecompress, createUnzip } from "node:zlib";
 import type { Dispatcher } from "undici";
-import { createResponse } from "../../core/http/answers.ts";
-import type { HttpResponse } from "../../core/http/messages.ts";
-import { patientClients } from "../../core/http/patient.ts";
+import { contentOf, createResponse } from "../http/answers.ts";
+import type { HttpResponse } from "../http/messages.ts";
+import { patientClients } from "../http/patient.ts";
 
 /** `headers` alternates names and values. */
 type EngineRequest = {
@@ -49,6 +49,30 @@ export async function exchange(request: EngineRequest, signal: AbortSignal): Pro
     });
   });
 }
+
+/**
+ * A GET whose body is read whole. `fetch` would copy every byte three times, which for a list of
+ * thousands of chats takes longer than all the server's other work on it.
+ */
+export async function getWhole(address: URL, headers: Headers) {
+  const { origin, pathname, search } = address;
+  const request = { origin, path: pathname + search, method: "GET", body: undefined };
+  // Not `AbortSignal.timeout`, which would keep the response in memory until the time is up.
+  const limit = new AbortController();
+  const giveUp = () => limit.abort(new Error("The engine did not respond in time."));
+  const timer = setTimeout(giveUp, WHOLE_LIMIT_MS).unref();
+  try {
+    const response = await exchange({ ...request, headers: [...headers].flat() }, limit.signal);
+    const content = contentOf(response) as Body;
+    const chunks = content instanceof Readable ? await content.toArray() : [content];
+    return { response, bytes: Buffer.concat(chunks) };
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** As long as `fetch` waits for a response. */
+const WHOLE_LIMIT_MS = 300_000;
 
 /** A stream of the chunks that have already arrived, followed by the rest. */
 function bodyFrom(controller: Dispatcher.DispatchController, early: readonly Buffer[]): Readable {
