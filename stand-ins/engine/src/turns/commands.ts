@@ -17,7 +17,6 @@ type Needs = {
   runs: Runs;
   partsOf(directory: string): PartKeeper;
 };
-export type Commands = ReturnType<typeof createCommands>;
 
 /** Puts the member's words where the template asks for them, or at its end. */
 function fillTemplate(template: string, words: string) {

@@ -19,8 +19,6 @@ type Minted = Caller & {
 };
 type Approval = Caller & { capability: string; body: unknown; expiresAt: number };
 
-export type Grants = ReturnType<typeof createGrants>;
-
 export function createGrants(members: Members, tokenSeconds: number) {
   const tokens = new Map<string, Minted>();
   let approvals: Approval[] = [];

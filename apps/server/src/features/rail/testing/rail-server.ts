@@ -16,8 +16,6 @@ const STAND_IN = new URL(
 );
 export const MODEL = { provider: "brivane", model: "zur-5.3-flash" };
 
-export type RailServer = Awaited<ReturnType<typeof startRailServer>>;
-
 /** At most one in a process, which must not have loaded the build settings yet. */
 export async function startRailServer(options: Partial<EmbeddedServerOptions> = {}) {
   const cloud = await startCloud();
