@@ -3,6 +3,7 @@
 // same registry ourselves.
 
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
+import { withoutTrailingSlashes } from "@ombrelay/foundation/values/addresses";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { basicCredentials } from "../../core/engine-client/addresses.ts";
@@ -81,7 +82,7 @@ export async function checkAddonDownload(
   if (!runner || !addon) return null;
   const { index, name } = addon;
   const chosen = RUNNERS[runner].registry.map((variable) => env[variable]).find(Boolean);
-  const registry = (chosen ?? publicRegistries[index]).replace(/\/+$/, "");
+  const registry = withoutTrailingSlashes(chosen ?? publicRegistries[index]);
   if (!registry) return null;
   const path = index === "npm" ? name.replace("/", "%2f") : `${name}/`;
   const address = URL.parse(`${registry}/${path}`);

@@ -1,10 +1,10 @@
 // The state of Connect as reported to clients: its switch, and whether the rail works for a
 // workspace.
 
+import { withoutTrailingSlashes } from "@ombrelay/foundation/values/addresses";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { resolveOpencodeDirectory } from "../../core/engine-client/engine-folder.ts";
-import { withoutTrailingSlashes } from "../../core/engine-client/folder-pattern.ts";
 import { runtimeMcpMap } from "../../core/state/engine-record.ts";
 import { inspectRuntimeOpencodeConfigState } from "../../core/state/engine-record-inspection.ts";
 import { OMBRELAY_CLOUD_MCP_NAME } from "../../core/state/rail-origin.ts";

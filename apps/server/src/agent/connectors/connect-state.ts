@@ -5,6 +5,7 @@ import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { createFileCache, type FileCache } from "@ombrelay/foundation/files/file-cache";
 import { replaceFileWhole } from "@ombrelay/foundation/files/private-files";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { jsonText } from "@ombrelay/foundation/values/json-text";
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { perServer } from "../../core/config/per-server.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
@@ -91,7 +92,7 @@ const update = (
   writes.run(async () => {
     const before = await readConnectState(config);
     const state = { ...before, ...change(before), updatedAt: Date.now() };
-    await replaceFileWhole(pathOf(config), `${JSON.stringify(state, null, 2)}\n`);
+    await replaceFileWhole(pathOf(config), jsonText(state));
     cacheOf(config).forget(pathOf(config));
     return state;
   });

@@ -7,6 +7,7 @@ import { replaceFileWhole } from "@ombrelay/foundation/files/private-files";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { isReservedEnvKey } from "@ombrelay/foundation/process/reserved-variables";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { jsonText } from "@ombrelay/foundation/values/json-text";
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 
 export type SavedVariable = {
@@ -113,7 +114,7 @@ async function readCleaned(path: string): Promise<SavedVariable[]> {
 
 const write = (path: string, variables: SavedVariable[]) => {
   const document = { schemaVersion: 1, updatedAt: Date.now(), variables };
-  return replaceFileWhole(path, `${JSON.stringify(document, null, 2)}\n`);
+  return replaceFileWhole(path, jsonText(document));
 };
 
 async function read(path: string): Promise<{ variables: SavedVariable[]; hasOthers: boolean }> {

@@ -3,6 +3,7 @@ import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { pathKeyOf } from "@ombrelay/foundation/files/paths";
+import { jsonText } from "@ombrelay/foundation/values/json-text";
 import { isProject, type WorkspaceInfo } from "../config/workspace-info.ts";
 
 /** Lies beside the engine's runtime configuration file. */
@@ -35,7 +36,7 @@ export function projectFoldersDocument(workspaces: readonly Project[]): string {
     .filter(isProject)
     .map((project) => [projectFolderKey(project.path), extraFoldersOf(project)] as const)
     .sort(([a], [b]) => a.localeCompare(b));
-  return `${JSON.stringify(Object.fromEntries(projects), null, 2)}\n`;
+  return jsonText(Object.fromEntries(projects));
 }
 
 type LargerRepository = {

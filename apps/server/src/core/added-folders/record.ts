@@ -2,6 +2,7 @@
 // only writer; read-record.ts reads it, there and in the engine's plugins.
 import { createJobQueue, type JobQueue } from "@ombrelay/foundation/async/job-queue";
 import { replaceFileWhole } from "@ombrelay/foundation/files/private-files";
+import { jsonText } from "@ombrelay/foundation/values/json-text";
 import { isInside, nfc } from "./inside.ts";
 import {
   type AddedFolders,
@@ -87,5 +88,5 @@ function changeRecord(file: string, change: (chats: AddedFolders) => void): Prom
 
 function recordText(chats: AddedFolders): string {
   const sorted = [...chats].sort(([a], [b]) => a.localeCompare(b));
-  return `${JSON.stringify({ chats: Object.fromEntries(sorted) }, null, 2)}\n`;
+  return jsonText({ chats: Object.fromEntries(sorted) });
 }

@@ -1,5 +1,6 @@
 // Approvals: a member or an operator may have to allow a write before it changes anything.
 import { randomUUID } from "node:crypto";
+import { LONGEST_TIMER_MS } from "@ombrelay/foundation/async/timers";
 import type { ServerConfig } from "../config/server-config.ts";
 import type { Actor } from "../http/actor.ts";
 import { ApiError } from "../http/errors.ts";
@@ -21,9 +22,6 @@ export type ApprovalResult = { allowed: boolean; id: string; reason?: string };
 export type PendingApproval = ApprovalRequest & { id: string; requestedAt: number };
 
 export type ApprovalService = ReturnType<typeof createApprovalService>;
-
-/** Node runs a timer at once when its delay doesn't fit 31 bits. */
-const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
 export function createApprovalService({ mode, timeoutMs }: ServerConfig["approval"]) {
   type Decide = (allowed: boolean, reason?: string) => void;

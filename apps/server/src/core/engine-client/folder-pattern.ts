@@ -1,10 +1,5 @@
+import { withoutTrailingSlashes } from "@ombrelay/foundation/values/addresses";
+
 /** The pattern with which the engine's "external_directory" rules match everything in a folder. */
 export const externalDirectoryKey = (folder: string): string =>
   `${withoutTrailingSlashes(folder.trim().replaceAll("\\", "/"))}/*`;
-
-/** A loop, since the equivalent regular expression takes quadratic time on a crafted path. */
-export function withoutTrailingSlashes(path: string): string {
-  let end = path.length;
-  while (path[end - 1] === "/") end -= 1;
-  return path.slice(0, end);
-}

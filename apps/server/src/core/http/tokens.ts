@@ -5,6 +5,7 @@ import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { moveRetrying, replaceFileWhole } from "@ombrelay/foundation/files/private-files";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { jsonText } from "@ombrelay/foundation/values/json-text";
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { digestOf, secretsMatch } from "@ombrelay/foundation/values/secrets";
 import type { ServerConfig } from "../config/server-config.ts";
@@ -50,7 +51,7 @@ export function createTokenService(config: Pick<ServerConfig, "token" | "configP
   /** A change takes effect only once it is on disk, so that a failed one can be retried. */
   async function save(records: TokenRecord[]) {
     const content = { schemaVersion: 1, updatedAt: Date.now(), tokens: records };
-    await replaceFileWhole(path, `${JSON.stringify(content, null, 2)}\n`);
+    await replaceFileWhole(path, jsonText(content));
     loaded = Promise.resolve({ records });
   }
 

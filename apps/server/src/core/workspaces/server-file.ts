@@ -4,6 +4,7 @@ import { resolve } from "node:path";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { replaceFileWhole } from "@ombrelay/foundation/files/private-files";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { jsonText } from "@ombrelay/foundation/values/json-text";
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { type ParseError, parse } from "jsonc-parser";
 import type { ServerConfig } from "../config/server-config.ts";
@@ -52,7 +53,7 @@ export async function persistServerWorkspaceState(config: ServerConfig): Promise
     const workspaces = config.workspaces.map(serializeWorkspaceConfigEntry);
     const roots = config.authorizedRoots.filter((root) => root.trim()).map((root) => resolve(root));
     const content = { ...stored, workspaces, authorizedRoots: [...new Set(roots)] };
-    await replaceFileWhole(path, `${JSON.stringify(content, null, 2)}\n`);
+    await replaceFileWhole(path, jsonText(content));
   });
   return true;
 }

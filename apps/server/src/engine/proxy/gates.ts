@@ -2,12 +2,12 @@
 // engine trusts anyone with its credentials, so each rule parses a path the way the engine routes
 // it. Where the two could differ, the rules match more, never less.
 import { isAbsolute } from "node:path";
+import { withoutTrailingSlashes } from "@ombrelay/foundation/values/addresses";
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { normalizeWorkspacePath } from "@ombrelay/foundation/workspaces/ids";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { DIRECTORY_HEADER, percentEncoded } from "../../core/engine-client/addresses.ts";
 import { resolveOpencodeDirectory } from "../../core/engine-client/engine-folder.ts";
-import { withoutTrailingSlashes } from "../../core/engine-client/folder-pattern.ts";
 import type { Actor } from "../../core/http/actor.ts";
 import { ApiError } from "../../core/http/errors.ts";
 

@@ -1,4 +1,6 @@
 // Posts counts to the maker's usage API.
+
+import { withoutTrailingSlashes } from "@ombrelay/foundation/values/addresses";
 import { readBrivaneOrganization } from "../../agent/models/facts-cache.ts";
 import { ORGANISATION_HEADER } from "../../agent/models/model-api.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
@@ -24,7 +26,7 @@ export const sendUsageBeforeSignIn = (base: string, steps: StepsBeforeSignIn) =>
   post(base, "/v1/usage/before-sign-in", steps);
 
 async function post(base: string, path: string, body: object, headers?: Record<string, string>) {
-  const answer = await externalFetch(base.replace(/\/+$/, "") + path, {
+  const answer = await externalFetch(withoutTrailingSlashes(base) + path, {
     method: "POST",
     headers: { ...headers, "content-type": "application/json" },
     body: JSON.stringify(body),

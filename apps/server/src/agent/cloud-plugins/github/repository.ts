@@ -3,6 +3,7 @@
 import { BodyTooLargeError, readBodyWithin } from "@ombrelay/foundation/async/bounded-read";
 import { GITHUB_API_BASE, GITHUB_RAW_BASE } from "@ombrelay/foundation/build/build-settings";
 import { environmentValue } from "@ombrelay/foundation/process/environment-values";
+import { withoutTrailingSlashes } from "@ombrelay/foundation/values/addresses";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textFieldsOf } from "@ombrelay/foundation/values/texts";
 import { ApiError } from "../../../core/http/errors.ts";
@@ -25,7 +26,7 @@ export type Repository = RefAndFolder & {
 };
 
 const baseOf = (variable: string, usual: string) =>
-  (environmentValue(process.env, variable) ?? usual).replace(/\/+$/, "");
+  withoutTrailingSlashes(environmentValue(process.env, variable) ?? usual);
 
 const encodePath = (path: string) => path.split("/").map(encodeURIComponent).join("/");
 

@@ -6,6 +6,7 @@ import { dirname, join, relative, sep } from "node:path";
 import { inPool, mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { digestOfFile } from "@ombrelay/foundation/files/digest";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { jsonText } from "@ombrelay/foundation/values/json-text";
 import { isSkillFolderNoise, ORG_SKILL_MANIFEST } from "@ombrelay/skills/names";
 import { retryWhileBusy } from "@ombrelay/skills/read-only-tree";
 import {
@@ -63,7 +64,7 @@ async function fill(
     writes.push(write);
   }).finally(() => Promise.allSettled(writes));
   await Promise.all(writes);
-  const manifest = `${JSON.stringify(manifestSchema.parse(listing), null, 2)}\n`;
+  const manifest = jsonText(manifestSchema.parse(listing));
   await writeReadOnly(join(folder, ORG_SKILL_MANIFEST), manifest, false);
 }
 

@@ -1,5 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { BodyTooLargeError, readBodyWithin } from "@ombrelay/foundation/async/bounded-read";
+import { LONGEST_TIMER_MS } from "@ombrelay/foundation/async/timers";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import * as z from "zod";
 import {
@@ -69,7 +70,6 @@ async function railGet(
     if (response.status !== 429 || seconds === undefined) {
       throw new Error(`the rail answered ${response.status} for ${path}`);
     }
-    // A timer past 2^31 milliseconds would fire at once.
-    await wait(Math.min(Number(seconds) * 1000, 2 ** 31 - 1), undefined, { signal });
+    await wait(Math.min(Number(seconds) * 1000, LONGEST_TIMER_MS), undefined, { signal });
   }
 }

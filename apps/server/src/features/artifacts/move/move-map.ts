@@ -4,6 +4,7 @@ import { realpath, rename } from "node:fs/promises";
 import { join } from "node:path";
 import { MIB } from "@ombrelay/foundation/values/amounts";
 import { messageOf } from "@ombrelay/foundation/values/errors";
+import { jsonText } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { ApiError } from "../../../core/http/errors.ts";
@@ -43,10 +44,7 @@ export async function readMoveMap(root: string, { setsAside = false } = {}): Pro
 
 export async function writeMoveMap(root: string, { folders, written }: MoveMap): Promise<void> {
   const stored = { claude: Object.fromEntries(folders), written: Object.fromEntries(written) };
-  await replaceFile(
-    await resolveRealChildPath(root, MAP_FILE),
-    `${JSON.stringify(stored, null, 2)}\n`,
-  );
+  await replaceFile(await resolveRealChildPath(root, MAP_FILE), jsonText(stored));
 }
 
 /** The source ids of the pages whose folders no longer hold what the last move wrote. */

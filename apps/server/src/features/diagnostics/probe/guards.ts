@@ -1,4 +1,6 @@
 // Decides whether the probe may send the rail's token, and where.
+
+import { withoutTrailingSlashes } from "@ombrelay/foundation/values/addresses";
 import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { isLoopbackUrl } from "../../../core/state/rail-origin.ts";
 
@@ -77,4 +79,4 @@ function catalogEndpoint(value: unknown): URL | undefined {
 const isListedAsTrusted = ({ origin }: URL) =>
   (process.env["OMBRELAY_AGENT_DIAGNOSTICS_TRUSTED_ORIGINS"] ?? "")
     .split(",")
-    .some((entry) => entry.trim().replace(/\/+$/, "") === origin);
+    .some((entry) => withoutTrailingSlashes(entry.trim()) === origin);

@@ -1,11 +1,12 @@
 // The rail's entry in the engine's record: normalised, checked, and redacted for reports.
+
+import { withoutTrailingSlashes } from "@ombrelay/foundation/values/addresses";
 import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
 import { sanitizeDiagnosticText } from "../../../agent/connectors/diagnostic-text.ts";
 import { headersOfEntry } from "../../../agent/connectors/mcp-http.ts";
 import type { RailEntry } from "../../../agent/connectors/rail-address.ts";
 import type { ServerConfig } from "../../../core/config/server-config.ts";
-import { withoutTrailingSlashes } from "../../../core/engine-client/folder-pattern.ts";
 import { invalidPayload } from "../../../core/http/errors.ts";
 import { cloudRailAllowed } from "../../../core/state/rail-origin.ts";
 import { type CloudMcpFailure, failure } from "../health/failure.ts";
