@@ -23,12 +23,13 @@ export async function measureLogScrub(): Promise<Line[]> {
   const results = [];
   for (const [start, repeated] of HARD_LINES) {
     const timed = (length: number, times: number) => async () => {
-      const line = `${start.padEnd(length, repeated)}.`;
+      // The runtime joins a built string at its first use, which would count as scrubbing.
+      const line = Buffer.from(`${start.padEnd(length, repeated)}.`).toString();
       const began = performance.now();
       for (let done = 0; done < times; done++) scrubLogText(line);
       return (performance.now() - began) / times;
     };
-    results.push(await compare(5, timed(1_000_000, 1), timed(10_000, 100)));
+    results.push(await compare(15, timed(1_000_000, 1), timed(10_000, 100)));
   }
   const worst = results.reduce((a, b) => (b.ratio > a.ratio ? b : a));
   const slowest = Math.max(...results.map(({ ours }) => ours));

@@ -34,3 +34,8 @@ for (const [text, scrubbed = text] of [
     assert.equal(scrubLogText(text), scrubbed);
   });
 }
+
+test("a line with thousands of secrets loses each of them, and nothing else", () => {
+  const line = (value: string) => Array.from({ length: 2500 }, (_, at) => `token${at}=${value}`);
+  assert.equal(scrubLogText(line("abc").join(" ")), line("[redacted]").join(" "));
+});

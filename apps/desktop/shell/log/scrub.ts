@@ -16,19 +16,19 @@ type Rule = (text: string) => string;
 
 /** Replaces each match, except for what the pattern's one group captures at its beginning. */
 const after =
-  (pattern: RegExp, end = ""): Rule =>
+  (pattern: RegExp): Rule =>
   (text) =>
-    text.replace(pattern, `$1${REDACTED}${end}`);
+    redact(text, pattern, (found) => found.index + found[1]!.length);
 
 const whole =
   (pattern: RegExp): Rule =>
   (text) =>
-    text.replace(pattern, REDACTED);
+    redact(text, pattern, (found) => found.index);
 
 /** A first part without the other two is matched too, so that the search goes on behind it. */
 const jsonWebTokens: Rule = (text) =>
-  text.replace(/\beyJ[\w-]{8,}(\.[\w-]{8,}\.[\w-]{8,})?/g, (found, rest) =>
-    rest ? REDACTED : found,
+  redact(text, /\beyJ[\w-]{8,}(\.[\w-]{8,}\.[\w-]{8,})?/g, (found) =>
+    found[1] ? found.index : undefined,
   );
 
 const RULES: readonly Rule[] = [
@@ -37,7 +37,7 @@ const RULES: readonly Rule[] = [
   after(/\b(cookie\s*[:=]\s*)[^\r\n]*/gi),
   after(/\b(bearer\s+)[\w.~+/=-]+/gi),
   // The user and password of an address.
-  after(/(:\/\/)(?<=\b[a-z][a-z\d+.-]*:\/\/)[^/\s:@]*:[^/\s@]+@/gi, "@"),
+  after(/(:\/\/)(?<=\b[a-z][a-z\d+.-]*:\/\/)[^/\s:@]*:[^/\s@]+(?=@)/gi),
   after(
     /([?&](?:(?:access_|refresh_|id_)?token|code|(?:api_?)?key|password|(?:client_)?secret)=)[^&\s]+/gi,
   ),
@@ -63,3 +63,31 @@ const RULES: readonly Rule[] = [
 
 export const scrubLogText = (text: string): string =>
   RULES.reduce((scrubbed, rule) => rule(scrubbed), text);
+
+const SECRETS_PER_CHUNK = 1024;
+
+/**
+ * `startOf` says where the secret begins that ends with the match, if there is one. On a long text
+ * the runtime's `replace` spends most of its time on memory for all the matches, which it keeps until
+ * it is done. Here they are joined as they come, and a text without a secret isn't copied.
+ */
+function redact(
+  text: string,
+  pattern: RegExp,
+  startOf: (found: RegExpExecArray) => number | undefined,
+): string {
+  const chunks: string[] = [];
+  let kept: string[] = [];
+  let from = 0;
+  pattern.lastIndex = 0;
+  for (let found = pattern.exec(text); found; found = pattern.exec(text)) {
+    const start = startOf(found);
+    if (start === undefined) continue;
+    kept.push(text.slice(from, start));
+    from = pattern.lastIndex;
+    if (kept.length < SECRETS_PER_CHUNK) continue;
+    chunks.push(kept.join(REDACTED));
+    kept = [];
+  }
+  return from === 0 ? text : [...chunks, ...kept, text.slice(from)].join(REDACTED);
+}
