@@ -41,18 +41,24 @@ export function readLocalEntry(
   };
 }
 
+const MOST_GROWTH = 1032;
+
 /**
  * Inflates raw DEFLATE data, which can grow a thousandfold, and returns undefined as soon as the
  * output passes `maxBytes` (taken as at least 1, the inflater's minimum). Damaged data throws the
  * inflater's error; with `allowUnfinished`, data that stops early gives what it holds so far.
+ * With `expectedBytes` the output goes into one buffer, in place of many that are then joined.
  */
 export function inflateCapped(
   data: Uint8Array,
   maxBytes: number,
-  { allowUnfinished = false } = {},
+  { allowUnfinished = false, expectedBytes = 0 } = {},
 ): Buffer | undefined {
+  // A forged size must not reserve more than the data can fill.
+  const bufferBytes = Math.min(expectedBytes, data.length * MOST_GROWTH) + 1;
   try {
     return inflateRawSync(data, {
+      chunkSize: Math.max(constants.Z_DEFAULT_CHUNK, bufferBytes),
       maxOutputLength: Math.max(1, maxBytes),
       finishFlush: allowUnfinished ? constants.Z_SYNC_FLUSH : constants.Z_FINISH,
     });

@@ -4,6 +4,8 @@ import { xmlAttributes, xmlStartTags } from "../office/xml.ts";
 
 const MAX_SHEET_ROWS = 1_048_576;
 const MAX_SHEET_COLUMNS = 16_384;
+const LETTER_A = 65;
+const DIGIT_0 = 48;
 
 export type CellPlace = { row: number; column: number };
 
@@ -25,10 +27,8 @@ export function createCellLocator(sheetXml: string) {
       if (row === 0) return undefined;
       column += 1;
     } else {
-      const found = /^([A-Z]+)(\d+)$/.exec(reference);
-      if (!found) return undefined;
-      column = columnNumber(found[1]!);
-      row = Number(found[2]);
+      if (!/^[A-Z]+\d+$/.test(reference)) return undefined;
+      ({ row, column } = placeOf(reference));
     }
     // Only a damaged file has such a cell, and placing it would mean gigabytes of empty grid.
     if (row < 1 || row > MAX_SHEET_ROWS || column > MAX_SHEET_COLUMNS) {
@@ -40,10 +40,15 @@ export function createCellLocator(sheetXml: string) {
 
 export const referenceOf = ({ row, column }: CellPlace): string => columnLetters(column) + row;
 
-function columnNumber(letters: string): number {
-  let number = 0;
-  for (let at = 0; at < letters.length; at++) number = number * 26 + letters.charCodeAt(at) - 64;
-  return number;
+/** `reference` is capitals followed by digits. */
+function placeOf(reference: string): CellPlace {
+  let [row, column] = [0, 0];
+  for (let at = 0; at < reference.length; at++) {
+    const code = reference.charCodeAt(at);
+    if (code >= LETTER_A) column = column * 26 + code - LETTER_A + 1;
+    else row = row * 10 + code - DIGIT_0;
+  }
+  return { row, column };
 }
 
 function columnLetters(column: number): string {

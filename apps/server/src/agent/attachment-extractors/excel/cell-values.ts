@@ -17,6 +17,9 @@ export type WorkbookTables = {
   date1904: boolean;
 };
 
+/** A cell's `r`, `s` and `t`. */
+export type CellAttributes = Record<"reference" | "style" | "type", string | undefined>;
+
 export const parseSharedStrings = (xml: string): string[] =>
   Array.from(xmlBlockSpans(xml, "si"), (item) => sharedStringText(item.inner));
 
@@ -28,18 +31,18 @@ function sharedStringText(xml: string): string {
 
 /** Empty for a cell that shows nothing. */
 export function displayedCellValue(
-  attributes: Map<string, string>,
+  attributes: CellAttributes,
   content: string,
   tables: WorkbookTables,
 ): string {
-  const type = attributes.get("t") || "n";
+  const type = attributes.type || "n";
   if (type === "inlineStr") return sharedStringText(content);
   const raw = firstXmlText(content, "v");
   if (raw === undefined) return "";
   if (type === "s") return tables.sharedStrings[Number.parseInt(raw, 10)] ?? "";
   if (type === "b") return raw === "1" ? "TRUE" : "FALSE";
   if (type !== "n" || raw === "") return raw;
-  const format = tables.dateFormats[Number.parseInt(attributes.get("s") ?? "", 10)];
+  const format = tables.dateFormats[Number.parseInt(attributes.style ?? "", 10)];
   if (!format || !Number.isFinite(Number(raw))) return raw;
   return dateOfSerial(Number(raw), tables.date1904, format) ?? raw;
 }

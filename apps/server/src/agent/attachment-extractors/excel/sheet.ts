@@ -8,7 +8,7 @@ import {
   xmlText,
 } from "../office/xml.ts";
 import { type CellPlace, createCellLocator, referenceOf } from "./cell-places.ts";
-import { displayedCellValue, type WorkbookTables } from "./cell-values.ts";
+import { type CellAttributes, displayedCellValue, type WorkbookTables } from "./cell-values.ts";
 
 export type PlacedCell = CellPlace & { text: string };
 
@@ -45,11 +45,11 @@ export function readSheet(
     if (count > budget.cells) {
       throw new Error("XLSX workbook has too many cells, too large to convert.");
     }
-    const attributes = xmlAttributes(cell.attributes);
-    const reference = attributes.get("r");
+    const attributes = cellAttributes(cell.attributes);
+    const { reference } = attributes;
     const place = locate(cell.offset, reference);
     const text = displayedCellValue(attributes, cell.inner, tables);
-    if (place && text) placed.push({ row: place.row, column: place.column, text });
+    if (place && text) placed.push(cellAt(place, text));
     const element = firstXmlSpan(cell.inner, "f");
     if (!element) continue;
     hasFormulas = true;
@@ -71,9 +71,23 @@ export function readSheet(
   };
 }
 
+/** A function of its own, so that it is optimised early: in the loop it took a fifth of the time. */
+const cellAt = ({ row, column }: CellPlace, text: string): PlacedCell => ({ row, column, text });
+
+/** The attributes as Excel writes them. One match is several times faster than reading each. */
+const USUAL_ATTRIBUTES = /^ r="(\w+)"(?: s="(\d+)")?(?: t="(\w+)")?$/;
+
+function cellAttributes(text: string): CellAttributes {
+  const usual = USUAL_ATTRIBUTES.exec(text);
+  if (usual) return { reference: usual[1], style: usual[2], type: usual[3] };
+  const all = xmlAttributes(text);
+  return { reference: all.get("r"), style: all.get("s"), type: all.get("t") };
+}
+
 /** Of cells at one place the last in the file remains, as a grid would show the later write. */
 function inGridOrder(cells: PlacedCell[]): PlacedCell[] {
   const compare = (a: CellPlace, b: CellPlace) => a.row - b.row || a.column - b.column;
+  if (cells.every((cell, at) => at === 0 || compare(cells[at - 1]!, cell) < 0)) return cells;
   return cells.sort(compare).filter((cell, at) => {
     const next = cells[at + 1];
     return !next || compare(cell, next) !== 0;

@@ -76,11 +76,11 @@ function nextSpan(xml: string, name: string, from: number) {
   if (attributes.endsWith("/")) {
     return { attributes: attributes.slice(0, -1), inner: "", offset, end };
   }
-  const ending = `${name}>`;
-  for (let at = xml.indexOf(ending, end); at >= 0; at = xml.indexOf(ending, at + 1)) {
-    const closing = tagOffset(xml, at, "</");
+  for (let at = xml.indexOf(name, end); at >= 0; at = xml.indexOf(name, at + 1)) {
+    const nameEnd = at + name.length;
+    const closing = xml[nameEnd] === ">" ? tagOffset(xml, at, "</") : -1;
     if (closing < 0) continue;
-    return { attributes, inner: xml.slice(end, closing), offset, end: at + ending.length };
+    return { attributes, inner: xml.slice(end, closing), offset, end: nameEnd + 1 };
   }
   return undefined;
 }
@@ -89,12 +89,15 @@ function nextStartTag(xml: string, name: string, from: number) {
   for (let at = xml.indexOf(name, from); at >= 0; at = xml.indexOf(name, at + 1)) {
     const offset = tagOffset(xml, at, "<");
     const nameEnd = at + name.length;
-    if (offset < 0 || /\w/.test(xml.charAt(nameEnd))) continue;
+    if (offset < 0 || continuesName(xml.charAt(nameEnd))) continue;
     const last = xml.indexOf(">", nameEnd);
     return last < 0 ? undefined : { attributes: xml.slice(nameEnd, last), offset, end: last + 1 };
   }
   return undefined;
 }
+
+/** The two usual characters are ruled out first, since a pattern is slow for every cell. */
+const continuesName = (next: string) => next !== " " && next !== ">" && /\w/.test(next);
 
 /** Where the tag begins whose name stands at `nameAt`, or -1 when `opening` does not precede it. */
 function tagOffset(xml: string, nameAt: number, opening: "<" | "</"): number {

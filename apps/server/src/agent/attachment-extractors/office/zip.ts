@@ -63,7 +63,10 @@ export function listZipEntries(zip: Buffer, limits = TEXT_LIMITS): ZipEntry[] {
 export function readZipEntryData(zip: Buffer, entry: ZipEntry): Buffer {
   const { name, uncompressedSize } = entry;
   const packed = packedDataOf(zip, entry);
-  const data = entry.method === ZIP_STORED ? packed : inflateCapped(packed, uncompressedSize);
+  const data =
+    entry.method === ZIP_STORED
+      ? packed
+      : inflateCapped(packed, uncompressedSize, { expectedBytes: uncompressedSize });
   if (!data) throw new Error(`ZIP entry ${name} inflates past its declared size.`);
   if (data.length !== uncompressedSize) {
     throw new Error(`ZIP uncompressed size mismatch for ${name}.`);
