@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { rmSync } from "node:fs";
 import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -24,6 +25,23 @@ test("what stands in the target stays, also where a file meets a folder", async 
   await copyFolder(source, target);
   assert.deepEqual((await readdir(target)).sort(), ["file", "folder", "new"]);
   assert.equal(await readFile(join(target, "folder"), "utf8"), "mine");
+});
+
+test("what vanishes during the copy fails it, unless the source is known to change", async (t) => {
+  const { source, target } = await createFolders(t);
+  await writeFile(join(source, "stays"), "");
+  // Called between the listing and the copy.
+  function leavesOut(path: string) {
+    if (path.includes("goes")) rmSync(path, { recursive: true });
+    return false;
+  }
+  for (const make of [mkdir, (path: string) => writeFile(path, "")]) {
+    await make(join(source, "goes"));
+    await assert.rejects(copyFolder(source, target, { leavesOut }), { code: "ENOENT" });
+    await make(join(source, "goes"));
+    await copyFolder(source, target, { leavesOut, isChanging: true });
+    assert.deepEqual(await readdir(target), ["stays"]);
+  }
 });
 
 test("a copy that failed writes nothing any more", async (t) => {

@@ -13,6 +13,8 @@ type Choice = {
   leavesOut?(path: string): boolean;
   /** Called for each copy, so that the checked file is the one that stays. */
   mayStay?(copy: string): Promise<boolean>;
+  /** For a source that others may write meanwhile: what is gone by its turn is skipped. */
+  isChanging?: boolean;
 };
 
 /**
@@ -22,12 +24,15 @@ type Choice = {
 export async function copyFolder(
   source: string,
   target: string,
-  { leavesOut = () => false, mayStay = async () => true }: Choice = {},
+  { leavesOut = () => false, mayStay = async () => true, isChanging = false }: Choice = {},
 ): Promise<void> {
   const files: { from: string; to: string }[] = [];
+  const ifVanished = (error: unknown): undefined => {
+    if (!isChanging || errorCodeOf(error) !== "ENOENT") throw error;
+  };
   const walk = async (folder: string, copy: string) => {
-    const entries = await readdir(folder, { withFileTypes: true });
-    if (!(await makeFolder(copy))) return;
+    const entries = await readdir(folder, { withFileTypes: true }).catch(ifVanished);
+    if (!entries || !(await makeFolder(copy))) return;
     for (const entry of entries) {
       const from = join(folder, entry.name);
       const to = join(copy, entry.name);
@@ -39,7 +44,8 @@ export async function copyFolder(
   await walk(source, target);
 
   await mapBounded(files, async ({ from, to }) => {
-    if ((await copyNew(from, to)) && !(await mayStay(to))) await removeRetrying(to);
+    const isCopied = await copyNew(from, to).catch(ifVanished);
+    if (isCopied && !(await mayStay(to))) await removeRetrying(to);
   });
 }
 

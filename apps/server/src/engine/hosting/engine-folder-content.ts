@@ -84,7 +84,7 @@ async function copyOwnSkills(roots: Roots, skills: string, org: OrganisationName
     // The shipped skill of that name takes its place.
     if (await isUneditedBundledSkill(source)) continue;
     const copy = join(skills, name);
-    await copyFolder(source, copy, { mayStay });
+    await copyFolder(source, copy, { mayStay, isChanging: true });
     // All are read before one is removed: a skill's folder may hold another skill.
     const found = await mapBounded(await findSkillFiles(copy), async (path) => ({
       folder: dirname(path),
@@ -122,7 +122,9 @@ async function copyIfFolder(
   leavesOut?: (path: string) => boolean,
 ): Promise<void> {
   const found = await lstat(source).catch(unlessMissing);
-  if (found?.isDirectory()) await copyFolder(source, target, { leavesOut, mayStay });
+  if (!found?.isDirectory()) return;
+  // A save that is under way has a temporary file here, which is renamed at any moment.
+  await copyFolder(source, target, { leavesOut, mayStay, isChanging: true });
 }
 
 /** Whether there was a file to copy. */
