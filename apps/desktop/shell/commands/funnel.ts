@@ -1,5 +1,5 @@
 // Only an error's message crosses to the page, so a failed command's causes and code go into it.
-import { DISK_FULL_MESSAGE, isDiskFull } from "@ombrelay/foundation/files/disk-full";
+import { explainFailure } from "@ombrelay/foundation/files/disk-full";
 import { causeChainOf, fieldOf } from "@ombrelay/foundation/values/errors";
 
 const MAX_MESSAGE_LENGTH = 2000;
@@ -8,9 +8,7 @@ const MAX_MESSAGE_LENGTH = 2000;
 export function toPageError(failure: unknown): Error {
   const chain = causeChainOf(failure);
   const code = chain.map((link) => textField(link, "code")).find(Boolean);
-  const details = chainMessageOf(chain);
-  // The details stay, since they may say what the failure left behind.
-  const message = isDiskFull(failure) ? `${DISK_FULL_MESSAGE} (${details})` : details;
+  const message = explainFailure(failure, chainMessageOf(chain));
   if (!code) return new Error(message, { cause: failure });
   return Object.assign(new Error(`[code:${code}] ${message}`, { cause: failure }), { code });
 }

@@ -1,8 +1,9 @@
 // How a step brings a file over: it is made whole under another name, then renamed into place.
 import { createReadStream, createWriteStream, existsSync } from "node:fs";
-import { chmod, copyFile, mkdir, readdir, rm, statfs } from "node:fs/promises";
+import { chmod, copyFile, mkdir, readdir, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { pipeline } from "node:stream/promises";
+import { freeBytesAt } from "@ombrelay/foundation/files/disk-full";
 import { entryAt } from "@ombrelay/foundation/files/look-up";
 import { RENAME_RETRY_CODES, renameWithRetry } from "@ombrelay/foundation/files/private-files";
 import { MIB } from "@ombrelay/foundation/values/amounts";
@@ -85,11 +86,6 @@ export const isRegularFile = async (path: string) => (await entryAt(path))?.isFi
 export const namesIn = async (folder: string) => (await readdir(folder).catch(() => [])).sort();
 
 const makeFolderFor = (path: string) => mkdir(dirname(path), { recursive: true, mode: 0o700 });
-
-async function freeBytesAt(folder: string) {
-  const { bavail, bsize } = await statfs(folder);
-  return bavail * bsize;
-}
 
 /** Windows refuses to copy a file that another program holds open for writing, but lets it be read. */
 async function copyFileLive(from: string, to: string) {

@@ -25,6 +25,13 @@ for (const [fields, kind, detail = "It failed"] of [
   });
 }
 
+test("a start that fails on a full disk says so first, also when only the engine's output tells", () => {
+  for (const fields of [{ code: "ENOSPC" }, { ...start, output: "database or disk is full" }]) {
+    const { error, detail } = describeStartFailure(Object.assign(new Error("It failed"), fields));
+    for (const text of [error, detail]) assert.match(text, /^The disk is full\..*\(It failed\)/);
+  }
+});
+
 test("one boot serves every window, and a retry waits for it, stops it and boots again", async () => {
   const steps: string[] = [];
   const success = { ok: true } as StartupSuccess;

@@ -1,6 +1,7 @@
 // The runtime boots once per process. Its outcome is kept, so that every window and every reload
 // gets the same one and none of them starts a second engine. Only Try again boots again.
 import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
+import { diskFullMessage, isDiskFull, saysDiskFull } from "@ombrelay/foundation/files/disk-full";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type {
@@ -106,7 +107,10 @@ export function describeStartFailure(error: unknown): Omit<StartupFailure, "ok">
   const { output } = fields;
   const addsOutput = typeof output === "string" && output.trim() && !message.includes(output);
   const detail = addsOutput ? `${message}\n${output}` : message;
-  return { error: message, kind: kindOf(fields, detail), detail };
+  // An engine that found the disk full says so only in its output.
+  const isFull = isDiskFull(error) || saysDiskFull(detail);
+  const told = isFull ? diskFullMessage(message) : message;
+  return { error: told, kind: kindOf(fields, detail), detail: detail.replace(message, () => told) };
 }
 
 /** The server's errors are recognised by name: their classes are not part of its public face. */

@@ -1,4 +1,4 @@
-import { messageOf } from "@ombrelay/foundation/values/errors";
+import { explainFailure } from "@ombrelay/foundation/files/disk-full";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type { ErrorFields, TaggedResult } from "@ombrelay/types/desktop/tagged-result";
 
@@ -24,7 +24,7 @@ export async function toTaggedResult<Value, Field extends keyof ErrorFields>(
     const kept = Object.fromEntries(present.map((field) => [field, found[field]]));
     return {
       ok: false,
-      error: { message: messageOf(error), ...(kept as Partial<Pick<ErrorFields, Field>>) },
+      error: { message: explainFailure(error), ...(kept as Partial<Pick<ErrorFields, Field>>) },
     };
   }
 }

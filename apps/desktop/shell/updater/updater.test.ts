@@ -94,6 +94,12 @@ test("a channel change during the download takes the update back", async (t) => 
   has(await app.install(), { reason: "update-not-downloaded" });
 });
 
+test("a download that finds the disk full says so", async (t) => {
+  const app = scene(t);
+  app.client.downloadUpdate = () => Promise.reject(Object.assign(new Error(), { code: "ENOSPC" }));
+  assert.match(JSON.stringify(await app.download()), /"reason":"The disk is full\./);
+});
+
 test("a download that stalls ends with a reason, and the next one works", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const app = scene(t);

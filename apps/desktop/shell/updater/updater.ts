@@ -2,6 +2,7 @@
 // `reason`; only a channel that can't be stored rejects.
 import { firstOf } from "@ombrelay/foundation/async/first-of";
 import type { AppIdentity } from "@ombrelay/foundation/build/build-identity";
+import { explainFailure } from "@ombrelay/foundation/files/disk-full";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import type {
   ChannelState,
@@ -157,7 +158,7 @@ export function createUpdater(needs: UpdaterNeeds) {
       };
     } catch (error) {
       forgetUpdate();
-      const reason = isReadOnlyVolumeError(error) ? "not-in-applications" : messageOf(error);
+      const reason = isReadOnlyVolumeError(error) ? "not-in-applications" : explainFailure(error);
       return { available: false, reason, ...(await feeds.apply(null)) };
     }
   }
@@ -187,7 +188,7 @@ export function createUpdater(needs: UpdaterNeeds) {
       return { ok: true };
     } catch (error) {
       ready = null;
-      return { ok: false, reason: messageOf(error) };
+      return { ok: false, reason: explainFailure(error) };
     }
   }
 
@@ -232,7 +233,7 @@ export function createUpdater(needs: UpdaterNeeds) {
     if (failures.length === 0) return { ok: true };
     // The server and the engine have already stopped.
     if (isWindows) needs.relaunch();
-    return { ok: false, reason: messageOf(failures[0]) };
+    return { ok: false, reason: explainFailure(failures[0]) };
   }
 
   return {

@@ -1,5 +1,5 @@
 // Prints an HTML file for the engine's PDF tool, through the desktop.
-import { messageOf } from "@ombrelay/foundation/values/errors";
+import { explainFailure } from "@ombrelay/foundation/files/disk-full";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { getPrintPort } from "../core/desktop-slots/print-port.ts";
 import { engineChatOf } from "../core/engine-client/client.ts";
@@ -27,7 +27,7 @@ export const createPrintRoutes = ({ config }: { config: ServerConfig }): RouteHa
       chatOf: (chatId, messageId) => engineChatOf(config, chatId, messageId),
       env: placesEnv(config),
     }).catch((error: unknown) => {
-      throw new ApiError(502, "print_failed", messageOf(error));
+      throw new ApiError(502, "print_failed", explainFailure(error));
     });
     return jsonResponse(outcome);
   },

@@ -1,5 +1,6 @@
 // Recognises a write that failed for lack of space, which the member can fix and should be told of.
-import { causeChainOf, fieldOf } from "../values/errors.ts";
+import { statfs } from "node:fs/promises";
+import { causeChainOf, fieldOf, messageOf } from "../values/errors.ts";
 
 export const DISK_FULL_MESSAGE = "The disk is full. Free some space, then try again.";
 
@@ -7,6 +8,22 @@ const SQLITE_FULL = 13;
 
 /** Whether the failure, or one of its causes, is a full disk or a used-up disk quota. */
 export const isDiskFull = (failure: unknown): boolean => causeChainOf(failure).some(lacksSpace);
+
+/** For another program's failure, of which only the database's or the system's wording arrives. */
+export const saysDiskFull = (text: string): boolean =>
+  /database or disk is full|no space left on device/i.test(text);
+
+/** The details stay, since they may say what the failure left behind. */
+export const diskFullMessage = (details: string) => `${DISK_FULL_MESSAGE} (${details})`;
+
+/** The failure's message for the member. When the disk is full, it says that first. */
+export const explainFailure = (failure: unknown, message = messageOf(failure)): string =>
+  isDiskFull(failure) ? diskFullMessage(message) : message;
+
+export async function freeBytesAt(folder: string): Promise<number> {
+  const { bavail, bsize } = await statfs(folder);
+  return bavail * bsize;
+}
 
 function lacksSpace(error: unknown): boolean {
   const code = fieldOf(error, "code");

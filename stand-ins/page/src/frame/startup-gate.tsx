@@ -30,8 +30,10 @@ export function StartupGate({ children }: { children: ReactNode }) {
       </Splash>
     );
   }
+  // A full disk is no kind of its own: the error's first words tell of it.
+  const sentence = /^The disk is full\.[^(]*/.exec(state.error)?.[0] ?? SENTENCES[state.kind];
   return (
-    <Splash title="The agent isn't running" description={SENTENCES[state.kind]}>
+    <Splash title="The agent isn't running" description={sentence}>
       <div className="line">
         <Button look="primary" onClick={startup.retry}>
           Try again

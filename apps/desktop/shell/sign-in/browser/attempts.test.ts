@@ -162,6 +162,12 @@ test("a taken port and missing secure storage fail by their kind before a browse
   assert.deepEqual([...busy.browser.opened, ...locked.browser.opened], []);
 });
 
+test("a sign-in that finds the disk full says so", async (t) => {
+  const getVaultKey = () => Promise.reject(Object.assign(new Error(), { code: "ENOSPC" }));
+  const { signInFromPage } = await withIdleBrowser(t, { getVaultKey });
+  assert.match(JSON.stringify(await signInFromPage()), /"message":"The disk is full\./);
+});
+
 test("a sign-in that nobody finishes times out and frees the port", async (t) => {
   const { session, port } = await withIdleBrowser(t, { timeoutMs: 1 });
   await assert.rejects(session.signIn(), { kind: "timed-out" });

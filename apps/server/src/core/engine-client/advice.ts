@@ -1,6 +1,6 @@
 // The details of an error caused by the engine: the engine's state, as far as it is known, and what
 // to do about it.
-import { DISK_FULL_MESSAGE } from "@ombrelay/foundation/files/disk-full";
+import { DISK_FULL_MESSAGE, saysDiskFull } from "@ombrelay/foundation/files/disk-full";
 import type { ManagedEngineState } from "../config/server-config.ts";
 
 const AFTER_SILENCE = {
@@ -22,9 +22,6 @@ export const ABOUT_GARBAGE = {
   advice: "Try again. When the engine keeps answering like this, reload it.",
 };
 
-/** The engine passes on only the wording of its database's or the system's error. */
-const FULL_DISK_WORDING = /database or disk is full|no space left on device/i;
-
 /** For a response of status 500 or more. */
 export const aboutEngineFailure = (body: unknown) =>
-  FULL_DISK_WORDING.test(JSON.stringify(body)) ? { advice: DISK_FULL_MESSAGE } : ABOUT_GARBAGE;
+  saysDiskFull(JSON.stringify(body)) ? { advice: DISK_FULL_MESSAGE } : ABOUT_GARBAGE;

@@ -1,15 +1,17 @@
 import assert from "node:assert/strict";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
 import { test } from "node:test";
 import { addedFoldersFile } from "../../core/added-folders/engine-rules.ts";
 import { readChatFoldersAt } from "../../core/added-folders/read-record.ts";
 import { writeStoredLocale } from "../../core/state/app-rows.ts";
+import { runtimeDbPath } from "../../core/state/runtime-database.ts";
 import { noteEngineBinary } from "../../engine/configuration/file.ts";
 import { CONTINUATION_MARK } from "../../opencode-plugins/present/cut-replies.ts";
 import { ROUND_MARK } from "../../opencode-plugins/present/goal-rounds.ts";
 import { until } from "../../testing/until.ts";
-import { at, MINUTE, openTaskDesk, type TaskDesk } from "./testing/task-desk.ts";
+import { at, DAILY, MINUTE, openTaskDesk, type TaskDesk } from "./testing/task-desk.ts";
 
 const own = { sessionID: "chat1" };
 const ask = { id: "ask", permission: "bash", patterns: ["rm a"], always: ["rm *"] };
@@ -304,4 +306,40 @@ test("a task is announced when it completes or starts going wrong, and needs att
   assert.partialDeepStrictEqual(last, { taskName: "Report", sessionId: "chat8", locale: "sv" });
   await desk.service.use((tasks) => tasks.markSeen(last.runId));
   assert.equal((await desk.task(id)).attention, false);
+});
+
+/** Until it is disposed of, the database refuses every write of a run. */
+function refuseRunWrites({ config }: TaskDesk) {
+  const database = new DatabaseSync(runtimeDbPath(config), { timeout: 5000 });
+  for (const write of ["INSERT", "UPDATE"]) {
+    database.exec(`CREATE TRIGGER no_${write} BEFORE ${write} ON scheduled_task_runs
+      BEGIN SELECT RAISE(ABORT, 'no room'); END`);
+  }
+  return {
+    [Symbol.dispose]() {
+      database.exec("DROP TRIGGER no_INSERT; DROP TRIGGER no_UPDATE");
+      database.close();
+    },
+  };
+}
+
+test("what a full disk kept from being recorded is recorded later, and blocks no task", async (t) => {
+  const desk = await openTaskDesk(t);
+  const going = await desk.create();
+  const due = await desk.create({ schedule: DAILY });
+  desk.now = at("07:59");
+  await desk.runNow(going.id);
+  {
+    using _full = refuseRunWrites(desk);
+    const body = { data: { message: "database or disk is full" } };
+    desk.engine.answers["POST /session"] = () => Response.json(body, { status: 500 });
+    desk.engine.emit("session.status", { ...own, status: { type: "idle" } });
+    await desk.lookAt(at("08:00"));
+    await until(() => desk.warnings().length === 2);
+  }
+  await desk.lookAt(at("08:01"));
+  const [[ended], [failed]] = [(await desk.task(going.id)).runs, (await desk.task(due.id)).runs];
+  assert.deepEqual([ended?.status, failed?.occurrence], ["completed", at("08:00")]);
+  assert.match(failed?.failure ?? "", /^The disk is full\./);
+  await until(() => desk.notices.find(({ status }) => status === "failed"));
 });

@@ -1,6 +1,6 @@
 // Runs a task once, unattended, in a new chat. A run that can't start becomes a failed run.
 import { setTimeout as wait } from "node:timers/promises";
-import { messageOf } from "@ombrelay/foundation/values/errors";
+import { explainFailure } from "@ombrelay/foundation/files/disk-full";
 import type { RunTrigger, ScheduledRun, ScheduledTask } from "@ombrelay/types/scheduled-tasks";
 import { runsHarness } from "../../engine/configuration/file.ts";
 import { chatOutcome } from "./chat-outcome.ts";
@@ -40,7 +40,8 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
   const { store, clock, hooks, telemetry, stopped, connect, hold } = context;
   const { listeningWaitMs = LISTENING_WAIT_MS } = context;
   const chats = createRunChats(context);
-  const { newRun, failedStart, endRun, releaseChat } = createRunRecords(context, chats, tokens);
+  const records = createRunRecords(context, chats, tokens);
+  const { newRun, failedStart, endRun, releaseChat } = records;
   /** The runs whose chat is being watched. */
   const going = new Set<{ startedAt: number; expire(): void }>();
 
@@ -187,10 +188,15 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
 
     /** Keeps a due time whose start threw as a failed run, since nobody else saw the error. */
     recordFailedStart({ id: taskId }: ScheduledTask, occurrence: number, error: unknown): void {
-      if (store.hasRunFor(taskId, occurrence)) return;
       const order = { taskId, workspaceId: null, trigger: "schedule", occurrence } as const;
-      failedStart(order, failed(failureCodeOf(error), messageOf(error)));
+      records.save(() => {
+        // The task may be gone by the time that this can be written.
+        if (!store.getTask(taskId) || store.hasRunFor(taskId, occurrence)) return;
+        failedStart(order, failed(failureCodeOf(error), explainFailure(error)));
+      });
     },
+
+    saveAgain: records.saveAgain,
 
     expireRuns(): void {
       for (const run of going) {

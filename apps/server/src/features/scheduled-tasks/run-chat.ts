@@ -1,5 +1,6 @@
 // Where a run works, and what its chat is made with: title, rules, model and system text.
 import { basename } from "node:path";
+import { diskFullMessage, saysDiskFull } from "@ombrelay/foundation/files/disk-full";
 import { isReachableFolder } from "@ombrelay/foundation/files/reachable-folder";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
@@ -16,7 +17,7 @@ import { ApiError } from "../../core/http/errors.ts";
 import { readStoredModelLock } from "../../core/state/app-rows.ts";
 import { BRIVANE_PROVIDER_ID } from "../../core/state/model-provider.ts";
 import { logFailure, type ScheduledTaskNeeds } from "./needs.ts";
-import { type Failure, FOLDER_REMOVED, failed } from "./outcome.ts";
+import { type Failure, FOLDER_REMOVED, failed, failureMessage } from "./outcome.ts";
 import { runRules } from "./run-rules.ts";
 
 const DEFAULT_AGENT = "ombrelay";
@@ -51,8 +52,10 @@ export function createRunChats({ config, clock, envKeys, ...needs }: ScheduledTa
         permission: runRules(task, agent.permission),
       });
       const id = textOf(fieldsOf(data)["id"]);
-      if (!id) throw engineFailure("OpenCode could not make the chat", { body: error });
-      return id;
+      if (id) return id;
+      const message = "OpenCode could not make the chat";
+      const isFull = saysDiskFull(failureMessage(error));
+      throw engineFailure(isFull ? diskFullMessage(message) : message, { body: error });
     },
 
     /** While a chat of the chat folder is marked, the guards give it no added folders. */

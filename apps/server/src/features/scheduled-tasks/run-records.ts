@@ -13,6 +13,20 @@ export type RunOrder = Pick<ScheduledRun, "taskId" | "workspaceId" | "occurrence
 export function createRunRecords(context: TaskContext, chats: RunChats, tokens: RunTokens) {
   const { store, clock, stopped } = context;
 
+  /** Writes that failed, as on a full disk. A run left "running" would block its task for good. */
+  const unsaved = new Set<() => void>();
+
+  /** Does the write now, or else at a later `saveAgain`. Never throws. */
+  function save(write: () => void): void {
+    try {
+      write();
+      unsaved.delete(write);
+    } catch (error) {
+      if (!unsaved.has(write)) logFailure("record how a run ended", error);
+      unsaved.add(write);
+    }
+  }
+
   const newRun = ({ taskId, workspaceId, occurrence, trigger }: RunOrder): ScheduledRun => ({
     id: randomUUID(),
     taskId,
@@ -41,6 +55,8 @@ export function createRunRecords(context: TaskContext, chats: RunChats, tokens: 
   return {
     newRun,
     releaseChat,
+    save,
+    saveAgain: () => unsaved.forEach(save),
 
     /** Records a run that failed before it had a chat. */
     failedStart(order: RunOrder, failure: Failure, span?: RunSpan): ScheduledRun {
@@ -58,8 +74,11 @@ export function createRunRecords(context: TaskContext, chats: RunChats, tokens: 
         if (stopped.aborted) return store.endRun(run.id, APP_CLOSED, clock());
         span?.end(outcome.status === "failed" ? outcome.failureCode : undefined);
         await releaseChat(run);
-        store.endRun(run.id, outcome, clock());
-        if (!stopped.aborted) announceEnd(context, run, outcome.status);
+        const endedAt = clock();
+        save(() => {
+          store.endRun(run.id, outcome, endedAt);
+          if (!stopped.aborted) announceEnd(context, run, outcome.status);
+        });
       } catch (error) {
         logFailure("record how a run ended", error);
       }

@@ -53,6 +53,7 @@ export function createScheduler(context: TaskContext, dueTimes: DueTimes, tokens
   return {
     /** Checks every task once. Calls must not overlap. */
     async checkSchedules(): Promise<void> {
+      executor?.saveAgain();
       executor?.expireRuns();
       const now = clock();
       const isInScope = await readScope(hooks);
@@ -64,6 +65,7 @@ export function createScheduler(context: TaskContext, dueTimes: DueTimes, tokens
     },
 
     async startManually(task: ScheduledTask, trigger: RunTrigger) {
+      executor?.saveAgain();
       if (isBusy(task)) throw new ApiError(409, "run_in_progress", "This task is already running.");
       return whileStarting(task, ({ startRun }) => startRun(task, trigger));
     },

@@ -1,10 +1,12 @@
 import assert from "node:assert/strict";
 import { EventEmitter } from "node:events";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { fakePanel } from "../testing/fake-panel.ts";
 import { pdfAsDownload } from "./pdf.ts";
+import { saveDownload } from "./saving.ts";
 
 const MB = 1024 * 1024;
 
@@ -108,6 +110,23 @@ test("sign-out cancels a download, also one whose tab has closed, and tells nobo
   ask("closeTab", tabId);
   await panel.endSession();
   assert.deepEqual([download.cancelled, await told()], [true, []]);
+});
+
+test("an interrupted download names the full disk, when the file can't have fitted", async () => {
+  function interrupted(bytes: number) {
+    const item = Object.assign(new EventEmitter(), {
+      getFilename: () => "a",
+      getTotalBytes: () => bytes,
+      getReceivedBytes: () => 0,
+      setSavePath() {},
+    });
+    const hour = { tabId: "tab", ofTab: [], ofChat: [] };
+    const line = saveDownload(item as never, join(tmpdir(), "a"), hour);
+    item.emit("done", {}, "interrupted");
+    return line;
+  }
+  assert.equal(await interrupted(1), "Did not download a: it was interrupted.");
+  assert.match(await interrupted(2 ** 60), /it was interrupted\. The disk is full\./);
 });
 
 test("a PDF for display becomes a download under the site's file name", () => {

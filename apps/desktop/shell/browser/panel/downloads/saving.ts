@@ -1,7 +1,9 @@
 // Saves one download of an agent's tab, and cancels it when it exceeds a limit.
 import { existsSync, mkdirSync } from "node:fs";
-import { basename, join } from "node:path";
+import { basename, dirname, join } from "node:path";
+import { DISK_FULL_MESSAGE, freeBytesAt } from "@ombrelay/foundation/files/disk-full";
 import { numberedName } from "@ombrelay/foundation/files/numbered-name";
+import { MIB } from "@ombrelay/foundation/values/amounts";
 import type { DownloadItem } from "electron";
 import { AGENT_DOWNLOAD_MAX_BYTES, type LastHour, quotaRefusal, TOO_LARGE } from "./limits.ts";
 
@@ -47,7 +49,17 @@ export function saveDownload(item: DownloadItem, file: string, hour: LastHour): 
         state === "cancelled" ? { files: 0, bytes: 0 } : { bytes: item.getReceivedBytes() };
       Object.assign(counted, left);
       if (state === "completed") resolve(`Download saved: ${file}`);
-      else resolve(notDownloaded(name, cutBecause ?? `it was ${state}.`));
+      else if (cutBecause || state === "cancelled") {
+        resolve(notDownloaded(name, cutBecause ?? "it was cancelled."));
+      } else resolve(interruption(name, file, Math.max(item.getTotalBytes(), counted.bytes)));
     });
   });
+}
+
+/** The web view doesn't say why a download was interrupted, so the disk is asked. */
+async function interruption(name: string, file: string, bytes: number): Promise<string> {
+  const free = await freeBytesAt(dirname(file)).catch(() => Number.POSITIVE_INFINITY);
+  const line = notDownloaded(name, "it was interrupted.");
+  // What had arrived is removed, which leaves about that much free.
+  return free < bytes + MIB ? `${line} ${DISK_FULL_MESSAGE}` : line;
 }
