@@ -15,6 +15,7 @@ type Needs = {
   stores: readonly Store[];
   chance: Chance;
   writers?: number;
+  followers?: number;
   /** Reads the engine's events until they end. */
   follow(signal: AbortSignal, onEvent: () => void): Promise<void>;
   onFailure(store: Store, error: unknown): void;
@@ -22,12 +23,14 @@ type Needs = {
 
 export type Clients = ReturnType<typeof startClients>;
 
-export function startClients({ stores, chance, writers = WRITERS, follow, onFailure }: Needs) {
+export function startClients(needs: Needs) {
+  const { stores, chance, writers = WRITERS, followers = FOLLOWERS, follow, onFailure } = needs;
   const ledgers = new Map<Store, Ledger>(stores.map((store) => [store, createLedger()]));
   const ending = new AbortController();
   const { signal } = ending;
   const counts = { answered: 0, failed: 0, events: 0 };
   const writes = new Set<Promise<void>>();
+  const pausedUntil = new Map<Store, number>();
   let mayWrite = Promise.resolve();
   let named = 0;
   const nextValue = () => `V${(named += 1)}`;
@@ -38,7 +41,8 @@ export function startClients({ stores, chance, writers = WRITERS, follow, onFail
     const { add, change, remove } = store;
     const settled = ledger.settled();
     const value = nextValue();
-    if (settled.length === 0 || chance.between(0, KEPT_BY_STORE) > settled.length) {
+    const canOnlyAdd = settled.length === 0 || !(change || remove);
+    if (canOnlyAdd || chance.between(0, KEPT_BY_STORE) > settled.length) {
       const key = `K${named}`;
       return ledger.write(key, [value], () => add(key, value));
     }
@@ -64,6 +68,8 @@ export function startClients({ stores, chance, writers = WRITERS, follow, onFail
     for (; !signal.aborted; await pause(chance.between(0, LONGEST_PAUSE_MS))) {
       await mayWrite;
       const store = chance.pick(stores);
+      if (Date.now() < (pausedUntil.get(store) ?? 0)) continue;
+      pausedUntil.set(store, Date.now() + (store.pauseMs ?? 0));
       const done = counted(store, write(store, chance));
       writes.add(done);
       await done;
@@ -79,7 +85,7 @@ export function startClients({ stores, chance, writers = WRITERS, follow, onFail
 
   const all = [
     ...Array.from({ length: writers }, (_, at) => keepWriting(chance.branch(`writer ${at}`))),
-    ...Array.from({ length: FOLLOWERS }, keepFollowing),
+    ...Array.from({ length: followers }, keepFollowing),
   ];
 
   return {

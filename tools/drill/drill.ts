@@ -10,7 +10,7 @@ import type { Busy, Subject, Trouble } from "./subject.ts";
 
 const HELP = `npm run drill [-- OPTIONS]
 
-  --minutes NUMBER   how long each of the two is drilled (4)
+  --minutes NUMBER   how long each of the two is drilled; without it, until it has met every trouble
   --of server|app    drills only that one
   --seed NUMBER      repeats the run that printed it
   --only WORDS       takes only the troubles whose names hold these words`;
@@ -20,7 +20,7 @@ const END_LIMIT_MS = 15_000;
 
 const { values } = parseArgs({
   options: {
-    minutes: { type: "string", default: "4" },
+    minutes: { type: "string" },
     seed: { type: "string", default: `${Math.floor(Math.random() * 1e6)}` },
     of: { type: "string" },
     only: { type: "string", default: "" },
@@ -28,11 +28,12 @@ const { values } = parseArgs({
   },
 });
 const { seed, only } = values;
-const minutes = Number(values.minutes);
+const minutes = values.minutes === undefined ? undefined : Number(values.minutes);
+const isFitTime = minutes === undefined || (minutes > 0 && minutes <= MOST_MINUTES);
 const [ofServer, ofApp] = ["server", "app"].map((name) => (values.of ?? name) === name);
 const asked = [...(ofServer ? SERVER.troubles : []), ...(ofApp ? APP.troubles : [])];
 const hasTroubles = asked.some(({ name }) => name.includes(only));
-if (values.help || !(minutes > 0 && minutes <= MOST_MINUTES) || !hasTroubles) {
+if (values.help || !isFitTime || !hasTroubles) {
   console.log(HELP);
   process.exit(values.help ? 0 : 1);
 }
@@ -46,8 +47,8 @@ let isEnding = false;
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => end(130));
 try {
   say(`seed ${seed}${isApart() ? ", with no network but its own" : ""}`);
-  if (ofServer) await drill("server", SERVER, minutes * 60_000);
-  if (ofApp) await drill("app", APP, minutes * 60_000);
+  if (ofServer) await drill("server", SERVER);
+  if (ofApp) await drill("app", APP);
   say(`${found.size > 0 ? `${found.size} FOUND` : "nothing found"}, seed ${seed}`);
   await end(found.size > 0 ? 1 : 0);
 } catch (error) {
@@ -67,7 +68,7 @@ function say(line: string): void {
   if (!isEnding) console.log(`${((Date.now() - began) / 1000).toFixed(1).padStart(6)} s  ${line}`);
 }
 
-async function drill<Scene extends Busy>(name: string, subject: Subject<Scene>, ms: number) {
+async function drill<Scene extends Busy>(name: string, subject: Subject<Scene>) {
   const troubles = subject.troubles.filter((trouble) => trouble.name.includes(only));
   if (troubles.length === 0) return;
   const chance = createChance(seed);
@@ -118,7 +119,9 @@ async function drill<Scene extends Busy>(name: string, subject: Subject<Scene>, 
   await checkAll();
   let left: Trouble<Scene>[] = [];
   let met = 0;
-  for (const last = Date.now() + ms; Date.now() < last; met += 1) {
+  const last = minutes && Date.now() + minutes * 60_000;
+  for (; last ? Date.now() < last : met < possible.length; met += 1) {
+    // Every trouble comes once before any comes again.
     if (left.length === 0) left = chance.shuffled(possible);
     await pause(chance.between(0, 2000));
     current = left.pop();
@@ -128,6 +131,8 @@ async function drill<Scene extends Busy>(name: string, subject: Subject<Scene>, 
     );
     current = undefined;
   }
+  if (met < possible.length) for (const { name } of left) say(`no time was left for: ${name}`);
+  if (subject.summary) say(await subject.summary(scene));
   const { answered, failed, events } = scene.clients.counts;
   say(`${met} troubles, ${answered} writes answered, ${failed} failed, ${events} events followed`);
 }

@@ -25,6 +25,11 @@ export function createLedger() {
         value !== undefined && others.length === 0 ? [key] : [],
       ),
 
+    /** Stops following the keys that `kept` holds as they were written. */
+    forgetFoundIn(kept: ReadonlyMap<string, string>): void {
+      for (const [key, value] of kept) if (entries.get(key)?.includes(value)) entries.delete(key);
+    },
+
     /** What is missing, has another value, or came back. */
     compare(kept: ReadonlyMap<string, string>): string[] {
       return [...entries].flatMap(([key, values]) => {

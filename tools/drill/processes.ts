@@ -45,6 +45,8 @@ export function watchProcesses(serverPid: () => number | undefined) {
   const timer = setInterval(() => void look().catch(() => {}), LOOK_EVERY_MS);
 
   return {
+    /** Call it before a kill: a process that started since the last look would go unnoticed. */
+    look,
     /** Those that still run, but no longer below the server. */
     async left(): Promise<Process[]> {
       const { all, present } = await look();

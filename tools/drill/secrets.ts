@@ -9,6 +9,8 @@ export const MEMBER_WORD = "zebrafish";
 
 /** The drill's own say what they are for; the server's tokens are known by their beginning. */
 const KNOWN_BY_FORM = /drill-secret-for-([a-z-]+)-[0-9a-f]{64}|zqt_[0-9a-f]{32}/g;
+/** The stand-in cloud's access, refresh, rail and ID tokens, also those that are spent. */
+const CLOUD_TOKEN = /(?:stand-in-access-|stand-in-refresh-|zq_mcp_at_)[\w-]{43}|eyJ[\w-]+\.eyJ/;
 
 export function createSecrets() {
   /** Texts that somebody else chose, and what they are for. */
@@ -30,7 +32,8 @@ export function createSecrets() {
       const theirs = [...others].flatMap(([secret, purpose]) =>
         text.includes(secret) ? [purpose] : [],
       );
-      return [...new Set([...ours, ...theirs])];
+      const clouds = CLOUD_TOKEN.test(text) ? ["token of the cloud"] : [];
+      return [...new Set([...ours, ...theirs, ...clouds])];
     },
   };
 }

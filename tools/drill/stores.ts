@@ -12,6 +12,10 @@ export type Store = {
   add(key: string, value: string): Promise<unknown>;
   change?(key: string, value: string): Promise<unknown>;
   remove?(key: string): Promise<unknown>;
+  /** The least time between two writes, for those that cause much work. */
+  pauseMs?: number;
+  /** Whether `read` shows only what belongs to the organisation in use. */
+  isByOrganisation?: boolean;
   /** Every key with its value. */
   read(): Promise<Values>;
   /** What the engine has of it, once it has read its settings again. */

@@ -33,4 +33,6 @@ export type Subject<Scene extends Busy> = {
   megabytes(scene: Scene): Promise<number>;
   /** What must hold after every trouble. Each returns what doesn't. */
   checks: readonly ((scene: Scene) => Promise<string[]>)[];
+  /** How much work of each kind the checks had to look at. */
+  summary?(scene: Scene): Promise<string>;
 };

@@ -17,7 +17,10 @@ const ENGINE_FAULTS = ["crash-after=1500", "ignore-stop"];
 export const lasting = (chance: Chance) => pause(chance.between(1000, 4000));
 
 /** Something that has to go together with its parents. */
-const leaveWorkRunning = ({ agent }: Scene) => agent.startLongCommand().catch(() => {});
+export async function leaveWorkRunning({ agent, processes }: Pick<Scene, "agent" | "processes">) {
+  await agent.startLongCommand().catch(() => {});
+  await processes.look();
+}
 
 const OF_THE_SERVER: readonly Trouble[] = [
   {

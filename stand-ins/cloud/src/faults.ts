@@ -31,7 +31,7 @@
  *     browser-off      the built-in browser is switched off
  *     telemetry-errors, telemetry-off  the telemetry level, in place of "performance"
  *
- *     only=PATH      the faults hold for paths that begin so
+ *     only=PATH      the faults hold for paths that begin so; "|" separates several
  *     times=N        the faults hold for the next N calls they meet; telemetry and usage calls,
  *                    which come at any time, are among them only with `only`
  *
@@ -132,6 +132,7 @@ function readFaults(text: string) {
     fault: {} as Fault,
     only: "",
     times: Number.POSITIVE_INFINITY,
+    callsMet: 0,
     text: known.join(),
   };
   for (const item of known) {
@@ -164,14 +165,20 @@ export function createFaults(text = "") {
     text: () => (asked.times > 0 ? asked.text : ""),
     /** Every fault that was asked for, whatever `only` and `times` say. */
     settings: (): Fault => asked.fault,
+    /** How many calls the current faults have applied to. */
+    callsMet: () => asked.callsMet,
     /** The faults that apply to this call. */
     meet(call: Call): Fault {
-      if (asked.times <= 0 || !call.path.startsWith(asked.only)) return {};
+      const isMeant = asked.only.split("|").some((start) => call.path.startsWith(start));
+      if (asked.times <= 0 || !isMeant) return {};
       if (reportingCalls(call) && !asked.only && Number.isFinite(asked.times)) return {};
       const met = Object.entries(asked.fault).filter(([name]) =>
         FAULTS[name as FaultName].meets(call),
       );
-      if (met.length > 0) asked.times -= 1;
+      if (met.length > 0) {
+        asked.times -= 1;
+        asked.callsMet += 1;
+      }
       return Object.fromEntries(met);
     },
   };

@@ -124,8 +124,6 @@ export async function startCloud(options: CloudOptions = {}) {
     accessToken: lastingTokenOf(MEMBERS[0].sub),
     /** Such a token of "member-1" or "member-2". */
     lastingTokenOf,
-    /** Whether the text is one of its live tokens. */
-    hasIssued: tokens.hasIssued,
     /** Says whom the next sign-in is for. */
     switchMember: members.switchMember,
     /** The latest requests that came in. */
@@ -139,6 +137,7 @@ export async function startCloud(options: CloudOptions = {}) {
     /** What was published, with its records. */
     artifacts,
     changeFaults: faults.change,
+    callsMetByFaults: faults.callsMet,
     async stop() {
       const closed = once(server, "close");
       server.close();

@@ -40,7 +40,6 @@ export function createTokens(file?: string) {
       const found = issued.get(hashOf(token));
       return found?.kind === kind && found.expiresAt > Date.now() ? found.signedIn : undefined;
     },
-    hasIssued: (token: string) => issued.has(hashOf(token)),
     spend: (token: string) => removeAndSave((_issued, hash) => hash === hashOf(token)),
     end: ({ id }: SignedIn) => removeAndSave(({ signedIn }) => signedIn.id === id),
   };

@@ -15,12 +15,16 @@ import { createAppStores } from "./stores.ts";
 /** Of the server's stores, those that the window doesn't keep a list of itself. */
 const SERVER_STORES = ["saved variables", "commands", "chats"];
 
+/** A token is refreshed in its last five minutes, so these and the usage counts are sent often. */
+const HURRIED = { STAND_IN_TOKEN_SECONDS: "315", BRIVANE_USAGE_QUIET_MS: "2000" };
+
 export type AppScene = Awaited<ReturnType<typeof openAppScene>>;
 
 export async function openAppScene({ parts, chance, report, onFailedWrite }: SceneNeeds) {
   let disk: Disk | undefined;
   let pid: number | undefined;
   const app = await runApp(parts, {
+    env: HURRIED,
     prepare: async (home) => (disk = await openDisk(parts, home, () => pid)),
   });
   const site = parts.adopt(await startSite(), ({ stop }) => stop());
@@ -64,6 +68,7 @@ export async function openAppScene({ parts, chance, report, onFailedWrite }: Sce
   const clients = startClients({
     stores,
     writers: 3,
+    followers: 3,
     chance: chance.branch("clients"),
     follow: createFollower(() => url, headers, `${here}/opencode/event`),
     onFailure: onFailedWrite,
@@ -71,7 +76,9 @@ export async function openAppScene({ parts, chance, report, onFailedWrite }: Sce
   parts.defer(clients.stop);
 
   return {
-    ...{ app, disk, secrets, processes, ask, agent, clients, report },
+    ...{ app, disk, secrets, processes, ask, workspace, agent, clients, report },
+    /** How much the checks have read. */
+    seen: { reports: 0 },
     /** Ends the app if it still runs, and starts it again. */
     async restart() {
       url = "";

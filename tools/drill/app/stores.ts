@@ -1,12 +1,12 @@
 // What the clients do in the whole app, and how each kind of result is read back.
 import { readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { PublishBadge } from "@ombrelay/types/artifacts";
+import type { PublishBadge, PublishResult } from "@ombrelay/types/artifacts";
 import type { TaskView } from "@ombrelay/types/scheduled-tasks";
 import type { startSite } from "../../app-tests/browser-site.ts";
 import type { TestApp } from "../../app-tests/start-app.ts";
 import type { Agent } from "../agent.ts";
-import { ANSWER_LIMIT_MS, type Ask, Refused } from "../caller.ts";
+import { ANSWER_LIMIT_MS, type Ask, createTextCaller, Refused } from "../caller.ts";
 import { MEMBER_WORD } from "../secrets.ts";
 import type { Store } from "../stores.ts";
 
@@ -20,7 +20,11 @@ type Needs = {
   headers: Record<string, string>;
 };
 
+/** In the project. Each scheduled run adds a line to it, whatever the app records of that run. */
+export const RUNS_FILE = "runs.txt";
+
 const worded = (value: string) => `${MEMBER_WORD}-${value}`;
+const keyIn = (text: string) => /K\d+/.exec(text)?.[0] ?? text;
 const valueIn = (text: string) => /V\d+/.exec(text)?.[0] ?? text;
 
 /** The values that the files hold, by key. */
@@ -35,7 +39,9 @@ export const createAppStores = (needs: Needs): Store[] =>
 
 function browsedFiles({ app, agent, site }: Needs): Store {
   async function write(key: string, value: string) {
-    await agent.work(`browse ${site.page(worded(value))} then call web_snapshot`);
+    const address = `${site.page(`<title>${MEMBER_WORD}</title>${worded(value)}`)}?${MEMBER_WORD}`;
+    const wait = `call web_act with ${JSON.stringify({ action: "wait", text: `${MEMBER_WORD}-` })}`;
+    await agent.work(`browse ${address} then ${wait} then call web_snapshot`, worded(value));
     await agent.write(key, worded(value));
   }
   return {
@@ -55,7 +61,7 @@ function uploads({ workspace, url, headers }: Needs): Store {
     name: "uploads",
     async add(key, value) {
       const body = new FormData();
-      body.append("file", new Blob([`${worded(value)}\n`.repeat(2000)]), `${key}.txt`);
+      body.append("file", new Blob([`${worded(value)}\n`.repeat(500)]), `${worded(key)}.txt`);
       const signal = AbortSignal.timeout(ANSWER_LIMIT_MS);
       const route = `/workspace/${workspace}/inbox`;
       const response = await fetch(url() + route, { method: "POST", headers, body, signal });
@@ -67,48 +73,70 @@ function uploads({ workspace, url, headers }: Needs): Store {
   };
 }
 
+/** A page counts as kept when the app still knows its artifact, and the cloud has its words. */
 function publishedPages({ app, ask }: Needs): Store {
-  const published = new Map<string, string>();
+  const paths = new Map<string, string>();
+
+  async function artifactOf(path: string) {
+    const query = new URLSearchParams({ path });
+    const badge = await ask<PublishBadge>(`GET /app/artifacts/published?${query}`);
+    return badge.available && !badge.withdrawn ? badge.published?.id : undefined;
+  }
+  async function publish(key: string, value: string) {
+    const path = join(app.project, `${worded(key)}.html`);
+    await writeFile(path, `<title>${MEMBER_WORD}</title><p>${worded(value)}`);
+    paths.set(key, path);
+    const { id } = await ask<PublishResult>("POST /app/artifacts/publish", { path });
+    // A publish succeeds even when the app can't keep its record of it, as on a full disk.
+    if ((await artifactOf(path)) !== id) throw new Error("The app kept no record of the page.");
+  }
   return {
     name: "published pages",
-    async add(key, value) {
-      const path = join(app.project, `${key}.html`);
-      await writeFile(path, `<p>${worded(value)}`);
-      await ask("POST /app/artifacts/publish", { path });
-      published.set(key, path);
-    },
+    isByOrganisation: true,
+    add: publish,
+    change: publish,
     async read() {
-      const known: [string, string][] = [];
-      for (const [key, path] of published) {
-        const query = new URLSearchParams({ path });
-        const badge = await ask<PublishBadge>(`GET /app/artifacts/published?${query}`);
-        if (badge.available && badge.published) known.push([key, path]);
+      const { ombrelay } = await ask<{ ombrelay: { brivaneOrgId: string } }>("GET /app/config");
+      const askCloud = createTextCaller(() => app.cloud.platform, {
+        authorization: `Bearer ${app.cloud.accessToken}`,
+        "x-ombrelay-org-id": ombrelay.brivaneOrgId,
+      });
+      const values = new Map<string, string>();
+      for (const [key, path] of paths) {
+        const id = await artifactOf(path);
+        if (id) values.set(key, valueIn(await askCloud(`GET /v1/artifacts/${id}/content`)));
       }
-      return readValues(known);
+      return values;
     },
   };
 }
 
-/** Each task is due at the next full minute. */
+/** Each write makes its task due at the next full minute, with a prompt that no other time has. */
 function tasks({ ask, workspace }: Needs): Store {
   const ids = new Map<string, string>();
-  const prompt = (value: string) => `run \`echo ${worded(value)}\``;
+  function dueSoon(value: string) {
+    const time = new Date(Date.now() + 60_000).toISOString().slice(11, 16);
+    return {
+      prompt: `run \`echo ${worded(value)} >> ${RUNS_FILE}\``,
+      schedule: { kind: "daily", time, timezone: "UTC" },
+    };
+  }
   return {
     name: "scheduled tasks",
-    async add(name, value) {
-      const time = new Date(Date.now() + 60_000).toISOString().slice(11, 16);
+    isByOrganisation: true,
+    // An edit drops a due time that the scheduler hasn't seen yet, so most tasks must be left alone.
+    pauseMs: 4000,
+    async add(key, value) {
       const { item } = await ask<{ item: TaskView }>("POST /scheduled-tasks", {
-        ...{ name, prompt: prompt(value), folder: workspace },
+        ...{ name: worded(key), folder: workspace, ...dueSoon(value) },
         model: { providerID: "brivane", modelID: "zur-5.3-flash" },
-        schedule: { kind: "daily", time, timezone: "UTC" },
       });
-      ids.set(name, item.id);
+      ids.set(key, item.id);
     },
-    change: (name, value) =>
-      ask(`PATCH /scheduled-tasks/${ids.get(name)}`, { prompt: prompt(value) }),
+    change: (key, value) => ask(`PATCH /scheduled-tasks/${ids.get(key)}`, dueSoon(value)),
     async read() {
       const { items } = await ask<{ items: TaskView[] }>("GET /scheduled-tasks");
-      return new Map(items.map((task) => [task.name, valueIn(task.prompt)]));
+      return new Map(items.map(({ name, prompt }) => [keyIn(name), valueIn(prompt)]));
     },
   };
 }
