@@ -45,6 +45,7 @@ export async function startStandIns(options: StartOptions) {
     pauseMs: MODEL_PAUSE_MS,
     tokenSeconds: options.tokenSeconds,
     signInsFile: join(data, "cloud-sign-ins.json"),
+    artifactsFile: join(data, "cloud-artifacts"),
     updates: join(data, "updates"),
     callbackPort,
   });

@@ -1,6 +1,7 @@
 import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { readSaved, writeSaved } from "./artifacts/saved.ts";
 import { createArtifactStore } from "./artifacts/store.ts";
 import { createFaults } from "./faults.ts";
 import { createListener } from "./listener.ts";
@@ -43,6 +44,8 @@ export type CloudOptions = {
   updates?: string | undefined;
   /** Where sign-ins are kept, so that they outlive this cloud. */
   signInsFile?: string;
+  /** Where published pages are put when this cloud stops, and found by the next one. */
+  artifactsFile?: string;
   /** Sends the browser back to this port in place of the registered one. */
   callbackPort?: number | undefined;
 };
@@ -60,11 +63,13 @@ export async function startCloud(options: CloudOptions = {}) {
     tokens.issue("access", { id: "lasting", sub }, Number.POSITIVE_INFINITY);
 
   const server = createServer();
-  server.listen(port, "127.0.0.1");
-  await once(server, "listening");
-  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const saved = readSaved(options.artifactsFile);
+  const listen = (on: number) => once(server.listen(on, "127.0.0.1"), "listening");
+  await (saved && !port ? listen(saved.port).catch(() => listen(0)) : listen(port));
+  const address = server.address() as AddressInfo;
+  const origin = `http://127.0.0.1:${address.port}`;
   const rail = createRail({ origin, members, tokenSeconds });
-  const artifacts = createArtifactStore({ origin, faults });
+  const artifacts = createArtifactStore({ origin, faults, saved: saved?.artifacts });
   const webConsole = createConsole({ origin, members, faults, lastingTokenOf });
   const telemetry = createTelemetryRelay(members);
   const usage = createUsage(members);
@@ -143,6 +148,8 @@ export async function startCloud(options: CloudOptions = {}) {
       server.close();
       server.closeAllConnections();
       await closed;
+      if (!options.artifactsFile) return;
+      writeSaved(options.artifactsFile, { port: address.port, artifacts: artifacts.toSaved() });
     },
   };
 }

@@ -15,13 +15,11 @@ export type PageRecord = {
   createdAt: string;
 };
 
-type Collection = { rule: Rule; one: boolean; records: Map<string, PageRecord> };
+export type Collection = { rule: Rule; one: boolean; records: Map<string, PageRecord> };
 
 export type Records = ReturnType<typeof createRecords>;
 
-export function createRecords(owner: Member) {
-  const collections = new Map<string, Collection>();
-
+export function createRecords(owner: Member, collections = new Map<string, Collection>()) {
   function collectionNamed(name: string) {
     if (!isCollectionName(name)) {
       throw new Refusal(400, "invalid_collection", `"${name}" is no name for a collection.`);
@@ -68,6 +66,9 @@ export function createRecords(owner: Member) {
   }
 
   return {
+    /** All there is, to be saved. */
+    collections,
+
     /** The records of a collection that the member may see, oldest first. */
     list,
 

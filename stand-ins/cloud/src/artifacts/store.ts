@@ -1,10 +1,10 @@
 /** The published artifacts, for the platform API and for the console's viewer. */
 import { randomUUID } from "node:crypto";
 import type { Faults } from "../faults.ts";
-import type { Member, Organization } from "../members.ts";
+import { MEMBERS, type Member, type Organization } from "../members.ts";
 import { Refusal } from "../service.ts";
 import { dataRulesOf } from "./data-rules.ts";
-import { createRecords, type Records } from "./records.ts";
+import { type Collection, createRecords, type Records } from "./records.ts";
 import { sizeOf, type Upload } from "./upload.ts";
 
 const MIB = 1024 * 1024;
@@ -25,9 +25,17 @@ export type Artifact = Upload & {
 
 export type ArtifactStore = ReturnType<typeof createArtifactStore>;
 
-export function createArtifactStore({ origin, faults }: { origin: string; faults: Faults }) {
-  const artifacts = new Map<string, Artifact>();
-  const withdrawn = new Set<string>();
+/** A store's content as plain data. */
+export type SavedArtifacts = {
+  live: (Omit<Artifact, "records"> & { records: Map<string, Collection> })[];
+  withdrawn: Set<string>;
+};
+
+type Needs = { origin: string; faults: Faults; saved?: SavedArtifacts | undefined };
+
+export function createArtifactStore({ origin, faults, saved }: Needs) {
+  const artifacts = new Map(saved?.live.map((one) => [one.id, restore(one, origin)]));
+  const withdrawn = new Set(saved?.withdrawn);
 
   /** What the organisation has set; changed through the faults. */
   function settings() {
@@ -71,6 +79,11 @@ export function createArtifactStore({ origin, faults }: { origin: string; faults
   return {
     settings,
     findByKey,
+
+    toSaved: (): SavedArtifacts => ({
+      live: [...artifacts.values()].map((one) => ({ ...one, records: one.records.collections })),
+      withdrawn,
+    }),
 
     /** The artifact, if the caller may open it. Refuses with 403, 404 or 410 otherwise. */
     open(caller: Caller, id: string): Artifact {
@@ -119,4 +132,15 @@ export function createArtifactStore({ origin, faults }: { origin: string; faults
       withdrawn.add(id);
     },
   };
+}
+
+/** Members are compared by identity, which a saved copy has lost. */
+function restore(saved: SavedArtifacts["live"][number], origin: string): Artifact {
+  const original = (copy: Member) => MEMBERS.find(({ sub }) => sub === copy.sub) ?? copy;
+  for (const { records } of saved.records.values()) {
+    for (const record of records.values()) record.createdBy = original(record.createdBy);
+  }
+  const owner = original(saved.owner);
+  const link = `${origin}/a/${saved.id}`;
+  return { ...saved, owner, link, records: createRecords(owner, saved.records) };
 }
