@@ -31,11 +31,10 @@ export async function listProjects(roots: Roots, workspace: string | undefined) 
 }
 
 async function layExamples({ realHome, desktop }: Roots) {
-  const placeOf = (name: string) => join(realHome, "Examples", name);
-  const folders = EXAMPLES.map(placeOf);
+  const place = join(realHome, "Examples");
+  const folders = EXAMPLES.map((name) => join(place, name));
   if ([desktop.workspacesFile, ...folders].some((path) => existsSync(path))) return [];
-  for (const name of EXAMPLES) {
-    await cp(join(import.meta.dirname, "example", name), placeOf(name), { recursive: true });
-  }
+  // With them come a few documents to attach.
+  await cp(join(import.meta.dirname, "example"), place, { recursive: true, force: false });
   return folders;
 }

@@ -7,6 +7,8 @@ const FILE_LINE = /^Attached file "([^"]*)": .*$/gm;
 const DESCRIPTION =
   /^(?:A description of the image follows\. .*\n|The image has no description\. )(.*)$/gm;
 
+export const SHEET_LIST = "sheets.txt";
+
 /** None of these is the member's own words. */
 export const ABOUT_FILES = [SUMMARY_LINE, FILE_LINE, DESCRIPTION];
 
@@ -31,7 +33,7 @@ export function aboutAttachments(message: Message, results: string[]) {
 }
 
 function firstSheetIn(listPath: string, list = "") {
-  const folder = listPath.slice(0, -"sheets.txt".length);
+  const folder = listPath.slice(0, -SHEET_LIST.length);
   const name = /[^\s/\\]+\.csv/.exec(list)?.[0];
   return name && folder + name;
 }

@@ -3,7 +3,7 @@
  * and at the offered tools, and go on from the tool results in the history.
  */
 import { Refusal } from "../service.ts";
-import { ABOUT_FILES, aboutAttachments, aboutImage } from "./attachments.ts";
+import { ABOUT_FILES, aboutAttachments, aboutImage, SHEET_LIST } from "./attachments.ts";
 import { type ChatRequest, type Message, textsOf } from "./chat-request.ts";
 import { goalWordsIn } from "./goals.ts";
 import { interviewerAnswer } from "./interviewer.ts";
@@ -37,6 +37,8 @@ export function replyTo({ messages, tools = [] }: ChatRequest, effort: string): 
   const quoted = /^fail with (.+)/i.exec(words)?.[1];
   if (quoted) throw new Refusal(400, "invalid_request", `The model failed: ${quoted}`);
 
+  if (/^(?:what (?:else )?can you do|help)\W*$/i.test(words)) return say(helpFor(offered));
+
   const answers = messages.slice(asked).filter(({ role }) => role === "tool");
   let plan = stepsIn(withSkillOrders(words, tools), offered);
   if (messages[asked] && plan.every((step) => typeof step === "string")) {
@@ -62,7 +64,10 @@ export function replyTo({ messages, tools = [] }: ChatRequest, effort: string): 
     const text = `${done.length === 0 ? "I'll" : "Now I'll"} ${next.now}.`;
     return { reasoning, text, call: { name: next.tool, arguments: JSON.stringify(next.args) } };
   }
-  const told = done.map(tell);
+  // A workbook's list of sheets is only the way to the first of them.
+  const told = done
+    .filter(({ step }, at) => at === done.length - 1 || !step.now.endsWith(SHEET_LIST))
+    .map(tell);
   if (left.length > 0) told.push(`So I didn't ${left.map(({ now }) => now).join(" or ")}.`);
   return { reasoning, text: [...told, ...remarks].join("\n\n") };
 }
@@ -72,7 +77,7 @@ const say = (text: string): Reply => ({ reasoning: "", text });
 function tell({ step, answer, isRefused }: { step: Step; answer: string; isRefused: boolean }) {
   // The tag in front of a guard's sentence and the code line after a failure are for programs.
   const reason = answer.replace(/^\[[a-z-]+\] /, "").replace(CODE_LINE, "");
-  if (isRefused) return `I couldn't ${step.now}: ${reason}`;
+  if (isRefused) return `I couldn't ${step.now}: ${reason.replace(ORDERS_TO_MODEL, "")}`;
   return step.brings
     ? `I ${step.done}:\n\n\`\`\`\n${shortened(answer)}\n\`\`\``
     : `I ${step.done}.`;
@@ -81,6 +86,7 @@ function tell({ step, answer, isRefused }: { step: Step; answer: string; isRefus
 const REFUSED =
   /^(?:\[[a-z-]+\] |error\b|the user (?:has|rejected)|the arguments of|\S+ doesn't exist)/i;
 const CODE_LINE = /\n\{"code":"\w+"[^\n]*\}$/;
+const ORDERS_TO_MODEL = / Do not reach it .*/s;
 const TROUBLE = /n't\b|\bis not\b|\bcannot\b|\bno such\b|refuse|reject|denied|failed/i;
 
 /**

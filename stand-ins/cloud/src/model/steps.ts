@@ -27,7 +27,7 @@ const HAIKU = "Morning on the desk,\na cursor waits for the words,\nthen the pag
 
 const writing: Omit<Rule, "example" | "words"> = {
   verb: ["write", "wrote"],
-  object: ({ file }) => bare(file),
+  object: ({ file }) => spoken(file),
   calls: ({ file, text }) => [["write", { filePath: bare(file), content: `${textFor(text)}\n` }]],
   brings: false,
 };
@@ -193,7 +193,7 @@ const RULES: Rule[] = [
     example: "read notes.md",
     words: /^(?:read|open|show|print)(?: me)?(?: the)?(?: file)? (?<file>"[^"]+"|`[^`]+`|\S+)$/i,
     verb: ["read", "read"],
-    object: ({ file }) => bare(file),
+    object: ({ file }) => spoken(file),
     calls: ({ file }) => [["read", { filePath: bare(file) }]],
     brings: true,
   },
@@ -279,6 +279,10 @@ function partsOf(words: string) {
 }
 
 const bare = (text = "") => text.trim().replace(/^(["'`])(.*)\1$/s, "$2");
+
+/** A file in the app's own folders goes by its name: its path means nothing to the member. */
+const spoken = (file?: string) =>
+  bare(file).replace(/^.*[\\/]agent[\\/](?:inbox|scratch)\b.*[\\/]/, "");
 
 const textFor = (text = "") => (/^an? (?:\w+ )?(?:haiku|poem)\b/i.test(text) ? HAIKU : bare(text));
 
