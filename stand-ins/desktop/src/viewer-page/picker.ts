@@ -121,9 +121,10 @@ export function drawPicker(
     field.focus();
   }
 
-  // Enter goes to a typed path, and confirms when it is there already.
+  // Enter takes a typed file and goes to a typed folder; it confirms when it is there already.
   place.onkeydown = ({ key }) => {
-    if (key === "Enter") void (place.value === folder?.path ? choose() : open(place.value));
+    if (key !== "Enter") return;
+    void (picks === "file" || place.value === folder?.path ? choose() : open(place.value));
   };
   name.onkeydown = ({ key }) => void (key === "Enter" && choose());
   void open(picker.defaultPath);
