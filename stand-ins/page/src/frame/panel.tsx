@@ -1,6 +1,6 @@
 // The side panel: a row of tabs, and the view of the one in front.
 import { PanelRight, Plus, X } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { useApp } from "../app/context.ts";
 import { type PanelTab, tabsBeside } from "../app/panel.ts";
 import { useStore } from "../app/store.ts";
@@ -16,6 +16,11 @@ export function Panel() {
   const state = useStore(app.panel.state);
   const { listed, active } = tabsBeside(state, useStore(app.place).chatId);
   const [width, setWidth] = useState(WIDTH.usual);
+  const activeTab = useRef<HTMLDivElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: they say which element that is
+  useEffect(() => {
+    activeTab.current?.scrollIntoView({ block: "nearest", inline: "nearest" });
+  }, [active?.id, state.isOpen]);
 
   const kinds = app.slot("panelTabs");
   const kindOf = (tab: PanelTab) => kinds.find(({ kind }) => kind === tab.kind)!;
@@ -35,11 +40,12 @@ export function Panel() {
           {listed.map((tab) => {
             const Icon = kindOf(tab).icon;
             return (
-              <div key={tab.id} className="tab">
+              <div key={tab.id} ref={tab === active ? activeTab : null} className="tab">
                 <button
                   type="button"
                   role="tab"
                   className="line"
+                  title={tab.title}
                   aria-selected={tab === active}
                   onClick={() => app.panel.select(tab.id)}
                   onContextMenu={(event) => kindOf(tab).onMenu?.(tab, app, event)}

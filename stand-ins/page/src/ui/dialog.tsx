@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useLayoutEffect, useRef } from "react";
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { App } from "../app/app.ts";
 import { useApp } from "../app/context.ts";
 import { Button } from "./button.tsx";
@@ -8,7 +8,7 @@ import { Notices } from "./notices.tsx";
 type Props = {
   title: string;
   wide?: boolean;
-  /** Escape, or a click beside the dialog. */
+  /** Escape, or a click beside the dialog unless that would lose a text that the member wrote. */
   onClose(): void;
   /** Enter in a field, or a button of type "submit". */
   onSubmit?(values: FormData): unknown;
@@ -19,6 +19,7 @@ type Props = {
 /** A modal dialog whose content is a form. */
 export function Dialog({ title, wide, onClose, onSubmit, actions, children }: Props) {
   const element = useRef<HTMLDialogElement>(null);
+  const [holdsText, setHoldsText] = useState(false);
   useCovering(true);
   useLayoutEffect(() => {
     const dialog = element.current!;
@@ -31,11 +32,12 @@ export function Dialog({ title, wide, onClose, onSubmit, actions, children }: Pr
       ref={element}
       className={`dialog ${wide ? "wide" : ""}`}
       aria-label={title}
-      closedby="any"
+      closedby={holdsText ? "closerequest" : "any"}
       onClose={() => onClose()}
     >
       <form
         className="stack"
+        onInput={({ target }) => target instanceof HTMLTextAreaElement && setHoldsText(true)}
         onSubmit={(event) => {
           event.preventDefault();
           onSubmit?.(new FormData(event.currentTarget));

@@ -10,3 +10,6 @@ export function focusNeighbour(
   const next = event.key === "ArrowDown" ? (at + 1) % controls.length : Math.max(at, 0) - 1;
   controls.at(next)?.focus();
 }
+
+export const focusComposer = () =>
+  document.querySelector<HTMLElement>(".composer textarea")?.focus();

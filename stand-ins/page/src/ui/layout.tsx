@@ -14,12 +14,12 @@ export const Section = ({
   children,
 }: Titled & { actions?: ReactNode }) => (
   <section className="stack">
-    <header className="line">
+    <header className="section-header">
       <div className="grow">
         <h2>{title}</h2>
         {description && <p className="soft">{description}</p>}
       </div>
-      {actions}
+      {actions && <div className="line wrap">{actions}</div>}
     </header>
     {children}
   </section>
@@ -41,7 +41,7 @@ export const Row = ({
       <div>{title}</div>
       {description && <div className="soft small">{description}</div>}
     </div>
-    {children}
+    {children && <div className="line wrap">{children}</div>}
   </div>
 );
 

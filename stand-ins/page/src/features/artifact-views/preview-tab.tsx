@@ -20,11 +20,9 @@ export function PreviewRow({ projectId, path }: FileRowProps) {
   const title = `Preview of ${path.split("/").at(-1)}`;
   const open = () => panel.open({ id, kind: PREVIEW_TAB, title, data: { projectId, path } });
   return (
-    <div className="artifact-bar line end">
-      <Button icon={Eye} onClick={open}>
-        Preview
-      </Button>
-    </div>
+    <Button icon={Eye} onClick={open}>
+      Preview
+    </Button>
   );
 }
 

@@ -3,6 +3,7 @@ import { Paperclip } from "lucide-react";
 import { useApp } from "../../app/context.ts";
 import type { ComposerProps, Feature, PermissionCardProps } from "../../app/feature.ts";
 import { Button } from "../../ui/button.tsx";
+import { focusComposer } from "../../ui/focus.ts";
 import { PermissionCard } from "../../ui/permission-card.tsx";
 import { attach, MAX_ATTACHMENT_BYTES } from "./attach.ts";
 
@@ -17,6 +18,7 @@ function Attach({ place, draft }: ComposerProps) {
   async function pick() {
     const options = { title: "Attach files", maxBytes: MAX_ATTACHMENT_BYTES };
     const files = await app.bridge.invokeDesktop("pickFilesToAttach", options);
+    focusComposer();
     if (!files) return;
     const projectId = place.projectId ?? (await app.projects.ensureChatFolder());
     for (const file of files) void attach(app, { projectId, draft }, file);

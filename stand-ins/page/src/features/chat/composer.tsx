@@ -63,16 +63,20 @@ export function Composer({ place }: { place: Place }) {
           onChange={({ target }) => draft.text.set(target.value)}
           onKeyDown={onKeyDown}
         />
-        <div className="line">
-          <Slot views={app.slot("composerActions")} props={props} />
-          <span className="grow" />
+        <div className="line composer-actions">
+          <div className="line wrap grow">
+            <Slot views={app.slot("composerActions")} props={props} />
+          </div>
           {isRunning && <IconButton look="plain" icon={Square} label="Stop" onClick={stop} />}
           <IconButton
             look="primary"
             icon={ArrowUp}
             label="Send"
             disabled={!canSend}
-            onClick={send}
+            onClick={() => {
+              field.current?.focus();
+              send();
+            }}
           />
         </div>
       </div>

@@ -1,8 +1,10 @@
+import { useEffect } from "react";
 import { useApp } from "../../app/context.ts";
 import { useStore } from "../../app/store.ts";
 import { useTranscript } from "../../chats/use-transcript.ts";
 import { Spinner } from "../../ui/button.tsx";
 import { Boundary, ErrorText } from "../../ui/errors.tsx";
+import { focusComposer } from "../../ui/focus.ts";
 import { MessageView, TurnError } from "./message.tsx";
 import { RequestCard } from "./request-card.tsx";
 import { useFollowEnd } from "./use-follow-end.ts";
@@ -16,6 +18,10 @@ export function Conversation({ projectId, chatId }: { projectId: string; chatId:
   const state = waiting.length > 0 ? "waiting" : status.type === "idle" ? "idle" : "working";
   const messages = transcript?.messages ?? [];
   const scroller = useFollowEnd(messages.findLast(({ info }) => info.role === "user")?.info.id);
+  // An answered card vanishes together with the button that had the focus.
+  useEffect(() => {
+    if (state !== "waiting" && document.activeElement === document.body) focusComposer();
+  }, [state]);
 
   if (transcript && messages.length === 0 && !failure) {
     return <Welcome place={{ projectId, chatId }} />;
@@ -35,6 +41,7 @@ export function Conversation({ projectId, chatId }: { projectId: string; chatId:
         {transcript?.error && !messages.at(-1)?.info.error && (
           <TurnError error={transcript.error} />
         )}
+        {!transcript && failure === undefined && <p className="soft small late">Loading…</p>}
         {failure !== undefined && <ErrorText error={failure} />}
         {waiting.map(({ request }) => (
           <Boundary key={request.id}>

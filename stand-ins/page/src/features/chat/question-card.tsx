@@ -79,8 +79,9 @@ function QuestionFields({
             checked={chosen.includes(label)}
             onChange={() => toggle(label)}
           />
-          {label}
-          <span className="soft small">{description}</span>
+          <span>
+            {label} <span className="soft small">{description}</span>
+          </span>
         </label>
       ))}
       <input

@@ -5,7 +5,7 @@ import type { ToolCardProps } from "../../app/feature.ts";
 import { Slot } from "../../frame/slot.tsx";
 import { Spinner } from "../../ui/button.tsx";
 import { Badge } from "../../ui/layout.tsx";
-import { describeCall } from "./tool-words.ts";
+import { describeCall, shortened } from "./tool-words.ts";
 
 export function ToolCall({ part, projectId }: ToolCardProps) {
   const cards = useApp()
@@ -16,7 +16,7 @@ export function ToolCall({ part, projectId }: ToolCardProps) {
   const summary = (
     <>
       <span>{verb}</span>
-      {subject && <code className="clip">{subject}</code>}
+      {subject && <code className="clip">{shortened(subject)}</code>}
       {(status === "pending" || status === "running") && <Spinner />}
       {refusal && <Badge tone="warning">{refusal}</Badge>}
       {!refusal && status === "error" && <Badge tone="danger">Failed</Badge>}

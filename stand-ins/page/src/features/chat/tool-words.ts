@@ -27,12 +27,18 @@ const TOOLS = new Map([
   ["present", { verb: "Present", argument: "path" }],
   ["publish", { verb: "Publish", argument: "path" }],
   ["withdraw", { verb: "Withdraw", argument: "path" }],
+  ["read_artifact", { verb: "Read the published page", argument: "link" }],
+  ["pdf", { verb: "Print", argument: "html" }],
+  ["create_skill", { verb: "Show the skill", argument: "path" }],
+  ["goal", { verb: "Goal:", argument: "action" }],
+  ["offer_report", { verb: "Offer to write a report", argument: "" }],
   ["unpack", { verb: "Unpack", argument: "path" }],
   ["run_attached_file", { verb: "Run", argument: "path" }],
   ["look_at_image", { verb: "Look at an image", argument: "question" }],
   ["brivane-cloud_search_capabilities", { verb: "Search the organisation for", argument: "query" }],
   ["execute_capability", { verb: "Use", argument: "name" }],
   ["ombrelay_context", { verb: "Look at the app", argument: "" }],
+  ["ombrelay_docs_search", { verb: "Search the app's guide for", argument: "query" }],
   ["ombrelay_query", { verb: "Ask the app", argument: "id" }],
   ["ombrelay_execute", { verb: "Have the app do", argument: "id" }],
   ["question", { verb: "Ask you", argument: "" }],
@@ -57,4 +63,10 @@ export function describeCall({ tool, state }: ToolPart) {
     refusal,
     result: start.startsWith("[") ? result.slice(start.length).trimStart() : result,
   };
+}
+
+/** A line has no room for a long path, whose end says the most. Anything else is left as it is. */
+export function shortened(subject: string) {
+  const isLongPath = subject.length > 48 && /^(?:[a-z]:)?[\\/]\S+$/i.test(subject);
+  return isLongPath ? subject.replace(/^.*(?=[\\/])/, "…") : subject;
 }

@@ -11,6 +11,7 @@ import {
 import { useApp } from "../../app/context.ts";
 import type { Place } from "../../app/routes.ts";
 import { useStore } from "../../app/store.ts";
+import { focusComposer } from "../../ui/focus.ts";
 import { Mark } from "../../ui/layout.tsx";
 import { Menu } from "../../ui/menu.tsx";
 
@@ -26,7 +27,7 @@ export function Welcome({ place }: { place: Place }) {
   const app = useApp();
   const suggest = (prompt: string) => {
     app.drafts.of(place).text.set(prompt);
-    document.querySelector<HTMLElement>(".composer textarea")?.focus();
+    focusComposer();
   };
   return (
     <div className="scroller welcome">

@@ -19,7 +19,9 @@ export function FileView({ tab, shown }: { tab: PanelTab; shown: boolean }) {
   const file = tab.data as ProjectFile;
   return (
     <>
-      <Slot views={useApp().slot("fileRows")} props={{ ...file, shown }} />
+      <div className="file-rows line wrap">
+        <Slot views={useApp().slot("fileRows")} props={{ ...file, shown }} />
+      </div>
       <FileContent file={file} shown={shown} />
     </>
   );

@@ -22,7 +22,7 @@ export function PresentedCard({ part: { state }, projectId }: ToolCardProps) {
   if (state.status !== "completed" || !path) return null;
   return (
     <Card title={title || nameOf(path)} icon={FileText} actions={<Open {...{ projectId, path }} />}>
-      <p className="soft small">{path}</p>
+      {path !== (title || nameOf(path)) && <p className="soft small">{path}</p>}
     </Card>
   );
 }
@@ -51,7 +51,7 @@ export function PresentedList({ shown }: { shown: boolean }) {
                 key={path}
                 icon={kind ? Folder : FileText}
                 title={title ?? nameOf(path)}
-                description={path}
+                description={path !== (title ?? nameOf(path)) && path}
               >
                 {published && <Badge tone="good">Published, version {version}</Badge>}
                 {published === false && <Badge>Withdrawn</Badge>}

@@ -37,7 +37,7 @@ function MoveIn() {
       title="Move in from another assistant"
       description={`Each page gets a folder in ${project?.name ?? "your chats' folder"}, and is published for you alone until you share it.`}
     >
-      <Field label="Bundle">
+      <Field label="Bundle: a zip file with your pages and skills">
         <input
           type="file"
           accept=".zip"
@@ -87,7 +87,7 @@ function Choices({ bundle }: { bundle: Bundle }) {
       <Rows>
         {items.map(({ key, icon, title, note, isTicked, move, outcome }) => (
           <Row key={key} icon={icon} title={title} description={outcome?.text ?? note}>
-            {outcome?.artifactId && <OpenArtifact id={outcome.artifactId} />}
+            {outcome?.artifactId && <OpenArtifact id={outcome.artifactId} name={title} />}
             <input
               type="checkbox"
               aria-label={`Move ${title}`}

@@ -11,10 +11,10 @@ import { reworded } from "./failure-words.ts";
 export const publish = ({ server }: App, page: { path: string; title?: string; move?: boolean }) =>
   server.ask<PublishResult>("POST /app/artifacts/publish", page).catch(reworded);
 
-export function OpenArtifact({ id }: { id: string }) {
+export function OpenArtifact({ id, name }: { id: string; name: string }) {
   const app = useApp();
   return (
-    <Button icon={PanelRight} onClick={() => openArtifactTab(app, { id, name: null })}>
+    <Button icon={PanelRight} onClick={() => openArtifactTab(app, { id, name })}>
       Open page
     </Button>
   );

@@ -25,7 +25,7 @@ export function PublishedCard({ part: { state } }: ToolCardProps) {
   ) : (
     <>
       <Withdraw id={id} onDone={() => setWithdrawn(true)} />
-      <OpenArtifact id={id} />
+      <OpenArtifact id={id} name={title} />
     </>
   );
   return (

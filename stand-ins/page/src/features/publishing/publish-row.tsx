@@ -6,6 +6,7 @@ import type { FileRowProps } from "../../app/feature.ts";
 import { useLoad, useRepeat } from "../../app/hooks.ts";
 import { Button } from "../../ui/button.tsx";
 import { Badge } from "../../ui/layout.tsx";
+import { nameOf } from "../files/file-tabs.ts";
 import { OpenArtifact, publish, Withdraw } from "./artifact-actions.tsx";
 
 const BADGE_EVERY_MS = 3000;
@@ -26,7 +27,7 @@ function PageRow({ path }: { path: string }) {
   const { policy, changedSincePublish, withdrawn } = badge;
   const live = withdrawn ? null : badge.published;
   return (
-    <section className="publish-row line wrap" aria-label="Publishing">
+    <section className="publish-row" aria-label="Publishing">
       <span className="line publish-state">
         {live ? (
           <Badge tone="good">Published, version {live.version}</Badge>
@@ -35,7 +36,7 @@ function PageRow({ path }: { path: string }) {
         )}
         {live && changedSincePublish && <Badge tone="warning">Changed since</Badge>}
       </span>
-      {live && <OpenArtifact id={live.id} />}
+      {live && <OpenArtifact id={live.id} name={nameOf(path)} />}
       {live && <Withdraw id={live.id} onDone={reload} />}
       {policy !== "deny" && (!live || changedSincePublish) && (
         <Button look="primary" icon={Globe} onClick={() => publish(app, { path }).then(reload)}>

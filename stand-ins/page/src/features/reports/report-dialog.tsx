@@ -1,6 +1,6 @@
 // Writes a report as an interview, or as plain text when the interviewer can't be reached.
 import type { InterviewEntry, InterviewReport, ReportKind } from "@ombrelay/types/desktop/support";
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { useApp } from "../../app/context.ts";
 import { useLoad } from "../../app/hooks.ts";
 import { unwrap } from "../../clients/failure.ts";
@@ -32,9 +32,11 @@ export function ReportDialog({ kind, firstWords, close }: Props) {
   const [files, setFiles] = useState<File[]>([]);
   const [diagnostics, setDiagnostics] = useState({ suggested: false, shared: false });
   const [failure, setFailure] = useState<unknown>();
+  const field = useRef<HTMLTextAreaElement>(null);
   const sharedDiagnostics = async () => (diagnostics.shared ? collectDiagnostics(app) : undefined);
 
   async function answer() {
+    field.current?.focus();
     const told: InterviewEntry[] = [...entries, { by: "member", text }];
     const step = unwrap(
       await brivaneAuth.interviewStep({
@@ -119,6 +121,7 @@ export function ReportDialog({ kind, firstWords, close }: Props) {
       )}
       <Field label={isPlain ? "Your report" : "Your answer"}>
         <textarea
+          ref={field}
           rows={isPlain ? 6 : 3}
           value={text}
           onChange={({ target }) => setText(target.value)}

@@ -138,7 +138,7 @@ function ScheduleFields({ schedule }: { schedule: Schedule | null | undefined })
         )}
       </div>
       {(kind === "hourly" || kind === "weekly") && (
-        <div className="line wrap">
+        <div className="line wrap" style={{ columnGap: 18 }}>
           {WEEKDAYS.map((name, day) => (
             <Tick key={name} name={name} label={name} on={shown.days.includes(day)} />
           ))}

@@ -72,6 +72,7 @@ export function TaskSection({ task, reload }: { task: ListedTask; reload(): Prom
       description={nextRun ? `Next run: ${timeOf(nextRun)}` : "Runs only when you start it"}
       actions={actions}
     >
+      <p className="clip">{task.prompt}</p>
       {allowedPermissions.length > 0 && (
         <div className="line wrap">
           {allowedPermissions.map((allowed) => {
@@ -117,7 +118,7 @@ function RunRow({ run, isNewest, send }: { run: ScheduledRun; isNewest: boolean;
   return (
     <Row
       title={
-        <span className="line">
+        <span className="line wrap">
           {timeOf(run.startedAt)} <Badge tone={tone}>{word}</Badge>
           {isUnseen(run) && <Badge>New</Badge>}
         </span>
