@@ -1,6 +1,7 @@
 // The built-in browser: its tabs in the side panel, a site's questions, and the member's switch.
 import { ENGLISH_PANEL_TEXT } from "@ombrelay/types/desktop/browser";
 import { Globe } from "lucide-react";
+import { flushSync } from "react-dom";
 import type { App } from "../../app/app.ts";
 import type { Feature } from "../../app/feature.ts";
 import { createSavedStore, useStore } from "../../app/store.ts";
@@ -46,7 +47,8 @@ export const browser: Feature = {
 async function openTab({ bridge, panel, place }: App) {
   // The new-tab page of a run from sources is an address that doesn't exist.
   const { tabId } = await bridge.browser.createTab("about:blank", place.get().chatId);
-  panel.select(tabId);
+  flushSync(() => panel.select(tabId));
+  document.querySelector<HTMLElement>(".tab-view:not([hidden]) .browser-bar input")?.focus();
 }
 
 function BrowserSettings() {

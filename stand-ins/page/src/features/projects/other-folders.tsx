@@ -5,7 +5,7 @@ import { useApp } from "../../app/context.ts";
 import { useStore } from "../../app/store.ts";
 import { Button } from "../../ui/button.tsx";
 import { Dialog } from "../../ui/dialog.tsx";
-import { Row, Rows } from "../../ui/layout.tsx";
+import { Empty, Row, Rows } from "../../ui/layout.tsx";
 
 export const showOtherFolders = (app: App, projectId: string) =>
   app.dialogs.show((close) => <OtherFolders projectId={projectId} close={close} />);
@@ -40,6 +40,7 @@ function OtherFolders({ projectId, close }: { projectId: string; close(): void }
   return (
     <Dialog title="Other folders" wide onClose={close} actions={actions}>
       <p className="soft">The agent may read and change these too, in every chat of the project.</p>
+      {folders.length === 0 && <Empty icon={Folder}>You haven't added a folder.</Empty>}
       {folders.length > 0 && (
         <Rows>
           {folders.map((path) => (

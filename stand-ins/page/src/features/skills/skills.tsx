@@ -47,7 +47,7 @@ function SkillLists({ project }: { project: { id: string; path: string } }) {
     <>
       <Section
         title="Skills"
-        description={'What the agent knows how to do. Ask it to "make a skill", or import one.'}
+        description={'Ask the agent to "make a skill", or import one.'}
         actions={
           <>
             <Button onClick={actions.importFolder}>Import folder</Button>
