@@ -60,6 +60,7 @@ test("a file elsewhere is read only after a yes, and the question outlives a rel
     .waitFor();
   await app.button("Allow").click();
   assert.match(await app.answer(), /Dear Ada/);
+  await app.page.locator(".composer textarea:focus").waitFor();
 });
 
 test("the agent's own question gets the chosen answer", async () => {

@@ -67,7 +67,8 @@ test("a run that needs a capability is allowed it, and then reaches the rail wit
     'call execute_capability with {"name": "tickets.create", "body": {"title": "Tea"}}',
   );
   await app.button("Run now").first().click();
-  await notified("Ticket needs you");
+  await app.control.answer((await notified("Ticket needs you")).id, { click: true });
+  await app.page.getByRole("heading", { name: /Ticket · / }).waitFor();
   await app.button("Allow and run again").click();
   await waitFor("the second run", async () => (await newestTask()).runs[0]?.status === "completed");
   assert.deepEqual(

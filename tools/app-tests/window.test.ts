@@ -55,6 +55,23 @@ test("the terminal runs in the project, follows the panel's width and closes wit
   await panel.waitFor({ state: "hidden" });
 });
 
+test("the sidebar makes room in a narrow window, and comes back in a wide one", async () => {
+  const session = await app.context.newCDPSession(app.page);
+  const sidebar = app.page.getByRole("navigation", { name: "Sidebar" });
+  const [width, height] = (await app.page.evaluate("[innerWidth, innerHeight]")) as number[];
+  const resize = (to: number) =>
+    session.send("Emulation.setDeviceMetricsOverride", {
+      width: to,
+      height: height!,
+      deviceScaleFactor: 1,
+      mobile: false,
+    });
+  await resize(520);
+  await sidebar.waitFor({ state: "hidden" });
+  await resize(width!);
+  await sidebar.waitFor();
+});
+
 test("the application menu and the control bridge drive the page", async () => {
   await app.control.clickMenu("File", "Settings");
   await heading("Settings").waitFor();

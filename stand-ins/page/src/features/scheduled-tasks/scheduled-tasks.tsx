@@ -4,22 +4,23 @@ import { CalendarClock, Plus } from "lucide-react";
 import { useEffect } from "react";
 import type { App } from "../../app/app.ts";
 import { useApp } from "../../app/context.ts";
-import type { Feature } from "../../app/feature.ts";
+import type { ComposerProps, Feature } from "../../app/feature.ts";
 import { useLoad, useRepeat } from "../../app/hooks.ts";
 import { useStore } from "../../app/store.ts";
 import { titleOf } from "../../chats/chats.ts";
 import { Screen } from "../../frame/screen.tsx";
 import { Button, NavItem } from "../../ui/button.tsx";
 import { Loaded } from "../../ui/errors.tsx";
-import { Badge, Empty } from "../../ui/layout.tsx";
+import { Badge, Empty, Rows } from "../../ui/layout.tsx";
 import { editTask } from "./task-form.tsx";
-import { TaskSection } from "./task-section.tsx";
+import { RunRow, type Send, TaskSection } from "./task-section.tsx";
 
 const SCREEN = "scheduled-tasks";
 
 export const scheduledTasks: Feature = {
   screens: [{ name: SCREEN, View: TasksScreen }],
   sidebarEntries: [TasksEntry],
+  composerRows: [RunRequest],
   duties: [useWaitingChatNotices],
   links: [openRunLink],
   actions: [
@@ -34,6 +35,9 @@ export const scheduledTasks: Feature = {
 
 const readTasks = ({ server }: App) =>
   server.ask<{ items: ListedTask[]; attention: boolean }>("GET /scheduled-tasks");
+
+const showTask = (app: App, task: string) =>
+  app.navigate(`/${SCREEN}?${new URLSearchParams({ task })}`);
 
 /** The server pushes nothing about tasks, so they are read again and again. */
 function useTasks(everyMs: number, key?: unknown) {
@@ -85,13 +89,35 @@ function TasksScreen() {
   );
 }
 
+/** In a run's chat, where its notification leads: the permission that it needs, with the buttons. */
+function RunRequest({ place: { chatId } }: ComposerProps) {
+  const app = useApp();
+  // A run's chat is in no list.
+  const { value } = useLoad(
+    async () => (chatId && !app.chats.find(chatId) ? readTasks(app) : undefined),
+    chatId,
+  );
+  const run = value?.items.map(({ runs }) => runs[0]).find((one) => one?.sessionId === chatId);
+  if (!run?.needed) return null;
+  // The task's screen shows what comes of the answer.
+  const send: Send = (route, body) =>
+    app.server.ask(route, body).then(() => showTask(app, run.taskId));
+  return (
+    <div className="grow">
+      <Rows>
+        <RunRow run={run} isNewest send={send} />
+      </Rows>
+    </div>
+  );
+}
+
 /** Opens the run's chat, or its task when it made none. */
 function openRunLink({ host, searchParams }: URL, app: App) {
   if (host !== "scheduled-run") return false;
   const [projectId, chatId] = [searchParams.get("workspace"), searchParams.get("session")];
   const task = searchParams.get("task") ?? "";
   if (!projectId || !chatId) {
-    app.navigate(`/${SCREEN}?${new URLSearchParams({ task })}`);
+    showTask(app, task);
     return true;
   }
   app.openChat({ projectId, chatId });

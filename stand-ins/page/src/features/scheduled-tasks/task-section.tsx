@@ -22,7 +22,10 @@ const MISSED = {
   previous_run_running: "The run before it was still going.",
 };
 
-type Send = (route: `${"POST" | "PATCH" | "DELETE"} /${string}`, body?: object) => Promise<void>;
+export type Send = (
+  route: `${"POST" | "PATCH" | "DELETE"} /${string}`,
+  body?: object,
+) => Promise<void>;
 
 const timeOf = (instant: number) =>
   new Date(instant).toLocaleString(undefined, { dateStyle: "medium", timeStyle: "short" });
@@ -32,6 +35,11 @@ function failureOf({ failureCode, failure }: ScheduledRun) {
   if (failureCode === "folder_missing") return `The folder "${failure}" can't be found.`;
   return failureCode === "asked" ? `It stopped to ask: ${failure}` : failure;
 }
+
+const permissionWords = (permission: string, patterns: string[]) =>
+  permission === "external_directory"
+    ? `the folder ${patterns.map((pattern) => pattern.replace(/(?<=.)\/\*$/, "")).join(", ")}`
+    : `${permission}: ${patterns.join(", ")}`;
 
 export function TaskSection({ task, reload }: { task: ListedTask; reload(): Promise<void> }) {
   const app = useApp();
@@ -76,7 +84,7 @@ export function TaskSection({ task, reload }: { task: ListedTask; reload(): Prom
       {allowedPermissions.length > 0 && (
         <div className="line wrap">
           {allowedPermissions.map((allowed) => {
-            const label = `${allowed.permission}: ${allowed.pattern}`;
+            const label = permissionWords(allowed.permission, [allowed.pattern]);
             const others = allowedPermissions.filter((one) => one !== allowed);
             return (
               <Chip
@@ -105,14 +113,16 @@ export function TaskSection({ task, reload }: { task: ListedTask; reload(): Prom
   );
 }
 
-function RunRow({ run, isNewest, send }: { run: ScheduledRun; isNewest: boolean; send: Send }) {
-  const { openChat } = useApp();
+type RunProps = { run: ScheduledRun; isNewest: boolean; send: Send };
+
+export function RunRow({ run, isNewest, send }: RunProps) {
+  const { openChat, place } = useApp();
   const { workspaceId: projectId, sessionId: chatId, needed, status } = run;
   const path = `/scheduled-task-runs/${run.id}` as const;
   const { word, tone } = STATUSES[status];
   const allow = (body: object) =>
     send(`POST ${path}/allow`, body).then(() => send(`POST ${path}/seen`));
-  const asked = needed && `It asked for ${needed.permission}: ${needed.patterns.join(", ")}`;
+  const asked = needed && `It asked for ${permissionWords(needed.permission, needed.patterns)}`;
   const hasChat = projectId && chatId && !run.chatDeleted;
 
   return (
@@ -137,7 +147,7 @@ function RunRow({ run, isNewest, send }: { run: ScheduledRun; isNewest: boolean;
       {isNewest && (status === "failed" || status === "stopped") && (
         <Button onClick={() => send(`POST ${path}/run-again`)}>Run again</Button>
       )}
-      {hasChat ? (
+      {hasChat && chatId !== place.get().chatId ? (
         <Button
           onClick={() => send(`POST ${path}/seen`).then(() => openChat({ projectId, chatId }))}
         >
