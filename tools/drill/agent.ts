@@ -16,7 +16,7 @@ export function createAgent(ask: Ask, workspace: string) {
   /** In a chat of its own. */
   async function prompt(text: string) {
     const { item } = await ask<{ item: { id: string } }>(`POST ${here}/sessions`, {
-      title: `${MEMBER_WORD}: ${text}`,
+      title: `${MEMBER_WORD}: ${text.slice(0, 60)}`,
     });
     const inEngine = `${here}/opencode/session/${item.id}`;
     await ask(`POST ${inEngine}/prompt_async`, { parts: [{ type: "text", text }] });
