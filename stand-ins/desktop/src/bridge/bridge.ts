@@ -40,10 +40,11 @@ export function createBridge(ipc: Ipc): ContentsFeature {
       const sent = [];
       for (let start = 0; start < text.length; start += PIECE_LENGTH) {
         const end = start + PIECE_LENGTH;
+        const piece = JSON.stringify(text.slice(start, end));
+        // Not `callFunctionOn`, which compiles a script for the function and one for each argument.
         sent.push(
-          page.target!.session.send("Runtime.callFunctionOn", {
-            functionDeclaration: "receiveFromMainProcess",
-            arguments: [{ value: text.slice(start, end) }, { value: end >= text.length }],
+          page.target!.session.send("Runtime.evaluate", {
+            expression: `receiveFromMainProcess(${piece}, ${end >= text.length})`,
             uniqueContextId: to.uniqueContextId,
           }),
         );

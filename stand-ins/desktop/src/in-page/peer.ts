@@ -6,6 +6,7 @@ type Message =
   | { kind: "expose"; name: string; api: unknown }
   | { kind: "call"; id: number; args: unknown }
   | { kind: "release"; id: number }
+  | { kind: "settle"; id: number; failed: boolean; value: unknown }
   | { kind: "result"; failed: boolean; value: unknown };
 type Callable = (...args: unknown[]) => unknown;
 
@@ -13,6 +14,7 @@ export function createPeer(secret: string, side: "page" | "bridge") {
   const TAG = "\u0001";
   const other = side === "page" ? "bridge" : "page";
   const lent = new Map<number, Callable>();
+  const pending = new Map<number, PromiseWithResolvers<unknown>>();
   const unused = new FinalizationRegistry((id: number) => post({ kind: "release", id }));
   const dispatch = window.dispatchEvent.bind(window);
   let lastId = 0;
@@ -33,16 +35,20 @@ export function createPeer(secret: string, side: "page" | "bridge") {
     return lastId;
   }
 
+  function forward(promise: Promise<unknown>) {
+    const id = ++lastId;
+    promise
+      .then((value) => post({ kind: "settle", id, failed: false, value: pack(value) }))
+      .catch((error) => post({ kind: "settle", id, failed: true, value: pack(error) }));
+    return id;
+  }
+
   function pack(value: unknown): unknown {
     if (typeof value === "function") return { [TAG]: "function", id: lend(value as Callable) };
     if (typeof value === "symbol") return undefined;
     if (typeof value !== "object" || value === null || isCopiedByChromium(value)) return value;
     if (value instanceof Error) return { [TAG]: "error", message: value.message };
-    if (value instanceof Promise) {
-      const subscribe = (resolve: unknown, reject: unknown) =>
-        void value.then(resolve as Callable, reject as Callable);
-      return { [TAG]: "promise", id: lend(subscribe) };
-    }
+    if (value instanceof Promise) return { [TAG]: "promise", id: forward(value) };
     return Array.isArray(value) ? value.map(pack) : mapValues(value, pack);
   }
 
@@ -63,7 +69,7 @@ export function createPeer(secret: string, side: "page" | "bridge") {
     if (Array.isArray(value)) return value.map(unpack);
     const { [TAG]: kind, id, message } = value as { [TAG]?: string; id: number; message: string };
     if (kind === "function") return borrow(id);
-    if (kind === "promise") return new Promise(borrow(id));
+    if (kind === "promise") return pending.set(id, Promise.withResolvers()).get(id)!.promise;
     return kind === "error" ? new Error(message) : mapValues(value, unpack);
   }
 
@@ -82,10 +88,16 @@ export function createPeer(secret: string, side: "page" | "bridge") {
     }
   }
 
+  function settle({ id, failed, value }: Extract<Message, { kind: "settle" }>) {
+    pending.get(id)?.[failed ? "reject" : "resolve"](unpack(value));
+    pending.delete(id);
+  }
+
   window.addEventListener(secret + side, (event) => {
     const message = (event as CustomEvent<Message>).detail;
     if (message.kind === "call") call(message.id, message.args);
     else if (message.kind === "result") result = message;
+    else if (message.kind === "settle") settle(message);
     else if (message.kind === "release") lent.delete(message.id);
     else if (side === "page") {
       const value = freeze(unpack(message.api));
