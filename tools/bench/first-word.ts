@@ -7,8 +7,8 @@ import type { Line } from "./lines.ts";
 import { compare, timed } from "./measuring.ts";
 import { makeFolder, startProgram } from "./processes.ts";
 
-/** The stand-in model's reply to a greeting begins with this word. */
-const FIRST_WORD = "don't";
+/** The first piece of the stand-in model's reply to a greeting. Later ones wait for the engine's timer. */
+const FIRST_WORD = "I don";
 
 /** Runs in the page, so that the driver's own round trips don't count. */
 const TIME_FIRST_WORD = `window.firstWord = new Promise((resolve) => {

@@ -10,12 +10,16 @@ import { runApp, type TestApp } from "../app-tests/start-app.ts";
 import type { Line } from "./lines.ts";
 import { addChats } from "./many-chats.ts";
 import { compare, timed } from "./measuring.ts";
+import { makeFolder } from "./processes.ts";
 
 const PROGRAMS = join(import.meta.dirname, "programs");
 const PROBED = {
   NODE_OPTIONS: `--import=${pathToFileURL(join(PROGRAMS, "main-thread-probe.mjs"))}`,
 };
 const IDLE_MS = 60_000;
+const CHATS_ARE_SHOWN = '!!document.querySelector(".chat-list .entry")';
+const CHATS_WERE_READ =
+  'performance.getEntriesByType("resource").some(({ name }) => name.includes("/sessions?"))';
 
 type Reading = { cpuMs: number; megabytes: number; pauseMs: number };
 
@@ -86,22 +90,19 @@ export async function measureRest(): Promise<Line[]> {
 
 export async function measureFullStart(): Promise<Line[]> {
   await using started = new AsyncDisposableStack();
-  const [full, empty] = [
-    await runApp(started, { packaged: true }),
-    await runApp(started, { packaged: true }),
-  ];
-  for (const app of [full, empty]) await app.ask("list the files");
+  const folder = started.use(await makeFolder());
+  const full = await runApp(started, { packaged: true });
+  const empty = await runApp(started, { packaged: true, args: ["--workspace", folder.path] });
+  await full.ask("list the files");
   await fill(full);
   await empty.quit();
 
-  /** Usable: the project's chats are listed, and a message can be typed. */
-  async function timeStart(app: TestApp) {
+  /** Usable: the selected project's chats are listed, and a message can be typed. */
+  async function timeStart(app: TestApp, isListed: string) {
     const ms = await timed(async () => {
       await app.restart();
-      await app.page
-        .getByRole("button", { name: /^(Chat \d|List the files)/ })
-        .first()
-        .waitFor();
+      // Waiting for a locator would look too seldom.
+      await app.page.waitForFunction(`${isListed} && !!document.querySelector("textarea")`);
       await app.page.getByRole("textbox", { name: "Message" }).fill("");
     });
     await app.quit();
@@ -109,13 +110,13 @@ export async function measureFullStart(): Promise<Line[]> {
   }
   const { ratio, ours, theirs } = await compare(
     5,
-    () => timeStart(full),
-    () => timeStart(empty),
+    () => timeStart(full, CHATS_ARE_SHOWN),
+    () => timeStart(empty, CHATS_WERE_READ),
   );
   return [
     {
       what: "a start with 50 projects, 200 skills, 200 tasks and 10000 chats",
-      against: "a start with the two examples",
+      against: "a start with one empty project",
       value: ratio,
       from: `${ours.toFixed(0)} : ${theirs.toFixed(0)} ms`,
       aim: { atMost: 1.5 },

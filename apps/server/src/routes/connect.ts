@@ -48,7 +48,9 @@ export function createConnectRoutes({ config }: Needs): RouteHandlers {
       }
       const read = catalogue.ok || catalogue.noRail === true;
       const instruction = renderOmbrelayConnectSkillInstruction(skills);
-      return jsonResponse({ ok: true, schemaVersion: 1, skills, read, instruction });
+      // The agent asks at every turn and reads only the instruction; the list would double the bytes.
+      const list = url.searchParams.get("only") === "instruction" ? {} : { skills };
+      return jsonResponse({ ok: true, schemaVersion: 1, ...list, read, instruction });
     },
 
     "PUT /experimental/connect/state": plainWrite(async ({ readBody }) => {

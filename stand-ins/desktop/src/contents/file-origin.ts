@@ -12,12 +12,15 @@ const ALLOW_ALL = ["Allow-Origin", "Allow-Methods", "Allow-Headers", "Expose-Hea
   }),
 );
 
+/** The real runtime sends no preflight for such a page, so Chromium is to send as few as it can. */
+const KEEP_PREFLIGHT = { name: "Access-Control-Max-Age", value: "7200" };
+
 export const fileOriginAccess: ContentsFeature = (page) => {
   function judge({ frameId, request, ...response }: HeldRequest): Verdict | undefined {
     const isFromFilePage = frameId === page.target?.id && page.url.startsWith("file:");
     if (!isFromFilePage || !response.responseStatusCode) return undefined;
     if (request.method === "OPTIONS") {
-      return { fulfill: { responseCode: 204, responseHeaders: ALLOW_ALL } };
+      return { fulfill: { responseCode: 204, responseHeaders: [...ALLOW_ALL, KEEP_PREFLIGHT] } };
     }
     const own = response.responseHeaders?.filter(({ name }) => !/^access-control-/i.test(name));
     const responseHeaders = [...(own ?? []), ...ALLOW_ALL];

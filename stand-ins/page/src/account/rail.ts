@@ -6,6 +6,7 @@ import {
 import type { DesktopBridge } from "@ombrelay/types/desktop/bridge";
 import { createStore } from "../app/store.ts";
 import type { Chats } from "../chats/chats.ts";
+import { inTurns } from "../chats/in-turns.ts";
 import type { Projects } from "../chats/projects.ts";
 import { unwrap } from "../clients/failure.ts";
 import type { Server } from "../clients/server.ts";
@@ -48,7 +49,7 @@ export function createRail(needs: Needs) {
 
   async function renew(trigger: string) {
     const id = account.organisationId.get();
-    const reachable = projects.list.get().filter(({ missing }) => !missing);
+    const reachable = projects.reachable();
     if (!id || !reachable[0]) return;
     due = { owner: ownerNow(), at: Date.now() + RETRY_MS, graceMs: 0 };
     const [before, token] = await Promise.all([
@@ -58,13 +59,12 @@ export function createRail(needs: Needs) {
     // The agent may run capabilities only by rules that the engine reads at a reload.
     needsReload ||= !before.desired.present;
     // The engine has a connection of its own to the rail for each folder.
-    const reports = await Promise.all(
-      reachable.map(({ id: workspaceId }) => {
-        const body = buildCloudMcpReconcilePayload({ workspaceId, token, org: { id }, trigger });
-        if (!body) throw new Error("The organisation's cloud gave no address for its connections.");
-        return server.askIn<RailHealth>(workspaceId, "POST /mcp/brivane-cloud/reconcile", body);
-      }),
-    );
+    const reports: RailHealth[] = [];
+    await inTurns(reachable, async ({ id: workspaceId }) => {
+      const body = buildCloudMcpReconcilePayload({ workspaceId, token, org: { id }, trigger });
+      if (!body) throw new Error("The organisation's cloud gave no address for its connections.");
+      reports.push(await server.askIn(workspaceId, "POST /mcp/brivane-cloud/reconcile", body));
+    });
     if (reports.every(({ usable }) => usable)) {
       const leadMs = cloudMcpRemintLeadMs(token.expiresIn);
       due = { ...due, at: Date.parse(token.expiresAt) - leadMs, graceMs: leadMs / 2 };

@@ -9,6 +9,7 @@ import type {
   QuestionRequest,
 } from "../clients/engine-types.ts";
 import type { Server } from "../clients/server.ts";
+import { inTurns } from "./in-turns.ts";
 import type { Projects } from "./projects.ts";
 
 const MOST_LISTED = 200;
@@ -36,7 +37,6 @@ export function createChats({ server, events, projects, onFailure }: Needs) {
   /** One list for each reading under way, of the events that came meanwhile. */
   const missed = new Set<EngineEvent[]>();
 
-  const reachable = () => projects.list.get().filter(({ missing }) => !missing);
   const find = (chatId: string | undefined) =>
     Object.values(byProject.get())
       .flat()
@@ -62,15 +62,16 @@ export function createChats({ server, events, projects, onFailure }: Needs) {
   async function refresh() {
     const meanwhile: EngineEvent[] = [];
     missed.add(meanwhile);
-    const readings = await Promise.allSettled(reachable().map(({ id }) => readActivity(id)));
-    missed.delete(meanwhile);
-    const read = readings.flatMap((one) => (one.status === "fulfilled" ? [one.value] : []));
-    statuses.set(Object.assign({}, ...read.map(({ status }) => status)));
-    waiting.set([]);
-    for (const request of read.flatMap(({ requests }) => requests)) addWaiting(request);
-    for (const event of meanwhile) noteActivity(event);
-    const failed = readings.find((one) => one.status === "rejected");
-    if (failed) throw failed.reason;
+    const read: Awaited<ReturnType<typeof readActivity>>[] = [];
+    try {
+      await inTurns(projects.reachable(), async ({ id }) => void read.push(await readActivity(id)));
+    } finally {
+      missed.delete(meanwhile);
+      statuses.set(Object.assign({}, ...read.map(({ status }) => status)));
+      waiting.set([]);
+      for (const request of read.flatMap(({ requests }) => requests)) addWaiting(request);
+      for (const event of meanwhile) noteActivity(event);
+    }
   }
 
   async function topChatOf(chatId: string): Promise<string> {
@@ -106,7 +107,7 @@ export function createChats({ server, events, projects, onFailure }: Needs) {
   function listsChangedBy({ type, properties }: EngineEvent) {
     const holds = (id: string, chatId: string) =>
       byProject.get()[id]?.some((chat) => chat.id === chatId);
-    return reachable().filter(({ id, path }) => {
+    return projects.reachable().filter(({ id, path }) => {
       if (type === "session.created" || type === "session.updated") {
         return properties.info.directory === path || holds(id, properties.info.id);
       }

@@ -28,6 +28,12 @@ export function createProjects({ bridge: { invokeDesktop }, server }: Needs) {
   const selectedBeforeLoad = selection.get();
 
   const find = (id: string | undefined) => list.get().find((project) => project.id === id);
+  /** The projects whose folder is there, the selected one first. */
+  function reachable() {
+    const isSelected = ({ id }: Project) => Number(id === selection.get());
+    const found = list.get().filter(({ missing }) => !missing);
+    return found.sort((one, other) => isSelected(other) - isSelected(one));
+  }
   const chatFolderPath = async () =>
     invokeDesktop("__joinPath", await invokeDesktop("__homeDir"), CHAT_FOLDER_NAME);
 
@@ -68,11 +74,9 @@ export function createProjects({ bridge: { invokeDesktop }, server }: Needs) {
     find,
     refresh,
     add,
+    reachable,
     /** The selected project, else the first that can be reached. */
-    usual() {
-      const reachable = list.get().filter(({ missing }) => !missing);
-      return reachable.find(({ id }) => id === selection.get()) ?? reachable[0];
-    },
+    usual: () => reachable().at(0),
     /** Returns the id for chats without a project; their folder is made at its first use. */
     async ensureChatFolder() {
       const known = list.get().find(({ isChatFolder, missing }) => isChatFolder && !missing);

@@ -38,6 +38,9 @@ export const ENGINE_CONFIG_LINKED_DIRS = [
   "tui",
 ] as const;
 
+/** Each folder's files are copied several at once too, and open files are limited. */
+const FOLDERS_AT_ONCE = 8;
+
 type Sources = {
   roots: Roots;
   config: Pick<ServerConfig, "bundledSkillsDir">;
@@ -78,29 +81,36 @@ export async function fillEngineFolder(
 }
 
 async function copyOwnSkills(roots: Roots, skills: string, org: OrganisationNames) {
+  const { folders } = await contentSkillFolders(roots);
+  const copied = await mapBounded(
+    folders,
+    ({ name, source }) => copyOwnFolder(source, join(skills, name)),
+    FOLDERS_AT_ONCE,
+  );
   const ownNames = new Set<string>();
   const skillsLeftOut: string[] = [];
-  for (const { name, source } of (await contentSkillFolders(roots)).folders) {
-    // The shipped skill of that name takes its place.
-    if (await isUneditedBundledSkill(source)) continue;
-    const copy = join(skills, name);
-    await copyFolder(source, copy, { mayStay, isChanging: true });
-    // All are read before one is removed: a skill's folder may hold another skill.
-    const found = await mapBounded(await findSkillFiles(copy), async (path) => ({
-      folder: dirname(path),
-      name: await readSkillName(path),
-    }));
-    for (const { folder, name } of found) {
-      if (name === null) continue;
-      if (clashingPlugin(name, org) === null) {
-        ownNames.add(foldSkillName(name));
-      } else {
-        await removeRetrying(folder);
-        skillsLeftOut.push(relative(skills, folder));
-      }
+  // All are read before one is removed: a skill's folder may hold another skill.
+  for (const { folder, name } of copied.flat()) {
+    if (name === null) continue;
+    if (clashingPlugin(name, org) === null) {
+      ownNames.add(foldSkillName(name));
+    } else {
+      await removeRetrying(folder);
+      skillsLeftOut.push(relative(skills, folder));
     }
   }
   return { ownNames, skillsLeftOut };
+}
+
+/** Returns the skills that the copy holds. */
+async function copyOwnFolder(source: string, copy: string) {
+  // The shipped skill of that name takes its place.
+  if (await isUneditedBundledSkill(source)) return [];
+  await copyFolder(source, copy, { mayStay, isChanging: true });
+  return mapBounded(await findSkillFiles(copy), async (path) => ({
+    folder: dirname(path),
+    name: await readSkillName(path),
+  }));
 }
 
 async function copyShippedSkills(shipped: string, skills: string): Promise<void> {

@@ -18,7 +18,7 @@ export async function readSteering(turn: Turn): Promise<PromptSections> {
     callLocalServer(`/experimental/connect/${path}`, { signal }).then(fieldsOf, () => undefined);
   const [state, skills] = await Promise.all([
     ask(`state?${new URLSearchParams(turn)}`),
-    ask("skills"),
+    ask("skills?only=instruction"),
   ]);
   const discovery = PROMPT_SECTIONS["extension-discovery"].trim();
   const routing = PROMPT_SECTIONS[routingOf(state?.cloudHealth)];
