@@ -34,7 +34,7 @@ export function createPaths(directory: string) {
 
 const leadsOut = (way: string) => way === ".." || way.startsWith(`..${sep}`) || isAbsolute(way);
 
-const holds = (folder: string, path: string) => !leadsOut(relative(folder, path));
+export const holds = (folder: string, path: string) => !leadsOut(relative(folder, path));
 
 /** The nearest folder upwards that holds `.git`, which is a file in a linked work tree. */
 export function repositoryOf(directory: string): string | undefined {

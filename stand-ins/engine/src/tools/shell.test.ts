@@ -77,3 +77,13 @@ test("an always for a command with a wildcard covers no other folder's files", a
   await assert.rejects(bash.run({ command: "rm *.txt" }, context), /refused/);
   assert.deepEqual(asked[0]?.always, ["rm ?.txt"]);
 });
+
+test("a command that names files to change outside the folder asks about their folders", async () => {
+  const { context, asked } = createTestContext({ refuses: "bash" });
+  const command = `cat /etc/hosts; rm -f own.txt "/far away/a" 2>/dev/null && cp a /other/b | wc /c/d`;
+  await assert.rejects(bash.run({ command }, context), /refused/);
+  assert.deepEqual(
+    asked.map(({ patterns }) => patterns[0]),
+    ["/far away/*", "/other/*", command],
+  );
+});

@@ -1,13 +1,15 @@
 import { once } from "node:events";
 import { stat } from "node:fs/promises";
+import { dirname, resolve } from "node:path";
 import type { Readable } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
 import { z } from "zod";
 import type { ToolContext } from "../tool.ts";
+import { changedPaths } from "./changed-paths.ts";
 import { defineTool } from "./define.ts";
 import { fitAnswer } from "./long-answers.ts";
 import { longAnswersFolder, temporaryFolder } from "./own-folders.ts";
-import type { Paths } from "./paths.ts";
+import { holds, type Paths } from "./paths.ts";
 import { endGroup, startGroup } from "./process-group.ts";
 import { shellFor } from "./shells.ts";
 
@@ -53,6 +55,10 @@ export const createShellTool = ({ paths, environment, shellEnvironment }: Needs)
     async run({ command, description, workdir, timeout = DEFAULT_LIMIT_MS }, context) {
       const cwd = paths.locate(workdir || ".");
       await paths.askForFolder(cwd, context);
+      const { sessionID, callID } = context;
+      const own = await shellEnvironment({ cwd, sessionID, callID });
+      const run = { command, cwd, environment: { ...environment, ...own }, limitMs: timeout };
+      for (const folder of await foldersChangedBy(run)) await paths.askForFolder(folder, context);
       await context.ask({
         permission: "bash",
         patterns: [command],
@@ -60,12 +66,9 @@ export const createShellTool = ({ paths, environment, shellEnvironment }: Needs)
         always: [command.replaceAll("*", "?")],
         metadata: { command, description, cwd },
       });
-      if (!(await stat(cwd).catch(() => undefined))?.isDirectory()) {
+      if (!(await isFolder(cwd))) {
         throw new Error(`${cwd} is no folder, so the command wasn't run.`);
       }
-      const { sessionID, callID } = context;
-      const own = await shellEnvironment({ cwd, sessionID, callID });
-      const run = { command, cwd, environment: { ...environment, ...own }, limitMs: timeout };
       const { text, exit, isTimedOut } = await runCommand(run, context);
       const ending = isTimedOut
         ? `(Ended after ${timeout} ms. Give a longer timeout if it needs one.)`
@@ -81,6 +84,15 @@ export const createShellTool = ({ paths, environment, shellEnvironment }: Needs)
   });
 
 type Run = { command: string; cwd: string; environment: NodeJS.ProcessEnv; limitMs: number };
+
+const isFolder = async (path: string) => (await stat(path).catch(() => undefined))?.isDirectory();
+
+/** Besides the one it runs in. */
+async function foldersChangedBy({ command, cwd, environment }: Run) {
+  const named = changedPaths(command, environment["HOME"]).map((path) => resolve(cwd, path));
+  const folders = named.map(async (path) => ((await isFolder(path)) ? path : dirname(path)));
+  return [...new Set(await Promise.all(folders))].filter((folder) => !holds(cwd, folder));
+}
 
 /** Runs one command to its end, its time limit or the stop of the run, and leaves nothing of it behind. */
 export async function runCommand(
