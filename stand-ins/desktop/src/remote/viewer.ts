@@ -16,8 +16,8 @@ import { createViewerLink, type ViewerLink } from "./viewer-link.ts";
 export type Viewer = ReturnType<typeof createViewer>;
 
 const MAX_DENSITY = 2;
-/** A page that hangs must not hold up the input for the others. */
-const INPUT_LIMIT_MS = 500;
+/** The longest that a page's input waits for a click or a paste before it. */
+const INPUT_LIMIT_MS = 10_000;
 
 export function createViewer(runtime: Runtime) {
   const { app, windows, pages, shown, news } = runtime;
@@ -27,6 +27,8 @@ export function createViewer(runtime: Runtime) {
     for (const link of links) link.offerPicture(pageId);
   });
   const followed = new WeakSet<Page>();
+  /** By page, so that one that hangs doesn't hold up the input for the others. */
+  const inputTurns = new WeakMap<Page, Promise<unknown>>();
   /** The screen of the viewer that was used last; other viewers scale the window to fit. */
   let screen: ViewerScreen | undefined;
   let lastToldId = shown.list().at(-1)?.id ?? 0;
@@ -90,13 +92,27 @@ export function createViewer(runtime: Runtime) {
   }
 
   async function receive(link: ViewerLink, message: FromViewer) {
+    if (message.kind === "drawn") return link.drawn(message.pageId);
     if (message.kind === "screen") link.screen = message.screen;
     adoptScreen(link.screen);
     const page = "pageId" in message ? pages.byId(message.pageId) : windows.focused()?.keyboardPage;
     if (!page) return;
+    if (message.kind === "revive") return revive(page);
+    const isPress = message.kind === "mouse" && message.input.type === "mouseDown";
+    if (isPress) windows.focusPage(page);
+
+    const turn = inputTurns.get(page) ?? Promise.resolve();
+    const done = turn.then(() => hand(page, message)).catch(ignoreGone);
+    // Keys would overtake a paste, which takes two steps, and a click into a frame of another site.
+    if (isPress || message.kind === "paste") {
+      inputTurns.set(page, Promise.race([done, pause(INPUT_LIMIT_MS, null, { ref: false })]));
+    }
+  }
+
+  async function hand(page: Page, message: FromViewer) {
+    if (page.isDestroyed) return;
     switch (message.kind) {
       case "mouse":
-        if (message.input.type === "mouseDown") windows.focusPage(page);
         return sendMouse(page, message.input);
       case "key":
         return sendKey(page, message.input);
@@ -107,23 +123,13 @@ export function createViewer(runtime: Runtime) {
         return page.contents.paste();
       case "drop":
         return dropFiles(page, message.point, message.paths);
-      case "revive":
-        return revive(page);
     }
   }
 
   function accept(socket: WebSocket) {
     const link = createViewerLink(socket, pictures.latest);
-    // Keys would overtake a paste, which takes two steps, and a click into a frame of another site.
-    let turn: Promise<unknown> = Promise.resolve();
     links.add(link);
-    socket.on("message", (data) => {
-      const message = JSON.parse(String(data)) as FromViewer;
-      if (message.kind === "drawn") return link.drawn(message.pageId);
-      const done = turn.then(() => receive(link, message)).catch(ignoreGone);
-      const isPress = message.kind === "mouse" && message.input.type === "mouseDown";
-      if (isPress || message.kind === "paste") turn = Promise.race([done, pause(INPUT_LIMIT_MS)]);
-    });
+    socket.on("message", (data) => receive(link, JSON.parse(String(data))).catch(ignoreGone));
     socket.on("error", () => socket.terminate());
     socket.on("close", () => {
       links.delete(link);
