@@ -47,7 +47,7 @@ const TOOLS = new Map([
 const REFUSALS = [
   [FOLDER_BOUNDARY_REFUSAL_TAG, "Outside this chat's folders"],
   [ADDED_FOLDER_KEPT_REFUSAL_TAG, "Kept in the added folder"],
-  ["The user rejected permission", "You said no"],
+  ["The user rejected permission", "Denied"],
   ["The user has specified a rule", "Not allowed"],
 ] as const;
 

@@ -123,14 +123,16 @@ export function RunRow({ run, isNewest, send }: RunProps) {
   const allow = (body: object) =>
     send(`POST ${path}/allow`, body).then(() => send(`POST ${path}/seen`));
   const asked = needed && `It asked for ${permissionWords(needed.permission, needed.patterns)}`;
-  const hasChat = projectId && chatId && !run.chatDeleted;
+  const isInItsChat = chatId === place.get().chatId;
+  const hasChat = projectId && chatId && !run.chatDeleted && !isInItsChat;
+  const isNew = isUnseen(run) && !isInItsChat;
 
   return (
     <Row
       title={
         <span className="line wrap">
           {timeOf(run.startedAt)} <Badge tone={tone}>{word}</Badge>
-          {isUnseen(run) && <Badge>New</Badge>}
+          {isNew && <Badge>New</Badge>}
         </span>
       }
       description={asked ?? failureOf(run)}
@@ -147,14 +149,14 @@ export function RunRow({ run, isNewest, send }: RunProps) {
       {isNewest && (status === "failed" || status === "stopped") && (
         <Button onClick={() => send(`POST ${path}/run-again`)}>Run again</Button>
       )}
-      {hasChat && chatId !== place.get().chatId ? (
+      {hasChat ? (
         <Button
           onClick={() => send(`POST ${path}/seen`).then(() => openChat({ projectId, chatId }))}
         >
           Open chat
         </Button>
       ) : (
-        isUnseen(run) && <Button onClick={() => send(`POST ${path}/seen`)}>Mark as seen</Button>
+        isNew && <Button onClick={() => send(`POST ${path}/seen`)}>Mark as seen</Button>
       )}
     </Row>
   );
