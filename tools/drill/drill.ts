@@ -2,6 +2,7 @@
 // another. After each, it checks that the work goes on and nothing is lost.
 import { setTimeout as pause } from "node:timers/promises";
 import { parseArgs } from "node:util";
+import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { isApart, moveApart } from "./apart.ts";
 import { APP } from "./app/checks.ts";
 import { type Chance, createChance } from "./chance.ts";
@@ -16,6 +17,7 @@ const HELP = `npm run drill [-- OPTIONS]
   --only WORDS       takes only the troubles whose names hold these words`;
 
 const MOST_MINUTES = 600;
+const TROUBLE_LIMIT_MS = 5 * 60_000;
 const END_LIMIT_MS = 15_000;
 
 const { values } = parseArgs({
@@ -126,9 +128,15 @@ async function drill<Scene extends Busy>(name: string, subject: Subject<Scene>) 
     await pause(chance.between(0, 2000));
     current = left.pop();
     if (!current) break;
-    await meet(current, chance.branch(`trouble ${met}`)).catch((error) =>
+    const meeting = meet(current, chance.branch(`trouble ${met}`)).catch((error) =>
       report(error instanceof Error ? `${error.stack}` : `${error}`),
     );
+    const isOver = await firstOf(
+      meeting.then(() => true),
+      { ms: TROUBLE_LIMIT_MS },
+    );
+    // It may still go on, so no later trouble could be judged.
+    if (!isOver) return report("it never ended");
     current = undefined;
   }
   if (met < possible.length) for (const { name } of left) say(`no time was left for: ${name}`);

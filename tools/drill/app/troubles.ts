@@ -1,4 +1,5 @@
 // The failures that the drill injects into the whole app.
+import { firstOf } from "@ombrelay/foundation/async/first-of";
 import type { SignInResult } from "@ombrelay/types/desktop/sign-in";
 import { waitFor } from "desktop-stand-in";
 import type { Chance } from "../chance.ts";
@@ -32,9 +33,10 @@ async function killWindowPage({ app, restart }: AppScene, chance: Chance) {
   const { pageId } = layers[0]!;
   await app.control.crashPage(pageId);
   await lasting(chance);
-  await waitFor("the window's page to load again", () =>
-    app.control.evaluate(pageId, 'document.querySelector("nav") !== null').catch(() => false),
-  );
+  const showsApp = () =>
+    app.control.evaluate(pageId, 'document.querySelector("nav") !== null').catch(() => false);
+  // A page that is still dead never answers.
+  await waitFor("the window's page to load again", () => firstOf(showsApp(), { ms: 2000 }));
   // The driver never uses a page again once it has crashed.
   await restart();
 }
