@@ -2,7 +2,8 @@
 // This file alone must run on whatever Node the machine has (20 or later).
 import { spawn, spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -20,7 +21,7 @@ if (!existsSync(marker) || readFileSync(marker, "utf8") !== lock) {
     shell: process.platform === "win32",
   });
   if (npm.status !== 0) {
-    console.error("npm ci failed; see its message above. Mend that and run the command again.");
+    console.error("npm ci failed; see its message above. Fix that and run the command again.");
     process.exit(1);
   }
   writeFileSync(marker, lock);
@@ -46,6 +47,7 @@ const child = spawn(chosen, ["--disable-warning=ExperimentalWarning", ...process
   stdio: "inherit",
   // Whatever the program starts as "node" is the pinned one too.
   env: {
+    ...(process.argv[2] === "--test" && { NODE_COMPILE_CACHE: folderUntilExit() }),
     ...process.env,
     PATH: `${dirname(chosen)}${process.platform === "win32" ? ";" : ":"}${process.env.PATH}`,
   },
@@ -64,6 +66,13 @@ if (process.env.npm_lifecycle_event) {
   }, 500);
 }
 child.on("exit", (code, signal) => process.exit(code ?? (signal === "SIGINT" ? 130 : 1)));
+
+/** Each test file is a process, and all of them would compile the same sources again. */
+function folderUntilExit() {
+  const folder = mkdtempSync(join(tmpdir(), "compiled-"));
+  process.on("exit", () => rmSync(folder, { recursive: true, force: true, maxRetries: 3 }));
+  return folder;
+}
 
 /** The parent's pid and, on Linux, the grandparent's: there a shell may stand between npm and this. */
 function ancestors() {

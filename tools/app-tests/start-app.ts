@@ -18,12 +18,15 @@ type Options = {
   signedIn?: boolean;
   /** Runs a test build, as `--packaged` does; `env` also holds the variables of that build. */
   packaged?: boolean;
+  /** Between the pieces of the model's reply. A test has none unless it asks for one. */
+  modelPauseMs?: number;
   /** Lays files into the app's home folder before the start. */
   prepare?(home: string): Promise<unknown>;
 };
 
 /** Settings of whoever runs the tests, which must not decide their outcome. */
-const NOT_INHERITED = /^(OMBRELAY_|BRIVANE_|DESKTOP_|OPENCODE_|STAND_IN_(MODEL|FAULTS)|NODE_TEST_)/;
+const NOT_INHERITED =
+  /^(OMBRELAY_|BRIVANE_|DESKTOP_|OPENCODE_|STAND_IN_(MODEL|FAULTS)|NODE_TEST_|NODE_COMPILE_CACHE)/;
 
 export type TestApp = Awaited<ReturnType<typeof runApp>>;
 
@@ -31,7 +34,7 @@ export type TestApp = Awaited<ReturnType<typeof runApp>>;
 export function startApp(options: Options = {}) {
   const started = new AsyncDisposableStack();
   after(() => started.disposeAsync());
-  return runApp(started, options);
+  return runApp(started, { modelPauseMs: 0, ...options });
 }
 
 /** For the bench and the drill. Everything stops and is removed when `started` is disposed of. */
@@ -48,7 +51,7 @@ export async function runApp(started: AsyncDisposableStack, asked: Options = {})
     ...Object.fromEntries(inherited),
     ...env,
   });
-  const standIns = await startStandIns(options);
+  const standIns = await startStandIns(options, asked.modelPauseMs);
   started.defer(standIns.stop);
 
   let launched: LaunchedApp = standIns.launch();

@@ -23,7 +23,7 @@ const LAST_LINES = 20;
 const REQUEST_LINE = /^[A-Z]+ \/\S* [23]\d\d /;
 
 /** The cloud and the page outlive the app, which can be launched on them again and again. */
-export async function startStandIns(options: StartOptions) {
+export async function startStandIns(options: StartOptions, modelPauseMs = MODEL_PAUSE_MS) {
   await mkdir(join(options.data, "home"), { recursive: true });
   const data = await realpath(options.data);
   const home = join(data, "home");
@@ -42,7 +42,7 @@ export async function startStandIns(options: StartOptions) {
   const cloud = await startCloud({
     faults,
     otherModel: options.model,
-    pauseMs: MODEL_PAUSE_MS,
+    pauseMs: modelPauseMs,
     tokenSeconds: options.tokenSeconds,
     signInsFile: join(data, "cloud-sign-ins.json"),
     artifactsFile: join(data, "cloud-artifacts"),

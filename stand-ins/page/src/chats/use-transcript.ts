@@ -15,6 +15,8 @@ export function useTranscript(projectId: string, chatId: string): Omit<Reading, 
     let error: Transcript["error"];
     /** The events that came during the newest reading, which may not hold them. */
     let missed: EngineEvent[] | undefined;
+    /** The reply isn't shown before the member's own message has been read. */
+    let awaitsOwnMessage = false;
 
     function show(next: Transcript) {
       transcript = next;
@@ -30,9 +32,11 @@ export function useTranscript(projectId: string, chatId: string): Omit<Reading, 
         const { items } = await server.askIn<{ items: Message[] }>(projectId, route);
         if (missed === meanwhile) show(meanwhile.reduce(applyEvent, { messages: items, error }));
       } catch (failure) {
-        if (missed === meanwhile) setReading({ chatId, transcript, failure });
+        if (missed !== meanwhile) return;
+        transcript &&= meanwhile.reduce(applyEvent, transcript);
+        setReading({ chatId, transcript, failure });
       } finally {
-        if (missed === meanwhile) missed = undefined;
+        if (missed === meanwhile) [missed, awaitsOwnMessage] = [undefined, false];
       }
     }
 
@@ -42,9 +46,10 @@ export function useTranscript(projectId: string, chatId: string): Omit<Reading, 
       if (!("sessionID" in properties) || properties.sessionID !== chatId) return;
       if (type === "session.error") error = properties.error;
       missed?.push(event);
-      if (transcript) show(applyEvent(transcript, event));
+      if (transcript && !awaitsOwnMessage) show(applyEvent(transcript, event));
       // No event carries the parts of the member's own message.
       const isOwnMessage = type === "message.updated" && properties.info.role === "user";
+      awaitsOwnMessage ||= isOwnMessage;
       if (isOwnMessage || type === "session.idle" || type === "session.deleted") void read();
     });
     void read();
