@@ -149,9 +149,9 @@ function chatIn(folder: string, chat: string) {
   };
 }
 
-/** The model repeats what it was told, but for the tag. */
+/** The model repeats the first sentence of what it was told, without the tag. */
 function assertTold(answer: string, refusal: string) {
-  const sentence = refusal.replace(/^\S+ /, "");
+  const sentence = refusal.replace(/^\S+ /, "").replace(/\. .*/, ".");
   assert.ok(answer.includes(sentence), `${answer}\ndoesn't hold\n${sentence}`);
 }
 
@@ -182,6 +182,7 @@ test("a project's chat reads its own files, and no way leads to another project'
   }
   const sent = await sentToModel();
   assert.match(sent, /water the beans/);
+  assert.ok(sent.includes(projectRefusal(inHome("B"))));
   assert.ok(!sent.includes(SECRET));
 });
 
