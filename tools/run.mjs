@@ -70,7 +70,13 @@ child.on("exit", (code, signal) => process.exit(code ?? (signal === "SIGINT" ? 1
 /** Each test file is a process, and all of them would compile the same sources again. */
 function folderUntilExit() {
   const folder = mkdtempSync(join(tmpdir(), "compiled-"));
-  process.on("exit", () => rmSync(folder, { recursive: true, force: true, maxRetries: 3 }));
+  process.on("exit", () => {
+    try {
+      rmSync(folder, { recursive: true, force: true });
+    } catch {
+      // After an interrupted run, a test that is still ending writes there.
+    }
+  });
   return folder;
 }
 
