@@ -48,7 +48,14 @@ export async function measureNpmStart(): Promise<Line[]> {
 async function timeStart(data: string) {
   const began = performance.now();
   // What npm runs for "start".
-  const command = ["tools/run.mjs", "tools/start/start.ts", "--headless", "--json", "--data", data];
+  const command = [
+    "tools/run.mjs",
+    "tools/start/start.mjs",
+    "--headless",
+    "--json",
+    "--data",
+    data,
+  ];
   const start = spawn(process.execPath, command, {
     cwd: ROOT,
     stdio: ["ignore", "pipe", "inherit"],

@@ -20,7 +20,7 @@ async function start(
   const folder = await realpath(await mkdtemp(join(tmpdir(), "start-")));
   const callersHome = join(folder, "callers-home");
   await Promise.all([mkdir(callersHome), mkdir(join(folder, "Taxes"))]);
-  const program = join(import.meta.dirname, "start.ts");
+  const program = join(import.meta.dirname, "start.mjs");
   const running = spawn(
     process.execPath,
     [program, "--data", join(folder, "data"), ...args(folder)],

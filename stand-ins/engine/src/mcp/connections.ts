@@ -1,14 +1,9 @@
 /** Keeps the connections to the MCP servers of one folder, and the tools they offer. */
 import type { Client } from "@modelcontextprotocol/sdk/client/index.js";
-import {
-  ListToolsResultSchema,
-  type Tool as McpTool,
-  ToolListChangedNotificationSchema,
-} from "@modelcontextprotocol/sdk/types.js";
+import type { Tool as McpTool } from "@modelcontextprotocol/sdk/types.js";
 import type { Tool } from "../tool.ts";
 import type { McpCredentials } from "./credentials.ts";
-import { toolOfServer } from "./mcp-tool.ts";
-import { type OpenClient, openClient, statusOfFailure } from "./open-client.ts";
+import type { OpenClient } from "./open-client.ts";
 
 type Common = {
   enabled?: boolean;
@@ -51,6 +46,13 @@ type Server = {
 };
 
 const DEFAULT_LIMIT_MS = 60_000;
+
+/** Loaded with the first connection, since the protocol's library would be a third of the start. */
+const loadClient = async () => ({
+  ...(await import("@modelcontextprotocol/sdk/types.js")),
+  ...(await import("./open-client.ts")),
+  ...(await import("./mcp-tool.ts")),
+});
 
 export function createMcpConnections({
   environment,
@@ -97,7 +99,10 @@ export function createMcpConnections({
     };
     if (config.enabled === false || signal.aborted) return settle(server.status);
     const limitMs = config.timeout ?? DEFAULT_LIMIT_MS;
+    const { openClient, statusOfFailure, toolOfServer, ToolListChangedNotificationSchema } =
+      await loadClient();
     try {
+      signal.throwIfAborted();
       const authProvider = credentials?.providerFor(name, config);
       const open = await openClient(config, {
         environment,
@@ -161,6 +166,7 @@ export function createMcpConnections({
 async function listTools(client: Client, timeout: number, signal: AbortSignal) {
   const tools: McpTool[] = [];
   if (!client.getServerCapabilities()?.tools) return tools;
+  const { ListToolsResultSchema } = await loadClient();
   let cursor: string | undefined;
   do {
     const page = await client.request(

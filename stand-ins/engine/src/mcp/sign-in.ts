@@ -3,10 +3,15 @@ import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { auth } from "@modelcontextprotocol/sdk/client/auth.js";
 import { messageOf } from "../http/failure.ts";
 import type { RemoteMcpConfig } from "./connections.ts";
 import { createOAuthProvider, type McpCredentials, type SignIn } from "./credentials.ts";
+
+type Auth = typeof import("@modelcontextprotocol/sdk/client/auth.js").auth;
+
+/** The library is loaded at the first sign-in, not at the engine's start. */
+const auth: Auth = async (...args) =>
+  (await import("@modelcontextprotocol/sdk/client/auth.js")).auth(...args);
 
 const RETURN_PATH = "/signed-in";
 const WAIT_MS = 10 * 60_000;

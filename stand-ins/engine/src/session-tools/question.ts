@@ -2,26 +2,28 @@ import { z } from "zod";
 import type { Questions } from "../permissions/questions.ts";
 import { defineTool } from "../tools/define.ts";
 
+const input = z.object({
+  questions: z
+    .array(
+      z.object({
+        question: z.string().min(1),
+        header: z.string().optional().describe("The question in a word or two"),
+        options: z
+          .array(z.object({ label: z.string(), description: z.string().optional() }))
+          .optional()
+          .describe("Answers to choose from; the member may always write another"),
+        multiple: z.boolean().optional().describe("Whether several options may be chosen"),
+      }),
+    )
+    .min(1),
+});
+
 export const createQuestionTool = (questions: Questions) =>
   defineTool({
     name: "question",
     description:
       "Asks the member one or more questions and waits for the answers. Use it when the work can't go on without them.",
-    input: z.object({
-      questions: z
-        .array(
-          z.object({
-            question: z.string().min(1),
-            header: z.string().optional().describe("The question in a word or two"),
-            options: z
-              .array(z.object({ label: z.string(), description: z.string().optional() }))
-              .optional()
-              .describe("Answers to choose from; the member may always write another"),
-            multiple: z.boolean().optional().describe("Whether several options may be chosen"),
-          }),
-        )
-        .min(1),
-    }),
+    input,
     async run({ questions: asked }, context) {
       const names = asked.map(({ question }) => question);
       await context.ask({ permission: "question", patterns: ["*"], always: ["*"] });

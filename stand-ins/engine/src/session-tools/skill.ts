@@ -4,6 +4,8 @@ import { actionFor, type Rule } from "../permissions/rules.ts";
 import type { Setup } from "../setup/setup.ts";
 import { defineTool } from "../tools/define.ts";
 
+const input = z.object({ name: z.string().describe("The skill's name") });
+
 /** Hands the model the text of a skill that it knows by name. */
 export function createSkillTool({ skills }: Setup, rules: Rule[]) {
   const offered = skills.filter(
@@ -13,7 +15,7 @@ export function createSkillTool({ skills }: Setup, rules: Rule[]) {
   return defineTool({
     name: "skill",
     description: `Answers the instructions of a skill. Read the one that fits before you begin. The skills:\n${list.join("\n") || "(none)"}`,
-    input: z.object({ name: z.string().describe("The skill's name") }),
+    input,
     async run({ name }, context) {
       const skill = skills.find((one) => one.name === name);
       if (!skill) throw new Error(`There is no skill "${name}".`);

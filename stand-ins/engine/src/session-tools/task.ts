@@ -12,6 +12,12 @@ const MAX_DEPTH = 3;
 
 type Needs = { sessions: SessionStore; messages: MessageStore; prompts(): Prompts; runs: Runs };
 
+const input = z.object({
+  agent: z.string().describe("The name of the agent"),
+  description: z.string().describe("The work in a few words"),
+  prompt: z.string().min(1).describe("The work, with all that the agent must know"),
+});
+
 /** Hands a piece of work to another agent, which does it in a session of its own. */
 export function createTaskTool({ agents }: Setup, needs: Needs) {
   const { sessions, messages, prompts, runs } = needs;
@@ -20,11 +26,7 @@ export function createTaskTool({ agents }: Setup, needs: Needs) {
   return defineTool({
     name: "task",
     description: `Has another agent do a piece of work by itself and answers what it reports. It knows nothing of this conversation, so tell it all it needs. The agents:\n${offered.join("\n")}`,
-    input: z.object({
-      agent: z.string().describe("The name of the agent"),
-      description: z.string().describe("The work in a few words"),
-      prompt: z.string().min(1).describe("The work, with all that the agent must know"),
-    }),
+    input,
     async run({ agent, description, prompt }, context) {
       const helper = helpers.find(({ name }) => name === agent);
       if (!helper) {

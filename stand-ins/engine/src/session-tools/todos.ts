@@ -5,20 +5,22 @@ import { defineTool } from "../tools/define.ts";
 
 type Needs = { sessions: SessionStore; events: Events };
 
+const input = z.object({
+  todos: z.array(
+    z.object({
+      content: z.string().min(1),
+      status: z.enum(["pending", "in_progress", "completed", "cancelled"]),
+      priority: z.enum(["high", "medium", "low"]).default("medium"),
+    }),
+  ),
+});
+
 export const createTodoTool = ({ sessions, events }: Needs) =>
   defineTool({
     name: "todowrite",
     description:
       "Keeps the list of what is to be done in this session. Each call replaces the list.",
-    input: z.object({
-      todos: z.array(
-        z.object({
-          content: z.string().min(1),
-          status: z.enum(["pending", "in_progress", "completed", "cancelled"]),
-          priority: z.enum(["high", "medium", "low"]).default("medium"),
-        }),
-      ),
-    }),
+    input,
     async run({ todos }, context) {
       await context.ask({ permission: "todowrite", patterns: ["*"], always: ["*"] });
       const { sessionID, directory } = context;

@@ -14,13 +14,21 @@ type Definition<Input extends z.ZodObject> = {
   run(args: z.infer<Input>, context: ToolContext): Promise<ToolResult>;
 };
 
+/** Some tools are defined anew for every model call, always with the same input. */
+const schemas = new WeakMap<z.ZodObject, Tool["parameters"]>();
+
+function parametersOf(input: z.ZodObject) {
+  const { $schema, ...parameters } = schemas.get(input) ?? z.toJSONSchema(input, { io: "input" });
+  schemas.set(input, parameters);
+  return parameters;
+}
+
 export function defineTool<Input extends z.ZodObject>(tool: Definition<Input>): CheckedTool {
-  const { $schema, ...parameters } = z.toJSONSchema(tool.input, { io: "input" });
   const check = (args: unknown) => checkArguments(tool.name, tool.input, args);
   return {
     name: tool.name,
     description: tool.description,
-    parameters,
+    parameters: parametersOf(tool.input),
     check,
     run: async (args, context) => tool.run(check(args), context),
   };

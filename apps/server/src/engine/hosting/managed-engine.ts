@@ -13,6 +13,7 @@ import {
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { getArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
 import { basicCredentials } from "../../core/engine-client/addresses.ts";
+import { patientClients } from "../../core/http/patient.ts";
 import {
   readRuntimeOpencodeConfig,
   sweepForeignRuntimeProviders,
@@ -87,6 +88,8 @@ export async function prepareManagedEngine(
     async start({ firstAnswerWaitMs, signal }: StartOptions = {}): Promise<ManagedOpencodeServer> {
       const consoleOrigin = await getArtifactsPort()?.read?.consoleOrigin();
       const forgetVersions = keepWrittenEngineConfigs(runtimeConfigPath, engineConfigRoot);
+      // Loads the HTTP client while the engine starts. A failure is reported where it is first used.
+      patientClients().catch(() => {});
       let engine: ManagedOpencodeServer | undefined;
       try {
         engine = await createManagedOpencodeServer({
