@@ -1,3 +1,4 @@
+// The agent's reads of published artifacts. The feature loads at its first use.
 import { textOf } from "@ombrelay/foundation/values/texts";
 import { isLoopbackAddress } from "../agent/models/gateway.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";

@@ -1,3 +1,5 @@
+// Works out everything that an install will write. Whatever can be refused is refused here, before
+// the first write.
 import { inPool } from "@ombrelay/foundation/async/map-bounded";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import type { McpConfig } from "@ombrelay/types/mcp-config";

@@ -1,3 +1,4 @@
+// What goes to the model API as the body of a call.
 import { parseJsonObject } from "@ombrelay/foundation/files/json-object";
 import { REQUEST_BODY_MAX_BYTES_PROXY, readBoundedBody } from "../../core/http/bodies.ts";
 import type { HttpRequest } from "../../core/http/messages.ts";

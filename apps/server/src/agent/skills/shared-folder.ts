@@ -1,3 +1,4 @@
+// A skill's whole folder as the member shares it with colleagues.
 import { constants } from "node:fs";
 import { lstat, readdir, readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";

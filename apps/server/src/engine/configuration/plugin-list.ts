@@ -1,3 +1,4 @@
+// The engine's plugins that the member added: packages in the engine's record, and files.
 import { join, relative } from "node:path";
 import { entriesIfPresent } from "@ombrelay/foundation/files/look-up";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";

@@ -1,3 +1,5 @@
+// Gathers what the checks judge. It writes nothing, calls no tool and starts no MCP server; its only
+// requests are one read of the engine and one probe of the rail.
 import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { OMBRELAY_CLOUD_MCP_NAME } from "@ombrelay/types/mcp-tool-names";

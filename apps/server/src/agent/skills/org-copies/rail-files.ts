@@ -1,3 +1,4 @@
+// The rail's two calls for a skill's files. Nothing that it sends is used unverified.
 import { setTimeout as wait } from "node:timers/promises";
 import { BodyTooLargeError, readBodyWithin } from "@ombrelay/foundation/async/bounded-read";
 import { LONGEST_TIMER_MS } from "@ombrelay/foundation/async/timers";
