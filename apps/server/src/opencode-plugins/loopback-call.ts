@@ -30,13 +30,15 @@ export async function callListener(
     headers: { authorization: `Bearer ${token}`, "content-type": "application/json" },
     signal,
   });
-  const [response] = (await once(sent.end(JSON.stringify(body)), "response").catch((error) => {
+  const fail = (error: unknown): never => {
     signal?.throwIfAborted(); // only the signal's reason says that a time limit passed
     throw error;
-  })) as [IncomingMessage];
+  };
+  sent.end(JSON.stringify(body));
+  const [response] = (await once(sent, "response").catch(fail)) as [IncomingMessage];
   // From here on a failure also ends the response, where it is reported.
   sent.on("error", () => {});
-  const value = jsonIn(await text(response));
+  const value = jsonIn(await text(response).catch(fail));
   const { statusCode = 500 } = response;
   if (statusCode < 300) return value;
   const { code, details, message, error } = fieldsOf(value);
