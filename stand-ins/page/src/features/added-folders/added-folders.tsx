@@ -16,7 +16,7 @@ const REFUSALS = new Map([
   ["not_a_folder", "That isn't a folder that can be opened."],
   ["unwritable_name", "This folder's name holds characters that the agent's rules can't name."],
   ["holds_disks", "This folder holds whole disks. Choose a folder inside one of them."],
-  ["plenvo_folder", "That is one of the app's own folders."],
+  ["plenvo_folder", "This folder holds the app's own data, or is part of it. Choose another one."],
   ["record_unreadable", "The list of added folders can't be read, so it was left as it is."],
 ]);
 
