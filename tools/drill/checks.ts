@@ -11,7 +11,7 @@ import { TROUBLES } from "./troubles.ts";
 const RECOVERY_LIMIT_MS = 60_000;
 const LEAVING_LIMIT_MS = 10_000;
 const MEMORY_LIMIT_MS = 20_000;
-/** Half as much is usual. */
+/** Half as much is usual after a garbage collection. Between two, the load can take it to 500 MB. */
 const MOST_MEGABYTES = 350;
 
 export const SERVER: Subject<Scene> = {
@@ -60,8 +60,10 @@ export async function noProcessLeft({ processes }: Pick<Scene, "processes">): Pr
 async function littleMemory(scene: Scene): Promise<string[]> {
   const end = Date.now() + MEMORY_LIMIT_MS;
   let held = await megabytesOf(scene);
-  for (; held > MOST_MEGABYTES && Date.now() < end; held = await megabytesOf(scene))
+  for (; held > MOST_MEGABYTES && Date.now() < end; held = await megabytesOf(scene)) {
+    scene.server.collectGarbage();
     await pause(500);
+  }
   return held > MOST_MEGABYTES ? [`the server still holds ${held.toFixed()} MB`] : [];
 }
 

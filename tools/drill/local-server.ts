@@ -28,6 +28,7 @@ export function startLocalServer({ data, modelApi, settings }: Needs) {
       // No "git commit" of the agent's may reach the repository that the folder may lie in.
       GIT_CEILING_DIRECTORIES: data,
     },
+    execArgv: [...process.execArgv, "--expose-gc"],
     stdio: ["ignore", log, log, "ipc"],
   });
   closeSync(log);
@@ -49,6 +50,7 @@ export function startLocalServer({ data, modelApi, settings }: Needs) {
       if (child.connected) child.disconnect();
       await ended;
     },
+    collectGarbage: () => void child.send("collect", () => {}),
     /** The engine notices, and ends too. */
     kill: () => child.kill("SIGKILL"),
   };

@@ -34,6 +34,8 @@ for (const signal of ["SIGINT", "SIGHUP"] as const) process.on(signal, () => {})
 
 let started: ReturnType<typeof start> | undefined;
 process.once("message", async (settings: ServerSettings) => {
+  // Every later message asks for a garbage collection.
+  process.on("message", () => gc?.({ type: "major", execution: "sync", flavor: "last-resort" }));
   started = start(settings);
   const news = await started.then(describe, describeFailure);
   if (process.connected) process.send?.(news);

@@ -25,6 +25,7 @@ type Running = {
   ended: Promise<unknown>;
   stop(): Promise<unknown>;
   kill(): void;
+  collectGarbage?(): void;
 };
 
 type Needs = { data: string; cloud: Cloud; secrets: Secrets; onUnaskedEnd(): void };
@@ -124,6 +125,7 @@ export async function createDrilledServer({ data, cloud, secrets, onUnaskedEnd }
     /** Blank while it doesn't run. */
     url: () => url,
     pid: () => running?.pid,
+    collectGarbage: () => running?.collectGarbage?.(),
 
     async start(as: "program" | "command" = "program", clockAheadMs = 0): Promise<void> {
       // The next one writes its own log from the start.
