@@ -11,7 +11,7 @@ import { createBrowserCaller } from "../app-tests/browser-caller.ts";
 import { startSite } from "../app-tests/browser-site.ts";
 import { installBuiltApp } from "./built-app.ts";
 import type { Line } from "./lines.ts";
-import { compare, timed } from "./measuring.ts";
+import { asRatioOfTimes, compare, timed } from "./measuring.ts";
 import { makeFolder } from "./processes.ts";
 
 const ENGINE = join(import.meta.dirname, "../../stand-ins/engine/bin/opencode-stand-in.mjs");
@@ -62,12 +62,10 @@ async function measureVerbs(agent: Agent, url: string): Promise<Line[]> {
       () => timed(ours),
       () => timed(theirs),
     );
-    const from = `${times.ours.toFixed(0)} : ${times.theirs.toFixed(0)} ms`;
     lines.push({
       what: `${what} in the browser`,
       against: "Playwright",
-      value: times.ratio,
-      from,
+      ...asRatioOfTimes(times),
       aim: { atMost },
     });
   }

@@ -1,6 +1,6 @@
 import type { Line } from "./lines.ts";
 import { openLoad } from "./load.ts";
-import { compare } from "./measuring.ts";
+import { asRatioOfTimes, compare } from "./measuring.ts";
 import { beforeEngine, makeFolder, startProgram, startShipped, TOKEN } from "./processes.ts";
 
 const CHATS = 10_000;
@@ -52,8 +52,7 @@ export async function measureChatList(): Promise<Line[]> {
     lines.push({
       what: `listing a workspace's ${CHATS} chats${when}`,
       against: "the engine's own answer",
-      value: times.ratio,
-      from: `${times.ours.toFixed(0)} : ${times.theirs.toFixed(0)} ms`,
+      ...asRatioOfTimes(times),
       aim: { atMost: 1.3 },
     });
   }

@@ -7,7 +7,7 @@ import { readOptions } from "../start/options.ts";
 import { signInMember } from "../start/sign-in.ts";
 import { startStandIns } from "../start/stand-ins.ts";
 import type { Line } from "./lines.ts";
-import { compare } from "./measuring.ts";
+import { asRatioOfTimes, compare } from "./measuring.ts";
 import { makeFolder } from "./processes.ts";
 
 const CLIENT = join(import.meta.dirname, "programs/cloud-client.ts");
@@ -30,8 +30,7 @@ export async function measureCloud(): Promise<Line[]> {
     {
       what: "the first window, with a saved sign-in and a provider that never answers",
       against: "a signed-out start",
-      value: windows.ratio,
-      from: `${windows.ours.toFixed(0)} : ${windows.theirs.toFixed(0)} ms`,
+      ...asRatioOfTimes(windows),
       aim: { atMost: 1.1 },
     },
     {

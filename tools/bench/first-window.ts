@@ -5,7 +5,7 @@ import { targetTriple } from "@ombrelay/foundation/build/target-triple";
 import { launchApp } from "desktop-stand-in";
 import { installBuiltApp } from "./built-app.ts";
 import type { Line } from "./lines.ts";
-import { compare } from "./measuring.ts";
+import { asRatioOfTimes, compare } from "./measuring.ts";
 import { makeFolder } from "./processes.ts";
 
 const EMPTY_APP = join(import.meta.dirname, "programs/empty-app.mjs");
@@ -41,8 +41,7 @@ export async function measureFirstWindow(): Promise<Line[]> {
     {
       what: "from process start to the first loaded window, while the engine is silent",
       against: "an empty app on the same runtime",
-      value: times.ratio,
-      from: `${times.ours.toFixed(0)} : ${times.theirs.toFixed(0)} ms`,
+      ...asRatioOfTimes(times),
       aim: { atMost: 1.3 },
     },
   ];

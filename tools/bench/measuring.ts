@@ -30,6 +30,12 @@ export async function compare(rounds: number, ours: Side, theirs: Side): Promise
   return { ratio: median(ratios), ours: median(own), theirs: median(others) };
 }
 
+/** A comparison of times as a row shows it. */
+export const asRatioOfTimes = ({ ratio, ours, theirs }: Comparison) => ({
+  value: ratio,
+  from: `${ours.toFixed(0)} : ${theirs.toFixed(0)} ms`,
+});
+
 /** In milliseconds. */
 export async function timed(work: () => unknown): Promise<number> {
   const began = performance.now();

@@ -8,7 +8,7 @@ import { launchApp } from "desktop-stand-in";
 import { connectPlaywright } from "../app-tests/connect.ts";
 import { ROOT } from "../start/places.ts";
 import type { Line } from "./lines.ts";
-import { compare } from "./measuring.ts";
+import { asRatioOfTimes, compare } from "./measuring.ts";
 import { makeFolder } from "./processes.ts";
 
 const EMPTY_APP = join(import.meta.dirname, "programs/empty-app.mjs");
@@ -38,8 +38,7 @@ export async function measureNpmStart(): Promise<Line[]> {
     {
       what: "from npm start to a usable window, with server and engine up",
       against: "an empty app on the same runtime",
-      value: times.ratio,
-      from: `${times.ours.toFixed(0)} : ${times.theirs.toFixed(0)} ms`,
+      ...asRatioOfTimes(times),
       aim: { atMost: 3 },
     },
   ];

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { readOptions } from "../start/options.ts";
 import { startStandIns } from "../start/stand-ins.ts";
 import type { Line } from "./lines.ts";
-import { compare, timed } from "./measuring.ts";
+import { asRatioOfTimes, compare, timed } from "./measuring.ts";
 import { makeFolder } from "./processes.ts";
 
 export async function measurePackagedWindow(): Promise<Line[]> {
@@ -25,8 +25,7 @@ export async function measurePackagedWindow(): Promise<Line[]> {
     {
       what: "from process start to the packaged app's first loaded window",
       against: "a run from sources",
-      value: times.ratio,
-      from: `${times.ours.toFixed(0)} : ${times.theirs.toFixed(0)} ms`,
+      ...asRatioOfTimes(times),
       aim: { atMost: 1 },
     },
   ];

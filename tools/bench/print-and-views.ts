@@ -12,7 +12,7 @@ import { readOptions } from "../start/options.ts";
 import { signInMember } from "../start/sign-in.ts";
 import { startStandIns } from "../start/stand-ins.ts";
 import type { Line } from "./lines.ts";
-import { compare, timed } from "./measuring.ts";
+import { asRatioOfTimes, compare, timed } from "./measuring.ts";
 import { makeFolder } from "./processes.ts";
 
 const TIMES = 50;
@@ -57,7 +57,7 @@ async function measurePrint(html: string, print: () => Promise<unknown>): Promis
     await page.goto(pathToFileURL(html).href);
     await page.pdf({ format: "A4", printBackground: true, tagged: true, outline: true });
   }
-  const { ratio, ours, theirs } = await compare(
+  const times = await compare(
     9,
     () => timed(print),
     () => timed(printDirectly),
@@ -65,8 +65,7 @@ async function measurePrint(html: string, print: () => Promise<unknown>): Promis
   return {
     what: "a one-page print through the route",
     against: "Chromium, in a new page",
-    value: ratio,
-    from: `${ours.toFixed(0)} : ${theirs.toFixed(0)} ms`,
+    ...asRatioOfTimes(times),
     aim: { atMost: 3 },
   };
 }

@@ -5,7 +5,7 @@ import { parse } from "parse5";
 import { htmlToText } from "../../apps/server/src/features/artifacts/reading/html-to-text.ts";
 import { READ_CAP_BYTES } from "../../apps/server/src/features/artifacts/reading/read-artifact.ts";
 import type { Line } from "./lines.ts";
-import { compare, timed } from "./measuring.ts";
+import { asRatioOfTimes, compare, timed } from "./measuring.ts";
 
 const MANUALS = "/usr/share/doc/**/*.html";
 
@@ -29,8 +29,7 @@ export async function measureReading(): Promise<Line[]> {
       () => timed(ours),
       () => timed(theirs),
     );
-    const from = `${times.ours.toFixed(0)} : ${times.theirs.toFixed(0)} ms`;
-    lines.push({ what, against, value: times.ratio, from, aim: { atMost } });
+    lines.push({ what, against, ...asRatioOfTimes(times), aim: { atMost } });
   }
   return lines;
 }

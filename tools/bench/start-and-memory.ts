@@ -1,7 +1,7 @@
 // The built server's start-up time and memory, compared with minimal Node servers.
 import type { Line } from "./lines.ts";
 import { openLoad } from "./load.ts";
-import { compare } from "./measuring.ts";
+import { asRatioOfTimes, compare } from "./measuring.ts";
 import {
   beforeEngine,
   makeFolder,
@@ -31,8 +31,7 @@ export async function measureStart(): Promise<Line[]> {
     {
       what: 'from process start to the first "GET /health", what ships',
       against: AGAINST,
-      value: times.ratio,
-      from: `${times.ours.toFixed(0)} : ${times.theirs.toFixed(0)} ms`,
+      ...asRatioOfTimes(times),
       aim: { atMost: 2.5 },
     },
   ];

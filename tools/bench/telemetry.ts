@@ -4,7 +4,7 @@ import { get, type IncomingMessage } from "node:http";
 import type { TelemetryLevel } from "@ombrelay/telemetry";
 import type { Line } from "./lines.ts";
 import { openLoad } from "./load.ts";
-import { compare, timed } from "./measuring.ts";
+import { asRatioOfTimes, compare, timed } from "./measuring.ts";
 import { makeFolder, memoryOf, startProgram, TOKEN } from "./processes.ts";
 import { addedEventDelay, MS_BETWEEN_EVENTS } from "./proxy.ts";
 
@@ -62,8 +62,7 @@ async function measureOpenMessage(): Promise<Line[]> {
     {
       what: `time of a stream of ${TOKEN_EVENTS} token events that telemetry reads`,
       against: "the same stream, not read",
-      value: times.ratio,
-      from: `${times.ours.toFixed(0)} : ${times.theirs.toFixed(0)} ms`,
+      ...asRatioOfTimes(times),
       aim: { atMost: 1.15 },
     },
   ];

@@ -6,7 +6,7 @@ import { connectControl, launchApp } from "desktop-stand-in";
 import { loadSpawnTerminal } from "../../apps/desktop/shell/system/pseudo-terminal.ts";
 import { installBuiltApp } from "./built-app.ts";
 import type { Line } from "./lines.ts";
-import { compare } from "./measuring.ts";
+import { asRatioOfTimes, compare } from "./measuring.ts";
 import { makeFolder } from "./processes.ts";
 
 const LAST_LINE = "\n1000000\r\n";
@@ -42,8 +42,7 @@ export async function measureTerminal(): Promise<Line[]> {
     {
       what: "a million lines from a terminal to the page",
       against: "the pseudo-terminal library alone",
-      value: times.ratio,
-      from: `${times.ours.toFixed(0)} : ${times.theirs.toFixed(0)} ms`,
+      ...asRatioOfTimes(times),
       aim: { atMost: 1.5 },
     },
   ];

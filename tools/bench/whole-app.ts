@@ -9,7 +9,7 @@ import { membersDay } from "../app-tests/members-day.ts";
 import { runApp, type TestApp } from "../app-tests/start-app.ts";
 import type { Line } from "./lines.ts";
 import { addChats } from "./many-chats.ts";
-import { compare, timed } from "./measuring.ts";
+import { asRatioOfTimes, compare, timed } from "./measuring.ts";
 import { makeFolder } from "./processes.ts";
 
 const PROGRAMS = join(import.meta.dirname, "programs");
@@ -108,7 +108,7 @@ export async function measureFullStart(): Promise<Line[]> {
     await app.quit();
     return ms;
   }
-  const { ratio, ours, theirs } = await compare(
+  const times = await compare(
     5,
     () => timeStart(full, CHATS_ARE_SHOWN),
     () => timeStart(empty, CHATS_WERE_READ),
@@ -117,8 +117,7 @@ export async function measureFullStart(): Promise<Line[]> {
     {
       what: "a start with 50 projects, 200 skills, 200 tasks and 10000 chats",
       against: "a start with one empty project",
-      value: ratio,
-      from: `${ours.toFixed(0)} : ${theirs.toFixed(0)} ms`,
+      ...asRatioOfTimes(times),
       aim: { atMost: 1.5 },
     },
   ];
