@@ -369,6 +369,7 @@ describe("the member", () => {
 
   test("browses in a tab with menus and zoom, which comes back after a restart and ends at sign-out", async () => {
     const url = `${site.address}/remember`;
+    await app.newChat();
     // A link in the app's own page opens a tab.
     await app.page.evaluate(`location = "${url}"`);
     const { pageId } = await shownView(url);

@@ -55,6 +55,8 @@ export async function startRemote(
     else void openViewer().then(({ connect }) => connect(request, socket, head));
   });
 
+  // On a busy machine a test's next call may come late, just as its connection would be closed.
+  server.keepAliveTimeout = 0;
   const used = await listen(server, port).catch(() => listen(server, 0));
   const address = `http://127.0.0.1:${used}/${token}/`;
   return {

@@ -45,6 +45,8 @@ export function createOverlayPage(needs: OverlayPageNeeds) {
       isReady = true;
       readiness.resolve(true);
     },
+    /** Resolves when the page can draw, or to false when it is gone. */
+    readiness: () => readiness.promise,
     /** Call it once the view is visible in a window: a load begun earlier would never finish. */
     async loadAndWait(): Promise<boolean> {
       if (!loadStarted) {

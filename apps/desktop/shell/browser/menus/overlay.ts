@@ -72,9 +72,16 @@ export function createMenuOverlay(needs: OverlayNeeds) {
 
     const isReady = await own.loadAndWait();
     if (shown !== menu) return;
+    draw(own, menu);
+    if (isReady) return;
+    console.warn("[menu-overlay] renderer did not signal readiness before show");
+    // What was sent before the page had its bridge script is lost.
+    if ((await own.readiness()) && shown === menu) draw(own, menu);
+  }
+
+  function draw(own: OverlayPage, menu: Shown) {
     if (menu.host.isDestroyed()) return hideMenuOverlay();
-    if (!isReady) console.warn("[menu-overlay] renderer did not signal readiness before show");
-    // Its zoom is known only now.
+    // The page's zoom is known only once it has loaded.
     place(own, menu);
     const { id, source, label, items, pointer } = menu;
     const theme = needs.isDarkTheme() ? "dark" : "light";

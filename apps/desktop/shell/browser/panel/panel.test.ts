@@ -179,3 +179,16 @@ test("a menu takes a choice only from the overlay's page, and a second menu ends
   choose(overlay, menu!.id, "quote-in-reply");
   assert.deepEqual([await second, windows[0].children], ["quote-in-reply", []]);
 });
+
+test("a menu appears even when its page is ready only after the wait", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const { ask, views, ipcMain } = await fakePanel(t);
+  void ask("messageContextMenu", { x: 1, y: 1 }, {});
+  t.mock.timers.tick(2000);
+  await nextTurn();
+  // The page hears nothing that was sent before it is ready.
+  views[0]!.pushes.length = 0;
+  ipcMain.emit("ombrelay:menu-overlay:ready", { sender: views[0]!.webContents });
+  await nextTurn();
+  assert.equal(pushed(views[0]!, "ombrelay:menu-overlay:show").length, 1);
+});
