@@ -63,6 +63,8 @@ export async function startCloud(options: CloudOptions = {}) {
     tokens.issue("access", { id: "lasting", sub }, Number.POSITIVE_INFINITY);
 
   const server = createServer();
+  // On a busy machine a next request may come late, just as its connection would be closed.
+  server.keepAliveTimeout = 0;
   const saved = readSaved(options.artifactsFile);
   const listen = (on: number) => once(server.listen(on, "127.0.0.1"), "listening");
   await (saved && !port ? listen(saved.port).catch(() => listen(0)) : listen(port));
