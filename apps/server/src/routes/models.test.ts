@@ -22,6 +22,7 @@ test("the window gets the organisation's models, and a failed answer leaves the 
   assert.ok(models.some(({ id }) => id === "zur-5.3-flash-cache"));
   for (const { fault, status, code } of [
     { fault: "not-json", status: 502, code: "upstream_error" },
+    { fault: "drop", status: 502, code: "upstream_unreachable" },
     { fault: "status=403", status: 403, code: "stand_in_fault" },
     { fault: "token", status: 401, code: "invalid_token" },
   ]) {

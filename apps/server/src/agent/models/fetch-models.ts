@@ -14,6 +14,7 @@ import {
   errorIn,
   ORGANISATION_HEADER,
   type UpstreamFetch,
+  unreachableMessage,
 } from "./model-api.ts";
 
 const LIMIT_MS = 12_000;
@@ -35,9 +36,9 @@ export async function fetchBrivaneModels({ config, brivaneFetch, signal }: Needs
     signal: AbortSignal.any([signal, AbortSignal.timeout(LIMIT_MS)]),
     getAccessToken,
     upstreamFetch: brivaneFetch,
-  });
+  }).catch(failUnreachable);
   if (!answer) throw signedOut();
-  const text = await answer.text();
+  const text = await answer.text().catch(failUnreachable);
   if (!answer.ok) throw refusalOf(answer.status, text);
   const { data: models } = fieldsOf(jsonIn(text));
   if (!Array.isArray(models)) {
@@ -47,6 +48,10 @@ export async function fetchBrivaneModels({ config, brivaneFetch, signal }: Needs
   }
   await setBrivaneModelFacts(config, organization, models);
   return models;
+}
+
+function failUnreachable(cause: unknown): never {
+  throw new ApiError(502, "upstream_unreachable", unreachableMessage(cause), undefined, { cause });
 }
 
 function refusalOf(status: number, text: string): ApiError {

@@ -285,6 +285,13 @@ for (const { what, status, code, ...input } of [
   });
 }
 
+test("a sign-in that says itself what it could not reach isn't repeated", async () => {
+  const message = "Brivane could not be reached: login.example: connection.";
+  const getAccessToken = () => Promise.reject(new Error(message));
+  const { answer } = await call({ body: {}, getAccessToken });
+  assert.equal(((await answer.json()) as { error: Error }).error.message, message);
+});
+
 test("settings that can't be read refuse no call", async () => {
   const { sent } = await call({
     body: { model: "plain" },

@@ -1,7 +1,6 @@
 // Forwards the engine's model calls to the maker's model API, as the signed-in member and for the
 // bound organisation. Responses are streamed, never buffered.
 import { BRIVANE_UPSTREAM_BASE } from "@ombrelay/foundation/build/build-settings";
-import { messageOf } from "@ombrelay/foundation/values/errors";
 import type { AccessTokenProvider } from "../../core/desktop-slots/access-token.ts";
 import { createResponse } from "../../core/http/answers.ts";
 import { ApiError, jsonResponse } from "../../core/http/errors.ts";
@@ -17,6 +16,7 @@ import {
   callBrivane,
   ORGANISATION_HEADER,
   type UpstreamFetch,
+  unreachableMessage,
   withoutEngineRetry,
 } from "./model-api.ts";
 import type { ModelCall, ModelCalls } from "./model-calls.ts";
@@ -124,8 +124,7 @@ export async function handleBrivaneProxy(input: BrivaneProxyInput): Promise<Http
     if (error instanceof ApiError && error.status === 413) {
       return refusal(413, error.code, error.message);
     }
-    const reason = messageOf(error);
-    return refusal(502, "upstream_unreachable", `Brivane could not be reached: ${reason}`);
+    return refusal(502, "upstream_unreachable", unreachableMessage(error));
   }
 }
 

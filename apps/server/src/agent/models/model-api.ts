@@ -1,5 +1,6 @@
 // One call of the maker's model API, as the signed-in member.
 
+import { messageOf } from "@ombrelay/foundation/values/errors";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type { AccessTokenProvider } from "../../core/desktop-slots/access-token.ts";
@@ -13,6 +14,14 @@ export type UpstreamFetch = typeof externalFetch;
 
 export const BRIVANE_NOT_SIGNED_IN_MESSAGE = "Sign in to Brivane to use its models.";
 export const BRIVANE_MISSING_ORG_MESSAGE = "Choose an organisation in Settings → Cloud account.";
+
+const UNREACHABLE = "Brivane could not be reached: ";
+
+/** For a call that got no response. The member's sign-in words its own failures so already. */
+export function unreachableMessage(error: unknown): string {
+  const reason = messageOf(error);
+  return reason.startsWith(UNREACHABLE) ? reason : UNREACHABLE + reason;
+}
 
 type Call = {
   url: string;
