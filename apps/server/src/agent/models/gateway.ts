@@ -24,13 +24,13 @@ import { type ChatSettings, type Prepared, prepareBody } from "./request-body.ts
 import { logEvalCall, saveEvalBody, watchFirstRequest } from "./taps.ts";
 
 /** The engine shows an error of this form as it shows the model API's own. */
-const refusal = (status: number, code: string, message: string) =>
+const errorResponse = (status: number, code: string, message: string) =>
   jsonResponse({ error: { message, type: "invalid_request_error", code } }, status);
 
-const CHAT_COMPLETIONS_PATH = "/chat/completions";
+const BRIVANE_CHAT_COMPLETIONS_PATH = "/chat/completions";
 const MODELS_PATH = "/models";
 /** The only paths on which the model API accepts a member's token. */
-const ALLOWED_PATHS = [CHAT_COMPLETIONS_PATH, MODELS_PATH, "/messages"];
+const ALLOWED_PATHS = [BRIVANE_CHAT_COMPLETIONS_PATH, MODELS_PATH, "/messages"];
 
 const FORWARDED_REQUEST_HEADERS = [
   "content-type",
@@ -69,26 +69,26 @@ export async function handleBrivaneProxy(input: BrivaneProxyInput): Promise<Http
   const { request, url, getAccessToken } = input;
   if (!isLoopbackAddress(request.headers.get(REMOTE_ADDRESS_HEADER))) {
     const message = "The Brivane proxy only accepts requests from this computer.";
-    return refusal(403, "loopback_only", message);
+    return errorResponse(403, "loopback_only", message);
   }
   try {
     await input.authorize();
   } catch (error) {
     const isForbidden = error instanceof ApiError && error.status === 403;
-    if (isForbidden) return refusal(403, error.code, error.message);
-    return refusal(401, "unauthorized", "Invalid internal token.");
+    if (isForbidden) return errorResponse(403, error.code, error.message);
+    return errorResponse(401, "unauthorized", "Invalid internal token.");
   }
   const path = url.pathname.slice(BRIVANE_PROXY_PREFIX.length) || "/";
   if (!ALLOWED_PATHS.includes(path)) {
-    return refusal(404, "not_found", `Not available with a Brivane sign-in: ${path}`);
+    return errorResponse(404, "not_found", `Not available with a Brivane sign-in: ${path}`);
   }
   if (!getAccessToken) return notSignedIn();
 
   let span: ModelCall | undefined;
   try {
     const organization = await input.resolveOrganization();
-    if (!organization) return refusal(400, "missing_org", BRIVANE_MISSING_ORG_MESSAGE);
-    const prepared = await prepareBody(request, path === CHAT_COMPLETIONS_PATH && input);
+    if (!organization) return errorResponse(400, "missing_org", BRIVANE_MISSING_ORG_MESSAGE);
+    const prepared = await prepareBody(request, path === BRIVANE_CHAT_COMPLETIONS_PATH && input);
     const headers = headersIn(request.headers, FORWARDED_REQUEST_HEADERS);
     headers.set(ORGANISATION_HEADER, organization);
     if (path !== MODELS_PATH) {
@@ -113,7 +113,8 @@ export async function handleBrivaneProxy(input: BrivaneProxyInput): Promise<Http
     const shown = await withoutEngineRetry(answer);
     // The span sees the model API's original response, the other watchers what the engine gets.
     const watchers = [span?.watch(answer)];
-    if (path === CHAT_COMPLETIONS_PATH) watchers.push(...watchersOf(input, prepared, shown));
+    if (path === BRIVANE_CHAT_COMPLETIONS_PATH)
+      watchers.push(...watchersOf(input, prepared, shown));
     return createResponse({
       status: shown.status,
       headers: headersIn(shown.headers, FORWARDED_RESPONSE_HEADERS),
@@ -122,13 +123,13 @@ export async function handleBrivaneProxy(input: BrivaneProxyInput): Promise<Http
   } catch (error) {
     span?.fail("upstream_unreachable");
     if (error instanceof ApiError && error.status === 413) {
-      return refusal(413, error.code, error.message);
+      return errorResponse(413, error.code, error.message);
     }
-    return refusal(502, "upstream_unreachable", unreachableMessage(error));
+    return errorResponse(502, "upstream_unreachable", unreachableMessage(error));
   }
 }
 
-const notSignedIn = () => refusal(401, "not_signed_in", BRIVANE_NOT_SIGNED_IN_MESSAGE);
+const notSignedIn = () => errorResponse(401, "not_signed_in", BRIVANE_NOT_SIGNED_IN_MESSAGE);
 
 function watchersOf(input: BrivaneProxyInput, { sent, body }: Prepared, answer: Response) {
   const { headers } = input.request;

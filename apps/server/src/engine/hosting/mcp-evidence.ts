@@ -7,9 +7,9 @@ import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { mcpRegistrationFingerprint } from "./mcp-fingerprint.ts";
 import type {
   EngineMcpRegistration,
+  EngineMcpRegistrationRecord,
   EngineMcpRegistrationStatus,
   EngineMcpSyncState,
-  McpRegistrationRecord,
 } from "./mcp-records.ts";
 import {
   engineMcpEvidence,
@@ -68,7 +68,7 @@ export function recordEngineMcpSyncResult(
 
 /** Returns whether there was anything to keep. */
 function keepRegistration(
-  records: Map<string, McpRegistrationRecord>,
+  records: Map<string, EngineMcpRegistrationRecord>,
   { name, status, source }: EngineMcpRegistration,
   entry: unknown,
 ): boolean {
@@ -111,7 +111,7 @@ export const engineMcpSyncStateInState = (
 
 export type EngineMcpRegistrationInspection = {
   status: EngineMcpRegistrationStatus | "not-recorded";
-  source: McpRegistrationRecord["source"] | null;
+  source: EngineMcpRegistrationRecord["source"] | null;
   recordAgeMs: number | null;
 };
 

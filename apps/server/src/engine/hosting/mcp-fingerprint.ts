@@ -1,8 +1,8 @@
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { sortedJson } from "@ombrelay/foundation/values/sorted-json";
 
-const MAX_DEPTH = 32;
-const MAX_VALUES = 10_000;
+const MCP_REGISTRATION_FINGERPRINT_MAX_DEPTH = 32;
+const MCP_REGISTRATION_FINGERPRINT_MAX_NODES = 10_000;
 
 /** A fingerprint of an MCP server's settings; undefined when they are too large to compare. */
 export function mcpRegistrationFingerprint(entry: unknown): string | undefined {
@@ -15,7 +15,8 @@ function isBounded(entry: unknown): boolean {
   let values = 0;
   const isFine = (value: unknown, depth: number): boolean => {
     values += 1;
-    if (values > MAX_VALUES || depth > MAX_DEPTH) return false;
+    if (values > MCP_REGISTRATION_FINGERPRINT_MAX_NODES) return false;
+    if (depth > MCP_REGISTRATION_FINGERPRINT_MAX_DEPTH) return false;
     if (typeof value !== "object" || value === null) return true;
     if (met.has(value)) return false;
     met.add(value);

@@ -26,7 +26,7 @@ export type EngineMcpSyncState = {
   failures: EngineMcpSyncFailure[];
 };
 
-export type McpRegistrationRecord = {
+export type EngineMcpRegistrationRecord = {
   status: EngineMcpRegistrationStatus;
   source: "engine_status" | "transport_failure";
   fingerprint: string;

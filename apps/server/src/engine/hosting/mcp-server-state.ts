@@ -9,14 +9,14 @@ import {
   resolveWorkspaceOpencodeConnection,
 } from "../../core/engine-client/addresses.ts";
 import { resolveOpencodeDirectory } from "../../core/engine-client/engine-folder.ts";
-import type { EngineMcpSyncState, McpRegistrationRecord } from "./mcp-records.ts";
+import type { EngineMcpRegistrationRecord, EngineMcpSyncState } from "./mcp-records.ts";
 
 type WorkspaceEvidence = {
   /** The connection that all of it came over. */
   connectionIdentity: string;
   sync?: EngineMcpSyncState;
   /** By the server's name. */
-  registrations: Map<string, McpRegistrationRecord>;
+  registrations: Map<string, EngineMcpRegistrationRecord>;
   /** The timer of the retry for the workspace's failed servers. */
   deferredSync?: NodeJS.Timeout;
 };
@@ -68,10 +68,10 @@ function clearEvidence(config: ServerConfig): void {
   for (const id of state.keys()) invalidateEngineMcpWorkspace(state, id);
 }
 
-type TrustedProcess = { origin: string; identity: string; isAlive(): boolean };
+type TrustedOpencodeProcess = { origin: string; identityHash: string; isAlive(): boolean };
 
 /** The engine that the server started itself. What any other engine reports is never recorded. */
-const trustedProcesses = perServer<TrustedProcess>();
+const trustedProcesses = perServer<TrustedOpencodeProcess>();
 
 /** `identity` differs for every engine process. It may hold credentials, so its digest is kept. */
 export function registerTrustedOpencodeProcess(
@@ -83,16 +83,16 @@ export function registerTrustedOpencodeProcess(
     clearTrustedOpencodeProcess(config);
     return;
   }
-  const identity = digestOf(engine.identity);
+  const identityHash = digestOf(engine.identity);
   const known = trustedProcesses.get(config);
-  if (known?.origin !== origin || known.identity !== identity) clearEvidence(config);
-  trustedProcesses.set(config, { origin, identity, isAlive: engine.isAlive });
+  if (known?.origin !== origin || known.identityHash !== identityHash) clearEvidence(config);
+  trustedProcesses.set(config, { origin, identityHash, isAlive: engine.isAlive });
 }
 
 /** With an identity, only while that engine is the trusted one: a newer one may have taken over. */
 export function clearTrustedOpencodeProcess(config: ServerConfig, identity?: string): void {
   const known = trustedProcesses.get(config);
-  if (!known || (identity !== undefined && known.identity !== digestOf(identity))) return;
+  if (!known || (identity !== undefined && known.identityHash !== digestOf(identity))) return;
   trustedProcesses.delete(config);
   clearEvidence(config);
 }
@@ -108,7 +108,9 @@ export function trustedOpencodeProcessIdentity(
     return undefined;
   }
   const connection = engineMcpConnection(config, workspace);
-  return connection && connection.address.origin === trusted?.origin ? trusted.identity : undefined;
+  return connection && connection.address.origin === trusted?.origin
+    ? trusted.identityHash
+    : undefined;
 }
 
 /**
