@@ -38,7 +38,7 @@ class NotAnswered extends Error {}
 /** Throws when the engine doesn't respond in time, or its response is unusable. */
 export async function askWhatIsLoaded(questions: EngineQuestions): Promise<LoadedByEngine> {
   const { isAlive, waitMs = 0, answerWaitMs = ENGINE_ANSWER_WAIT_MS, signal } = questions;
-  for (const end = Date.now() + waitMs; ; await wait(ASK_AGAIN_MS, undefined, { signal })) {
+  for (const end = performance.now() + waitMs; ; await wait(ASK_AGAIN_MS, undefined, { signal })) {
     const attempt = new AbortController();
     const limit = setTimeout(() => attempt.abort(new Error("no answer in time")), answerWaitMs);
     const signals = [attempt.signal, ...(signal ? [signal] : [])];
@@ -50,7 +50,7 @@ export async function askWhatIsLoaded(questions: EngineQuestions): Promise<Loade
       const home = isPlainObject(place) ? place["home"] : undefined;
       return { home: typeof home === "string" ? home : undefined, config, skills };
     } catch (error) {
-      const mayAnswer = error instanceof NotAnswered && isAlive?.() && Date.now() < end;
+      const mayAnswer = error instanceof NotAnswered && isAlive?.() && performance.now() < end;
       if (!mayAnswer) throw error;
     } finally {
       clearTimeout(limit);

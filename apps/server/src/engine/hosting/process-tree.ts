@@ -48,8 +48,8 @@ function signalGroup(group: number, signal: NodeJS.Signals | 0): boolean {
 }
 
 async function isGoneWithin(group: number, ms: number): Promise<boolean> {
-  for (const end = Date.now() + ms; signalGroup(group, 0); await wait(LOOK_EVERY_MS)) {
-    if (Date.now() >= end) return false;
+  for (const end = performance.now() + ms; signalGroup(group, 0); await wait(LOOK_EVERY_MS)) {
+    if (performance.now() >= end) return false;
   }
   return true;
 }
