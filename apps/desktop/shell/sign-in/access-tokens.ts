@@ -76,7 +76,9 @@ export function createAccessTokens({ store, provider, onRefreshed, now, setTimer
     const next = { ...from, tokens: tokenSetFromResponse(response, from.tokens, now()) };
     const rotatedToken =
       next.tokens.refreshToken === refreshToken ? null : next.tokens.refreshToken;
-    const subject = await subjectOf(response["id_token"]);
+    const { id_token: idToken } = response;
+    if (typeof idToken === "string") void checkInBackground(idToken);
+    const subject = subjectOf(idToken);
     if (subject !== undefined && subject !== from.user.sub) {
       await provider.revokeRefreshToken(rotatedToken);
       throw new Error("Brivane returned a token for a different user.");
@@ -92,19 +94,18 @@ export function createAccessTokens({ store, provider, onRefreshed, now, setTimer
   }
 
   /**
-   * An unreachable key set or a wrong clock must not cost the rotated tokens. The ID token came
-   * straight from the token endpoint over TLS, which OpenID Connect Core 3.1.3.7 accepts in place
-   * of its signature.
+   * The check may fetch the provider's keys, and a crash meanwhile would cost the rotated tokens if
+   * their save waited for it. Its failure, such as a wrong clock, must not cost them either: the ID
+   * token came straight from the token endpoint over TLS, which OpenID Connect Core 3.1.3.7 accepts
+   * in place of its signature. So it only tells the log.
    */
-  async function subjectOf(idToken: unknown) {
-    if (typeof idToken !== "string") return undefined;
+  async function checkInBackground(idToken: string) {
     try {
-      return (await provider.checkIdToken(idToken)).sub;
+      await provider.checkIdToken(idToken);
     } catch (error) {
       log.warn(
         `[brivane-auth] could not check a refresh's id_token; read it unchecked: ${messageOf(error)}`,
       );
-      return uncheckedSubjectOf(idToken);
     }
   }
 
@@ -141,7 +142,8 @@ function unlessSignInEnded(error: unknown): undefined {
   if (!oauthError || !ENDED_SIGN_IN_ERRORS.includes(oauthError)) throw error;
 }
 
-function uncheckedSubjectOf(idToken: string) {
+/** The member that an ID token names, read without a check. */
+function subjectOf(idToken: unknown) {
   try {
     return textOf(decodeIdToken(idToken).claims["sub"]);
   } catch {

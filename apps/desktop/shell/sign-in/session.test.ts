@@ -169,12 +169,18 @@ test("a provider that never answers fails in its time, and is asked anew", async
   assert.equal(scene.requests.filter(({ path }) => path.includes("well-known")).length, 3);
 });
 
-test("an unreachable key set does not cost the rotated tokens", async (t) => {
-  const { launch, intercept, log } = await signedIn(t);
+test("rotated tokens are saved before the provider's keys arrive, or if they never do", async (t) => {
+  const { session, launch, intercept, holdResponse, log } = await signedIn(t);
+  const before = await session.getAccessToken();
+  const keys = holdResponse("/oauth/keys");
+  t.after(() => keys.release());
+  void launch().getAccessToken(FORCED);
+  await keys.arrived;
+  await until(async () => (await launch().getAccessToken()) !== before);
+
   intercept("/oauth/keys", async () => new Response("", { status: 503 }));
   assert.ok(await launch().getAccessToken(FORCED));
-  assert.match(log.lines.at(-1)!, /read it unchecked/);
-  assert.ok(await launch().getAccessToken(FORCED));
+  await until(() => /read it unchecked/.test(log.lines.at(-1)!));
 });
 
 test("a refresh for another member is refused and revoked, and changes nothing", async (t) => {
