@@ -1,7 +1,7 @@
 // The entries of a skill archive (".zip" or ".skill"), which comes from anyone, and why one is refused.
 import {
   fileTypeOf,
-  findEndRecord,
+  findEndOfCentralDirectory,
   isZip64Header,
   readDirectory,
   ZIP_DEFLATE,
@@ -52,7 +52,7 @@ export type ArchiveEntry = ZipHeader & {
 
 /** The entries in the directory's order; undefined for bytes that are not a zip. */
 export function zipEntries(zip: Buffer): ArchiveEntry[] | undefined {
-  const end = findEndRecord(zip);
+  const end = findEndOfCentralDirectory(zip);
   if (!end) return undefined;
   try {
     return Array.from(readDirectory(zip, end), (header) => {

@@ -54,7 +54,10 @@ export type ZipHeader = {
  * The end record nearest the end of the archive. With `endsFile` it counts only when its comment
  * ends exactly where the file does, so a signature inside a comment is not taken for it.
  */
-export function findEndRecord(zip: Buffer, { endsFile = false } = {}): ZipEndRecord | undefined {
+export function findEndOfCentralDirectory(
+  zip: Buffer,
+  { endsFile = false } = {},
+): ZipEndRecord | undefined {
   const last = zip.length - END_RECORD_BYTES;
   for (let offset = last; offset >= Math.max(0, last - MAX_COMMENT_BYTES); offset--) {
     if (zip.readUInt32LE(offset) !== ZIP_END_OF_CENTRAL_DIRECTORY) continue;

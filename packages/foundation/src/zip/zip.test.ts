@@ -1,12 +1,12 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { deflateRawSync } from "node:zlib";
-import { fileTypeOf, findEndRecord, readDirectory } from "./directory.ts";
+import { fileTypeOf, findEndOfCentralDirectory, readDirectory } from "./directory.ts";
 import { inflateCapped, readLocalEntry } from "./entry-data.ts";
 import { entryName, ZIP_FLAG_UTF8 } from "./names.ts";
 import { makeZip } from "./testing/make-zip.ts";
 
-const headersOf = (zip: Buffer) => [...readDirectory(zip, findEndRecord(zip)!)];
+const headersOf = (zip: Buffer) => [...readDirectory(zip, findEndOfCentralDirectory(zip)!)];
 
 test("entries are listed in order with their types, and their data is found", () => {
   const zip = makeZip([
@@ -32,14 +32,14 @@ test("entries are listed in order with their types, and their data is found", ()
 
 test("an end record inside a comment misleads only a reader that allows trailing bytes", () => {
   const zip = makeZip([{ name: "a" }], Buffer.concat([makeZip([]), Buffer.from("more")]));
-  assert.equal(findEndRecord(zip, { endsFile: true })?.entryCount, 1);
-  assert.equal(findEndRecord(zip)?.entryCount, 0);
-  assert.equal(findEndRecord(Buffer.alloc(21)), undefined);
+  assert.equal(findEndOfCentralDirectory(zip, { endsFile: true })?.entryCount, 1);
+  assert.equal(findEndOfCentralDirectory(zip)?.entryCount, 0);
+  assert.equal(findEndOfCentralDirectory(Buffer.alloc(21)), undefined);
 });
 
 test("offsets and lengths that lead outside the archive are not followed", () => {
   const zip = makeZip([{ name: "a", data: "text" }]);
-  const end = findEndRecord(zip)!;
+  const end = findEndOfCentralDirectory(zip)!;
   const [header] = headersOf(zip);
   assert.throws(() => [...readDirectory(zip, { ...end, entryCount: 2 })], /Invalid ZIP central/);
   assert.throws(() => [...readDirectory(zip, end, end.offset - 1)], /out of bounds/);

@@ -1,7 +1,7 @@
 // The entries of a workspace archive, each held to the size and checksum that the archive declares.
 import { crc32 } from "node:zlib";
 import {
-  findEndRecord,
+  findEndOfCentralDirectory,
   readDirectory,
   ZIP_DEFLATE,
   ZIP_STORED,
@@ -13,7 +13,7 @@ import { entryName } from "@ombrelay/foundation/zip/names";
 export type ZipEntry = ZipHeader & { name: string };
 
 export function listZipEntries(zip: Buffer): ZipEntry[] {
-  const end = findEndRecord(zip);
+  const end = findEndOfCentralDirectory(zip);
   if (!end) throw new Error("Failed to find ZIP central directory.");
   return Array.from(readDirectory(zip, end), (header) => ({
     ...header,

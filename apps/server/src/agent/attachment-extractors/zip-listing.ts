@@ -3,7 +3,7 @@ import { posix } from "node:path";
 import { bufferOf } from "@ombrelay/foundation/values/bytes";
 import {
   fileTypeOf,
-  findEndRecord,
+  findEndOfCentralDirectory,
   isZip64EndRecord,
   readDirectory,
   ZIP_DEFLATE,
@@ -62,7 +62,7 @@ export function readZipListing(bytes: Uint8Array): ZipListing {
 
 function headersOf(zip: Buffer): ZipHeader[] {
   if (zip.length > MAX_ZIP_BYTES) throw new Error("It is larger than can be read.");
-  const end = findEndRecord(zip, { endsFile: true });
+  const end = findEndOfCentralDirectory(zip, { endsFile: true });
   if (!end) throw new Error("It is not a zip archive that can be read.");
   if (isZip64EndRecord(end)) throw new Error("It is a ZIP64 archive, which is not read here.");
   const directoryEnd = end.directoryOffset + end.directorySize;

@@ -13,7 +13,10 @@ import { planFolderRecord, planMcpServers } from "./setting-changes.ts";
 
 type Action = "create" | "update" | "replace" | "delete" | "unchanged";
 
-type ImportChange = Pick<PlannedChange, "kind" | "label" | "absolutePath" | "reload" | "make"> & {
+type WorkspaceImportChange = Pick<
+  PlannedChange,
+  "kind" | "label" | "absolutePath" | "reload" | "make"
+> & {
   action: Action;
   path: string;
   beforeDigest: string;
@@ -62,7 +65,7 @@ export async function buildWorkspaceImportPreview(
   };
 }
 
-function shownIn(project: string, planned: PlannedChange): ImportChange {
+function shownIn(project: string, planned: PlannedChange): WorkspaceImportChange {
   const { before, after, replaces, path, ...change } = planned;
   const [beforeDigest, afterDigest] = [stateDigest(before), stateDigest(after)];
   const actionOf = (): Action => {

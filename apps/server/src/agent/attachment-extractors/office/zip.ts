@@ -3,7 +3,7 @@
 
 import { MIB } from "@ombrelay/foundation/values/amounts";
 import {
-  findEndRecord,
+  findEndOfCentralDirectory,
   isZip64EndRecord,
   isZip64Header,
   readDirectory,
@@ -75,7 +75,7 @@ export function readZipEntryData(zip: Buffer, entry: ZipEntry): Buffer {
 }
 
 function checkedEndRecord(zip: Buffer): ZipEndRecord {
-  const end = findEndRecord(zip, { endsFile: true });
+  const end = findEndOfCentralDirectory(zip, { endsFile: true });
   if (!end) throw new Error("ZIP end-of-central-directory not found.");
   if (end.disk !== 0 || end.directoryDisk !== 0 || end.entriesOnDisk !== end.entryCount) {
     throw new Error("Multi-disk ZIP archives are not supported.");

@@ -3,7 +3,7 @@ import { isUtf8 } from "node:buffer";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { MIB } from "@ombrelay/foundation/values/amounts";
 import {
-  findEndRecord,
+  findEndOfCentralDirectory,
   isZip64Header,
   readDirectory,
   ZIP_DEFLATE,
@@ -25,7 +25,7 @@ type Filter = (entry: { name: string; originalSize: number }) => boolean;
 
 /** The entries' bytes by name. Throws when the zip can't be read. */
 export async function unzipWithin(zip: Buffer, { filter }: { filter: Filter }) {
-  const end = findEndRecord(zip);
+  const end = findEndOfCentralDirectory(zip);
   if (!end) throw new Error("not a zip");
   const entries = new Map<string, Buffer>();
   let sinceLastPause = 0;
