@@ -8,6 +8,7 @@ import { BrivaneSignInError } from "./errors.ts";
 import { onMemberLeft } from "./member-left.ts";
 import type { SessionOptions } from "./session.ts";
 import { until } from "./testing/fixtures.ts";
+import { freePort } from "./testing/free-port.ts";
 import { sessionScene } from "./testing/session-scene.ts";
 
 const MINUTE = 60_000;
@@ -88,15 +89,19 @@ test("without secure storage the file is kept for later, and sign-out still dele
   assert.ok(!existsSync(file));
 });
 
-test("Sign in opens no browser when a background caller has read the file since it failed", async (t) => {
+test("the page hears that secure storage works again, and Sign in then opens the browser", async (t) => {
   const { launch, options } = await signedIn(t);
   let getKey: () => Promise<Buffer> = noKeyring;
-  const openExternal = () => assert.fail("no browser is needed");
-  const session = launch({ getVaultKey: () => getKey(), openExternal });
+  const session = launch({
+    getVaultKey: () => getKey(),
+    config: { ...options.config, callbackPort: await freePort() },
+    openExternal: () => Promise.reject(new Error("the browser opens")),
+  });
   await assert.rejects(session.getState(), { kind: "no-keyring" });
   getKey = options.getVaultKey;
   await session.getAccessToken();
-  assert.equal((await session.signIn()).status, "signed_in");
+  assert.deepEqual(session.pushes, [await session.getState()]);
+  await assert.rejects(session.signIn(), { message: "the browser opens" });
 });
 
 for (const [leftMinutes, options, refreshes] of [

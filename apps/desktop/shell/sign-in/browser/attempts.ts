@@ -54,9 +54,8 @@ export function createAttempts(needs: Needs) {
 
   async function run(attempt: SignInAttempt, options: SignInOptions) {
     const hasSignedOut = store.watchForSignOut();
-    if (store.takeLoadFailure() || !store.isLoaded()) {
-      // Secure storage may have failed until now: a saved sign-in then needs no browser. It may also
-      // have been read meanwhile for a caller in the background, without the page knowing.
+    if (!store.isLoaded()) {
+      // Secure storage may have failed until now: a saved sign-in then needs no browser.
       await store.load();
       const saved = store.held();
       if (saved) return needs.onSignedIn(saved);

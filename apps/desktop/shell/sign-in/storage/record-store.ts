@@ -80,19 +80,16 @@ export function createRecordStore(needs: Needs) {
 
     /** Reads the file unless that is done. After a failure the next call tries again. */
     async load() {
+      if (record !== undefined) return;
       try {
-        if (record === undefined) await loading.get();
+        await loading.get();
       } catch (error) {
         hasLoadFailed = true;
         throw error;
       }
-    },
-
-    /** Whether a load has failed since this was last asked, even if a later one succeeded. */
-    takeLoadFailure() {
-      const hadFailed = hasLoadFailed;
+      // The page may still show that failure, and a caller in the background got past it.
+      if (hasLoadFailed && record) onChanged();
       hasLoadFailed = false;
-      return hadFailed;
     },
 
     /** Saves the record, or deletes the file for null. False when `unless` called it off. */
