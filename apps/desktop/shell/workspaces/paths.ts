@@ -23,8 +23,9 @@ export function normalizeRecoveredWorkspacePath(path: unknown, platform: NodeJS.
     .replace(/^\\\\\?\\/, "");
 }
 
-/** Equal for two paths of one folder. It ignores letter case on every system. */
-export function normalizeWorkspacePathKey(path: unknown): string {
+/** Equal for two paths of one folder. Only Linux tells folders apart by letter case alone. */
+export function normalizeWorkspacePathKey(path: unknown, platform = process.platform): string {
   const text = nonBlank(path);
-  return text ? resolve(text).replaceAll("\\", "/").toLowerCase() : "";
+  const key = text ? resolve(text).replaceAll("\\", "/") : "";
+  return platform === "linux" ? key : key.toLowerCase();
 }

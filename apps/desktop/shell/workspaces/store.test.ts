@@ -6,7 +6,7 @@ import { test } from "node:test";
 import { folderRecordFile } from "@ombrelay/foundation/workspaces/folder-record";
 import { workspaceIdForPath } from "@ombrelay/foundation/workspaces/ids";
 import type { WorkspaceList } from "@ombrelay/types/desktop/workspaces";
-import { normalizeRecoveredWorkspacePath } from "./paths.ts";
+import { normalizeRecoveredWorkspacePath, normalizeWorkspacePathKey } from "./paths.ts";
 import { createDesktop, put, readJson } from "./testing/desktop.ts";
 
 const EMPTY = { selectedId: "", watchedId: null, activeId: null, workspaces: [] };
@@ -137,7 +137,7 @@ test("the server's projects are adopted once each, and the selection stays", asy
   const [own, made, extra] = [join(home, "own"), join(home, "made"), join(home, "extra")];
   const { selectedId } = await call("workspaceCreate", { folderPath: own });
   const workspaces = [
-    { id: "other-id", path: own.toUpperCase() },
+    { id: "other-id", path: `${own}/` },
     { id: " ws_made ", path: made, extraFolders: [extra, " ", 1] },
     { id: "second-id", path: made },
     { path: join(home, "no-id") },
@@ -170,6 +170,19 @@ test("folders authorised at the same moment are all kept; a damaged record is le
   assert.equal((await call("workspaceOmbrelayWrite", { workspacePath })).stdout, `Wrote ${file}`);
   const blank = { version: 1, workspace: null, authorizedRoots: [], reload: null };
   assert.deepEqual(await readJson(file), blank);
+});
+
+test("two projects may differ in letter case alone where the system allows it", () => {
+  for (const [platform, isOneFolder] of [
+    ["linux", false],
+    ["darwin", true],
+    ["win32", true],
+  ] as const) {
+    const [roof, other] = ["/p/Roof", "/p/roof/"].map((path) =>
+      normalizeWorkspacePathKey(path, platform),
+    );
+    assert.equal(roof === other, isOneFolder, platform);
+  }
 });
 
 test("a path stored on Windows loses its long-path prefix", () => {
