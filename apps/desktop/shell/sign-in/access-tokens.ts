@@ -45,7 +45,9 @@ export function createAccessTokens({ store, provider, onRefreshed, now, setTimer
     await store.load();
     const record = store.held();
     if (!record) return null;
-    const isForced = forceRefresh === true && now() - lastRefreshedAt >= FORCED_REFRESH_MIN_GAP_MS;
+    // After a corrected clock the last refresh can lie hours ahead, which must not hold up the next.
+    const sinceLastMs = Math.abs(now() - lastRefreshedAt);
+    const isForced = forceRefresh === true && sinceLastMs >= FORCED_REFRESH_MIN_GAP_MS;
     const leftMs = record.tokens.expiresAt - now();
     if (!isForced && leftMs > Math.max(REFRESH_BEFORE_EXPIRY_MS, minValidityMs)) {
       return record.tokens.accessToken;

@@ -128,7 +128,9 @@ test("a forced refresh within 30 seconds of the last is an ordinary request", as
   assert.equal(await session.getAccessToken(FORCED), first);
   clock.advance(1);
   await session.getAccessToken(FORCED);
-  assert.equal(refreshes(), 2);
+  clock.advance(-120 * MINUTE); // the system corrects its clock
+  await session.getAccessToken(FORCED);
+  assert.equal(refreshes(), 3);
 });
 
 for (const error of ["invalid_grant", "token_inactive"]) {
