@@ -4,7 +4,6 @@ import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { randomText } from "../../sign-in/browser/authorization-url.ts";
 import { listenOnLoopback, PAGE_HEADERS } from "../../sign-in/browser/loopback-server.ts";
 import { type Language, pageLanguage } from "../../sign-in/browser/small-page.ts";
-import { isSuccess } from "../token-retry.ts";
 import { connectReturnPage } from "./connect-return-page.ts";
 import { route, type VantorRequests } from "./vantor-requests.ts";
 
@@ -19,15 +18,15 @@ const RETURN_PAGE_HEADERS = {
 
 /** Returns the cloud's response whatever its status; the page opens its `authorizeUrl`. */
 export async function startMcpConnect(
-  { request, orgId }: VantorRequests,
+  { request, requestOk, orgId }: VantorRequests,
   connectionId: unknown,
   { waitMs = MCP_CONNECT_WAIT_MS, language }: { waitMs?: number; language?: unknown } = {},
 ) {
   const org = await orgId();
-  const redeem = (nonce: string) =>
-    request({ method: "POST", path: "/v1/mcp-connections/oauth/complete", body: { nonce } }, org)
-      .then(isSuccess)
-      .catch(() => false);
+  async function redeem(nonce: string) {
+    const path = "/v1/mcp-connections/oauth/complete";
+    await requestOk({ method: "POST", path, body: { nonce } }, org);
+  }
   const listener = await listenForConnectReturn(redeem, waitMs, pageLanguage(language));
   let isSignInOpen = false;
   try {
@@ -41,7 +40,7 @@ export async function startMcpConnect(
 }
 
 async function listenForConnectReturn(
-  redeem: (nonce: string) => Promise<boolean>,
+  redeem: (nonce: string) => Promise<unknown>,
   waitMs: number,
   language: Language,
 ) {
@@ -53,7 +52,10 @@ async function listenForConnectReturn(
     isUsed = true;
     clearTimeout(waiting);
     response.once("close", close);
-    const outcome = (await redeem(nonce)) ? "connected" : "failed";
+    const outcome = await redeem(nonce).then(
+      () => "connected" as const,
+      () => "failed" as const,
+    );
     response.writeHead(200, RETURN_PAGE_HEADERS).end(connectReturnPage(outcome, language));
   });
   server.unref();

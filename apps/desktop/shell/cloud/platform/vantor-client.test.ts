@@ -215,7 +215,7 @@ test("only a web address reaches the browser, and only the console's code is red
 
 test("a connection's return is redeemed once, and a start without a sign-in leaves no listener", async () => {
   const needsAuth = () => json(200, { status: "needs_auth" });
-  const { client, sent } = clientWith([needsAuth(), json(403), json(409)]);
+  const { client, sent } = clientWith([needsAuth(), new Response("<html>"), json(409)]);
   const returnTo = () => new URL(sent.at(-1)!.url).searchParams.get("returnTo")!;
   await client.startMcpConnect("mail", { language: "de" });
   const address = returnTo();
