@@ -40,6 +40,8 @@ type Needs = {
 export function createAccessTokens({ store, provider, onRefreshed, now, setTimer, log }: Needs) {
   let refreshing: Promise<string | null> | undefined;
   let lastRefreshedAt = Number.NEGATIVE_INFINITY;
+  /** Tokens in use that could not be saved yet. */
+  let unsaved: SignInRecord | undefined;
 
   const getAccessToken: GetAccessToken = async ({ forceRefresh, minValidityMs = 0 } = {}) => {
     await store.load();
@@ -124,17 +126,27 @@ export function createAccessTokens({ store, provider, onRefreshed, now, setTimer
     }
   }
 
+  const saveAgain = async (record: SignInRecord) => {
+    await store.persist(record, () => store.held() !== record);
+    if (unsaved === record) unsaved = undefined;
+  };
+
   function saveLater(record: SignInRecord) {
-    setTimer(() => {
-      store.persist(record, () => store.held() !== record).catch(() => saveLater(record));
-    }, KEEP_FRESH_RETRY_MS);
+    unsaved = record;
+    setTimer(() => void saveAgain(record).catch(() => saveLater(record)), KEEP_FRESH_RETRY_MS);
   }
 
   return {
     getAccessToken,
     lastRefreshedAt: () => lastRefreshedAt,
-    /** Resolves when no refresh is under way. Its failure goes to those who asked for the token. */
-    refreshSettled: async () => void (await refreshing?.catch(() => {})),
+    /**
+     * Resolves when no refresh is under way, and its tokens are saved as far as that is possible. A
+     * refresh's failure goes to those who asked for the token.
+     */
+    async settle() {
+      await refreshing?.catch(() => {});
+      if (unsaved) await saveAgain(unsaved).catch(() => {});
+    },
   };
 }
 

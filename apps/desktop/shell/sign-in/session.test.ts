@@ -302,6 +302,18 @@ test("a quit waits until a refresh under way is saved", async (t) => {
   assert.equal(await nextRun, access_token);
 });
 
+test("a quit tries once more to save refreshed tokens that could not be saved", async (t) => {
+  const { launch, options } = await signedIn(t);
+  let getKey: () => Promise<Buffer> = options.getVaultKey;
+  const session = launch({ getVaultKey: () => getKey() });
+  await session.getState();
+  getKey = noKeyring;
+  const token = await session.getAccessToken(FORCED);
+  getKey = options.getVaultKey;
+  await session.finishBeforeQuit();
+  assert.equal(await launch().getAccessToken(), token);
+});
+
 test("a saved sign-in that is discarded during an attempt counts as its member's leaving", async (t) => {
   const { launch, options } = await sessionScene(t, cloud);
   await writeFile(options.filePath, "damaged");

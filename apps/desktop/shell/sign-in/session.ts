@@ -165,7 +165,7 @@ export function createBrivaneAuthSession(options: SessionOptions) {
      */
     async finishBeforeQuit() {
       keepFresh.switchTo(false);
-      await waitAtMost(QUIT_WAIT_MS, tokens.refreshSettled());
+      await waitAtMost(QUIT_WAIT_MS, tokens.settle());
     },
 
     /** Listeners are called in order and must not throw. Returns a function that unsubscribes. */
