@@ -156,7 +156,8 @@ test("a keyring that is away keeps the saved sign-in, and a cut-off file is disc
   await app.restart({ env: { STAND_IN_FAULTS: "keychain-unavailable" } });
   await text(/a sign-in can't be kept/).waitFor();
   await app.control.setFaults();
-  await app.button("Sign in").click();
+  // Whoever reads the sign-in next, the window goes on by itself.
+  await app.callBridge("brivaneAuth.getState");
   await app.button("Settings").waitFor();
   assert.deepEqual(await openedAddresses(), []);
 
