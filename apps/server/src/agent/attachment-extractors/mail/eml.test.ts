@@ -23,6 +23,7 @@ Subject: body`);
   assert.equal(mail.from, "Lind, Åsa <asa@example.org>");
   assert.deepEqual(mail.to.slice(49), ["49@x.se", "and 10 more"]);
   assert.equal(mail.date, "Tue, 10 May 2005 11:26:39 -0600");
+  assert.equal(read("\ufeff\nSubject: late\n\nbody").subject, "late");
   assert.throws(() => read("To: a@x.se\n\nSubject: no"), { message: "Not an email message." });
 });
 

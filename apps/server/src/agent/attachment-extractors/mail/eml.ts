@@ -31,7 +31,9 @@ export function readEmlMessage(
     throw new Error("The email exceeds the size limit.");
   }
   // One character for each byte, until each part is decoded by its own charset.
-  const message = splitPart(bufferOf(bytes).toString("latin1"));
+  const text = bufferOf(bytes).toString("latin1");
+  // Some programs save a byte-order mark or an empty line before the headers.
+  const message = splitPart(text.replace(/^(?:\xef\xbb\xbf)?[\r\n]*/, ""));
   if (["from", "subject", "date"].every((name) => message.header(name) === undefined)) {
     throw new Error("Not an email message.");
   }
