@@ -58,6 +58,10 @@ test("every spelling of a path names one file, and none leads out of the project
   for (const [body, expected] of [
     [{ path: "out/new.md", content: "" }, leaves],
     [{ path: "dir.md", content: "" }, "400 invalid_path: Path must point to a file"],
+    [
+      { path: "a/b.md/c.md", content: "" },
+      "400 invalid_path: Path goes through a file, which can't hold other files",
+    ],
     [{ path: "n.md", content: 1 }, "400 invalid_payload: content must be a string"],
     [
       { path: "n.md", content: "å".repeat(2_500_001) },

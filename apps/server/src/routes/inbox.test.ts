@@ -141,6 +141,7 @@ test("bad uploads are refused, and a switched-off inbox is empty", async (t) => 
   const multipart = { "content-type": "multipart/form-data; boundary=b" };
   assert.equal((await post(cut, "", multipart))["code"], "internal_error");
   assert.equal((await upload("../x", ""))["message"], "Path traversal is not allowed");
+  assert.match(String((await upload("Chat-Attachments", ""))["message"]), /a folder of that name/);
   assert.deepEqual((await read("GET inbox")).body, { items: [] });
 
   t.after(() => delete process.env.OMBRELAY_INBOX_MAX_BYTES);

@@ -11,6 +11,7 @@ import { ApiError } from "../../core/http/errors.ts";
 import type { RouteContext } from "../../core/http/routing.ts";
 import {
   assertParentUnmoved,
+  invalidPath,
   resolveRealChildPath,
   resolveRealReadPath,
   strictRealPath,
@@ -101,6 +102,11 @@ export async function uploadAttachment(
   const path = normalizeWorkspaceRelativePath(asked ?? file.name);
   const [inbox] = inboxDirsOf(workspace);
   const target = await resolveRealChildPath(inbox.folder, path);
+  // A file in the place of the text copies' folder would make every later copy fail.
+  const isReserved = path.toLowerCase() === ATTACHMENTS_DIR;
+  if (isReserved || (await accessibleEntryAt(target))?.isDirectory()) {
+    throw invalidPath("The inbox has a folder of that name. Rename the file and attach it again.");
+  }
   const action = "workspace.inbox.upload";
   const approval = { action, summary: `Upload ${path} to inbox`, paths: [target] };
   await requireApproval(context, { workspaceId: workspace.id, ...approval });

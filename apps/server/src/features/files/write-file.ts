@@ -3,6 +3,7 @@ import type { Stats } from "node:fs";
 import { lstat, mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
 import { moveRetrying } from "@ombrelay/foundation/files/private-files";
+import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { auditChange } from "../../core/changes/write-steps.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { ApiError } from "../../core/http/errors.ts";
@@ -76,7 +77,10 @@ export async function applyWrite(
 /** Checks first too: through a folder swapped for a link, the folders would be made outside. */
 export async function makeFoldersAbove(target: string): Promise<void> {
   await assertParentUnmoved(target);
-  await mkdir(dirname(target), { recursive: true });
+  await mkdir(dirname(target), { recursive: true }).catch((error) => {
+    if (!["EEXIST", "ENOTDIR"].includes(errorCodeOf(error) ?? "")) throw error;
+    throw invalidPath("Path goes through a file, which can't hold other files");
+  });
   await assertParentUnmoved(target);
 }
 
