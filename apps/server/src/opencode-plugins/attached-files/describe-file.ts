@@ -5,6 +5,7 @@ import {
   ensureCopyOfKind,
   type TextCopies,
 } from "../../agent/attachment-extractors/copies/text-copies.ts";
+import { isTextNamedLikeMail } from "../../agent/attachment-extractors/copies/unreadable.ts";
 import type { AttachedFile } from "../../agent/attachment-extractors/lines/file-line.ts";
 import { looksLikeText, readZipListing } from "../../agent/attachment-extractors/zip-listing.ts";
 import { bytesOf, type FilePart, IMAGE_EXTENSIONS } from "./file-part.ts";
@@ -54,6 +55,7 @@ async function contentOf(
     return looksLikeText(bytes) ? { kind: "text" } : { kind: "other", type: mime };
   }
   const copy = await ensureCopyOfKind(copies, kind, { bytes, filename: basename(name), directory });
+  if (!copy.ok && isTextNamedLikeMail(copy.code, bytes, kind)) return { kind: "text" };
   if (!copy.ok) return { unreadable: copy.reason, isFinal: copy.code !== "unavailable" };
   if (!("sheets" in copy)) return { textCopy: copy };
   return { textCopy: { path: copy.path, pages: 0, estimated: false }, sheets: copy.sheets };

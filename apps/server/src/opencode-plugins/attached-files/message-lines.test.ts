@@ -51,6 +51,7 @@ test("every kind of file gets its line", async () => {
     [file("harvest.xlsx", fixture("harvest.xlsx")), /sheets?: .*Text copy: .*sheets\.txt/],
     [file("noise.pptx", "noise"), /Copy: .*Can't be read: damaged, or not a PowerPoint file\./],
     [file("run.py", "print('marker')"), /text file, 15 B\. Copy: .*run\.py\. Read it with Read/],
+    [file("Pose.msg", "float64 x"), /text file, 9 B\. Copy: .*Pose\.msg\. Read it with Read/],
     [file("a.bin", "\0\0"), /: file, type application\/octet-stream, 2 B.*It is not text/],
     [file("a.zip", zip), /25 entries.*f19; and 5 more\./],
     [file("b.zip", "noise"), /Can't be read: it is not a zip archive that can be read\. Its/],

@@ -7,7 +7,10 @@ import {
   ensureCopyOfKind,
   type TextCopies,
 } from "../../agent/attachment-extractors/copies/text-copies.ts";
-import { unreadable } from "../../agent/attachment-extractors/copies/unreadable.ts";
+import {
+  isTextNamedLikeMail,
+  unreadable,
+} from "../../agent/attachment-extractors/copies/unreadable.ts";
 import type { PresentContext } from "./feature.ts";
 import { attachmentsDirFor } from "./scratch-and-inbox.ts";
 
@@ -24,11 +27,13 @@ export function createDocumentReads(
     const refusal = ({ reason }: { reason: string }) =>
       new Error(`${path} can't be read: ${reason}.`);
     if (found.size > MAX_SOURCE_BYTES[kind]) throw refusal(unreadable("too_large", kind));
+    const bytes = await readFile(path);
     const copy = await ensureCopyOfKind(copies, kind, {
-      bytes: await readFile(path),
+      bytes,
       filename: basename(path),
       directory: attachmentsDirFor(directory, env),
     });
+    if (!copy.ok && isTextNamedLikeMail(copy.code, bytes, kind)) return;
     if (!copy.ok) throw refusal(copy);
     fieldsOf(args)["filePath"] = copy.path;
   };

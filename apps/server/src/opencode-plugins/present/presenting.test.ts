@@ -78,6 +78,8 @@ test("a read of a document gets its text copy, or the reason why there is none",
   await writeFile(join(disk.a, "lease.docx"), fixture("lease.docx"));
   assert.match(await readFile(await read("lease.docx"), "utf8"), /\[page 1\]/);
   assert.deepEqual([await read("notes.md"), await read("none.pdf")], ["notes.md", "none.pdf"]);
+  await disk.put("A/Pose.msg", "float64 x");
+  assert.equal(await read("Pose.msg"), "Pose.msg");
   await disk.put("A/noise.xlsx", "noise");
   await assert.rejects(read("noise.xlsx"), /can't be read: damaged, or not an Excel file\./);
 });

@@ -2,6 +2,7 @@
 import { bufferOf } from "@ombrelay/foundation/values/bytes";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { PdfEngineUnavailableError } from "../pdf/job.ts";
+import { looksLikeText } from "../zip-listing.ts";
 import type { CopyKind } from "./kinds.ts";
 
 const REASONS = {
@@ -41,6 +42,10 @@ export const unreadable = (code: UnreadableCode, kind: CopyKind): Unreadable => 
 
 export const unreadableBecause = (error: unknown, bytes: Uint8Array, kind: CopyKind): Unreadable =>
   unreadable(codeOf(error, bytes, kind), kind);
+
+/** Whether it is no mail but plain text: many message definitions end in ".msg" too. */
+export const isTextNamedLikeMail = (code: UnreadableCode, bytes: Buffer, kind: CopyKind): boolean =>
+  code === "damaged" && (kind === "msg" || kind === "eml") && looksLikeText(bytes);
 
 function codeOf(error: unknown, bytes: Uint8Array, kind: CopyKind): UnreadableCode {
   if (error instanceof PdfEngineUnavailableError) return "unavailable";
