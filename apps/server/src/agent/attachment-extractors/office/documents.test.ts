@@ -24,9 +24,9 @@ for (const { what, body, pages, estimated } of [
     estimated: false,
   },
   {
-    what: "tabs and line breaks stay, deleted text and field codes do not",
-    body: `${BREAK}<w:p><w:tab/><w:t xml:space="preserve">a </w:t><w:br w:type="column"/><w:t>b</w:t><w:tab/><w:delText>gone</w:delText><w:instrText>PAGE</w:instrText><w:t/><w:t>&lt;c</w:t></w:p>`,
-    pages: ["a\nb\t<c"],
+    what: "tabs, line breaks and fixed hyphens stay, deleted text and field codes do not",
+    body: `${BREAK}<w:p><w:tab/><w:t xml:space="preserve">a </w:t><w:br w:type="column"/><w:t>10</w:t><w:noBreakHyphen/><w:t>20</w:t><w:tab/><w:delText>gone</w:delText><w:instrText>PAGE</w:instrText><w:t/><w:t>&lt;c</w:t></w:p>`,
+    pages: ["a\n10-20\t<c"],
     estimated: true,
   },
   {

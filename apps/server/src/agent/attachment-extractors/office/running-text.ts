@@ -19,7 +19,7 @@ type TextEvent = { text: string } | { tag: string; attributes: string };
 export function* scanRunningText(xml: string): Generator<TextEvent> {
   const tagged = upToLastTag(xml);
   const tags =
-    /<(\/?)(?:\w+:)?(t|p|br|cr|tab|lastRenderedPageBreak|pageBreakBefore)\b(?!:)([^>]*)>/g;
+    /<(\/?)(?:\w+:)?(t|p|br|cr|tab|noBreakHyphen|lastRenderedPageBreak|pageBreakBefore)\b(?!:)([^>]*)>/g;
   // Matched apart from its start tag, so that an unclosed element does not undo that tag's match.
   const content = /([^<]*)<\/(?:\w+:)?t>/y;
   for (const found of tagged.matchAll(tags)) {

@@ -53,6 +53,7 @@ function scanWordBody(xml: string): { pages: string[][]; marked: boolean } {
       if (pages.at(-1)!.length > 0) pages.push([]);
     } else if (event.tag === "p") endParagraph();
     else if (event.tag === "tab") text += "\t";
+    else if (event.tag === "noBreakHyphen") text += "-";
     else if (event.tag === "br" || event.tag === "cr") text += "\n";
   }
   endParagraph();
