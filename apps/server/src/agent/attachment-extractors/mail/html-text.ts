@@ -39,12 +39,15 @@ const ENTITIES: ReadonlyMap<string, string> = new Map(
 );
 
 const LINE_BREAK = /<(?:br|\/(?:p|div|tr|li|h[1-6]|table))\b[^<>]*>/gi;
+/** Without a gap, the numbers of neighbouring cells would read as one. */
+const CELL_END = /<\/t[dh]\b[^<>]*>/gi;
 const TAG = /<[^<>]*>/g;
 const REFERENCE = /&(?:#x([\da-f]{1,6})|#(\d{1,7})|([a-z]{2,6}));/gi;
 
 export function htmlText(html: string): string {
   const shown = ["head", "style", "script"].reduce(dropBlocks, html);
-  const text = replaceEach(replaceEach(shown, LINE_BREAK, "\n"), TAG, "");
+  const laidOut = replaceEach(replaceEach(shown, LINE_BREAK, "\n"), CELL_END, "\t");
+  const text = replaceEach(laidOut, TAG, "");
   return replaceEach(text, REFERENCE, decodeReference);
 }
 
