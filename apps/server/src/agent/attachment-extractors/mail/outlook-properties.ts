@@ -35,8 +35,7 @@ export function propertiesOf(
       const wide = variable(id, "001f");
       if (wide) return wide.toString("utf16le");
       const narrow = variable(id, "001e");
-      const label = codepage === 65001 ? "utf-8" : `windows-${codepage ?? 1252}`;
-      return narrow && decodeCharset(narrow, label, "windows-1252");
+      return narrow && ansiDecoder(codepage)(narrow);
     },
     binary: (id) => variable(id, "0102"),
     fixed(id, type) {
@@ -45,6 +44,12 @@ export function propertiesOf(
     },
   };
 }
+
+/** A decoder of 8-bit text. Code pages that the runtime doesn't know are read as Western European. */
+export const ansiDecoder =
+  (codepage = 1252) =>
+  (bytes: Buffer): string =>
+    decodeCharset(bytes, codepage === 65001 ? "utf-8" : `windows-${codepage}`, "windows-1252");
 
 function lastValueOf(records: Buffer, tag: number): Buffer | undefined {
   const end = records.length - (records.length % RECORD_BYTES);

@@ -53,11 +53,16 @@ test("8-bit text is read in the message's code page, or in windows-1252", () => 
 
 test("without plain text the HTML is read, and RTF alone is only noted", () => {
   const rtf = { "__substg1.0_10090102": Buffer.from("rtf") };
-  const html = { "__substg1.0_10130102": Buffer.from("<p>år</p>") };
-  const [withHtml, without] = [{ ...rtf, ...html }, rtf].map((root) =>
+  const html = { "__substg1.0_10130102": Buffer.from("<p>år</p>"), ...texts({ "1000": "" }) };
+  const cyrillic = {
+    "__substg1.0_10130102": Buffer.from([0xe4, 0xe0]),
+    ...fixed(32, [0x3fde0003, 1251n]),
+  };
+  const [withHtml, without, inItsCodepage] = [{ ...rtf, ...html }, rtf, cyrillic].map((root) =>
     readOutlookMessage(makeOutlookFile(root)),
   );
   assert.deepEqual([withHtml?.body, withHtml?.textOnlyFormatted], ["år", false]);
+  assert.equal(inItsCodepage?.body, "да");
   assert.deepEqual([without?.body, without?.textOnlyFormatted], ["", true]);
 });
 

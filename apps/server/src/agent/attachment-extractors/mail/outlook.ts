@@ -1,13 +1,22 @@
 // An Outlook message file (.msg) as its headers, its attachments' names and its text.
+import { isUtf8 } from "node:buffer";
 import { type CompoundFile, openCompoundFile, STORAGE } from "./compound-file.ts";
 import { htmlText } from "./html-text.ts";
 import { clean, cutBody, headerLine, listed, type MailText, tidy } from "./mail-text.ts";
-import { type PropertyReader, PT_LONG, PT_SYSTIME, propertiesOf } from "./outlook-properties.ts";
+import {
+  ansiDecoder,
+  type PropertyReader,
+  PT_LONG,
+  PT_SYSTIME,
+  propertiesOf,
+} from "./outlook-properties.ts";
 
 export const MAX_OUTLOOK_BODY_CHARS = 24_000;
 
 // Property ids of [MS-OXPROPS]. Of a list, the first that has a usable value counts.
 const CODEPAGE = 0x3ffd;
+/** Of the HTML body, which is kept as it was sent. */
+const INTERNET_CODEPAGE = 0x3fde;
 const SUBJECT = [0x0037];
 const SENDER = { name: [0x0c1a, 0x0042], address: [0x5d01, 0x0c1f, 0x0065] };
 const RECIPIENT = { name: [0x3001], address: [0x39fe, 0x3003] };
@@ -37,7 +46,8 @@ export function readOutlookMessage(
   const message = propertiesOf(file, file.root, MESSAGE_HEADER_BYTES, codepage);
   const recipients = numbered(file, "__recip_version1.0_#", codepage);
   const attachments = numbered(file, "__attach_version1.0_#", codepage);
-  const body = tidy(message.string(PLAIN_BODY) ?? htmlBodyText(message));
+  // Some programs leave the plain text empty and say everything in HTML.
+  const body = tidy(message.string(PLAIN_BODY) ?? "") || tidy(htmlBodyText(message));
   return {
     subject: linesOf(message, SUBJECT).next().value,
     from: person(message, SENDER),
@@ -61,8 +71,13 @@ const numbered = (file: CompoundFile, prefix: string, codepage?: number): Proper
     .sort(([a], [b]) => (a < b ? -1 : 1))
     .map(([, storage]) => propertiesOf(file, storage, CHILD_HEADER_BYTES, codepage));
 
-const htmlBodyText = (message: PropertyReader): string =>
-  htmlText(message.string(HTML_BODY) ?? message.binary(HTML_BODY)?.toString("utf8") ?? "");
+function htmlBodyText(message: PropertyReader): string {
+  const text = message.string(HTML_BODY);
+  const bytes = message.binary(HTML_BODY);
+  if (text !== undefined || !bytes) return htmlText(text ?? "");
+  const codepage = message.fixed(INTERNET_CODEPAGE, PT_LONG)?.readUInt32LE();
+  return htmlText(isUtf8(bytes) ? bytes.toString("utf8") : ansiDecoder(codepage)(bytes));
+}
 
 /** The texts that these properties have, each as one line, read only as far as they are asked for. */
 function* linesOf(properties: PropertyReader, ids: number[]): Generator<string, undefined> {
