@@ -67,6 +67,10 @@ test("Word: a repeated header counts once among the notes", () => {
   assert.equal(extractOfficeText("docx", word(p(long(30_000)))).length, 24_000);
 });
 
+test("Word: the body is found under the name that Word on the web gives it", () => {
+  assert.deepEqual(extractWordPages(makeOfficeFile({ "word/document2.xml": p("A") })).pages, ["A"]);
+});
+
 const rels = (...targets: string[]) =>
   targets.map((target, at) => `<Relationship Id="r${at}" Target="${target}"/>`).join("");
 const order = (...ids: number[]) => ids.map((id) => `<p:sldId id="9" r:id="r${id}"/>`).join("");

@@ -28,5 +28,5 @@ export function extractOfficeText(kind: "docx" | "pptx" | "xlsx", bytes: Uint8Ar
 
 const relevantXmlEntry = (kind: "docx" | "pptx", name: string): boolean =>
   kind === "docx"
-    ? name === WORD_BODY_PART || WORD_NOTES_PART.test(name)
+    ? WORD_BODY_PART.test(name) || WORD_NOTES_PART.test(name)
     : SLIDE_PART.test(name) || /^ppt\/notesSlides\/notesSlide\d+\.xml$/.test(name);

@@ -8,7 +8,8 @@ export const ESTIMATED_PAGE_CHARS = 3000;
 const MAX_TRUSTED_PAGE_CHARS = 6000;
 const MAX_NOTES_CHARS = 4000;
 
-export const WORD_BODY_PART = "word/document.xml";
+/** Word on the web numbers this part, as in "word/document2.xml". */
+export const WORD_BODY_PART = /^word\/document\d*\.xml$/;
 export const WORD_NOTES_PART = /^word\/(?:header\d+|footer\d+|footnotes|endnotes|comments)\.xml$/;
 
 export type WordPages = {
@@ -21,8 +22,9 @@ export type WordPages = {
 
 export function extractWordPages(bytes: Uint8Array): WordPages {
   const file = openOfficePackage(bytes);
-  if (!file.has(WORD_BODY_PART)) throw new Error(NO_TEXT_PARTS);
-  const { pages, marked } = scanWordBody(file.read(WORD_BODY_PART));
+  const bodyPart = file.names.find((name) => WORD_BODY_PART.test(name));
+  if (!bodyPart) throw new Error(NO_TEXT_PARTS);
+  const { pages, marked } = scanWordBody(file.read(bodyPart));
   const paragraphs = pages.flat();
   const total = paragraphs.reduce((sum, paragraph) => sum + paragraph.length + 1, 0);
   checkTextLength(total);
