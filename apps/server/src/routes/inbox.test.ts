@@ -3,6 +3,7 @@ import { existsSync } from "node:fs";
 import { mkdir, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
+import type { Worker } from "node:worker_threads";
 import { fixture } from "../agent/attachment-extractors/testing/documents.ts";
 import { type Items, MANUAL, runFileServer } from "./testing/file-server.ts";
 
@@ -67,6 +68,23 @@ test("an upload tells at once what became of its text copy", async (t) => {
 test("a text copy that takes longer than the wait is pending", async (t) => {
   const { upload } = await runInbox(t, {}, { config: { textCopyWaitMs: 0 } });
   assert.deepEqual((await upload("a.docx", "noise")).textCopy, { status: "pending", kind: "docx" });
+});
+
+test("files attached together are read in turn, since each takes a worker's memory", async (t) => {
+  const { upload } = await runInbox(t);
+  let [running, most] = [0, 0];
+  function count(worker: Worker) {
+    running += 1;
+    most = Math.max(most, running);
+    worker.once("exit", () => {
+      running -= 1;
+    });
+  }
+  process.on("worker", count);
+  t.after(() => process.off("worker", count));
+  await Promise.all([1, 2, 3, 4, 5, 6].map((number) => upload(`${number}.docx`, `${number}`)));
+  // The next one may start while the last one's thread is still ending.
+  assert.ok(most === 1 || most === 2, `${most} at once`);
 });
 
 test("a removal takes the text copy along, unless a chat keeps the same bytes", async (t) => {
