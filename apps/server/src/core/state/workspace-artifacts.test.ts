@@ -39,6 +39,20 @@ test("the member's publish lists and titles a path without counting", async (t) 
   assert.equal((await listArtifacts(config, "w"))[0]?.kind, "folder");
 });
 
+test("a write that fails at its commit, as on a full disk, is no success", async (t) => {
+  const { config } = await temporaryServer(t);
+  await listArtifacts(config, "w");
+  const { sqlite } = await openRuntimeSqliteDatabase(runtimeDbPath(config));
+  sqlite.exec(`
+    CREATE TABLE none (id PRIMARY KEY);
+    CREATE TABLE checked_at_commit (id REFERENCES none DEFERRABLE INITIALLY DEFERRED);
+    CREATE TRIGGER fail AFTER INSERT ON workspace_artifacts
+      BEGIN INSERT INTO checked_at_commit VALUES (1); END`);
+  for (const write of [recordArtifact, recordMemberPublish]) {
+    await assert.rejects(write(config, "w", file), /constraint/i);
+  }
+});
+
 test("a rename replaces the row in its way, and takes along a title that was the name", async (t) => {
   const { config } = await temporaryServer(t);
   t.mock.timers.enable({ apis: ["Date"] });

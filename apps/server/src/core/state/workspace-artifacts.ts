@@ -39,7 +39,7 @@ export async function recordArtifact(
 ): Promise<WorkspaceArtifact> {
   const { handOver } = await open(config);
   const chat = { session: presented.sessionId, turn: presented.turnId || null };
-  return artifactOf(handOver.get({ ...valuesOf(workspaceId, presented), ...chat }));
+  return writtenRow(handOver.all({ ...valuesOf(workspaceId, presented), ...chat }));
 }
 
 /** Lists a path that the member published. Nobody handed it over, so nothing is counted. */
@@ -48,7 +48,7 @@ export async function recordMemberPublish(
   workspaceId: string,
   published: Listed,
 ): Promise<WorkspaceArtifact> {
-  return artifactOf((await open(config)).memberPublish.get(valuesOf(workspaceId, published)));
+  return writtenRow((await open(config)).memberPublish.all(valuesOf(workspaceId, published)));
 }
 
 /** Newest first. Rows from before kinds were recorded have none. */
@@ -89,8 +89,15 @@ const valuesOf = (workspace: string, { path, title, pageTitle = null, kind }: Li
   now: Date.now(),
 });
 
-function artifactOf(row: Record<string, SQLOutputValue> | undefined): WorkspaceArtifact {
+type Row = Record<string, SQLOutputValue>;
+
+/** Takes all rows of a write: `get` stops before the write is committed, and hides that it failed. */
+function writtenRow([row]: Row[]): WorkspaceArtifact {
   if (!row) throw new Error("workspace_artifacts returned no row");
+  return artifactOf(row);
+}
+
+function artifactOf(row: Row): WorkspaceArtifact {
   return {
     path: String(row.path),
     title: typeof row.title === "string" ? row.title : null,
