@@ -6,6 +6,7 @@ import { test } from "node:test";
 import { MIB } from "@ombrelay/foundation/values/amounts";
 import { getArtifactsPort, setArtifactsPort } from "../core/desktop-slots/artifacts-port.ts";
 import { publishedFieldsByPath } from "../core/state/published-artifacts.ts";
+import { openRuntimeSqliteDatabase, runtimeDbPath } from "../core/state/runtime-database.ts";
 import type { Answered } from "../testing/running-server.ts";
 import { runPublishingServer } from "./testing/publishing-server.ts";
 
@@ -187,6 +188,21 @@ test(
     );
   },
 );
+
+test("a publish that can't be recorded, as on a full disk, succeeds and says so", async (t) => {
+  t.mock.method(console, "warn", () => {});
+  const { write, publish, badge, config } = await runPublishingServer(t);
+  await write({ "p.html": PAGE, "site/index.html": PAGE });
+  await publish("p.html");
+  const { sqlite } = await openRuntimeSqliteDatabase(runtimeDbPath(config));
+  sqlite.exec(`CREATE TRIGGER full BEFORE INSERT ON published_artifacts
+    BEGIN SELECT RAISE(ABORT, 'database or disk is full'); END`);
+  for (const path of ["p.html", "site"]) {
+    const { status, body } = await publish(path);
+    assert.deepEqual([status, String(body["notes"]).slice(0, 16)], [201, "It is published,"]);
+  }
+  assert.partialDeepStrictEqual(await badge("p.html"), { published: { version: 1 } });
+});
 
 test("the agent's token gets past neither the policy nor the member's approval", async (t) => {
   const { cloud, write, publish, approve, refresh, at } = await runPublishingServer(t);

@@ -65,16 +65,19 @@ export async function findPublishedRecord(config: ServerConfig, key: PublishedKe
   return null;
 }
 
-export const rememberPublished = (
+/** Returns whether the record could be written. */
+export const rememberPublished = async (
   config: ServerConfig,
   key: PublishedKey,
   published: PublishedVersion,
   bytes: Uint8Array,
-) =>
-  warnOnFailure("keep the record of a published artifact", async () => {
+): Promise<boolean> => {
+  const written = await warnOnFailure("keep the record of a published artifact", async () => {
     const { write } = await publishedTable(config);
-    write.run({ ...key, ...published, fingerprint: digestOf(bytes), now: Date.now() });
+    return write.run({ ...key, ...published, fingerprint: digestOf(bytes), now: Date.now() });
   });
+  return written !== undefined;
+};
 
 /** The rows stay, so that the Artifacts list can tell a withdrawn file from one never published. */
 export const markPublishedArtifactWithdrawn = (config: ServerConfig, id: string) =>

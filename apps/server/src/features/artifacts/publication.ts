@@ -4,7 +4,7 @@ import { normalizeWorkspacePath } from "@ombrelay/foundation/workspaces/ids";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { isProject } from "../../core/config/workspace-info.ts";
 import type { ArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
-import { warnOnFailure } from "../../core/state/published-artifacts.ts";
+import { rememberPublished, warnOnFailure } from "../../core/state/published-artifacts.ts";
 import { recordArtifact, recordMemberPublish } from "../../core/state/workspace-artifacts.ts";
 import { type Caller, requireStillWanted } from "./caller.ts";
 import { askCloud, publishedFrom } from "./cloud-answers.ts";
@@ -62,6 +62,14 @@ function dataRulesNotes(json: unknown): string[] {
 
 /** The `notes` field of a result, which is left out when there are none. */
 export const notesField = (notes: string[]) => (notes.length > 0 ? { notes } : {});
+
+/** Keeps the record behind the badge. The page is up even if that fails, and then a note says so. */
+export async function keepRecord(...published: Parameters<typeof rememberPublished>) {
+  if (await rememberPublished(...published)) return [];
+  return [
+    "It is published, but the app could not record that, so it does not show this version. The disk may be full: free some space, then publish again.",
+  ];
+}
 
 /** Adds the page to its workspace's Artifacts list. A project's other folder has no list. */
 export const recordAsPresented = (

@@ -4,7 +4,7 @@ import type { PublishResult } from "@ombrelay/types/artifacts";
 import { describeSkipped, MAX_NAMED_SKIPPED } from "../../core/artifacts/skipped-files.ts";
 import { pathBelow } from "../../core/artifacts/targets.ts";
 import type { ArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
-import { publishedFileKey, rememberPublished } from "../../core/state/published-artifacts.ts";
+import { publishedFileKey } from "../../core/state/published-artifacts.ts";
 import { artifactError } from "./failures.ts";
 import { planFolder } from "./folder-plan.ts";
 import { readFolderFiles, walkFolder } from "./folder-walk.ts";
@@ -13,7 +13,13 @@ import { artifactTitle } from "./page-title.ts";
 import { folderPathKey } from "./path-keys.ts";
 import { realPlaceOf } from "./places.ts";
 import { lintPage, prepareFiles } from "./prepare.ts";
-import { notesField, type Publication, recordAsPresented, upload } from "./publication.ts";
+import {
+  keepRecord,
+  notesField,
+  type Publication,
+  recordAsPresented,
+  upload,
+} from "./publication.ts";
 import { folderReadFailure } from "./read-failures.ts";
 
 const SKIPPED_IN_REFUSAL = 10;
@@ -49,7 +55,7 @@ export async function publishFolder(publication: Publication): Promise<PublishRe
 
   // A granted folder that is published whole has no path of its own to be recorded under.
   if (canonical) {
-    await rememberPublished(config, key, published, folderManifest(files));
+    notes.unshift(...(await keepRecord(config, key, published, folderManifest(files))));
     await recordAsPresented(publication, place, { kind: "folder", html });
   }
   const leftOut = { skipped: skipped.slice(0, MAX_NAMED_SKIPPED), skippedCount: skipped.length };

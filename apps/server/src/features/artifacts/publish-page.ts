@@ -7,7 +7,6 @@ import {
   findPublishedRecord,
   publishedFileKey,
   READ_RECORDS,
-  rememberPublished,
   warnOnFailure,
 } from "../../core/state/published-artifacts.ts";
 import { artifactError } from "./failures.ts";
@@ -17,7 +16,13 @@ import { artifactTitle } from "./page-title.ts";
 import { artifactPathKey } from "./path-keys.ts";
 import { type RealPlace, realPlaceOf } from "./places.ts";
 import { lintPage, prepareFiles } from "./prepare.ts";
-import { notesField, type Publication, recordAsPresented, upload } from "./publication.ts";
+import {
+  keepRecord,
+  notesField,
+  type Publication,
+  recordAsPresented,
+  upload,
+} from "./publication.ts";
 import { fileReadFailure } from "./read-failures.ts";
 
 /** Keeps a stray large file out of memory. The real cap is the cloud's, which enforces it. */
@@ -47,9 +52,14 @@ export async function publishPage(publication: Publication): Promise<PublishResu
     contentBase64: page.toString("base64"),
   });
 
-  await rememberPublished(config, { ...key, relativePath }, published, bytes);
+  const recordNotes = await keepRecord(config, { ...key, relativePath }, published, bytes);
   await recordAsPresented(publication, place, { kind: "file", html });
-  return { ...published, title, path: place.canonical, ...notesField([...dataNotes, ...notes]) };
+  return {
+    ...published,
+    title,
+    path: place.canonical,
+    ...notesField([...recordNotes, ...dataNotes, ...notes]),
+  };
 }
 
 async function readPage(port: ArtifactsPort, { path, root, target }: RealPlace): Promise<Buffer> {
