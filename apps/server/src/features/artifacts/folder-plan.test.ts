@@ -51,3 +51,9 @@ test("a file that grows after the plan ends the read", async (t) => {
     },
   );
 });
+
+test("a folder that can't be listed gives a sentence", async (t) => {
+  const root = await temporaryFolder(t, {});
+  const message = "The folder is not there any more.";
+  await assert.rejects(walkFolder(join(root, "gone")), { reason: "gone", message });
+});

@@ -8,7 +8,7 @@ import type { SkippedFile } from "@ombrelay/types/artifacts";
 import { pathBelow } from "../../core/artifacts/targets.ts";
 import { isInsideFolder } from "../../core/real-paths/real-paths.ts";
 import { isSystemJunk } from "./folder-rules.ts";
-import { readGrantedFile, UnreadableFileError } from "./granted-file.ts";
+import { openFailure, readGrantedFile, UnreadableFileError } from "./granted-file.ts";
 
 /** Bounds the cost of a folder that holds a large part of a disk. */
 export const WALK_CEILING = 10_000;
@@ -24,14 +24,16 @@ export type FolderEntry = {
 
 export type FolderWalk = { entries: FolderEntry[]; skipped: SkippedFile[]; truncated: boolean };
 
-/** `root` is a real path. Throws when a folder can't be listed. */
+/** `root` is a real path. Throws an `UnreadableFileError` when a folder can't be listed. */
 export async function walkFolder(root: string): Promise<FolderWalk> {
   const walk: FolderWalk = { entries: [], skipped: [], truncated: false };
   const skipFolder = (path: string, reason: string) =>
     walk.skipped.push({ path: `${path}/`, reason });
 
   async function visit(prefix: string) {
-    const listed = await readdir(join(root, prefix), { withFileTypes: true });
+    const listed = await readdir(join(root, prefix), { withFileTypes: true }).catch((error) =>
+      Promise.reject(naming(prefix || "The folder", openFailure(error))),
+    );
     for (const entry of listed.sort((a, b) => byCodeUnits(a.name, b.name))) {
       if (walk.truncated) return;
       if (!isSystemJunk(entry.name)) await take(entry, prefix + entry.name);
@@ -81,8 +83,12 @@ export async function readFolderFiles<File extends { source: string; size: numbe
       read.push({ ...file, bytes });
     } catch (error) {
       if (!(error instanceof UnreadableFileError)) throw error;
-      throw new UnreadableFileError(error.reason, `${file.source} ${error.message}.`, error.size);
+      throw naming(file.source, error);
     }
   }
   return read;
 }
+
+/** The refusal as a whole sentence, which begins with the path. */
+const naming = (path: string, { reason, message, size }: UnreadableFileError) =>
+  new UnreadableFileError(reason, `${path} ${message}.`, size);

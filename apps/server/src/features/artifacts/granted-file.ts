@@ -74,7 +74,8 @@ async function readExactly(file: FileHandle, length: number): Promise<Buffer> {
   return bytes;
 }
 
-function openFailure(error: unknown): UnreadableFileError {
+/** Why a file or folder could not be opened. */
+export function openFailure(error: unknown): UnreadableFileError {
   const code = errorCodeOf(error);
   switch (code) {
     case "ELOOP":

@@ -31,9 +31,7 @@ export async function publishFolder(publication: Publication): Promise<PublishRe
   const place = await realPlaceOf(config, publication.path, "folder");
   const { root, canonical } = place;
   const { entry, skipped, files: planned } = await plannedFolder(port, place.path);
-  const read = await readFolderFiles(place.path, planned).catch((error: unknown) =>
-    Promise.reject(folderReadFailure(error)),
-  );
+  const read = await readFolderFiles(place.path, planned).catch(refuseUnread);
   const { files, notes } = await preparedFolder(read);
   const html = files.find(({ path }) => path === entry)?.bytes.toString();
   if (html === undefined) {
@@ -69,9 +67,11 @@ export async function publishFolder(publication: Publication): Promise<PublishRe
   };
 }
 
+const refuseUnread = (error: unknown) => Promise.reject(folderReadFailure(error));
+
 async function plannedFolder(port: ArtifactsPort, folder: string) {
   const [{ entries, skipped, truncated }, limits] = await Promise.all([
-    walkFolder(folder),
+    walkFolder(folder).catch(refuseUnread),
     versionLimits(port),
   ]);
   const plan = planFolder(entries, { limits, alreadySkipped: skipped, truncated });
