@@ -90,10 +90,17 @@ test("every component of the kit works by keyboard, beside an icon and a chart",
   assert.deepEqual(problems, []);
 });
 
-test("marked scripts run in one scope, with React's globals", async () => {
-  const text = `<div id="app"></div><script type="text/babel">const Hello = () => <p>{React.useState("Hello")[0]}</p></script>
-    <script type="text/jsx">ReactDOM.createRoot(document.getElementById("app")).render(<Hello />)</script>`;
-  await (await visit(await publish({ kind: "html", text }))).shows("Hello");
+test("pages find React's globals, and marked scripts run in one scope", async () => {
+  const greeting = 'const Hello = () => <p>{React.useState("Hello")[0]}</p>;';
+  const drawnBy = (code: string) =>
+    `<div id="app"></div><script type="text/babel">${greeting}</script><script type="text/jsx">${code}</script>`;
+  for (const [kind, text] of [
+    ["jsx", `${greeting} export default Hello;`],
+    ["html", drawnBy('ReactDOM.createRoot(document.getElementById("app")).render(<Hello />)')],
+    ["html", drawnBy('for (const Tag of ["b", Hello]) ReactDOM.render(<Tag />, window.app)')],
+  ] as const) {
+    await (await visit(await publish({ kind, text }))).shows("Hello");
+  }
 });
 
 test("the data guide's sign-up page keeps what two members enter, under its rules", async () => {

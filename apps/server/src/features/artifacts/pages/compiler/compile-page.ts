@@ -8,7 +8,8 @@ import { noticesComment } from "./notices.ts";
 import { createPackages } from "./packages.ts";
 import { createCssBuilder } from "./page-css.ts";
 
-const COMPONENT_ENTRY = `import { createRoot } from "react-dom/client";
+const COMPONENT_ENTRY = `import "brivane-globals";
+import { createRoot } from "react-dom/client";
 import { createElement } from "react";
 import Page from "brivane-page";
 createRoot(document.getElementById("root")).render(createElement(Page));`;

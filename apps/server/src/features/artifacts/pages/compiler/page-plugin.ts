@@ -30,12 +30,20 @@ const PAGE = "brivane-page";
 const GLOBALS = "brivane-globals";
 export const KIT_NAMESPACE = "kit";
 
-/** The globals that marked scripts expect. A module of its own, so a script may also import React. */
+/**
+ * The globals that pages expect. A module of its own, so a page may also import React. The last React
+ * with a build for a script tag still had `render`, so pages written for one may call it.
+ */
 const GLOBALS_MODULE = `import * as React from "react";
 import * as ReactDOM from "react-dom";
 import * as client from "react-dom/client";
+const roots = new WeakMap();
+function render(element, container) {
+  if (!roots.has(container)) roots.set(container, client.createRoot(container));
+  roots.get(container).render(element);
+}
 globalThis.React = React;
-globalThis.ReactDOM = { ...ReactDOM, ...client };`;
+globalThis.ReactDOM = { render, ...ReactDOM, ...client };`;
 
 /** Returns a function that makes the plugin for one page. */
 export function createPagePlugins(packages: Packages) {
