@@ -5,7 +5,7 @@ import { createRequire } from "node:module";
 import { join } from "node:path";
 import type * as Esbuild from "esbuild-wasm";
 import { fromBundlerPath, type Packages, packageOfFile, toBundlerPath } from "./packages.ts";
-import { createPagePlugins, KIT_NAMESPACE } from "./page-plugin.ts";
+import { createPagePlugins, KIT_NAMESPACE, PAGE_NAMESPACE } from "./page-plugin.ts";
 
 export const BUNDLER_PACKAGE = "esbuild-wasm";
 
@@ -88,6 +88,8 @@ function packagesOf({ outputs }: Esbuild.Metafile) {
 
 function plainMessage([first]: Esbuild.Message[] = []): string {
   if (!first) return "The page could not be compiled.";
-  const line = first.location ? ` (line ${first.location.line})` : "";
-  return `The page could not be compiled${line}: ${first.text}`;
+  const { file, line } = first.location ?? {};
+  // A line of another module, such as the entry, would be looked for in the page.
+  const where = file?.startsWith(`${PAGE_NAMESPACE}:`) ? ` (line ${line})` : "";
+  return `The page could not be compiled${where}: ${first.text}`;
 }

@@ -51,7 +51,10 @@ for (const [code, expected] of [
   ['import "@/components/ui/calendar"', "cannot be imported here"],
   ['import "lodash/../yaml/package.json"', "is outside the lodash package"],
   ['import { Nope } from "lucide-react"; export default Nope', 'for import "Nope"'],
-  ["function App() { return <p /> }", 'for import "default"'],
+  [
+    "function App() { return <p /> }",
+    'compiled: No matching export in "page:brivane-page" for import "default"',
+  ],
 ] as const) {
   test(`${code.trim().slice(0, 40)} is refused`, async () => {
     const result = await compilePage({ kind: "jsx", code });

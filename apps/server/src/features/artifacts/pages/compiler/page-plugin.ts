@@ -28,6 +28,7 @@ export const ALLOWED_ROOTS = [
 
 const PAGE = "brivane-page";
 const GLOBALS = "brivane-globals";
+export const PAGE_NAMESPACE = "page";
 export const KIT_NAMESPACE = "kit";
 
 /**
@@ -57,11 +58,11 @@ export function createPagePlugins(packages: Packages) {
     Object.hasOwn(fieldsOf(packages.manifestOf(packages.folderOf(D3)).dependencies), path);
 
   function resolve({ path, namespace, resolveDir: importerDir }: OnResolveArgs): OnResolveResult {
-    if (path === PAGE) return { path, namespace: "page" };
+    if (path === PAGE) return { path, namespace: PAGE_NAMESPACE };
     if (path === GLOBALS) return { path, namespace: "globals" };
     if (kit.has(path)) return { path, namespace: KIT_NAMESPACE };
     if (path === ICON_SET && namespace !== "file") return { path, namespace: "icons" };
-    if (namespace !== "page" || ALLOWED_ROOTS.includes(packageRoot(path))) {
+    if (namespace !== PAGE_NAMESPACE || ALLOWED_ROOTS.includes(packageRoot(path))) {
       return resolveOnDisk(path, fromBundlerPath(importerDir));
     }
     if (isPartOfD3(path)) return resolveOnDisk(path, packages.folderOf(D3));
@@ -105,7 +106,7 @@ export function createPagePlugins(packages: Packages) {
         }
       });
       build.onLoad({ filter }, ({ path, namespace }) => {
-        if (namespace === "page") return { contents: code, loader: "jsx", resolveDir };
+        if (namespace === PAGE_NAMESPACE) return { contents: code, loader: "jsx", resolveDir };
         if (namespace === "globals") return { contents: GLOBALS_MODULE, resolveDir };
         if (namespace === "icons") return loadIcons(code);
         if (namespace !== KIT_NAMESPACE) return loadFile(fromBundlerPath(path));
