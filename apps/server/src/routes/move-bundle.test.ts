@@ -8,7 +8,12 @@ import { runPublishingServer } from "./testing/publishing-server.ts";
 
 const MAP = ".brivane-move.json";
 
-const zipBase64 = bundleOf({
+const IN_LATIN_1 = {
+  name: "export/pages/second-page/files/menu.html",
+  data: Buffer.from("<p>Smörgås<script src='/_runtime/mermaid.js'></script>", "latin1"),
+};
+
+const FILES = {
   "pages/__proto__/page.json": {
     title: "Team: board.",
     raw: { declaration: { db: { rules: [{ path: "votes/{self}" }] } } },
@@ -20,7 +25,9 @@ const zipBase64 = bundleOf({
   "pages/second-page/files/index.html":
     "<script src='/_runtime/mermaid-11.js'></script>window.claude",
   "pages/empty/page.json": {},
-}).toString("base64");
+};
+
+const zipBase64 = bundleOf(FILES, [IN_LATIN_1]).toString("base64");
 
 async function runMove(t: TestContext) {
   const server = await runPublishingServer(t);
@@ -57,6 +64,8 @@ test("pages get folders of their own, with what they need to run here", async (t
     await readFile(at("TEAM BOARD (second) 2/index.html"), "utf8"),
     /^<script>window\.claude=.*src='\/a\/lib\/v2\/mermaid\.js'/,
   );
+  const menu = await readFile(at("TEAM BOARD (second) 2/menu.html"), "latin1");
+  assert.equal(menu, "<p>Smörgås<script src='/a/lib/v2/mermaid.js'></script>");
 });
 
 test("a page moved again goes to its folder, and the member is told of their own edits first", async (t) => {

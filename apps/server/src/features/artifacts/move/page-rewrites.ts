@@ -1,4 +1,5 @@
 // The changes that let a page of the other assistant run in this app's viewer.
+import { isUtf8 } from "node:buffer";
 import { entryPageOf, isHtmlPath, type MovePage } from "./bundle-page.ts";
 import type { MoveData } from "./page-data.ts";
 
@@ -15,8 +16,10 @@ export function rewrittenFiles(page: MovePage): [path: string, bytes: Buffer][] 
   const entry = entryPageOf(page.files);
   return [...page.files].map(([path, bytes]) => {
     if (!isHtmlPath(path)) return [path, bytes];
-    const html = withBrivaneLibraries(new TextDecoder().decode(bytes));
-    return [path, Buffer.from(path === entry ? withRuntime(html, page) : html)];
+    // What is written in is ASCII, so in a page of another encoding every other byte stays as it is.
+    const encoding = isUtf8(bytes) ? "utf8" : "latin1";
+    const html = withBrivaneLibraries(bytes.toString(encoding).replace(/^\uFEFF/, ""));
+    return [path, Buffer.from(path === entry ? withRuntime(html, page) : html, encoding)];
   });
 }
 
