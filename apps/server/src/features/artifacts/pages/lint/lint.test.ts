@@ -29,6 +29,7 @@ for (const [page, ...expected] of [
     /Three.js from CDN/,
   ],
   ['<script src="//example.test/d3-array/threejs/x"></script>'],
+  ["<script type=text/babel src=https://example.test/app.js></script>", /text\/babel .* left out/],
 ] as [string, ...RegExp[]][]) {
   test(`the notes on ${page}`, () => {
     const notes = pageNotes({ pages: [page], scripts: [], single: true });

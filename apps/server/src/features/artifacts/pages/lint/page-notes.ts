@@ -39,6 +39,8 @@ export function pageNotes(input: PageInput): string[] {
       "The page has a form that submits by GET with no script to stop it, which does nothing in the viewer: handle its submit in script.",
     blockedNote(script),
     ...bundleLibraryNotes(tags, script),
+    tags.some(loadsMarkedScript) &&
+      "The page loads a text/babel script from a file, which is not compiled and left out: put its code in the page.",
   ].filter((note) => typeof note === "string");
 }
 
@@ -55,6 +57,12 @@ function framesOwnFile(tag: PageTag): boolean {
   const framed = valuesOf(tag, tag.name === "object" ? "data" : "src");
   return framed.some((address) => isFileBeside(address) || isFromRoot(address));
 }
+
+/** The compiler takes only the code that stands in the page itself. */
+const loadsMarkedScript = (tag: PageTag) =>
+  tag.name === "script" &&
+  /^text\/(?:babel|jsx)\b/i.test(tag.attributes.get("type") ?? "") &&
+  valuesOf(tag, "src").length > 0;
 
 const isGetForm = ({ name, attributes }: PageTag) =>
   name === "form" &&
