@@ -79,7 +79,7 @@ async function copyJudgedFile({ root, path, target, mayRead, count }: FileCopy):
   await using file = await openWithoutFollowing(path).catch(unlessReplaced);
   if (!file) return false;
   const opened = await file.stat({ bigint: true });
-  if (!isSameFile(opened, judged) || (await mismatchOf(opened, path, root))) return false;
+  if (!isSameFile(opened, judged) || (await mismatchOf(file, opened, path, root))) return false;
 
   const size = Number(opened.size);
   count?.(size);

@@ -1,7 +1,7 @@
 // For reading a file that the agent can replace with a link or a pipe after any check of its path:
 // open it once, and judge the opened object.
 import { type BigIntStats, constants } from "node:fs";
-import { type FileHandle, open, realpath, stat } from "node:fs/promises";
+import { type FileHandle, open, readlink, realpath, stat } from "node:fs/promises";
 import { isOrLiesIn } from "./paths.ts";
 
 /** Fails with "ELOOP" for a link, and doesn't wait for a pipe's writer. Windows has neither flag. */
@@ -12,9 +12,18 @@ export const isSameFile = (one: BigIntStats, other: BigIntStats | undefined): bo
   one.dev === other?.dev && one.ino === other.ino;
 
 /** Why the opened file isn't the one that `path` names inside the real folder `root`, if it isn't. */
-export async function mismatchOf(opened: BigIntStats, path: string, root: string) {
+export async function mismatchOf(
+  { fd }: FileHandle,
+  opened: BigIntStats,
+  path: string,
+  root: string,
+) {
+  const isInside = (place: string) => isOrLiesIn(root, place) && !isOrLiesIn(place, root);
   const real = await realpath(path).catch(() => undefined);
-  if (real === undefined || !isOrLiesIn(root, real) || isOrLiesIn(real, root)) return "outside";
+  if (real === undefined || !isInside(real)) return "outside";
+  // A folder on the way may be swapped with a link before each look and back after it. On Linux the
+  // system itself tells where the opened file lies.
+  if (!isInside(await readlink(`/proc/self/fd/${fd}`).catch(() => real))) return "outside";
   const named = await stat(real, { bigint: true }).catch(() => undefined);
   return isSameFile(opened, named) ? undefined : "replaced";
 }

@@ -1,7 +1,15 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import { appendFileSync, renameSync, truncateSync, writeFileSync } from "node:fs";
-import { type FileHandle, link, open, symlink } from "node:fs/promises";
+import {
+  appendFileSync,
+  renameSync,
+  symlinkSync,
+  truncateSync,
+  unlinkSync,
+  writeFileSync,
+} from "node:fs";
+import disk, { type FileHandle, link, open, symlink } from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
 import { test } from "node:test";
 import { temporaryFolder } from "@ombrelay/foundation/testing/temporary-folder";
@@ -29,6 +37,31 @@ test("only a regular file with one name inside the root is read", posixOnly, asy
   ] as const) {
     await assert.rejects(readGrantedFile(join(root, name), { root, ...options }), refusal);
   }
+});
+
+test("a folder that is a link whenever the file is opened or looked at leads nowhere", {
+  skip: process.platform !== "linux",
+}, async (t) => {
+  const folder = await temporaryFolder(t, { "w/d/page": "own", "out/page": "secret" });
+  const [root, kept] = [join(folder, "w"), join(folder, "kept")];
+  const door = join(root, "d");
+  renameSync(door, kept);
+  symlinkSync(join(folder, "out"), door);
+  const { realpath } = disk;
+  const resolving = t.mock.method(disk, "realpath", async (path: string) => {
+    unlinkSync(door);
+    renameSync(kept, door);
+    const real = await realpath(path);
+    renameSync(door, kept);
+    symlinkSync(join(folder, "out"), door);
+    return real;
+  });
+  syncBuiltinESMExports();
+  t.after(() => {
+    resolving.mock.restore();
+    syncBuiltinESMExports();
+  });
+  await assert.rejects(readGrantedFile(join(door, "page"), { root }), { reason: "outside" });
 });
 
 for (const [what, change, message] of [

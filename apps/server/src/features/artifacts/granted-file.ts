@@ -55,7 +55,7 @@ export async function readGrantedFile(path: string, options: Options): Promise<B
   }
   if (size !== undefined && length !== size) throw changedSize(length);
 
-  const mismatch = await mismatchOf(opened, path, root);
+  const mismatch = await mismatchOf(file, opened, path, root);
   if (mismatch === "outside")
     throw new UnreadableFileError("outside", "is not inside the workspace");
   if (mismatch === "replaced") throw new UnreadableFileError("changed", "was replaced");
