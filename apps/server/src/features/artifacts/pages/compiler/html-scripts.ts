@@ -8,13 +8,17 @@ const SOURCE = /\bsrc\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s>]+))/i;
 const PLAY_CDN = /cdn\.tailwindcss\.com/i;
 const PLAY_CDN_CONFIG = /^\s*(?:window\.)?tailwind\.config\s*=(?!=)/;
 
-/** What such a page loads from CDNs, and the compiled script replaces. */
 const SHIMS = [
   /\/react(?:-dom)?(?:@[^/"'\s>]*)?\/umd\//i,
   /\/ajax\/libs\/react(?:-dom)?\//i,
   /@babel\/standalone|babel-standalone/i,
   PLAY_CDN,
 ];
+
+/** Whether an address is one that a page with marked scripts loads, and the compiled script replaces. */
+export const isShim = (address: string): boolean => SHIMS.some((shim) => shim.test(address));
+
+export const isMarkedType = (type: string): boolean => /^text\/(?:babel|jsx)\b/i.test(type);
 
 /** The bodies of the marked scripts, and the page without them and without their shims. */
 export function takeScripts(html: string) {
@@ -28,7 +32,7 @@ export function takeScripts(html: string) {
     }
     const source = SOURCE.exec(attributes)?.slice(1).join("") ?? "";
     usesPlayCdn ||= PLAY_CDN.test(source);
-    return SHIMS.some((shim) => shim.test(source)) || PLAY_CDN_CONFIG.test(body) ? "" : whole;
+    return isShim(source) || PLAY_CDN_CONFIG.test(body) ? "" : whole;
   });
   return { marked, rest, usesPlayCdn };
 }

@@ -1,6 +1,8 @@
-// Notes on libraries that a page loads from another host although the console's library has them.
+// Notes on what a page loads from other hosts, first of all the libraries that the console has too.
+import { isShim } from "../compiler/html-scripts.ts";
+import { FONT_HOSTS } from "../fonts/references.ts";
 import { externalAddress, loadedAddresses, quotedWords } from "./addresses.ts";
-import type { PageTag } from "./read-page.ts";
+import { isMarkedScript, type PageTag } from "./read-page.ts";
 
 const CDN_HOSTS = [
   "jsdelivr.net",
@@ -48,5 +50,23 @@ export function bundleLibraryNotes(tags: readonly PageTag[], script: string): st
     return `The page loads ${name} from ${found.host}, which the viewer's content policy blocks: load ${use} instead (the bundle's index is /a/lib/v2/index.json).`;
   });
 }
+
+/** A note on all others, without those that publishing replaces. */
+export function otherHostsNote(tags: readonly PageTag[]): string | undefined {
+  const isCompiled = tags.some(isMarkedScript);
+  const isReplaced = (address: string) =>
+    FONT_HOSTS.test(address) || (isCompiled && isShim(address));
+  const hosts = loadedAddresses(tags.filter(loadsCode))
+    .flatMap((address) => (isReplaced(address) ? [] : (externalAddress(address) ?? [])))
+    .filter(({ rest }) => !BUNDLE_LIBRARIES.some(({ path }) => path.test(rest)))
+    .map(({ host }) => host);
+  if (hosts.length === 0) return undefined;
+  return `The page loads scripts or styles from ${[...new Set(hosts)].join(", ")}, which the viewer's content policy blocks: write the page without them, or put their code in it.`;
+}
+
+const loadsCode = (tag: PageTag) =>
+  tag.name === "script"
+    ? !isMarkedScript(tag)
+    : /\bstylesheet\b/i.test(tag.attributes.get("rel") ?? "");
 
 const isCdn = (host: string) => CDN_HOSTS.some((cdn) => host === cdn || host.endsWith(`.${cdn}`));

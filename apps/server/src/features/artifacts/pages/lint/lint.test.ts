@@ -28,7 +28,14 @@ for (const [page, ...expected] of [
     script('import("https://CDN.jsdelivr.net/npm/three@1/x"); "https://example.test/katex"'),
     /Three.js from CDN/,
   ],
-  ['<script src="//example.test/d3-array/threejs/x"></script>'],
+  ['<script src="//example.test/d3-array/threejs/x"></script>', /styles from example.test,/],
+  [
+    "<link rel=stylesheet href=https://a.test/a.css><link rel=icon href=https://b.test/><script src=https://cdn.tailwindcss.com></script>",
+    /styles from a.test, cdn.tailwindcss.com,/,
+  ],
+  [
+    "<link rel=stylesheet href=https://fonts.googleapis.com/css2?family=Inter><script src=https://cdn.tailwindcss.com></script><script type=text/babel></script>",
+  ],
   ["<script type=text/babel src=https://example.test/app.js></script>", /text\/babel .* left out/],
 ] as [string, ...RegExp[]][]) {
   test(`the notes on ${page}`, () => {

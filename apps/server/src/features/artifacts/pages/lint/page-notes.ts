@@ -1,8 +1,8 @@
 // What a page does that the viewer's sandbox blocks without telling anyone. The notes go back to the
 // agent with the publish result, so that it can repair the page.
 import { addressesOf, DATA_GUIDE, isFileBeside, isFromRoot, valuesOf } from "./addresses.ts";
-import { bundleLibraryNotes } from "./library-notes.ts";
-import { type PageInput, type PageTag, readPages } from "./read-page.ts";
+import { bundleLibraryNotes, otherHostsNote } from "./library-notes.ts";
+import { isMarkedScript, type PageInput, type PageTag, readPages } from "./read-page.ts";
 
 const MAX_NAMED_FILES = 3;
 
@@ -39,6 +39,7 @@ export function pageNotes(input: PageInput): string[] {
       "The page has a form that submits by GET with no script to stop it, which does nothing in the viewer: handle its submit in script.",
     blockedNote(script),
     ...bundleLibraryNotes(tags, script),
+    otherHostsNote(tags),
     tags.some(loadsMarkedScript) &&
       "The page loads a text/babel script from a file, which is not compiled and left out: put its code in the page.",
   ].filter((note) => typeof note === "string");
@@ -59,10 +60,7 @@ function framesOwnFile(tag: PageTag): boolean {
 }
 
 /** The compiler takes only the code that stands in the page itself. */
-const loadsMarkedScript = (tag: PageTag) =>
-  tag.name === "script" &&
-  /^text\/(?:babel|jsx)\b/i.test(tag.attributes.get("type") ?? "") &&
-  valuesOf(tag, "src").length > 0;
+const loadsMarkedScript = (tag: PageTag) => isMarkedScript(tag) && valuesOf(tag, "src").length > 0;
 
 const isGetForm = ({ name, attributes }: PageTag) =>
   name === "form" &&

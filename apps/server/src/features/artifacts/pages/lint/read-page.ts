@@ -1,4 +1,5 @@
 // Collects a page's tags and script texts in one pass from left to right, without building a tree.
+import { isMarkedType } from "../compiler/html-scripts.ts";
 
 /** The texts as their author wrote them: a compiled page also holds its libraries' code. */
 export type PageInput = {
@@ -9,6 +10,10 @@ export type PageInput = {
 };
 
 export type PageTag = { name: string; attributes: Map<string, string> };
+
+/** Whether it was written for a compiler in the browser. */
+export const isMarkedScript = ({ name, attributes }: PageTag): boolean =>
+  name === "script" && isMarkedType(attributes.get("type") ?? "");
 
 export type PageText = { tags: PageTag[]; scripts: string[] };
 
