@@ -12,7 +12,8 @@ export const addressesOf = (tag: PageTag): string[] =>
 
 export const isFileBeside = (address: string) => !/^(?:[a-z][a-z0-9+.-]*:|[#?/])/i.test(address);
 
-export const isFromRoot = (address: string) => /^\/(?!\/|a\/lib\/)/.test(address);
+/** The console's library and SDK are meant to be loaded so. */
+export const isFromRoot = (address: string) => /^\/(?!\/|a\/(?:lib|sdk)\/)/.test(address);
 
 /** What the page's script and link tags load. */
 export const loadedAddresses = (tags: readonly PageTag[]): string[] =>

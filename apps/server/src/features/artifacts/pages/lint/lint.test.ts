@@ -12,6 +12,7 @@ for (const [page, ...expected] of [
     /\(a.png, b.html, c, …\)/,
   ],
   ['<a href="#top"><a href="//example.test"><a href="mailto:a"><script src="/a/lib/v2/d3.js">'],
+  ['<script src="/a/sdk/claude-v1.js"></script>'],
   ['<base href="/">', /from the root/],
   ['<iframe src="/x" src="https://example.test">', /from the root/, /frames its own files/],
   ["<!-- <img src=a> --><style><img src=b></style><!-- <img src=c>"],
