@@ -38,12 +38,7 @@ const BUNDLE_LIBRARIES = [
 ];
 
 export function bundleLibraryNotes(tags: readonly PageTag[], script: string): string[] {
-  const external = (addresses: string[]) => addresses.flatMap((one) => externalAddress(one) ?? []);
-  const addresses = [
-    ...external(loadedAddresses(tags)),
-    // An address in a script may be a mere link, so only a CDN's counts.
-    ...external(quotedWords(script)).filter(({ host }) => isCdn(host.toLowerCase())),
-  ];
+  const addresses = outsideAddresses(tags, script);
   return BUNDLE_LIBRARIES.flatMap(({ name, path, use }) => {
     const found = addresses.find(({ rest }) => path.test(rest));
     if (!found) return [];
@@ -52,16 +47,24 @@ export function bundleLibraryNotes(tags: readonly PageTag[], script: string): st
 }
 
 /** A note on all others, without those that publishing replaces. */
-export function otherHostsNote(tags: readonly PageTag[]): string | undefined {
+export function otherHostsNote(tags: readonly PageTag[], script: string): string | undefined {
   const isCompiled = tags.some(isMarkedScript);
   const isReplaced = (address: string) =>
     FONT_HOSTS.test(address) || (isCompiled && isShim(address));
-  const hosts = loadedAddresses(tags.filter(loadsCode))
-    .flatMap((address) => (isReplaced(address) ? [] : (externalAddress(address) ?? [])))
+  const hosts = outsideAddresses(tags.filter(loadsCode), script)
     .filter(({ rest }) => !BUNDLE_LIBRARIES.some(({ path }) => path.test(rest)))
-    .map(({ host }) => host);
+    .flatMap(({ host, rest }) => (isReplaced(host + rest) ? [] : host));
   if (hosts.length === 0) return undefined;
   return `The page loads scripts or styles from ${[...new Set(hosts)].join(", ")}, which the viewer's content policy blocks: write the page without them, or put their code in it.`;
+}
+
+function outsideAddresses(tags: readonly PageTag[], script: string) {
+  const external = (addresses: string[]) => addresses.flatMap((one) => externalAddress(one) ?? []);
+  return [
+    ...external(loadedAddresses(tags)),
+    // An address in a script may be a mere link, so only a CDN's counts.
+    ...external(quotedWords(script)).filter(({ host }) => isCdn(host.toLowerCase())),
+  ];
 }
 
 const loadsCode = (tag: PageTag) =>

@@ -34,6 +34,7 @@ for (const [page, ...expected] of [
     "<link rel=stylesheet href=https://a.test/a.css><link rel=icon href=https://b.test/><script src=https://cdn.tailwindcss.com></script>",
     /styles from a.test, cdn.tailwindcss.com,/,
   ],
+  [script('import React from "https://esm.sh/react"; "https://b.test/"'), /styles from esm.sh,/],
   [
     "<link rel=stylesheet href=https://fonts.googleapis.com/css2?family=Inter><script src=https://cdn.tailwindcss.com></script><script type=text/babel></script>",
   ],

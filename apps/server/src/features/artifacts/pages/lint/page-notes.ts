@@ -39,7 +39,7 @@ export function pageNotes(input: PageInput): string[] {
       "The page has a form that submits by GET with no script to stop it, which does nothing in the viewer: handle its submit in script.",
     blockedNote(script),
     ...bundleLibraryNotes(tags, script),
-    otherHostsNote(tags),
+    otherHostsNote(tags, script),
     tags.some(loadsMarkedScript) &&
       "The page loads a text/babel script from a file, which is not compiled and left out: put its code in the page.",
   ].filter((note) => typeof note === "string");
