@@ -1,10 +1,15 @@
 // The steps that the publish of a page and the publish of a folder share.
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { normalizeWorkspacePath } from "@ombrelay/foundation/workspaces/ids";
+import type { PublishedVersion } from "@ombrelay/types/artifacts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { isProject } from "../../core/config/workspace-info.ts";
 import type { ArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
-import { rememberPublished, warnOnFailure } from "../../core/state/published-artifacts.ts";
+import {
+  type PublishedKey,
+  rememberPublished,
+  warnOnFailure,
+} from "../../core/state/published-artifacts.ts";
 import { recordArtifact, recordMemberPublish } from "../../core/state/workspace-artifacts.ts";
 import { type Caller, requireStillWanted } from "./caller.ts";
 import { askCloud, publishedFrom } from "./cloud-answers.ts";
@@ -63,19 +68,34 @@ function dataRulesNotes(json: unknown): string[] {
 /** The `notes` field of a result, which is left out when there are none. */
 export const notesField = (notes: string[]) => (notes.length > 0 ? { notes } : {});
 
-/** Keeps the record behind the badge. The page is up even if that fails, and then a note says so. */
-export async function keepRecord(...published: Parameters<typeof rememberPublished>) {
-  if (await rememberPublished(...published)) return [];
+type Published = {
+  key: PublishedKey;
+  version: PublishedVersion;
+  /** What the badge compares with later. */
+  source: Buffer;
+  kind: PlaceKind;
+  html: string;
+};
+
+/** Keeps the publish for the badge and the Artifacts list. Returns a note when the badge won't know. */
+export async function recordPublish(
+  publication: Publication,
+  place: RealPlace,
+  { key, version, source, ...page }: Published,
+): Promise<string[]> {
+  const isKept = await rememberPublished(publication.config, key, version, source);
+  await recordAsPresented(publication, place, page);
+  if (isKept) return [];
   return [
     "It is published, but the app could not record that, so it does not show this version. The disk may be full: free some space, then publish again.",
   ];
 }
 
 /** Adds the page to its workspace's Artifacts list. A project's other folder has no list. */
-export const recordAsPresented = (
+const recordAsPresented = (
   { config, title, sessionId, turnId, caller }: Publication,
   { root, canonical }: RealPlace,
-  { kind, html }: { kind: PlaceKind; html: string },
+  { kind, html }: Pick<Published, "kind" | "html">,
 ) =>
   warnOnFailure("record a published artifact as presented", async () => {
     const row = { path: canonical, title: title || null, pageTitle: pageTitle(html), kind };

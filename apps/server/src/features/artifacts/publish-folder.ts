@@ -13,13 +13,7 @@ import { artifactTitle } from "./page-title.ts";
 import { folderPathKey } from "./path-keys.ts";
 import { realPlaceOf } from "./places.ts";
 import { lintPage, prepareFiles } from "./prepare.ts";
-import {
-  keepRecord,
-  notesField,
-  type Publication,
-  recordAsPresented,
-  upload,
-} from "./publication.ts";
+import { notesField, type Publication, recordPublish, upload } from "./publication.ts";
 import { folderReadFailure } from "./read-failures.ts";
 
 const SKIPPED_IN_REFUSAL = 10;
@@ -53,8 +47,9 @@ export async function publishFolder(publication: Publication): Promise<PublishRe
 
   // A granted folder that is published whole has no path of its own to be recorded under.
   if (canonical) {
-    notes.unshift(...(await keepRecord(config, key, published, folderManifest(files))));
-    await recordAsPresented(publication, place, { kind: "folder", html });
+    const source = folderManifest(files);
+    const record = { key, version: published, source, kind: "folder", html } as const;
+    notes.unshift(...(await recordPublish(publication, place, record)));
   }
   const leftOut = { skipped: skipped.slice(0, MAX_NAMED_SKIPPED), skippedCount: skipped.length };
   return {

@@ -16,13 +16,7 @@ import { artifactTitle } from "./page-title.ts";
 import { artifactPathKey } from "./path-keys.ts";
 import { type RealPlace, realPlaceOf } from "./places.ts";
 import { lintPage, prepareFiles } from "./prepare.ts";
-import {
-  keepRecord,
-  notesField,
-  type Publication,
-  recordAsPresented,
-  upload,
-} from "./publication.ts";
+import { notesField, type Publication, recordPublish, upload } from "./publication.ts";
 import { fileReadFailure } from "./read-failures.ts";
 
 /** Keeps a stray large file out of memory. The real cap is the cloud's, which enforces it. */
@@ -52,8 +46,13 @@ export async function publishPage(publication: Publication): Promise<PublishResu
     contentBase64: page.toString("base64"),
   });
 
-  const recordNotes = await keepRecord(config, { ...key, relativePath }, published, bytes);
-  await recordAsPresented(publication, place, { kind: "file", html });
+  const recordNotes = await recordPublish(publication, place, {
+    key: { ...key, relativePath },
+    version: published,
+    source: bytes,
+    kind: "file",
+    html,
+  });
   return {
     ...published,
     title,
