@@ -123,10 +123,11 @@ for (const command of [
   });
 }
 
-test("in a project inside a repository, a command may enter a folder it has just made and leave it", async () => {
+test("in a project inside a repository, a command may enter a folder it has just made, or each of its own, and leave it", async () => {
   const guards = createGuards({ directory: disk.a, worktree: disk.home, env: disk.env });
   const run = (command: string) => guards({ tool: "bash" }, { args: { command } });
   await run("git clone https://example.com/tool.git && cd tool && make && cd ..");
+  await run('for d in */; do cd "$d"; make; cd ..; done');
   await assert.rejects(run("cd tool && cd ../.."), /is in the repository/);
 });
 

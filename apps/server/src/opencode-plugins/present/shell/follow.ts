@@ -60,9 +60,12 @@ export const asRun: Follow = function* (command, reading) {
     variables.note(found.words);
     if (!leadsTo || leadsTo.length > LONGEST_PATH) continue;
     // A shell stays where it is when the folder is missing. But the command may create the folder
-    // first (it then names it twice), and after "cd x &&" nothing runs unless x exists.
+    // first (it then names it twice), after "cd x &&" nothing runs unless x exists, and a loop's
+    // variable stands for folders that do.
     const isMade = target !== undefined && text.split(target).length > 2;
-    if (isMade || mustSucceed || !reading.isMissing?.(leadsTo)) folders.change(shell, leadsTo);
+    const isLooped = leadsTo.includes("$") && /\bdo\b/.test(text);
+    if (isMade || isLooped || mustSucceed || !reading.isMissing?.(leadsTo))
+      folders.change(shell, leadsTo);
   }
 };
 

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { programsOf } from "./follow.ts";
 import { namedPaths } from "./named-paths.ts";
+import { reachedPaths } from "./reached-paths.ts";
 import { stages } from "./words.ts";
 
 const HERE_DOCUMENT = "cat <<EOF\n/here/doc\nEOF";
@@ -75,3 +76,8 @@ for (const [command, named] of [
     assert.deepEqual(namedPaths(command, reading), named);
   });
 }
+
+test("on Windows a switch is no drive", () => {
+  const reading = { folder: "C:\\chat", home: "C:\\Users\\m", env: {}, windows: true };
+  assert.deepEqual(reachedPaths("dir /s /b", reading).paths, []);
+});

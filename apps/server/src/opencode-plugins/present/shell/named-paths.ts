@@ -12,7 +12,8 @@ export const MAX_DEPTH = 3;
 /** A shell's switch whose next word is a whole command. */
 export const RUNS_COMMAND = /^(?:-c|\/\/?[ck]|-command)$/i;
 
-const WINDOWS_SWITCH = /^\/\/?[A-Za-z?]$/;
+/** Git Bash would take "/s" for a drive, but it is far more often a switch. */
+export const WINDOWS_SWITCH = /^\/\/?[A-Za-z?]$/;
 
 /** Programs whose "-C" names a folder, and no command. */
 const TAKES_FOLDER = /^(?:.*[\\/])?(?:git|tar|make)(?:\.exe)?$/is;

@@ -2,7 +2,7 @@
 // through its own variables, or inside a word, as in "if=/x", "a:/x" and "print(open('../x'))".
 import { isCode, readPython } from "./code-strings.ts";
 import { asRun, type Step } from "./follow.ts";
-import { isPath, MAX_DEPTH, optionValue, RUNS_COMMAND } from "./named-paths.ts";
+import { isPath, MAX_DEPTH, optionValue, RUNS_COMMAND, WINDOWS_SWITCH } from "./named-paths.ts";
 import { isOperand, peeled, workFolder } from "./programs.ts";
 import { searchStarts } from "./searches.ts";
 import { placeAsWritten, type Reading, textOf } from "./values.ts";
@@ -23,6 +23,7 @@ export function reachedPaths(command: string, reading: Reading): Reached {
     const { words, program, isText } = wordsOf(step);
     let here = step.reading;
     for (const [at, word] of words.entries()) {
+      if (here.windows && WINDOWS_SWITCH.test(word)) continue;
       const before = words[at - 1] ?? "";
       const isSaid = isText(at);
       const inner = isSaid ? substitutionIn(word) : commandIn(word, before, program);
