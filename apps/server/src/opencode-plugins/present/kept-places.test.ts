@@ -83,6 +83,11 @@ const GONE: [command: string, place: string][] = [
   [`echo "import os; os.remove('x')" | python3`, "x"],
   ["uv run bash -c 'rm x'", "x"],
   [`python3 -c "import subprocess; subprocess.run(['rm', 'x'])"`, "x"],
+  [`python3 -c "from pathlib import Path; Path('x').rename('y')"`, "x"],
+  [`node -e "const fs = require('fs/promises'); fs.rm('x')"`, "x"],
+  ["cd /tmp && rename 's/a/b/' ~/add/x", "x"],
+  ["git checkout .", ""],
+  ["T=$(mktemp); T=x; rm $T", "x"],
 ];
 
 const SETTINGS: [command: string, place: string][] = [
@@ -107,6 +112,7 @@ const SETTINGS: [command: string, place: string][] = [
   ["cp /tmp/config .git/", ".git/config"],
   ["dd if=/tmp/a of=.git/hooks/a", ".git/hooks/a"],
   [`python3 -c "open('.git/hooks/a', 'w')"`, ".git/hooks/a"],
+  ["python3 - <<'EOF'\nopen('.git/hooks/a', 'w')\nEOF", ".git/hooks/a"],
 ];
 
 for (const [kind, calls] of [
@@ -144,7 +150,9 @@ for (const command of [
   "git branch",
   "cat > tidy.py <<'EOF'\nimport os\nos.remove('x')\nEOF",
   `T=$(mktemp); trap 'rm -f "$T"' EXIT; sort a.txt > "$T"`,
+  'T=$(mktemp -d); unzip -q a.docx -d "$T"; rm -rf "$T"',
   `python3 -c "print(open('.vscode/settings.json').read())"`,
+  "python3 - <<'EOF'\ndf = df.rename(columns={'a': 'b'})\nEOF",
 ]) {
   test(`in an added folder, ${JSON.stringify(command)} passes`, async () => {
     assert.equal(await refusal("bash", { command }), undefined);
@@ -185,6 +193,8 @@ for (const [command, gone] of [
   ["Remove-Item -LiteralPath:x", "C:\\add\\x"],
   ["[System.IO.File]::Delete('x.txt')", "C:\\add\\x.txt"],
   ['cmd /c "del /q D:\\y"', "D:\\y"],
+  ["cmd /c del x", "C:\\add\\x"],
+  ["for %f in (D:\\y\\*.txt) do del %f", "D:\\y\\*.txt"],
 ] as const) {
   test(`on Windows ${command} takes ${gone} away`, () => {
     const args = { command };

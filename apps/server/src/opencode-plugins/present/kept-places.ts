@@ -1,5 +1,6 @@
 // In a folder that a member added to a chat, the agent may read, copy, create and change files. It
 // may not delete, move or rename one, nor write where a file would later run by itself.
+import { tmpdir } from "node:os";
 import { basename, dirname, join, relative } from "node:path";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import { isInsideFolder } from "../../core/added-folders/inside.ts";
@@ -27,10 +28,7 @@ type KeptCall = Pick<ToolCall, "tool" | "args" | "directory" | "home"> & {
 /** The paths that a call deletes or moves away, and those it writes. */
 export function keptCall(call: KeptCall): { gone: string[]; written: string[] } {
   const { tool, args } = call;
-  if (tool === "bash") {
-    const { gone, written } = keptCommand(call);
-    return { gone, written };
-  }
+  if (tool === "bash") return keptCommand(call);
   const written = changedPaths(tool, args);
   if (tool !== "apply_patch") return { gone: [], written };
   let updated: string | undefined;
@@ -42,13 +40,6 @@ export function keptCall(call: KeptCall): { gone: string[]; written: string[] } 
   return { gone, written };
 }
 
-/** Every path that the call may write, also those that are too uncertain to refuse it for. */
-export function pathsMaybeWritten(call: KeptCall): string[] {
-  if (call.tool !== "bash") return changedPaths(call.tool, call.args);
-  const { written, maybeWritten } = keptCommand(call);
-  return [...new Set([...written, ...maybeWritten])];
-}
-
 function keptCommand({
   args,
   directory,
@@ -56,8 +47,8 @@ function keptCommand({
   env = {},
   windows = process.platform === "win32",
 }: KeptCall) {
-  const command = stringArg(args, "command") ?? "";
-  const chat: Reading = { folder: directory, home, env, windows };
+  const { command, variables } = withTemporaryFiles(stringArg(args, "command") ?? "");
+  const chat: Reading = { folder: directory, home, env: { ...env, ...variables }, windows };
   const folder = placeOf(commandFolder(args), chat);
   const reading = { ...chat, folder };
   const found = nothingFound();
@@ -66,7 +57,19 @@ function keptCommand({
     for (const follow of [asRun, asText]) readCommand(text, reading, follow, found);
   }
   if (found.placeholder) found.gone.push(folder, ...namedPaths(command, reading));
-  return found;
+  return { gone: [...new Set(found.gone)], written: [...new Set(found.written)] };
+}
+
+/**
+ * Puts a path in place of each "$(mktemp)", and names the variables that are set to one. What the
+ * command removes by such a variable is a file of its own.
+ */
+function withTemporaryFiles(written: string) {
+  const path = join(tmpdir(), "mktemp");
+  const command = written.replace(/\$\(\s*mktemp\b[^()]*\)|`\s*mktemp\b[^`]*`/g, () => path);
+  const set = command.split(path).slice(0, -1);
+  const names = set.flatMap((before) => /(\w+)=["']?$/.exec(before)?.[1] ?? []);
+  return { command, variables: Object.fromEntries(names.map((name) => [name, path])) };
 }
 
 /**
@@ -85,7 +88,7 @@ export async function refuseKeptInAddedFolders(
     const itself = (await placesOf(dirname(path))).map((folder) => join(folder, basename(path)));
     return [...new Set([...(await placesOf(path)), ...itself])];
   };
-  await judgePlaces({ placesOf: placesTaken }, [...new Set(gone)], async (place) => {
+  await judgePlaces({ placesOf: placesTaken }, gone, async (place) => {
     if (!isLockFile(place) && (await overlapsAny(addedFolders, place))) {
       throw new Error(keptRefusal(place, "gone"));
     }

@@ -36,7 +36,10 @@ const OTHER_REMOVAL = callOf(
   /(?<![.\w])(?:remove|unlink|rmtree)/,
   /\.(?:unlink|rmdir)/,
   /\b(?:rm|unlink|rmdir|rename)Sync/,
-  /\bpromises\.(?:rm|rename)/,
+  /\b(?:fs|fsp|promises)["')]*\.(?:rm|rename)/,
+  /\bPath(?=\([^()\n]*\)\.(?:rename|replace|unlink|rmdir))/,
+  // A table's columns are renamed too, but never to a path.
+  /\.rename(?=\([^\n]*(?:\.with_|\.parent\b| \/ ))/,
   /\bFile\.delete/,
 );
 
@@ -69,8 +72,7 @@ function readRemovalCalls(calls: RegExp, text: string, reading: Reading, found: 
 /** For code that an interpreter is given. In any other text, such as a search's, a call is only words. */
 function readCode(code: string, reading: Reading, found: Found): void {
   readRemovalCalls(OTHER_REMOVAL, code, reading, found);
-  if (WRITES_FILE.test(code))
-    found.maybeWritten.push(...pathsIn(readPython(code).strings, reading));
+  if (WRITES_FILE.test(code)) found.written.push(...pathsIn(readPython(code).strings, reading));
 }
 
 type Statement = Pick<Step, "words" | "reading"> &
@@ -106,17 +108,23 @@ function readStep(statement: Statement, follow: Follow, found: Found): void {
     }
     const followsShell = firstShell >= 0 && firstShell < start + index;
     if (!/\s|\$\(|`/.test(word) || !isCommand(word, before, program, followsShell)) continue;
-    const { placeholder } = found;
     readInner(word);
-    // An unknown path that a trap removes is usually the script's own temporary file.
-    if (program === "trap") found.placeholder = placeholder;
   }
+  const handedOn = rest.slice(commandStart(program, rest));
+  if (handedOn.length < rest.length) readStep({ words: handedOn, reading: here }, follow, found);
   if (program === "find") readFind(rest, here, follow, found);
   else if (!PACKERS.has(program)) readRemovals(program, rest, here, found);
   // Read as text, the line may belong to a script that is only being saved.
   else if (follow === asRun)
     readRemovals(program, withoutRedirections(rest, statement), here, found);
   readWrites(program, rest, here, found);
+}
+
+/** Where a command begins that the program is given word by word, as in "cmd /c del x"; else 0. */
+function commandStart(program: string, rest: readonly string[]) {
+  if (program === "for") return rest.indexOf("do") + 1; // in cmd the loop is one statement
+  if (!/^(?:cmd|powershell|pwsh)$/.test(program)) return 0;
+  return rest.findIndex((word) => RUNS_COMMAND.test(word)) + 1;
 }
 
 /** Without the files of "<" and ">", the "2" of "2>", and the "-" that stands for a pipe. */
@@ -155,7 +163,6 @@ function readFind(rest: string[], reading: Reading, follow: Follow, found: Found
     readStep({ words, reading }, follow, run);
     found.gone.push(...run.gone);
     found.written.push(...run.written);
-    found.maybeWritten.push(...run.maybeWritten);
     if (run.gone.length > 0 || run.placeholder) found.gone.push(...starts);
     at += words.length;
   }

@@ -41,7 +41,9 @@ export function gitGone({ folder, subcommand, args }: GitCall, reading: Reading)
       return has("n", "dry-run") ? [] : pathsOrAll(positional);
     case "checkout": {
       const from = args.indexOf("--");
-      return from < 0 ? [] : pathsOrAll(args.slice(from + 1).filter((word) => !isOption(word)));
+      // Without the "--", only a word with a dot in front is no branch for certain.
+      if (from < 0) return paths(positional.filter((word) => word.startsWith(".")));
+      return pathsOrAll(args.slice(from + 1).filter((word) => !isOption(word)));
     }
     case "restore":
       return has("staged", "s") && !has("worktree", "w") ? [] : pathsOrAll(positional);

@@ -9,17 +9,10 @@ import { operandPath, type Reading } from "./values.ts";
 export type Found = {
   gone: string[];
   written: string[];
-  /** Every string of code that writes files, read as a path. Too uncertain to refuse a call for. */
-  maybeWritten: string[];
   placeholder: boolean;
 };
 
-export const nothingFound = (): Found => ({
-  gone: [],
-  written: [],
-  maybeWritten: [],
-  placeholder: false,
-});
+export const nothingFound = (): Found => ({ gone: [], written: [], placeholder: false });
 
 const named = (text: string) => new Set(text.split(/\s+/));
 
@@ -59,7 +52,9 @@ export function readRemovals(
     const operands = operandsOf(rest, [...DESTINATION, ...PATH_VALUES]);
     const sources = [...valuesOf(operands, PATH_VALUES), ...operands.positional];
     const isAllSources = valuesOf(operands, DESTINATION).length > 0 || sources.length < 2;
-    if (RENAMERS.has(program)) take(resolve(sources.slice(0, 1)));
+    // Outside Windows, "rename" takes a pattern and then any number of files.
+    if (program === "rename" && !reading.windows) take(resolve(sources));
+    else if (RENAMERS.has(program)) take(resolve(sources.slice(0, 1)));
     else take(resolve(isAllSources ? sources : sources.slice(0, -1)));
   } else if (PACKERS.has(program)) {
     const { positional, flags } = operandsOf(rest);
