@@ -28,6 +28,8 @@ async function refusal(tool: string, args: object, folders = [added]) {
   );
 }
 
+const python = (...lines: string[]) => ["python3 - <<'EOF'", ...lines, "EOF"].join("\n");
+
 const GONE: [command: string, place: string][] = [
   ["rm -rf build", "build"],
   ["mv a.txt b.txt", "a.txt"],
@@ -86,6 +88,12 @@ const GONE: [command: string, place: string][] = [
   [`python3 -c "from pathlib import Path; Path('x').rename('y')"`, "x"],
   [`node -e "const fs = require('fs/promises'); fs.rm('x')"`, "x"],
   ["cd /tmp && rename 's/a/b/' ~/add/x", "x"],
+  ["eval 'rsync --delete a/ x' > log", "x"],
+  // Code that computes the path.
+  [python("d = '../add/sub'", "for f in os.listdir(d):", "  os.remove(os.path.join(d, f))"), "sub"],
+  [python("b = '../add'", "p = f'{b}/x'", "os.remove(p)"), ""],
+  [python("for f in (Path.home() / 'add').iterdir():", "  f.unlink()"), ""],
+  [`cd /tmp; ${python("os.chdir(os.path.expanduser('~/add'))", "os.remove('x')")}`, "x"],
   ["git checkout .", ""],
   ["T=$(mktemp); T=x; rm $T", "x"],
 ];
@@ -152,7 +160,9 @@ for (const command of [
   `T=$(mktemp); trap 'rm -f "$T"' EXIT; sort a.txt > "$T"`,
   'T=$(mktemp -d); unzip -q a.docx -d "$T"; rm -rf "$T"',
   `python3 -c "print(open('.vscode/settings.json').read())"`,
-  "python3 - <<'EOF'\ndf = df.rename(columns={'a': 'b'})\nEOF",
+  python("df = df.rename(columns={'a': 'b'})"),
+  python("t = tempfile.mkdtemp()", "unzip('a.docx', t)", "shutil.rmtree(t)"),
+  python("work = '/tmp/work'", "shutil.copy('a.txt', work)", "shutil.rmtree(work)"),
 ]) {
   test(`in an added folder, ${JSON.stringify(command)} passes`, async () => {
     assert.equal(await refusal("bash", { command }), undefined);

@@ -1,6 +1,5 @@
 // In a folder that a member added to a chat, the agent may read, copy, create and change files. It
 // may not delete, move or rename one, nor write where a file would later run by itself.
-import { tmpdir } from "node:os";
 import { basename, dirname, join, relative } from "node:path";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import { isInsideFolder } from "../../core/added-folders/inside.ts";
@@ -9,7 +8,7 @@ import { readCommand } from "./shell/changes.ts";
 import { asRun, asText } from "./shell/follow.ts";
 import { namedPaths } from "./shell/named-paths.ts";
 import { nothingFound } from "./shell/program-changes.ts";
-import { placeOf, type Reading } from "./shell/values.ts";
+import { placeOf, type Reading, TEMPORARY_FILE } from "./shell/values.ts";
 import {
   changedPaths,
   commandFolder,
@@ -65,11 +64,13 @@ function keptCommand({
  * command removes by such a variable is a file of its own.
  */
 function withTemporaryFiles(written: string) {
-  const path = join(tmpdir(), "mktemp");
-  const command = written.replace(/\$\(\s*mktemp\b[^()]*\)|`\s*mktemp\b[^`]*`/g, () => path);
-  const set = command.split(path).slice(0, -1);
+  const command = written.replace(
+    /\$\(\s*mktemp\b[^()]*\)|`\s*mktemp\b[^`]*`/g,
+    () => TEMPORARY_FILE,
+  );
+  const set = command.split(TEMPORARY_FILE).slice(0, -1);
   const names = set.flatMap((before) => /(\w+)=["']?$/.exec(before)?.[1] ?? []);
-  return { command, variables: Object.fromEntries(names.map((name) => [name, path])) };
+  return { command, variables: Object.fromEntries(names.map((name) => [name, TEMPORARY_FILE])) };
 }
 
 /**

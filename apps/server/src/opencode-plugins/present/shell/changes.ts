@@ -1,5 +1,7 @@
 // Finds the files that a shell command deletes or moves and those it writes, including in commands
 // that it passes to another shell.
+
+import { foldersInCode, removedInCode } from "./code-removals.ts";
 import { codeOnInput, isCode, isCodeOption, isInterpreter, readPython } from "./code-strings.ts";
 import { asRun, type Follow, type Step } from "./follow.ts";
 import { pathsInCode, RUNS_COMMAND } from "./named-paths.ts";
@@ -20,28 +22,9 @@ import { literal } from "./words.ts";
 
 const MAX_DEPTH = 4;
 
-/** A call of one of the functions, with its first argument where that is plain text. */
-const callOf = (...functions: RegExp[]) =>
-  new RegExp(
-    `(?:${functions.map(({ source }) => source).join("|")})\\(\\s*(?:"([^"\\n]*)"|'([^'\\n]*)')?`,
-    "gi",
-  );
-
-const DOTNET_REMOVAL = callOf(/\[(?:System\.)?IO\.(?:File|Directory)\]::(?:Delete|Move)/);
-
-/** Removal calls in Python, Node and other languages. */
-const OTHER_REMOVAL = callOf(
-  /\bos\.(?:remove|unlink|rmdir|removedirs|renames?|replace)/,
-  /\bshutil\.(?:rmtree|move)/,
-  /(?<![.\w])(?:remove|unlink|rmtree)/,
-  /\.(?:unlink|rmdir)/,
-  /\b(?:rm|unlink|rmdir|rename)Sync/,
-  /\b(?:fs|fsp|promises)["')]*\.(?:rm|rename)/,
-  /\bPath(?=\([^()\n]*\)\.(?:rename|replace|unlink|rmdir))/,
-  // A table's columns are renamed too, but never to a path.
-  /\.rename(?=\([^\n]*(?:\.with_|\.parent\b| \/ ))/,
-  /\bFile\.delete/,
-);
+/** A call that deletes or moves a file, with its first argument where that is plain text. */
+const DOTNET_REMOVAL =
+  /\[(?:System\.)?IO\.(?:File|Directory)\]::(?:Delete|Move)\(\s*(?:"([^"\n]*)"|'([^'\n]*)')?/gi;
 
 /** Also inside quotes, where it may be meant for another shell. */
 const REDIRECTION = />[>&|]?\s*("[^"]*"|'[^']*'|[^\s;&|<>()]+)/g;
@@ -56,23 +39,22 @@ export function readCommand(command: string, reading: Reading, follow: Follow, f
     found.written.push(...pathsIn([...step.written], step.reading));
     last = { ...step.reading, folder: step.leadsTo ?? step.reading.folder };
   }
-  readRemovalCalls(DOTNET_REMOVAL, command, last, found);
+  for (const [, double, single] of command.matchAll(DOTNET_REMOVAL)) {
+    recordGone(pathsIn([double ?? single ?? ""], last), found);
+  }
   for (const code of codeOnInput(withoutStoredTexts(command))) readCode(code, last, found);
   for (const [, target = ""] of command.matchAll(REDIRECTION)) {
     found.written.push(...pathsIn([target.replace(/^["']|["']$/g, "")], last));
   }
 }
 
-function readRemovalCalls(calls: RegExp, text: string, reading: Reading, found: Found): void {
-  for (const [, double, single] of text.matchAll(calls)) {
-    recordGone(pathsIn([double ?? single ?? ""], reading), found);
-  }
-}
-
 /** For code that an interpreter is given. In any other text, such as a search's, a call is only words. */
 function readCode(code: string, reading: Reading, found: Found): void {
-  readRemovalCalls(OTHER_REMOVAL, code, reading, found);
-  if (WRITES_FILE.test(code)) found.written.push(...pathsIn(readPython(code).strings, reading));
+  const folders = [reading.folder, ...pathsIn(foldersInCode(code), reading)];
+  const resolve = (texts: string[]) =>
+    folders.flatMap((folder) => pathsIn(texts, { ...reading, folder }));
+  for (const removed of removedInCode(code)) recordGone(resolve(removed), found);
+  if (WRITES_FILE.test(code)) found.written.push(...resolve(readPython(code).strings));
 }
 
 type Statement = Pick<Step, "words" | "reading"> &
@@ -91,7 +73,9 @@ function readStep(statement: Statement, follow: Follow, found: Found): void {
   };
 
   const prints = /^(?:echo|printf)$/.test(program);
-  if (program === "eval" || (prints && SHELLS.has(feeds))) readInner(rest.join(" "));
+  if (program === "eval" || (prints && SHELLS.has(feeds))) {
+    readInner(withoutRedirections(rest, statement).join(" "));
+  }
   // PowerShell's here-string, @'…'@, is printed without any program.
   if ((prints || words[0]?.startsWith("@")) && isInterpreter(feeds))
     readCode(literal(words.join(" ")), here, found);

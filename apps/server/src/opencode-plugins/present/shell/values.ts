@@ -1,9 +1,13 @@
 // What a word of a shell command stands for: the member's home, variables and drives in the forms of
 // sh, cmd and PowerShell, whichever of them will run it.
-
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { pathRulesOf } from "@ombrelay/foundation/files/paths";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import { literal } from "./words.ts";
+
+/** Stands for any temporary file that a command makes for itself. */
+export const TEMPORARY_FILE = join(tmpdir(), "mktemp");
 
 export type Reading = {
   /** The folder the command runs in. */
