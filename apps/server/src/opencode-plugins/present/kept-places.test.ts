@@ -96,6 +96,7 @@ const GONE: [command: string, place: string][] = [
   [`cd /tmp; ${python("os.chdir(os.path.expanduser('~/add'))", "os.remove('x')")}`, "x"],
   ["git checkout .", ""],
   ["T=$(mktemp); T=x; rm $T", "x"],
+  ["F=/tmp/x; for F in *; do rm $F; done", ""],
 ];
 
 const SETTINGS: [command: string, place: string][] = [
@@ -158,6 +159,8 @@ for (const command of [
   "git branch",
   "cat > tidy.py <<'EOF'\nimport os\nos.remove('x')\nEOF",
   `T=$(mktemp); trap 'rm -f "$T"' EXIT; sort a.txt > "$T"`,
+  'OUT=/tmp/out.txt; sort a.txt > "$OUT"; rm "$OUT"',
+  "for f in /tmp/page-*.png; do rm $f; done",
   'T=$(mktemp -d); unzip -q a.docx -d "$T"; rm -rf "$T"',
   `python3 -c "print(open('.vscode/settings.json').read())"`,
   python("df = df.rename(columns={'a': 'b'})"),

@@ -46,8 +46,9 @@ function keptCommand({
   env = {},
   windows = process.platform === "win32",
 }: KeptCall) {
-  const { command, variables } = withTemporaryFiles(stringArg(args, "command") ?? "");
-  const chat: Reading = { folder: directory, home, env: { ...env, ...variables }, windows };
+  const command = withTemporaryFiles(stringArg(args, "command") ?? "");
+  const known = { ...env, ...variablesSetIn(command) };
+  const chat: Reading = { folder: directory, home, env: known, windows };
   const folder = placeOf(commandFolder(args), chat);
   const reading = { ...chat, folder };
   const found = nothingFound();
@@ -59,18 +60,23 @@ function keptCommand({
   return { gone: [...new Set(found.gone)], written: [...new Set(found.written)] };
 }
 
-/**
- * Puts a path in place of each "$(mktemp)", and names the variables that are set to one. What the
- * command removes by such a variable is a file of its own.
- */
-function withTemporaryFiles(written: string) {
-  const command = written.replace(
-    /\$\(\s*mktemp\b[^()]*\)|`\s*mktemp\b[^`]*`/g,
-    () => TEMPORARY_FILE,
+/** The command with a path in place of each "$(mktemp)", which makes a file of the command's own. */
+const withTemporaryFiles = (command: string) =>
+  command.replace(/\$\(\s*mktemp\b[^()]*\)|`\s*mktemp\b[^`]*`/g, () => TEMPORARY_FILE);
+
+const SETS_VARIABLE =
+  /(?<![\w$-])(\w+)=("[^"$`~]*"|'[^'~]*'|[^\s"'$`~;&|()<>]+)(?=[\s;&|)]|$)|\bfor\s+(\w+)\s+in\s+(\/[^\s"'$`;&|()<>]*)\s*[;\n]/g;
+
+/** The variables that the command sets once, to a plain text: what it removes by them can be told. */
+function variablesSetIn(command: string): Environment {
+  const set = [...command.matchAll(SETS_VARIABLE)].map(
+    ([, name = "", value = "", looped = "", items]) =>
+      [name || looped, items ?? value.replace(/^(["'])(.*)\1$/s, "$2")] as const,
   );
-  const set = command.split(TEMPORARY_FILE).slice(0, -1);
-  const names = set.flatMap((before) => /(\w+)=["']?$/.exec(before)?.[1] ?? []);
-  return { command, variables: Object.fromEntries(names.map((name) => [name, TEMPORARY_FILE])) };
+  const changes =
+    command.match(/\b\w+(?=\+?=)|(?<=\b(?:for|read|printf)\s[^;\n]{0,200})\b\w+/g) ?? [];
+  const times = Map.groupBy(changes, (name) => name);
+  return Object.fromEntries(set.filter(([name]) => times.get(name)?.length === 1));
 }
 
 /**
