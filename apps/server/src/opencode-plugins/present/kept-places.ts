@@ -6,7 +6,7 @@ import { isInsideFolder } from "../../core/added-folders/inside.ts";
 import { keptRefusal } from "./refusals.ts";
 import { readCommand } from "./shell/changes.ts";
 import { asRun, asText } from "./shell/follow.ts";
-import { namedPaths } from "./shell/named-paths.ts";
+import { shellPaths } from "./shell/named-paths.ts";
 import { nothingFound } from "./shell/program-changes.ts";
 import { placeOf, type Reading, TEMPORARY_FILE } from "./shell/values.ts";
 import {
@@ -56,7 +56,7 @@ function keptCommand({
   for (const text of new Set([command.replaceAll("`", ";"), command.replaceAll("`", "")])) {
     for (const follow of [asRun, asText]) readCommand(text, reading, follow, found);
   }
-  if (found.placeholder) found.gone.push(folder, ...namedPaths(command, reading));
+  if (found.placeholder) found.gone.push(folder, ...shellPaths(command, reading));
   return { gone: [...new Set(found.gone)], written: [...new Set(found.written)] };
 }
 

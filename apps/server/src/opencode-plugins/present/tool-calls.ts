@@ -6,7 +6,7 @@ import type { Environment } from "@ombrelay/foundation/process/environment-value
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { isInside } from "../../core/added-folders/inside.ts";
 import { createPlaceFinder } from "../../core/added-folders/real-place.ts";
-import { namedPaths } from "./shell/named-paths.ts";
+import { shellPaths } from "./shell/named-paths.ts";
 import { reachedPaths } from "./shell/reached-paths.ts";
 
 /** The engine's hook before a tool runs: what it throws stops the call, and is what the model reads. */
@@ -120,7 +120,7 @@ function commandPaths(args: unknown, directory: string, shell: Shell) {
   const leading = [...new Set(names)].filter(
     (path) => !isOwn(path) || lookAt(path)?.isSymbolicLink(),
   );
-  return { paths: [...new Set([...namedPaths(command, reading), ...paths, ...leading])], searched };
+  return { paths: [...new Set([...shellPaths(command, reading), ...paths, ...leading])], searched };
 }
 
 function lookAt(path: string) {

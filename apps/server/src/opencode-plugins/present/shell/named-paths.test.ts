@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { programsOf } from "./follow.ts";
-import { namedPaths } from "./named-paths.ts";
+import { shellPaths } from "./named-paths.ts";
 import { reachedPaths } from "./reached-paths.ts";
 import { stages } from "./words.ts";
 
@@ -32,7 +32,7 @@ for (const [command, named] of [
 ] as const) {
   test(`${JSON.stringify(command)} names ${named.join(", ") || "no path"}`, () => {
     const reading = { folder: "/chat", home: "/home/m", env: { X: "/xval" }, windows: false };
-    assert.deepEqual(namedPaths(command, reading), named);
+    assert.deepEqual(shellPaths(command, reading), named);
   });
 }
 
@@ -42,7 +42,7 @@ test("a shell in the fourth shell is no longer read as a command", () => {
     return `bash -c "${inner.replace(/["\\]/g, "\\$&")}"`;
   };
   const reading = { folder: "/chat", home: "/home/m", env: {}, windows: false };
-  const isRead = (depth: number) => namedPaths(nested(depth), reading).includes("/end/x");
+  const isRead = (depth: number) => shellPaths(nested(depth), reading).includes("/end/x");
   assert.deepEqual([isRead(3), isRead(4)], [true, false]);
 });
 
@@ -73,7 +73,7 @@ for (const [command, named] of [
   test(`on Windows ${JSON.stringify(command)} names ${named.join(", ")}`, () => {
     const env = { LOCALAPPDATA: "C:\\Users\\m\\AppData\\Local" };
     const reading = { folder: "C:\\chat", home: "C:\\Users\\m", env, windows: true };
-    assert.deepEqual(namedPaths(command, reading), named);
+    assert.deepEqual(shellPaths(command, reading), named);
   });
 }
 

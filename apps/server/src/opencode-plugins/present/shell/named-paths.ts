@@ -19,7 +19,7 @@ export const WINDOWS_SWITCH = /^\/\/?[A-Za-z?]$/;
 const TAKES_FOLDER = /^(?:.*[\\/])?(?:git|tar|make)(?:\.exe)?$/is;
 
 /** Every path the command names, from the folder in which its statement runs, in the order found. */
-export function namedPaths(command: string, reading: Reading, escapedSpaces = false): string[] {
+export function shellPaths(command: string, reading: Reading, escapedSpaces = false): string[] {
   const { windows, depth = 0 } = reading;
   const found: string[] = [];
   for (const { words, reading: here, leadsTo } of asText(command, reading, escapedSpaces)) {
@@ -32,7 +32,7 @@ export function namedPaths(command: string, reading: Reading, escapedSpaces = fa
       const isFolder = words[at - 1] === "-C" && TAKES_FOLDER.test(words[0] ?? "");
       const isCommand = RUNS_COMMAND.test(words[at - 1] ?? "") || /[<>|;&]/.test(word);
       if (isCommand && !isFolder && depth < MAX_DEPTH) {
-        found.push(...namedPaths(literal(word), { ...here, depth: depth + 1 }));
+        found.push(...shellPaths(literal(word), { ...here, depth: depth + 1 }));
       }
       found.push(...placesNamed(word, here));
     }
@@ -40,7 +40,7 @@ export function namedPaths(command: string, reading: Reading, escapedSpaces = fa
   }
   // Git Bash and Windows' own shells split such a command differently, and either may run it.
   if (windows && !escapedSpaces && command.includes("\\ ")) {
-    found.push(...namedPaths(command, reading, true));
+    found.push(...shellPaths(command, reading, true));
   }
   return found;
 }
@@ -52,9 +52,9 @@ export function pathsInCode(code: string, reading: Reading): string[] {
   const { strings, rest } = readPython(code);
   const found = strings.flatMap((text) => [
     ...placesNamed(text, reading),
-    ...(depth < MAX_DEPTH && READS_AS_COMMAND.test(text) ? namedPaths(text, deeper) : []),
+    ...(depth < MAX_DEPTH && READS_AS_COMMAND.test(text) ? shellPaths(text, deeper) : []),
   ]);
-  if (depth < MAX_DEPTH) found.push(...namedPaths(rest.replace(DIVISION, " "), deeper));
+  if (depth < MAX_DEPTH) found.push(...shellPaths(rest.replace(DIVISION, " "), deeper));
   return found;
 }
 
