@@ -92,6 +92,7 @@ const GONE: [command: string, place: string][] = [
   // Code that computes the path.
   [python("d = '../add/sub'", "for f in os.listdir(d):", "  os.remove(os.path.join(d, f))"), "sub"],
   [python("b = '../add'", "p = f'{b}/x'", "os.remove(p)"), ""],
+  [python("def clean(d):", "  shutil.rmtree(d + '/x')", "clean('../add')"), ""],
   [python("for f in (Path.home() / 'add').iterdir():", "  f.unlink()"), ""],
   [`cd /tmp; ${python("os.chdir(os.path.expanduser('~/add'))", "os.remove('x')")}`, "x"],
   ["git checkout .", ""],

@@ -79,7 +79,11 @@ const BINDINGS = [
   /\bfor\b[\s(]*(?:(?:const|let|var)\s)?(?<names>[\w[{(][\w\s,()[\]]*)\s(?:in|of)\s(?<value>.*)/s,
   /^(?<value>.*)\bas\s+(?<names>\w+)/s,
   /\b(?<names>\w+)\)?\s*=>/,
+  /\b(?:def|function)\b[^(]*\((?<names>[^)]+)/,
 ];
+
+/** Whatever comes from one of these, a function's parameters among them, is only known at run time. */
+const RUN_TIME = ["argv", "environ", "env", "stdin", "input", "def", "function"];
 
 function variablesIn(code: string): Map<string, Origin[]> {
   const variables = new Map<string, Origin[]>();
@@ -109,6 +113,7 @@ function stringsBehind(origin: Origin, variables: Map<string, Origin[]>): string
       for (const other of behind.names) names.add(other);
     }
   }
+  if (RUN_TIME.some((name) => names.has(name))) return [];
   // Joined to the home, as in "Path.home() / 'Documents'".
   const isInHome = strings.size > 1 && strings.delete("~");
   return [...strings].flatMap((text) => (isInHome ? [`~/${text}`, text] : [text]));
