@@ -109,7 +109,9 @@ async function copyOwnFolder(source: string, copy: string) {
   await copyFolder(source, copy, { mayStay, isChanging: true });
   return mapBounded(await findSkillFiles(copy), async (path) => ({
     folder: dirname(path),
-    name: await readSkillName(path),
+    // The Skills list reads the source too. It takes no name from a hard link, while a copy has one,
+    // and each difference between the two asks for another reload.
+    name: await readSkillName(join(source, relative(copy, path))),
   }));
 }
 

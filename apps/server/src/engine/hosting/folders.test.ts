@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import {
+  link,
   mkdir,
   mkdtemp,
   readdir,
@@ -83,6 +84,8 @@ test("the engine finds what the app gives it, and nothing else", async (t) => {
   await symlink(join(root, "secret.txt"), join(roots.content.skills, "notes", "secret.txt"));
   await mkdir(join(roots.content.skills, "planted"));
   await symlink(join(root, "secret.txt"), join(roots.content.skills, "planted", "SKILL.md"));
+  await write(roots.content.skills, { "twin/SKILL.md": skill("report") });
+  await link(join(roots.content.skills, "twin", "SKILL.md"), join(root, "twin.md"));
   await write(roots.agent.plugins, {
     "commands/tidy.md": "a plugin's",
     "skills/notes/SKILL.md": "a plugin's",
@@ -131,6 +134,7 @@ test("the engine finds what the app gives it, and nothing else", async (t) => {
     "config/opencode/skills/notes/SKILL.md": skill("notes"),
     "config/opencode/skills/notes/more.md": "more",
     "config/opencode/skills/pack/SKILL.md": skill("pack"),
+    "config/opencode/skills/twin/SKILL.md": skill("report"),
     "tmp/kept": "kept",
   });
   assert.ok((await readdir(join(root, "elsewhere"))).length > 0, "what a link led to was emptied");
