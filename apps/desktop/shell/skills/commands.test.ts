@@ -37,7 +37,7 @@ test("a folder or an archive is imported whole, under its skill's name", async (
 test("what breaks a rule is refused by its code, and nothing is written", async (t) => {
   const { home, skills, commands } = await skillsDesk(t);
   const cases: Record<string, Record<string, string>> = {
-    no_skill_md: { "a/SKILL.md.txt": "", "b/x": "" },
+    no_skill_md: { "a/SKILL.md": skillMd("a"), "b/SKILL.md": skillMd("b") },
     second_skill_md: { ...REPORT, "docs/Skill.md": "" },
     plain_opening: { "SKILL.md": "---js\nname: report\n---\n" },
     no_name: { "SKILL.md": "---\ndescription: x\n---\n" },

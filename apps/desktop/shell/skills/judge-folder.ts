@@ -57,7 +57,7 @@ async function layoutRefusal(folder: string): Promise<SkillRefusal | null> {
     if (isLink) return linkRefusal(path, "symbolic");
     paths.push(path);
   }
-  return secondSkillMdRefusal(paths) ?? ((await hasSkillFile(folder)) ? null : NO_SKILL_MD);
+  return (await hasSkillFile(folder)) ? secondSkillMdRefusal(paths) : NO_SKILL_MD;
 }
 
 /** Every entry at any depth, noise included, since an import copies that too. */
