@@ -96,8 +96,10 @@ test("an older or unlisted copy goes, but not while a chat that has it may be ru
   await copies.removeUnlisted([], Infinity);
   assert.deepEqual(standing(), [true, true]);
   engine.running = new Set();
-  await copies.removeUnlisted(["plugin:p:s"], Infinity);
-  assert.deepEqual(standing(), [false, true]);
+  for (const capability of ["plugin:p:s", "skill:s"]) {
+    await copies.removeUnlisted([capability], Infinity);
+    assert.deepEqual(standing(), [false, true], capability);
+  }
   await copies.removeUnlisted([], between);
   assert.deepEqual(standing(), [false, true], "it was handed out after the catalogue was asked");
   await copies.removeUnlisted([], Infinity);

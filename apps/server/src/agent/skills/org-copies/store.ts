@@ -7,7 +7,7 @@ import { ORG_SKILL_MANIFEST } from "@ombrelay/skills/names";
 import { perServer } from "../../../core/config/per-server.ts";
 import type { ServerConfig } from "../../../core/config/server-config.ts";
 import { runningSessions } from "../../../core/engine-client/client.ts";
-import { DIGEST } from "./listing.ts";
+import { DIGEST, type Manifest } from "./listing.ts";
 import { type CopyLimits, DEFAULT_COPY_LIMITS, makeCopy } from "./make-copy.ts";
 import type { SkillOnRail } from "./rail-files.ts";
 import { type RemovalPass, removeCopies, removeCopiesOf } from "./remove-copies.ts";
@@ -77,10 +77,9 @@ export function createOrgSkillCopies(needs: Needs) {
 
     /** A copy that was handed out after the catalogue was asked for, at `listedAt`, stays. */
     removeUnlisted(capabilities: readonly string[], listedAt: number) {
-      const pass = passKeeping(
-        ({ plugin, skill, namedAt }) =>
-          capabilities.includes(`plugin:${plugin}:${skill}`) || namedAt > listedAt,
-      );
+      const isListed = ({ plugin, skill }: Manifest) =>
+        [`plugin:${plugin}:${skill}`, `skill:${skill}`].some((one) => capabilities.includes(one));
+      const pass = passKeeping((manifest) => isListed(manifest) || manifest.namedAt > listedAt);
       return removeCopies(root, pass);
     },
   };
