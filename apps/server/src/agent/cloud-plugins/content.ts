@@ -4,8 +4,13 @@ import { posix } from "node:path";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textsIn } from "@ombrelay/foundation/values/texts";
 import { MAX_DESCRIPTION } from "@ombrelay/skills/draft-rules";
-import { buildFrontmatter, parseFrontmatter } from "@ombrelay/skills/front-matter";
+import {
+  buildFrontmatter,
+  frontmatterFault,
+  parseFrontmatter,
+} from "@ombrelay/skills/front-matter";
 import { onOneLine } from "@ombrelay/skills/front-matter-lines";
+import { ApiError } from "../../core/http/errors.ts";
 import {
   type FileObjectType,
   getPluginObjectInstallPath,
@@ -28,6 +33,16 @@ export function textFileOf(
   const title = path.endsWith(".md") ? posix.basename(path, ".md") : object.title;
   const name = slugifyConfigObjectName(title, object.id);
   return { path, text: buildCloudCommandContent(name, description, source) };
+}
+
+/** Runs `read`, whose only failure is invalid front matter, and says which file of the plugin has it. */
+export function readingFrontmatterOf<Result>(file: string, read: () => Result): Result {
+  try {
+    return read();
+  } catch (cause) {
+    const message = `The plugin can't be installed, because the front matter of "${file}" can't be read. ${frontmatterFault(cause)}`;
+    throw new ApiError(500, "internal_error", message, undefined, { cause });
+  }
 }
 
 const descriptionOf = ({ description, title }: CloudConfigObject) =>

@@ -6,7 +6,7 @@ import type { McpConfig } from "@ombrelay/types/mcp-config";
 import type { PluginFileReader } from "../../core/desktop-slots/plugin-file-reader.ts";
 import { ApiError } from "../../core/http/errors.ts";
 import { validateMcpConfig, validateMcpName } from "../skills/validators.ts";
-import { textFileOf } from "./content.ts";
+import { readingFrontmatterOf, textFileOf } from "./content.ts";
 import { pluginMcpConfigsFromPayload } from "./mcp-servers.ts";
 import { placeCloudSkillObject, pluginNamespace } from "./placement.ts";
 import type { ImportedPluginFile, SkippedObject } from "./record.ts";
@@ -97,8 +97,11 @@ async function stepsFor(object: CloudConfigObject, from: Source): Promise<Step[]
     if (placement.as === "unsafe") return notInstalled(object, placement.why);
     if (placement.as === "file") return keptSkillFile(object, version, placement.path, from);
   }
-  if (version.rawSourceText === null) return [];
-  const { path, text } = textFileOf(object, { kind, source: version.rawSourceText, namespace });
+  const { rawSourceText: source } = version;
+  if (source === null) return [];
+  const { path, text } = readingFrontmatterOf(sourceNameOf(object), () =>
+    textFileOf(object, { kind, source, namespace }),
+  );
   return [{ entry: entryFor(object, path), content: text.endsWith("\n") ? text : `${text}\n` }];
 }
 

@@ -56,6 +56,8 @@ test("what can't be installed is refused by its code", async () => {
   ] as const) {
     await assert.rejects(resolve(url, files), { code }, url);
   }
+  const broken = { ...pluginIn(""), "commands/go.md": "---\nargument-hint: [a] [b]\n---\n" };
+  await assert.rejects(resolve("o/r", broken), { message: /front matter of "commands\/go\.md"/ });
 });
 
 test("the preview names what will be installed, and warns of what won't", async () => {

@@ -9,6 +9,7 @@ import { nonBlank } from "@ombrelay/foundation/values/texts";
 import { parseFrontmatter } from "@ombrelay/skills/front-matter";
 import { ApiError } from "../../../core/http/errors.ts";
 import { externalFetch } from "../../../core/http/outbound.ts";
+import { readingFrontmatterOf } from "../content.ts";
 import type { CloudConfigObject, CloudPluginResolved, ObjectType } from "../resolved.ts";
 import { textOrNull } from "../stored-values.ts";
 import {
@@ -110,7 +111,7 @@ function readComponents(
   );
   return inPool(files, FILES_AT_ONCE, async ({ objectType, path }, failed) => {
     const rawSourceText = await repository.read(path, failed);
-    const { data } = parseFrontmatter(rawSourceText);
+    const { data } = readingFrontmatterOf(path, () => parseFrontmatter(rawSourceText));
     const skillName = nonBlank(data.name) ?? posix.basename(posix.dirname(path));
     const versionId = repository.files.get(path) ?? path;
     return {
