@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
-import { link, readdir, symlink } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { link, readdir, rm, symlink } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { filesBelow, put, skillMd, skillsDesk } from "./testing/skills-desk.ts";
@@ -38,15 +39,22 @@ test("only the content that was shown is saved, and it replaces a skill only whe
   assert.deepEqual(await readdir(staging), []);
 });
 
-test("the save after a crash first puts back the skill that was set aside", async (t) => {
-  const { skills, staging, shown, save } = await drafted(t);
-  await put(staging, {
-    ".report.replaced-00000000/SKILL.md": "the only copy",
-    ".report.saving-00000000/SKILL.md": "half",
-  });
-  assert.equal((await save({ digest: (await shown()).digest })).ok, false);
-  assert.deepEqual(await filesBelow(skills), { "report/SKILL.md": "the only copy" });
-  assert.deepEqual(await readdir(staging), []);
+test("the next start or save puts back the skill that a crash left set aside", async (t) => {
+  const { skills, staging, folder, shown, save } = await drafted(t);
+  await folder.restore();
+  assert.equal(existsSync(staging), false);
+  await folder.ensure();
+  const { digest } = await shown();
+  for (const next of [() => save({ digest }), folder.restore]) {
+    await put(staging, {
+      ".report.replaced-00000000/SKILL.md": "the only copy",
+      ".report.saving-00000000/SKILL.md": "half",
+    });
+    await next();
+    assert.deepEqual(await filesBelow(skills), { "report/SKILL.md": "the only copy" });
+    assert.deepEqual(await readdir(staging), []);
+    await rm(join(skills, "report"), { recursive: true });
+  }
 });
 
 test("a plugin's skill of the name is a clash, and a second name of a file is unsafe", async (t) => {

@@ -5,7 +5,7 @@ import { randomBytes } from "node:crypto";
 import { mkdir, readdir, readFile, realpath, stat, writeFile } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
-import { entryAt } from "@ombrelay/foundation/files/look-up";
+import { entriesIfPresent, entryAt } from "@ombrelay/foundation/files/look-up";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { renameWithRetry } from "@ombrelay/foundation/files/private-files";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
@@ -91,12 +91,22 @@ export function createSkillsFolder(
     /** Makes the folder when it is missing, and returns its path. */
     ensure,
 
+    /** Puts back every skill that a crash left set aside. */
+    restore: (): Promise<void> =>
+      writes.run(async () => {
+        if (!(await entryAt(path))) return;
+        const staging = await stagingFolderOf(path);
+        const names = (await entriesIfPresent(staging)).map(({ name }) => name.split(".")[1]);
+        for (const name of new Set(names)) if (name) await recover(staging, name);
+      }),
+
     /**
      * Runs a write of the skill `name`, which must be a valid skill name. Writes run one at a time.
      */
     write: <Result>(name: string, job: (swapIn: SwapIn) => Promise<Result>): Promise<Result> =>
       writes.run(async () => {
-        const staging = await makeStagingFolder(await ensure());
+        const staging = await stagingFolderOf(await ensure());
+        await mkdir(staging, { recursive: true });
         await recover(staging, name);
         return job(async (destination, fill) => {
           const suffix = randomBytes(4).toString("hex");
@@ -118,10 +128,8 @@ export function createSkillsFolder(
 }
 
 /** A rename can't cross volumes, so a skills folder that links to another is staged over there. */
-async function makeStagingFolder(skills: string): Promise<string> {
+async function stagingFolderOf(skills: string): Promise<string> {
   const [own, parent] = await Promise.all([stat(skills), stat(dirname(skills))]);
   const beside = own.dev === parent.dev ? skills : await realpath(skills);
-  const staging = join(dirname(beside), STAGING_FOLDER);
-  await mkdir(staging, { recursive: true });
-  return staging;
+  return join(dirname(beside), STAGING_FOLDER);
 }

@@ -51,6 +51,10 @@ async function runStartupAfterReady(parts: Parts, quit: QuitHold) {
   await uiControl.server.start().catch((error) => {
     console.warn("[ui-control] failed to start", error);
   });
+  // Before the boot, which copies the skills for the engine.
+  await parts.skills.folder.restore().catch((error) => {
+    console.warn("[skills] could not put back what a crash left set aside:", messageOf(error));
+  });
   void runtime.bootstrap.ensure();
 
   windows.registry.queueDeepLinks(forwardedDeepLinks(process.argv));
