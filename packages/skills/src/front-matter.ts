@@ -1,6 +1,6 @@
 // The YAML block at the start of a skill's, a command's or a plugin's Markdown file.
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
-import { type Document, isMap, parse, parseDocument, stringify } from "yaml";
+import { type Document, isMap, isNode, parse, parseDocument, stringify } from "yaml";
 
 /**
  * No line folding, so that each value stays on its key's line, where the line-based reader expects
@@ -52,6 +52,9 @@ export function changeFrontmatter(text: string, changes: Record<string, unknown>
   for (const [key, value] of Object.entries(changes)) {
     if (value === undefined) document.delete(key);
     else document.set(key, value);
+    // The line-based reader would take a comment on the value's line for part of the value.
+    const written = document.get(key, true);
+    if (isNode(written)) Object.assign(written, { comment: null, commentBefore: null });
   }
   return fenced(document.toString(WRITTEN));
 }

@@ -131,9 +131,9 @@ test("only what lies in the skills folder is removed, and a link only as a link"
 });
 
 test("a new name changes nothing else", async () => {
-  const path = await write("skills/a", "title: T", "name: Old Name # ours", "version: 1.10");
+  const path = await write("skills/a", "title: T", "name: Old Name # old", "version: 1.10 # ours");
   await renameSkillAt(path, " new-name ");
-  const text = "---\ntitle: T\nname: new-name # ours\nversion: 1.10\n---\nDo it.\n";
+  const text = "---\ntitle: T\nname: new-name\nversion: 1.10 # ours\n---\nDo it.\n";
   assert.equal(await readFile(path, "utf8"), text);
   await writeFile(path, "\uFEFFNo front matter\r\n");
   await renameSkillAt(path, "go");
