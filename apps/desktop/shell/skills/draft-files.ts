@@ -9,7 +9,7 @@ import { isSkillName } from "@ombrelay/skills/names";
 import { NotOwnFileError, withRegularFile } from "@ombrelay/skills/regular-file";
 import type { HashedSkillFile, SkillDraftFileView } from "@ombrelay/types/desktop/skills";
 import { assertInScratch, type DraftOptions } from "./draft-place.ts";
-import { filesIn } from "./local-skills.ts";
+import { filesIn, placeOf } from "./local-skills.ts";
 import { skillTextOf } from "./skill-file.ts";
 
 const MAX_TEXT = 512 * 1024;
@@ -27,7 +27,7 @@ const IMAGE_MIME: Record<string, string> = {
 async function sides(options: DraftOptions) {
   const draft = await assertInScratch(options);
   const name = skillName(await skillTextOf(join(draft, "SKILL.md")));
-  const saved = isSkillName(name) ? join(options.skillsRoot, name) : undefined;
+  const saved = isSkillName(name) ? (await placeOf(options.skillsRoot, name)).folder : undefined;
   return { draft, saved: saved && (await entryAt(saved)) ? saved : undefined };
 }
 

@@ -39,6 +39,24 @@ test("only the content that was shown is saved, and it replaces a skill only whe
   assert.deepEqual(await readdir(staging), []);
 });
 
+test("a draft or a template replaces the skill of its name wherever that lies", async (t) => {
+  const { skills, commands, shown, save } = await drafted(t);
+  await put(skills, { "group/weekly/SKILL.md": skillMd("report", "old") });
+  const { digest, saved } = await shown();
+  assert.equal(saved, "different");
+  assert.equal((await save({ digest })).ok, false);
+  assert.equal((await save({ digest, replace: true })).ok, true);
+  assert.deepEqual(Object.keys(await filesBelow(skills)).sort(), [
+    "group/weekly/SKILL.md",
+    "group/weekly/notes/a.md",
+  ]);
+
+  const text = skillMd("report", "new");
+  assert.match((await commands.installSkillTemplate(null, "report", text)).stderr, /weekly$/);
+  await commands.installSkillTemplate(null, "report", text, { overwrite: true });
+  assert.deepEqual(await filesBelow(skills), { "group/weekly/SKILL.md": text });
+});
+
 test("the next start or save puts back the skill that a crash left set aside", async (t) => {
   const { skills, staging, folder, shown, save } = await drafted(t);
   await folder.restore();

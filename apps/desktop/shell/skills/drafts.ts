@@ -9,7 +9,7 @@ import { NotOwnFileError, withRegularFile } from "@ombrelay/skills/regular-file"
 import type { SkillDraftSaveResult, SkillDraftState } from "@ombrelay/types/desktop/skills";
 import { diskSkillClash } from "./disk-clash.ts";
 import { assertInScratch, type DraftOptions } from "./draft-place.ts";
-import { filesIn } from "./local-skills.ts";
+import { filesIn, placeOf } from "./local-skills.ts";
 import { OldSkillSetAside, reasonOf, type SkillsFolder } from "./skills-folder.ts";
 
 export async function skillDraftState(options: DraftOptions): Promise<SkillDraftState> {
@@ -23,7 +23,7 @@ export async function skillDraftState(options: DraftOptions): Promise<SkillDraft
   const { name, total } = judged;
   const digest = digestFolder(draft);
   const clash = await diskSkillClash(options, name);
-  const savedFolder = join(options.skillsRoot, name);
+  const { folder: savedFolder } = await placeOf(options.skillsRoot, name);
   const isSaved = (await entryAt(savedFolder)) !== undefined;
   const saved = !isSaved ? "none" : holds(savedFolder, total, digest) ? "same" : "different";
   return { exists: true, name, digest, saved, ...(clash && { clash }) };
@@ -51,16 +51,17 @@ export async function saveSkillDraft(
     return failure;
   }
   const { name, files } = judged;
-  const destination = join(folder.path, name);
   const fill = async (staged: string) => {
     for (const { path } of files) await copyDraftFile(draft, staged, path);
     // Of the copy, since the agent may still be changing the draft.
     if (digestFolder(staged) !== digest) throw new DraftChanged();
   };
   return folder.write(name, async (swapIn): Promise<SkillDraftSaveResult> => {
+    const { folder: destination, refusal } = await placeOf(folder.path, name);
     if (!replace && (await entryAt(destination))) {
       return { ok: false, error: `A skill named ${name} is already saved.` };
     }
+    if (refusal) return { ok: false, error: refusal.error, refusal: refusalCode(refusal) };
     return swapIn(destination, fill).then(() => ({ ok: true, name }), failureOf);
   });
 }

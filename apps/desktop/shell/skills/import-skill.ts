@@ -1,16 +1,16 @@
 // Brings a skill into the member's skills folder: from a folder, an archive or a template's text.
 import { mkdir, mkdtemp, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { basename, dirname, join } from "node:path";
+import { basename, join } from "node:path";
 import { copyFolder } from "@ombrelay/foundation/files/copy-folder";
 import { entryAt } from "@ombrelay/foundation/files/look-up";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
-import { linkRefusal, noNameRefusal, plainOpeningRefusal } from "@ombrelay/skills/refusals";
+import { noNameRefusal, plainOpeningRefusal } from "@ombrelay/skills/refusals";
 import { unpackSkillArchive } from "@ombrelay/skills/unpack-archive";
 import type { SkillWriteResult } from "@ombrelay/types/desktop/skills";
-import { liesStrictlyInside, realPathOf } from "./disk.ts";
+import { realPathOf } from "./disk.ts";
 import { type JudgedSkill, judgeSkillFolder } from "./judge-folder.ts";
-import { findSkillFolder } from "./local-skills.ts";
+import { placeOf } from "./local-skills.ts";
 import type { SkillsFolder } from "./skills-folder.ts";
 import { failed, refused, written } from "./write-results.ts";
 
@@ -43,16 +43,12 @@ const importSkillFolder = (
   { folder, overwrite }: Target,
 ): Promise<SkillWriteResult> =>
   folder.write(name, async (swapIn) => {
-    const destination = (await findSkillFolder([folder.path], name)) ?? join(folder.path, name);
+    const { folder: destination, refusal } = await placeOf(folder.path, name);
     const imported = { ...written(`Imported skill to ${destination}`, content), name };
     if (await entryAt(destination)) {
       if (!overwrite) return { ...refused({ code: "exists", error: taken(destination) }), name };
       if ((await realPathOf(destination)) === (await realPathOf(sourceDir))) return imported;
-      // Behind a linked group folder lie another app's files, which aren't ours to replace.
-      const group = dirname(destination);
-      if (group !== folder.path && !(await liesStrictlyInside(folder.path, group))) {
-        return refused(linkRefusal(basename(group), "symbolic"));
-      }
+      if (refusal) return refused(refusal);
     }
     await swapIn(destination, (staged) =>
       // The picked folder may hold the staging folder, and the copy must not walk into itself.
@@ -70,11 +66,12 @@ export async function createSkillFolder({
   name,
   content,
 }: Target & { name: string; content: string }): Promise<SkillWriteResult> {
-  const refusal = plainOpeningRefusal(content) ?? noNameRefusal(content);
-  if (refusal) return refused(refusal);
-  const destination = join(folder.path, name);
+  const textRefusal = plainOpeningRefusal(content) ?? noNameRefusal(content);
+  if (textRefusal) return refused(textRefusal);
   return folder.write(name, async (swapIn) => {
+    const { folder: destination, refusal } = await placeOf(folder.path, name);
     if (!overwrite && (await entryAt(destination))) return failed(taken(destination));
+    if (refusal) return refused(refusal);
     await swapIn(destination, async (staged) => {
       await mkdir(staged);
       await writeFile(join(staged, "SKILL.md"), content, { flag: "wx" });

@@ -6,6 +6,7 @@ import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { hasSkillFile } from "@ombrelay/skills/copy-scan";
 import { listFiles } from "@ombrelay/skills/folder-files";
 import { skillDescription, skillName, skillTrigger } from "@ombrelay/skills/front-matter-lines";
+import { linkRefusal } from "@ombrelay/skills/refusals";
 import { skillFoldersIn } from "@ombrelay/skills/skill-folders";
 import type { LocalSkill, SkillFile } from "@ombrelay/types/desktop/skills";
 import { liesStrictlyInside } from "./disk.ts";
@@ -37,6 +38,19 @@ async function describeSkill(path: string): Promise<LocalSkill> {
 
 export const findSkillFolder = async (roots: Roots, name: string): Promise<string | undefined> =>
   (await listSkillsInRoots(roots)).find((skill) => skill.name === name)?.path;
+
+/**
+ * Where the member's skill of that name lies, which may be a group folder or a folder of another
+ * name, else where it would be put. Behind a linked group folder lie another app's files, so
+ * replacing one there is refused.
+ */
+export async function placeOf(root: string, name: string) {
+  const folder = await findSkillFolder([root], name);
+  if (!folder) return { folder: join(root, name), refusal: null };
+  const group = dirname(folder);
+  const isOwn = group === root || (await liesStrictlyInside(root, group));
+  return { folder, refusal: isOwn ? null : linkRefusal(basename(group), "symbolic") };
+}
 
 export async function findSkillMd(roots: Roots, name: string): Promise<string | null> {
   const folder = await findSkillFolder(roots, name);
