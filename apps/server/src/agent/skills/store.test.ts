@@ -106,10 +106,12 @@ test("a save goes where the skill stands, and never over another one", async () 
   assert.deepEqual(await upsertSkill(skills, { name: "new", content }), { path, action: "added" });
   assert.deepEqual(await readdir(dirname(path)), ["SKILL.md"]);
 
-  const taken = await write("skills/taken", "name: other", "description: x");
-  const refusal = { status: 409, code: "skill_folder_taken" };
-  await assert.rejects(upsertSkill(skills, { name: "taken", content }), refusal);
-  assert.match(await readFile(taken, "utf8"), /name: other/);
+  for (const name of ["other", "Not Listed"]) {
+    const taken = await write("skills/taken", `name: ${name}`, "description: x");
+    const refusal = { status: 409, code: "skill_folder_taken" };
+    await assert.rejects(upsertSkill(skills, { name: "taken", content }), refusal);
+    assert.ok((await readFile(taken, "utf8")).includes(name));
+  }
 });
 
 test("only what lies in the skills folder is removed, and a link only as a link", async () => {

@@ -14,7 +14,7 @@ import {
 import { skillFoldersIn } from "@ombrelay/skills/skill-folders";
 import { ApiError } from "../../core/http/errors.ts";
 import { CannotLookAt, resolveRealEntryPath } from "../../core/real-paths/real-paths.ts";
-import { parseSkillEntry, type SkillListItem } from "./heads.ts";
+import { parseSkillEntry, readSkillName, type SkillListItem } from "./heads.ts";
 import { readSkillFile, writeSkillFile } from "./skill-file.ts";
 import { validateDescription, validateSkillName } from "./validators.ts";
 
@@ -71,9 +71,10 @@ export async function upsertSkill(folder: string, skill: SkillToSave) {
   const listed = (await listSkillsInDir(folder)).find((known) => known.name === name);
   const path = listed?.path ?? join(folder, name, "SKILL.md");
   if (!listed) {
-    // Read by its path, since a disk that ignores letter case finds a folder of another spelling.
-    const occupant = await parseSkillEntry(path, name);
-    if (occupant && occupant.name !== name) {
+    // Read by its path: a disk that ignores letter case finds a folder of another spelling, and a
+    // skill that isn't listed, for its name or lack of a description, is still the member's.
+    const occupant = await readSkillName(path);
+    if (occupant !== null && occupant !== name) {
       const message = `A skill named differently already uses the folder ${name}`;
       throw new ApiError(409, "skill_folder_taken", message);
     }
