@@ -34,6 +34,16 @@ test("a folder or an archive is imported whole, under its skill's name", async (
   assert.deepEqual(await filesBelow(skills), { "report/SKILL.md": bare });
 });
 
+test("a folder of several skills is never replaced by one", async (t) => {
+  const { home, skills, commands } = await skillsDesk(t);
+  const grouped = { "report/a/SKILL.md": skillMd("a"), "report/b/SKILL.md": skillMd("b") };
+  await put(skills, grouped);
+  const picked = await put(join(home, "picked"), REPORT);
+  const { refusal } = await commands.importSkill(null, picked, { overwrite: true });
+  assert.deepEqual(refusal, { code: "exists" });
+  assert.deepEqual(await filesBelow(skills), grouped);
+});
+
 test("what breaks a rule is refused by its code, and nothing is written", async (t) => {
   const { home, skills, commands } = await skillsDesk(t);
   const cases: Record<string, Record<string, string>> = {

@@ -6,7 +6,7 @@ import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { hasSkillFile } from "@ombrelay/skills/copy-scan";
 import { listFiles } from "@ombrelay/skills/folder-files";
 import { skillDescription, skillName, skillTrigger } from "@ombrelay/skills/front-matter-lines";
-import { linkRefusal } from "@ombrelay/skills/refusals";
+import { linkRefusal, type SkillRefusal } from "@ombrelay/skills/refusals";
 import { skillFoldersIn } from "@ombrelay/skills/skill-folders";
 import type { LocalSkill, SkillFile } from "@ombrelay/types/desktop/skills";
 import { liesStrictlyInside } from "./disk.ts";
@@ -39,17 +39,30 @@ async function describeSkill(path: string): Promise<LocalSkill> {
 export const findSkillFolder = async (roots: Roots, name: string): Promise<string | undefined> =>
   (await listSkillsInRoots(roots)).find((skill) => skill.name === name)?.path;
 
+type Place = {
+  folder: string;
+  /** Why whatever is there must not be replaced. */
+  refusal: SkillRefusal | null;
+};
+
 /**
- * Where the member's skill of that name lies, which may be a group folder or a folder of another
- * name, else where it would be put. Behind a linked group folder lie another app's files, so
- * replacing one there is refused.
+ * Where the member's skill of that name lies, which may be in a group folder or in a folder of
+ * another name, else where it would be put.
  */
-export async function placeOf(root: string, name: string) {
+export async function placeOf(root: string, name: string): Promise<Place> {
   const folder = await findSkillFolder([root], name);
-  if (!folder) return { folder: join(root, name), refusal: null };
+  if (!folder) return newPlace(root, join(root, name));
+  // Behind a linked group folder lie another app's files.
   const group = dirname(folder);
   const isOwn = group === root || (await liesStrictlyInside(root, group));
   return { folder, refusal: isOwn ? null : linkRefusal(basename(group), "symbolic") };
+}
+
+async function newPlace(root: string, folder: string): Promise<Place> {
+  const skills = await skillFoldersIn(root).catch(() => []);
+  if (!skills.some((skill) => dirname(skill) === folder)) return { folder, refusal: null };
+  const error = `${folder} holds other skills and can't be replaced; rename that folder or the skill.`;
+  return { folder, refusal: { code: "exists", error } };
 }
 
 export async function findSkillMd(roots: Roots, name: string): Promise<string | null> {

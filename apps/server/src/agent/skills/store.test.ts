@@ -106,8 +106,12 @@ test("a save goes where the skill stands, and never over another one", async () 
   assert.deepEqual(await upsertSkill(skills, { name: "new", content }), { path, action: "added" });
   assert.deepEqual(await readdir(dirname(path)), ["SKILL.md"]);
 
-  for (const name of ["other", "Not Listed"]) {
-    const taken = await write("skills/taken", `name: ${name}`, "description: x");
+  for (const [at, name] of [
+    ["skills/taken/in-group", "grouped"],
+    ["skills/taken", "other"],
+    ["skills/taken", "Not Listed"],
+  ] as const) {
+    const taken = await write(at, `name: ${name}`, "description: x");
     const refusal = { status: 409, code: "skill_folder_taken" };
     await assert.rejects(upsertSkill(skills, { name: "taken", content }), refusal);
     assert.ok((await readFile(taken, "utf8")).includes(name));

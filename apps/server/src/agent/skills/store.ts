@@ -27,9 +27,11 @@ export async function listSkills(folder: string = appSkillsDir()): Promise<Skill
   return (await listSkillsInDir(folder)).filter(({ name }) => !names.has(name) && names.add(name));
 }
 
+const foldersOf = async (folder: string) =>
+  (await skillFoldersIn(folder).catch(unlessMissing)) ?? [];
+
 export async function listSkillsInDir(folder: string): Promise<SkillListItem[]> {
-  const folders = (await skillFoldersIn(folder).catch(unlessMissing)) ?? [];
-  const skills = await mapBounded(folders, (skill) =>
+  const skills = await mapBounded(await foldersOf(folder), (skill) =>
     parseSkillEntry(join(skill, "SKILL.md"), basename(skill)),
   );
   return skills.filter((skill) => skill !== undefined);
@@ -74,7 +76,9 @@ export async function upsertSkill(folder: string, skill: SkillToSave) {
     // Read by its path: a disk that ignores letter case finds a folder of another spelling, and a
     // skill that isn't listed, for its name or lack of a description, is still the member's.
     const occupant = await readSkillName(path);
-    if (occupant !== null && occupant !== name) {
+    // In a group folder, the others would become part of this skill, and be removed with it.
+    const isGroup = (await foldersOf(folder)).some((other) => dirname(other) === dirname(path));
+    if (isGroup || (occupant !== null && occupant !== name)) {
       const message = `A skill named differently already uses the folder ${name}`;
       throw new ApiError(409, "skill_folder_taken", message);
     }
