@@ -95,12 +95,15 @@ test("a save names the skill and keeps what its author wrote", () => {
 
 test("a save goes where the skill stands, and never over another one", async () => {
   const content = "---\ndescription: x\n---\nNew.\n";
-  const grouped = await write("skills/group/Old folder", "name: go", "description: x");
-  assert.deepEqual(await upsertSkill(skills, { name: "go", content }), {
-    path: grouped,
-    action: "updated",
-  });
-  assert.match(await readFile(grouped, "utf8"), /New\./);
+  for (const [folder, ...lines] of [
+    ["Old folder", "name: go", "description: x"],
+    ["later", "name: undescribed"],
+  ] as const) {
+    const path = await write(`skills/group/${folder}`, ...lines);
+    const name = lines[0].slice("name: ".length);
+    assert.deepEqual(await upsertSkill(skills, { name, content }), { path, action: "updated" });
+    assert.match(await readFile(path, "utf8"), /New\./);
+  }
 
   const path = join(skills, "new", "SKILL.md");
   assert.deepEqual(await upsertSkill(skills, { name: "new", content }), { path, action: "added" });
@@ -110,6 +113,7 @@ test("a save goes where the skill stands, and never over another one", async () 
     ["skills/taken/in-group", "grouped"],
     ["skills/taken", "other"],
     ["skills/taken", "Not Listed"],
+    ["skills/taken", "broken\nbroken: a: b"],
   ] as const) {
     const taken = await write(at, `name: ${name}`, "description: x");
     const refusal = { status: 409, code: "skill_folder_taken" };

@@ -11,6 +11,7 @@ import {
   frontmatterFault,
   parseFrontmatter,
 } from "@ombrelay/skills/front-matter";
+import { skillName } from "@ombrelay/skills/front-matter-lines";
 import { skillFoldersIn } from "@ombrelay/skills/skill-folders";
 import { ApiError } from "../../core/http/errors.ts";
 import { CannotLookAt, resolveRealEntryPath } from "../../core/real-paths/real-paths.ts";
@@ -70,12 +71,12 @@ function readable(content: string) {
 /** Overwrites the skill of that name, or creates a folder named after it. */
 export async function upsertSkill(folder: string, skill: SkillToSave) {
   const { name, content } = buildSkillContent(skill);
-  const listed = (await listSkillsInDir(folder)).find((known) => known.name === name);
-  const path = listed?.path ?? join(folder, name, "SKILL.md");
-  if (!listed) {
-    // Read by its path: a disk that ignores letter case finds a folder of another spelling, and a
-    // skill that isn't listed, for its name or lack of a description, is still the member's.
-    const occupant = await readSkillName(path);
+  const known = await findSkill(folder, name);
+  const path = known ?? join(folder, name, "SKILL.md");
+  if (!known) {
+    // Read by its path, since a disk that ignores letter case finds a folder of another spelling.
+    // The line-based reader also finds the name in front matter that is no valid YAML.
+    const occupant = skillName(await readSkillFile(path).catch(() => null));
     // In a group folder, the others would become part of this skill, and be removed with it.
     const isGroup = (await foldersOf(folder)).some((other) => dirname(other) === dirname(path));
     if (isGroup || (occupant !== null && occupant !== name)) {
@@ -85,6 +86,17 @@ export async function upsertSkill(folder: string, skill: SkillToSave) {
     await mkdir(dirname(path), { recursive: true });
   }
   return { path, action: await writeSkillFile(path, content) };
+}
+
+/** The SKILL.md of that name. One that isn't listed, as it lacks a description, comes last. */
+async function findSkill(folder: string, name: string): Promise<string | undefined> {
+  const listed = (await listSkillsInDir(folder)).find((skill) => skill.name === name);
+  if (listed) return listed.path;
+  for (const skill of await foldersOf(folder)) {
+    const path = join(skill, "SKILL.md");
+    if ((await readSkillName(path)) === name) return path;
+  }
+  return undefined;
 }
 
 /**
