@@ -1,5 +1,6 @@
 // The copies of organisation skills. The rail's answer to a skill holds only its instructions; the
 // first time the agent runs it, the skill's other files are copied to this computer.
+import { existsSync } from "node:fs";
 import { utimes } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { messageOf } from "@ombrelay/foundation/values/errors";
@@ -67,8 +68,12 @@ export function createOrgSkillCopies(needs: Needs) {
         return { ok: false, reason: "the skill's answer named no folder digest" };
       }
       try {
-        const folder = await makeOnce(skill);
-        await handOut(folder, sessionID);
+        let folder: string;
+        do {
+          folder = await makeOnce(skill);
+          await handOut(folder, sessionID);
+          // A removal that was decided before this chat had the copy may have taken it.
+        } while (!existsSync(folder));
         return { ok: true, folder };
       } catch (error) {
         return { ok: false, reason: messageOf(error) };
