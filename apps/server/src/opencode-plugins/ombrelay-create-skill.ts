@@ -21,7 +21,7 @@ const describe = (scratch: string) =>
   [
     "Shows the member a skill that you have drafted, for them to save. Use it when they want you to remember how to do something, or to change one of their skills.",
     `First write the draft as a folder named after the skill, in the scratch folder: ${scratch}`,
-    "Its `SKILL.md` opens with a line `---`, then only `name` (kebab-case, the folder's name) and `description` (what the skill does and when to use it), then `---` and the instructions.",
+    "Its `SKILL.md` opens with a line `---`, then only `name` (kebab-case, the folder's name) and `description` (what the skill does and when to use it), then `---` and the instructions. Give the description as `description: >-` with the text indented on the next line, where it may hold colons and quotes.",
     "Write them as short steps for a reader who has not seen this chat. Put long references, templates and scripts in files beside it, and name them by relative paths.",
     `No links, no secrets, no second SKILL.md, at most ${MAX_FILES} files. Call the tool again after each change.`,
   ].join("\n");
