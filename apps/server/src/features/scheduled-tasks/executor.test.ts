@@ -233,6 +233,18 @@ test("an engine that isn't there five minutes after the start fails the run", as
   assert.equal((await desk.ended(id)).failure, "The engine was not ready in time");
 });
 
+test("a task that is deleted while its run waits for the engine doesn't run", async (t) => {
+  const desk = await openTaskDesk(t);
+  desk.engine.isDown = true;
+  const { id } = await desk.create();
+  await desk.runNow(id);
+  await desk.service.use((tasks) => tasks.delete(id));
+  desk.engine.isDown = false;
+  await until(() => desk.engine.bodyOf("GET /event"));
+  await until(() => desk.engine.streams.size === 0);
+  assert.equal(desk.engine.bodyOf("POST /session"), undefined);
+});
+
 test("a broken stream is opened again, and one that the engine ends fails the run", async (t) => {
   const desk = await openTaskDesk(t);
   const { id } = await desk.create();

@@ -20,6 +20,7 @@ import { createRunChats } from "./run-chat.ts";
 import { createRunRecords, type RunOrder } from "./run-records.ts";
 import { runAllowancesOf } from "./run-rules.ts";
 import type { RunTokens } from "./run-tokens.ts";
+import { noSuchTask } from "./scope.ts";
 
 const LISTENING_WAIT_MS = 10_000;
 const RUN_LIMIT_MS = 30 * 60_000;
@@ -119,6 +120,8 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
     let isStored = waiting !== undefined;
     let failure: RunOutcome;
     try {
+      // The member may have deleted it while the engine was waited for.
+      if (!store.getTask(task.id)) throw noSuchTask();
       const sessionID = await chats.create(client, task);
       run.sessionId = sessionID;
       await chats.markRunChat(workspaceId, sessionID, true);

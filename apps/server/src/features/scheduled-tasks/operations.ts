@@ -16,7 +16,7 @@ import type { DueTimes } from "./due-times.ts";
 import type { TaskContext } from "./needs.ts";
 import { announceSaved } from "./notices.ts";
 import type { Scheduler } from "./scheduler.ts";
-import { readScope } from "./scope.ts";
+import { noSuchTask, readScope } from "./scope.ts";
 
 type Optional = "schedule" | "allowEverything" | "notifyOnComplete";
 type Given = "name" | "prompt" | "folder" | "model";
@@ -172,9 +172,6 @@ export function createOperations(context: TaskContext, { dueTimes, scheduler, wa
     },
   };
 }
-
-const noSuchTask = () =>
-  new ApiError(404, "scheduled_task_not_found", "There is no such scheduled task.");
 
 const needsAttention = ({ missed }: ScheduledTask, newest?: ScheduledRun): boolean =>
   missed !== null || (newest !== undefined && newest.status !== "completed" && isUnseen(newest));

@@ -1,5 +1,6 @@
 // The signed-in member sees, changes and runs only their own tasks in the bound organisation.
 import type { ScheduledTask, ScheduledTaskHooks } from "@ombrelay/types/scheduled-tasks";
+import { ApiError } from "../../core/http/errors.ts";
 
 type Owned = Pick<ScheduledTask, "memberId" | "organisation">;
 
@@ -10,3 +11,6 @@ export async function readScope(hooks?: ScheduledTaskHooks): Promise<(task: Owne
   return ({ memberId, organisation }) =>
     memberId === identity?.memberId && organisation === identity.organisationId;
 }
+
+export const noSuchTask = () =>
+  new ApiError(404, "scheduled_task_not_found", "There is no such scheduled task.");
