@@ -39,11 +39,13 @@ export async function runStep(step: MoveStep, mode: MoveMode, needs: StepNeeds):
   }
 
   const copy = Boolean(copySource);
+  const placedBefore = textsIn(records.readReport().steps[id]?.copied);
   const context: MoveStepContext = {
     roots,
     old: copySource ?? roots.old,
     mode,
     wasDone: records.readMove()?.steps[id]?.status === "done",
+    wasPlaced: (target) => placedBefore.includes(target),
     copy,
     ...journal.notes,
     ...createStaging({ ...journal.notes, folder, copy, freeBytes: needs.freeBytes }),

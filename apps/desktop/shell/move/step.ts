@@ -30,6 +30,8 @@ export type MoveStepContext = {
   mode: MoveMode;
   /** The step's last run ended "done", so everything that it copies has already arrived. */
   wasDone: boolean;
+  /** Whether an earlier run of the step placed it. If it is gone now, the member deleted it. */
+  wasPlaced(target: string): boolean;
   /** True in the beta edition's copy. */
   copy: boolean;
   copied(item: string): void;

@@ -87,6 +87,10 @@ async function copySkill(context: MoveStepContext, taken: Map<string, string>, s
   taken.set(key.toLowerCase(), label);
   const target = join(skills, key);
   if (await isTaken(target)) return skip("already in Your content, not replaced");
+  // While another skill fails, every start runs this step again.
+  if (context.mode === "first" && context.wasPlaced(target)) {
+    return skip("deleted from Your content since it was moved, not brought back");
+  }
   const scan = await scanSkill(source);
   if ("reject" in scan) return skip(SKILL_COPY_REFUSED[scan.reject]);
 

@@ -1,11 +1,12 @@
 import assert from "node:assert/strict";
 import { hash } from "node:crypto";
-import { mkdirSync, statSync, symlinkSync } from "node:fs";
+import { mkdirSync, rmSync, statSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { createRecordTables, upsertJsonRow } from "@ombrelay/foundation/database/tables";
 import { resolveCopySource } from "@ombrelay/foundation/layout/copy-source";
 import { temporaryFolder } from "@ombrelay/foundation/testing/temporary-folder";
+import { MIB } from "@ombrelay/foundation/values/amounts";
 import { copyOptions } from "../move.ts";
 import { MOVE_STEPS } from "../step-lists.ts";
 import {
@@ -186,6 +187,18 @@ test("a skill comes whole or stays behind with its reason, and nothing is replac
     "a link inside a group is not followed",
     `the name is the same as ${join(skills, "Deploy")} apart from case, not merged`,
   ]);
+});
+
+test("a skill that the member deleted stays away while another one is still owed", async (t) => {
+  const { roots, old, start } = await install(t);
+  put(join(old.member.skills, "small/SKILL.md"), "old");
+  put(join(old.member.skills, "large/SKILL.md"), "x".repeat(2000));
+  const skills = () => Object.keys(filesIn(roots.content.skills));
+  await start({ freeBytes: async () => 64 * MIB + 1000 });
+  assert.deepEqual(skills(), ["small/SKILL.md"]);
+  rmSync(join(roots.content.skills, "small"), { recursive: true });
+  await start();
+  assert.deepEqual(skills(), ["large/SKILL.md"]);
 });
 
 test("the beta edition copies chats and setup, but no sign-in, task or share link", async (t) => {

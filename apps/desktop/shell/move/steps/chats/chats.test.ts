@@ -71,13 +71,15 @@ test("only the app's own chats come, with their history, and no login", async (t
 });
 
 test("history that finds no room turns undo off, until a start with room", async (t) => {
-  const { roots, old, source, start, state, entryOf } = await install(t);
+  const { roots, old, source, start, state, chats, entryOf } = await install(t);
   putChats(source, [OWN]);
   put(join(old.engine.data, "snapshot/garden/HEAD"), "old");
   await start({ freeBytes: async (folder) => (folder === roots.engine.data ? 0 : 1e9) });
   assert.deepEqual([state().snapshots, entryOf("cleanup")], [{ garden: "failed" }, undefined]);
+  select(roots.engine.db, "DELETE FROM session");
   await start();
   assert.deepEqual([state().snapshots, state().keptAside], [{ garden: "done" }, null]);
+  assert.deepEqual(chats(), [], "the member had deleted them");
   assert.ok(existsSync(join(roots.engine.data, "snapshot/garden/HEAD")));
 });
 

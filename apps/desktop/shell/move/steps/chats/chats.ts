@@ -14,15 +14,16 @@ import { startUndoHistory } from "./undo-history.ts";
 const HOLDS_CHATS = "the engine's database already holds chats, not replaced";
 
 export async function moveChats(context: MoveStepContext): Promise<MoveStepResult> {
-  const { roots, old, wasDone, copy, skipped } = context;
+  const { roots, old, skipped } = context;
   const source = firstExisting(old.engine.dbCandidates);
   if (!source) return DONE;
   if ((await sizeOf(source)) === 0 && !existsSync(`${source}-wal`)) {
     skipped(source, "the old chat database is an empty file, nothing to move");
     return DONE;
   }
-  // Only a move that is not yet finished may replace the engine's database.
-  if (existsSync(roots.engine.db) && (wasDone || copy)) skipped(source, HOLDS_CHATS);
+  // Only a move that has not yet brought the chats may replace the engine's database.
+  const isSettled = context.wasDone || context.copy || context.wasPlaced(roots.engine.db);
+  if (existsSync(roots.engine.db) && isSettled) skipped(source, HOLDS_CHATS);
   else {
     const ended = await withDatabaseThread((run) => moveDatabase(context, run, source));
     if (ended) return ended;
