@@ -49,14 +49,23 @@ export async function removeChatFolder(
 
 /** Notes that a scheduled run has begun in the chat, or ended. */
 export async function markScheduled(file: string, chat: string, scheduled: boolean): Promise<void> {
+  await changeRecord(file, (chats) => setScheduled(chats, chat, scheduled));
+}
+
+/** Takes the marks off that a server left behind. Call it while no scheduled run is active. */
+export async function clearScheduledMarks(file: string): Promise<void> {
   await changeRecord(file, (chats) => {
-    const entry = { ...(chats.get(chat) ?? emptyChatFolders()) };
-    if (scheduled) entry.scheduled = true;
-    else delete entry.scheduled;
-    const saysNothing = Object.values(entry).flat().length === 0;
-    if (saysNothing) chats.delete(chat);
-    else chats.set(chat, entry);
+    for (const [chat, { scheduled }] of chats) if (scheduled) setScheduled(chats, chat, false);
   });
+}
+
+function setScheduled(chats: AddedFolders, chat: string, scheduled: boolean): void {
+  const entry = { ...(chats.get(chat) ?? emptyChatFolders()) };
+  if (scheduled) entry.scheduled = true;
+  else delete entry.scheduled;
+  const saysNothing = Object.values(entry).flat().length === 0;
+  if (saysNothing) chats.delete(chat);
+  else chats.set(chat, entry);
 }
 
 export async function dropChat(file: string, chat: string): Promise<void> {

@@ -20,6 +20,9 @@ const aborted = { name: "MessageAbortedError" };
 const posts = ({ engine }: TaskDesk) =>
   engine.asked.map(({ route }) => route).filter((route) => /abort|reply|reject/.test(route));
 
+const markOf = async ({ config }: TaskDesk) =>
+  (await readChatFoldersAt(addedFoldersFile(config), "chat1")).scheduled;
+
 test("a run's chat gets a dated title, the prompt and the variables' names, and a mark while it lasts", async (t) => {
   const spans: unknown[] = [];
   const span = {
@@ -42,13 +45,11 @@ test("a run's chat gets a dated title, the prompt and the variables' names, and 
   assert.deepEqual(prompt, { parts: [{ type: "text", text: "Write it" }], model });
   assert.match(String(system), /configured:\n- A\n- b\nOnly names/);
 
-  const mark = async () =>
-    (await readChatFoldersAt(addedFoldersFile(desk.config), "chat1")).scheduled;
-  assert.equal(await mark(), true);
+  assert.equal(await markOf(desk), true);
   desk.engine.emit("session.status", { ...own, status: { type: "idle" } });
   assert.equal((await desk.ended(id)).status, "completed");
   assert.deepEqual(
-    [await mark(), desk.engine.streams.size, spans],
+    [await markOf(desk), desk.engine.streams.size, spans],
     [undefined, 0, ["chat1", undefined]],
   );
 });
@@ -273,7 +274,7 @@ test("after 30 minutes a run is aborted and has timed out, not been stopped", as
 
 test("the server's stop ends a run as the app's closing, and notifies nobody", async (t) => {
   const desk = await openTaskDesk(t);
-  const { id } = await desk.create();
+  const { id } = await desk.create({ folder: null });
   await desk.runNow(id);
   await desk.service.stop();
   assert.equal(desk.engine.streams.size, 0);
@@ -284,6 +285,7 @@ test("the server's stop ends a run as the app's closing, and notifies nobody", a
     endedAt: at("07:00"),
   });
   assert.deepEqual([desk.notices, desk.warnings()], [[], []]);
+  assert.equal(await markOf(desk), undefined, "the member may go on with the chat");
 });
 
 test("a task is announced when it completes or starts going wrong, and needs attention until seen", async (t) => {

@@ -1,6 +1,8 @@
 // The scheduled tasks of one server run: opens their store, checks their schedules, and stops.
 import { setMaxListeners } from "node:events";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
+import { addedFoldersFile } from "../../core/added-folders/engine-rules.ts";
+import { clearScheduledMarks } from "../../core/added-folders/record.ts";
 import { runtimeDbPath } from "../../core/state/runtime-database.ts";
 import { createDueTimes } from "./due-times.ts";
 import { logFailure, type ScheduledTaskNeeds } from "./needs.ts";
@@ -37,6 +39,10 @@ export function createScheduledTasks(needs: ScheduledTaskNeeds) {
 
   async function open() {
     const store = await openTasksDb(runtimeDbPath(config), clock());
+    // The member may go on with the chat of a run that the app's end cut off.
+    await clearScheduledMarks(addedFoldersFile(config)).catch((error) =>
+      logFailure("take the marks off earlier runs' chats", error),
+    );
     const context = { ...needs, store, stopped, connect, hold };
     return { store, context, scheduler: createScheduler(context, dueTimes, tokens) };
   }
