@@ -12,7 +12,7 @@ import { copyLeftOut } from "./copy-notice.ts";
 import { type GateFacts, moveAllowed } from "./gate.ts";
 import { createMoveRecords, OWNER_MARK_FORMAT_VERSION, type OwnerMark } from "./records.ts";
 import type { StepNeeds } from "./run-step.ts";
-import { allDone, createRunner, isSettled, type MoveRun } from "./runner.ts";
+import { allDone, createRunner, isOwedToCopy, isSettled, type MoveRun } from "./runner.ts";
 import type { MoveStep } from "./step.ts";
 import { COPY_STEPS, MOVE_STEPS } from "./step-lists.ts";
 
@@ -63,10 +63,9 @@ export function createMove(options: MoveOptions) {
   function shouldRun(): boolean {
     if (!markAtStart) return mayBegin;
     const { move } = markAtStart;
-    if (!move || move.copyDone) return false;
-    const statuses = steps.map(({ id }) => move.steps[id]?.status);
-    return statuses.some((status) =>
-      copySource ? !status || status === "running" : !isSettled(status),
+    if (!move) return false;
+    return steps.some(({ id }) =>
+      copySource ? isOwedToCopy(move, id) : !isSettled(move.steps[id]?.status),
     );
   }
 

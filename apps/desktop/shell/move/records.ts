@@ -25,6 +25,8 @@ export type StepEntry = {
   quits?: number;
   /** The app quit while the step ran. */
   quit?: true;
+  /** Work that the step began was still going on. At a later start, it has been cut off. */
+  inBackground?: true;
 };
 
 export type MoveRecord = {

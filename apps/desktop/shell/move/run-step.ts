@@ -27,6 +27,7 @@ export async function runStep(step: MoveStep, mode: MoveMode, needs: StepNeeds):
   const folder = join(roots.machineRoot, STAGING_NAME, id);
   const journal = createJournal(id, needs);
   const recorded = Promise.withResolvers<void>();
+  let inBackground: true | undefined;
 
   async function finishInBackground(work: () => Promise<MoveStepResult | undefined>) {
     try {
@@ -49,7 +50,10 @@ export async function runStep(step: MoveStep, mode: MoveMode, needs: StepNeeds):
     copy,
     ...journal.notes,
     ...createStaging({ ...journal.notes, folder, copy, freeBytes: needs.freeBytes }),
-    background: (work) => needs.trackBackground(finishInBackground(work)),
+    background(work) {
+      inBackground = true;
+      needs.trackBackground(finishInBackground(work));
+    },
     lowerTelemetry(level) {
       try {
         needs.lowerTelemetry?.(level);
@@ -65,7 +69,7 @@ export async function runStep(step: MoveStep, mode: MoveMode, needs: StepNeeds):
     await remove(folder).catch(() => {});
     const result = await resultOf(step, context);
     await remove(folder).catch(() => {});
-    journal.end(result);
+    journal.end(result, inBackground);
   } finally {
     recorded.resolve();
   }
@@ -108,7 +112,7 @@ function createJournal(id: string, { records, appVersion: version, log }: StepNe
       });
     },
     /** The report comes first: once the mark says "done", nothing would write it any more. */
-    end({ status, note, cause }: MoveStepResult) {
+    end({ status, note, cause }: MoveStepResult, inBackground?: true) {
       records.changeReport(({ steps }) => {
         const allRemoved = joined(steps[id]?.removed, removed);
         steps[id] = {
@@ -120,7 +124,8 @@ function createJournal(id: string, { records, appVersion: version, log }: StepNe
         };
       });
       records.changeMove((move) => {
-        move.steps[id] = { status, finishedAt: new Date().toISOString(), version, note, cause };
+        const finishedAt = new Date().toISOString();
+        move.steps[id] = { status, finishedAt, version, note, cause, inBackground };
         if (locale !== undefined) move.carried = { ...move.carried, locale };
       });
       log(`[move] step ${id}: ${status}${note ? ` (${note})` : ""}`);

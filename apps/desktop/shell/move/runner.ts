@@ -27,6 +27,15 @@ export const isSettled = (status?: StepStatus) => status === "done" || status ==
 export const allDone = (steps: readonly MoveStep[], move: MoveRecord) =>
   steps.every(({ id, afterAll }) => afterAll || move.steps[id]?.status === "done");
 
+/**
+ * The copy makes one pass, since a second would bring back what the member has deleted. Only what
+ * was cut off goes on.
+ */
+export function isOwedToCopy({ steps, copyDone }: MoveRecord, id: string): boolean {
+  const entry = steps[id];
+  return entry ? entry.status === "running" || entry.inBackground === true : !copyDone;
+}
+
 export function createRunner(needs: Needs) {
   const { roots, records, steps, copySource, appVersion, log } = needs;
   let underWay: string | undefined;
@@ -66,8 +75,7 @@ export function createRunner(needs: Needs) {
     if (!move) return false;
     const previous = move.steps[step.id]?.status;
     if (isSettled(previous) && (mode === "first" || step.once)) return false;
-    // A second pass of the copy would bring back what the member has deleted since.
-    if (copySource && previous && !cutOff.includes(step.id)) return false;
+    if (copySource && !cutOff.includes(step.id) && !isOwedToCopy(move, step.id)) return false;
     return !step.afterAll || allDone(steps, move);
   }
 

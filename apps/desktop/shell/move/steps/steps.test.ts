@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { createRecordTables, upsertJsonRow } from "@ombrelay/foundation/database/tables";
 import { resolveCopySource } from "@ombrelay/foundation/layout/copy-source";
+import { readChatsState } from "@ombrelay/foundation/move/chats-state";
 import { temporaryFolder } from "@ombrelay/foundation/testing/temporary-folder";
 import { MIB } from "@ombrelay/foundation/values/amounts";
 import { copyOptions } from "../move.ts";
@@ -229,6 +230,24 @@ test("the beta edition copies chats and setup, but no sign-in, task or share lin
   assert.deepEqual(await move.copyNotice(), { items: [{ what: "settings", why: "secret" }] });
   assert.deepEqual([await move.copyNotice(), await move.copiedLocale()], [null, "sv"]);
   assert.deepEqual([move.available(), filesIn(normal.userData)], [false, before]);
+});
+
+test("undo history that a quit kept from the beta's copy comes at its next start", async (t) => {
+  const { home, roots: normal } = await install(t);
+  const { roots, start, makeMove } = olderInstallation(home, "beta");
+  const copySource = resolveCopySource({ platform: "linux", env: {}, home, identityKey: "beta" });
+  putChats(normal.engine.db, [{ id: "any" }]);
+  put(join(normal.engine.data, "snapshot/garden/HEAD"), "old");
+  const options = copyOptions({ ...roots, copySource });
+  const quit = () => new Promise<never>(() => {});
+  const freeBytes = async (folder: string) => (folder === roots.engine.data ? quit() : 1e9);
+  await makeMove({ ...options, freeBytes }).runAtBoot();
+  select(roots.engine.db, "DELETE FROM session");
+
+  await start(options);
+  assert.deepEqual(readChatsState(roots.owner.chatsFile).snapshots, { garden: "done" });
+  assert.deepEqual(select(roots.engine.db, "SELECT id FROM session"), []);
+  assert.equal((await start(options)).shouldRun(), false);
 });
 
 test("the beta's copy makes one pass, and says what was too new or found no room", async (t) => {
