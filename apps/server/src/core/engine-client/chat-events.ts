@@ -1,4 +1,4 @@
-// Reads the engine's events that end a chat's turn or make it wait for the member.
+// Reads the engine's events that end a chat or its turn, or make it wait for the member.
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { asTextList, textOf } from "@ombrelay/foundation/values/texts";
 
@@ -10,6 +10,7 @@ export const isAbortedError = (error: unknown): boolean =>
 
 export type ChatEvent = { sessionID: string } & (
   | { kind: "idle" }
+  | { kind: "deleted" }
   | { kind: "error"; error: Record<string, unknown> }
   | { kind: "question"; id: string; questions: string[] }
   | {
@@ -36,6 +37,8 @@ export function readChatEvent(event: unknown): ChatEvent | undefined {
       return fieldsOf(fields["status"])["type"] === "idle"
         ? { kind: "idle", sessionID }
         : undefined;
+    case "session.deleted":
+      return { kind: "deleted", sessionID };
     case "session.error":
       return { kind: "error", sessionID, error: fieldsOf(fields["error"]) };
     case "question.asked":

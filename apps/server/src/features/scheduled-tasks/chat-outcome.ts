@@ -43,8 +43,10 @@ async function judge(
   event: ChatEvent,
   hasPlugins: boolean,
 ): Promise<RunOutcome | undefined> {
-  if (event.kind === "idle" || event.kind === "error") {
+  if (event.kind === "idle" || event.kind === "error" || event.kind === "deleted") {
     if (event.sessionID !== chat) return undefined;
+    // Nothing more is heard of it, and the task must not wait for the time limit.
+    if (event.kind === "deleted") return { status: "stopped" };
     if (event.kind === "error") return afterError(event.error);
     return hasPlugins ? afterIdle(client, chat) : { status: "completed" };
   }

@@ -79,6 +79,7 @@ for (const [what, type, properties, expected, sent = []] of [
     ["POST /question/ask/reject", refused[1]],
   ],
   ["Stop", "session.error", { ...own, error: aborted }, { status: "stopped", failureCode: null }],
+  ["its chat's deletion", "session.deleted", own, { status: "stopped", failureCode: null }],
   [
     "an error",
     "session.error",
