@@ -3,7 +3,7 @@
 //
 // A start must delete without yielding, and the running app must keep drawing its windows. So the
 // work is a generator of pauses, which `runBlocking` and `runYielding` drive.
-import { chmodSync, lstatSync, readdirSync, rmdirSync, unlinkSync } from "node:fs";
+import { chmodSync, lstatSync, readdirSync, rmdirSync, rmSync, unlinkSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
@@ -123,7 +123,13 @@ export function createDeleter(options: DeletionOptions) {
     yield 0;
     if (!lookAt(path)?.isDirectory()) return yield* removeFile(path);
     yield* empty(path, removeWhole);
-    rmdirSync(path);
+    try {
+      rmdirSync(path);
+    } catch (error) {
+      // What is left on Linux has a name that is no UTF-8, as an unpacked archive may bring.
+      if (process.platform !== "linux" || errorCodeOf(error) !== "ENOTEMPTY") throw error;
+      rmSync(path, { recursive: true });
+    }
   }
 
   function* removeSparing(path: string): Work {

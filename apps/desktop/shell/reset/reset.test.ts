@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { chmodSync, existsSync, symlinkSync, unlinkSync } from "node:fs";
+import { chmodSync, existsSync, symlinkSync, unlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
@@ -92,6 +92,9 @@ test("Reset spares Your content, the logs and the server's address, and follows 
     bootstrap,
     `\uFEFF${JSON.stringify({ baseUrl: " https://a.example ", claimLinks: ["token"] })}`,
   );
+  // An archive from another system may bring names that are no UTF-8.
+  if (process.platform === "linux")
+    writeFileSync(Buffer.from(join(app, "agent", "caf\xe9"), "latin1"), "");
   const stop = () => Promise.reject(new Error("stuck"));
   assert.deepEqual(await reset(input, undefined, { uiControlServer: { stop } }), {
     deleted: [app],
