@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { existsSync, readFileSync, statSync, truncateSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, statSync, truncateSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { type TestContext, test } from "node:test";
@@ -81,6 +81,18 @@ test("history that finds no room turns undo off, until a start with room", async
   assert.deepEqual([state().snapshots, state().keptAside], [{ garden: "done" }, null]);
   assert.deepEqual(chats(), [], "the member had deleted them");
   assert.ok(existsSync(join(roots.engine.data, "snapshot/garden/HEAD")));
+});
+
+test("history that goes away before it is copied turns undo off for good", async (t) => {
+  const { roots, old, source, start, makeMove, state, entryOf } = await install(t);
+  putChats(source, [OWN]);
+  put(join(old.engine.data, "snapshot/garden/HEAD"), "old");
+  const quit = () => new Promise<never>(() => {});
+  const freeBytes = async (folder: string) => (folder === roots.engine.data ? quit() : 1e9);
+  await makeMove({ freeBytes }).runAtBoot();
+  rmSync(old.engine.data, { recursive: true });
+  await start();
+  assert.deepEqual([state().snapshots, entryOf("chats")?.status], [{ garden: "failed" }, "done"]);
 });
 
 test("chats that found no room are still owed after the member runs the move again", async (t) => {

@@ -1,6 +1,7 @@
 // Brings the app's own chats out of the database that it once shared with other programs.
 import { existsSync } from "node:fs";
 import { copyFile, open } from "node:fs/promises";
+import { dirname } from "node:path";
 import { firstExisting } from "@ombrelay/foundation/files/first-existing";
 import { ensurePrivateFile } from "@ombrelay/foundation/files/private-files";
 import { readChatsState } from "@ombrelay/foundation/move/chats-state";
@@ -16,7 +17,11 @@ const HOLDS_CHATS = "the engine's database already holds chats, not replaced";
 export async function moveChats(context: MoveStepContext): Promise<MoveStepResult> {
   const { roots, old, skipped } = context;
   const source = firstExisting(old.engine.dbCandidates);
-  if (!source) return DONE;
+  if (!source) {
+    // The history of chats that came at an earlier start may still be owed.
+    const cameEarlier = context.wasPlaced(roots.engine.db);
+    return cameEarlier ? startUndoHistory(context, old.engine.data) : DONE;
+  }
   if ((await sizeOf(source)) === 0 && !existsSync(`${source}-wal`)) {
     skipped(source, "the old chat database is an empty file, nothing to move");
     return DONE;
@@ -28,7 +33,7 @@ export async function moveChats(context: MoveStepContext): Promise<MoveStepResul
     const ended = await withDatabaseThread((run) => moveDatabase(context, run, source));
     if (ended) return ended;
   }
-  return startUndoHistory(context, source);
+  return startUndoHistory(context, dirname(source));
 }
 
 /** Resolves to a result when the step ends here, without the undo history. */

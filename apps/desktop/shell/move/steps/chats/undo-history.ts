@@ -2,7 +2,7 @@
 // copied while the engine already runs, and the local server holds an undo back until then.
 import { existsSync } from "node:fs";
 import { copyFile, readdir } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { copyFolder } from "@ombrelay/foundation/files/copy-folder";
 import { renameWithRetry } from "@ombrelay/foundation/files/private-files";
@@ -18,18 +18,21 @@ type Store = { project: string; source: string; target: string };
 /** A project's id comes from a database that other programs write. */
 const isPlainName = (id: string) => !/^\.{0,2}$|[/\\\0]/.test(id);
 
-export function startUndoHistory(context: MoveStepContext, oldDatabase: string): MoveStepResult {
+export function startUndoHistory(context: MoveStepContext, oldData: string): MoveStepResult {
   const { roots } = context;
   const toCopy: Store[] = [];
   changeChatsState(roots.owner.chatsFile, ({ snapshots }) => {
     for (const [project, state] of Object.entries(snapshots)) {
-      const source = join(dirname(oldDatabase), "snapshot", project);
+      const source = join(oldData, "snapshot", project);
       const target = join(roots.engine.data, "snapshot", project);
       // A folder at the target proves nothing: the engine makes one at a chat's first message.
       if (state === "done" && existsSync(target)) continue;
       if (isPlainName(project) && existsSync(source)) {
         snapshots[project] = "pending";
         toCopy.push({ project, source, target });
+      } else if (state === "pending" && context.wasPlaced(roots.engine.db)) {
+        // It went before it was copied. An undo without it would remove files.
+        snapshots[project] = "failed";
       } else if (state !== "failed") delete snapshots[project];
     }
   });
