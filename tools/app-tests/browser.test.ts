@@ -130,6 +130,29 @@ describe("the agent's verbs", () => {
     }
   });
 
+  test("a click reaches what wraps, what is taller than the view and what its label hides", async (t) => {
+    const agent = await newAgent(t);
+    await agent.visit(
+      site.page(`<p style="width: 300px"><img style="width: 240px" alt=""> <a href="#wraps">less this link</a>
+        <label><input type="checkbox" style="position: absolute; clip: rect(0, 0, 0, 0)" onchange="location = '#hidden'">Agree</label>
+        <input type="radio" aria-label="Far" style="position: absolute; left: -9999px" onchange="location = '#far'">
+        <div role="button" aria-label="Tall" style="height: 3000px" onclick="location = '#tall'"></div>`),
+    );
+    for (const [words, hash] of [
+      ["less this link", "#wraps"],
+      ['"Agree"', "#hidden"],
+      ['"Far"', "#far"],
+      ['"Tall"', "#tall"],
+    ] as const) {
+      await agent.click(words);
+      const tab = (await listTabs()).find(({ chatId }) => chatId === agent.id);
+      assert.equal(new URL(tab!.url).hash, hash);
+    }
+    const uid = await agent.uid('"Tall"');
+    await agent.text("navigate", { url: site.page(TODO) });
+    await assert.rejects(agent.text("click", { uid }), /no longer on the page/);
+  });
+
   test("following each snapshot's advice reads a long page with nothing left out", async (t) => {
     const agent = await newAgent(t);
     const sections = Array.from(

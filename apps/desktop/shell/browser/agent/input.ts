@@ -28,12 +28,13 @@ export function createInputVerbs(panel: BrowserPanel, { pageOf }: DrivenTabs) {
     const answer = await tab.withReaction(node, async (acting) => {
       // An element without a box can't be scrolled to; it is clicked by script below.
       await tab.send("DOM.scrollIntoViewIfNeeded", { backendNodeId }, sessionId).catch(() => {});
+      // First: it may take so long that the element has moved or its page is left, and longer than
+      // a page has for opening its pop-up.
+      await drawFrame(tab);
       const reason = await element.inPage(inThePage.whyNoClick);
       if (reason) throw new Error(`Did not click ${named}: ${reason}.`);
-      const point = await middleOf(tab, node);
-      if (point) await drawFrame(tab);
+      const point = reason === null ? undefined : await middleOf(tab, node);
       call.ended.throwIfAborted();
-      // Only now: drawing may take longer than a page has for opening its pop-up.
       panel.inputForAgent(tab.page);
       acting(`Clicked ${named}`);
       await (point ? clickAt(tab, point, sessionId) : element.inPage(inThePage.clickByScript));
@@ -127,11 +128,12 @@ export function createInputVerbs(panel: BrowserPanel, { pageOf }: DrivenTabs) {
 
 /** Where to click, in the coordinates that the node's session takes; none without a box. */
 async function middleOf(tab: DrivenTab, { backendNodeId, sessionId }: AddressedNode) {
-  const box = await tab
-    .send("DOM.getBoxModel", { backendNodeId }, sessionId)
-    .catch(() => undefined);
-  const quad = box?.model.content ?? [];
-  if (quad.length < 8) return undefined;
+  const { quads } = await tab
+    .send("DOM.getContentQuads", { backendNodeId }, sessionId)
+    .catch(() => ({ quads: [] }));
+  // The same piece as in `whyNoClick`: the first that isn't empty.
+  const quad = quads.find(([x, y, , , x2, y2]) => x !== x2 && y !== y2) ?? quads[0];
+  if (!quad) return undefined;
   // A frame's own session takes that frame's coordinates, which are never scaled.
   const scale = sessionId ? 1 : tab.scale();
   const mean = (axis: 0 | 1) => [0, 2, 4, 6].reduce((sum, at) => sum + quad[at + axis]!, 0) / 4;

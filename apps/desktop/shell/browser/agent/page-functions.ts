@@ -5,8 +5,11 @@ import type { PageGlobal, PageNode, PageOption } from "./page-types.ts";
 
 declare const window: PageGlobal;
 
-/** Why a click by the member would not reach the element; empty when it would. */
-export function whyNoClick(this: PageNode): string {
+/**
+ * Why a click by the member would not reach the element; empty when it would. Null when the member
+ * has no place to click, and a script must.
+ */
+export function whyNoClick(this: PageNode): string | null {
   const element = this.nodeType === 3 ? this.parentElement : this;
   if (!this.isConnected) return "it is no longer on the page: take a new web_snapshot";
   // The list's menu is drawn outside the page.
@@ -14,10 +17,27 @@ export function whyNoClick(this: PageNode): string {
     return "it is an option of a list: choose it with web_act select";
   }
   if (element.matches(':disabled, [aria-disabled="true"]')) return "it is disabled";
-  const { x, y, width, height } = element.getBoundingClientRect();
-  const hit = element.getRootNode().elementFromPoint(x + width / 2, y + height / 2);
-  // An element without a box is clicked by script, so nothing can cover it.
-  if (!hit || element.contains(hit) || (width === 0 && height === 0)) return "";
+
+  const range = new window.Range();
+  range.selectNode(this);
+  function hitElement(): PageNode | null {
+    // A link that wraps has a piece in each line. The middle of them all may lie outside it.
+    const piece = [...range.getClientRects()].find(({ width, height }) => width && height);
+    if (!piece) return null;
+    const { x, y, width, height } = piece;
+    return element.getRootNode().elementFromPoint(x + width / 2, y + height / 2);
+  }
+  // Of an element larger than the view, any part may be in it.
+  if (!hitElement()) {
+    element.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
+  }
+  const hit = hitElement();
+  if (!hit) return null;
+  if (element.contains(hit)) return "";
+  // Many pages hide a checkbox, and draw its label as one.
+  const labels = [...(element.labels ?? [])];
+  const isHidden = hit.contains(element) || labels.some((label) => label.contains(hit));
+  if (labels.length > 0 && isHidden) return null;
   const words = hit.getAttribute("aria-label") || hit.innerText || "";
   const shown = words.replace(/\s+/g, " ").trim().slice(0, 60);
   return `it is covered by <${hit.localName}>${shown && ` "${shown}"`}`;
@@ -31,6 +51,7 @@ export function clickByScript(this: PageNode) {
 
 /** Focuses the element and selects what it holds. Returns why it can't take text, or nothing. */
 export function readyForText(this: PageNode): string {
+  if (!this.isConnected) return "it is no longer on the page: take a new web_snapshot";
   if (this.localName === "select") return "it is a list: choose its option with web_act select";
   const types = ["text", "search", "email", "url", "tel", "number", "password"];
   const isField =
@@ -60,6 +81,9 @@ type Choice = { refusal: string; options: string[] } | { chosen: string; held: s
 
 /** Arrow keys would not do: they change a list's choice on one system and open its menu on another. */
 export function chooseOption(this: PageNode, wanted: string): Choice {
+  if (!this.isConnected) {
+    return { refusal: "it is no longer on the page: take a new web_snapshot", options: [] };
+  }
   const list = (this.nodeType === 3 ? this.parentElement : this).closest("select");
   if (!list) {
     const refusal = "it is no <select>: click it to open its options, then click the option";

@@ -11,7 +11,6 @@ export type PageNode = {
   ownerDocument: PageDocument;
   getRootNode(): PageDocument;
   getAttribute(name: string): string | null;
-  getBoundingClientRect(): { x: number; y: number; width: number; height: number };
   matches(selector: string): boolean;
   closest(selector: string): PageNode | null;
   querySelector(selector: string): PageNode | null;
@@ -32,6 +31,7 @@ export type PageNode = {
   readOnly?: boolean;
   select(): void;
   control?: PageNode | null;
+  labels?: Iterable<PageNode> | null;
   options: Iterable<PageOption>;
   selectedOptions: Iterable<PageOption>;
 };
@@ -51,7 +51,13 @@ export type PageDocument = {
   getSelection(): { selectAllChildren(node: PageNode): void } | null;
 };
 
+type PageRange = {
+  selectNode(node: PageNode): void;
+  getClientRects(): Iterable<{ x: number; y: number; width: number; height: number }>;
+};
+
 export type PageGlobal = {
+  Range: new () => PageRange;
   document: PageDocument;
   innerWidth: number;
   innerHeight: number;

@@ -9,6 +9,14 @@ const FRAMES_ONLY = [{ type: "iframe", exclude: false }, { exclude: true }];
 
 export type AddressedNode = UidRecord & { backendNodeId: number };
 
+/** How the debugger words that an element, or the page it was on, is gone. */
+const IS_GONE = /with (given|specified) id|not belong to the document|navigated or closed/;
+
+function tellIfGone(cause: Error): never {
+  if (!IS_GONE.test(cause.message)) throw cause;
+  throw new Error("That element is no longer on the page. Take a new web_snapshot.", { cause });
+}
+
 /** What the page's console shows of an exception, without the stack. */
 export function exceptionLine({ text, exception }: Protocol.Runtime.ExceptionDetails): string {
   const [first] = String(exception?.description ?? exception?.value ?? "").split("\n", 1);
@@ -104,7 +112,9 @@ export function createReader(tab: TabChannel) {
 
   /** Returns the means to run functions of `page-functions.ts` on the node's element. */
   async function objectOf({ backendNodeId, sessionId }: AddressedNode) {
-    const { object } = await tab.send("DOM.resolveNode", { backendNodeId }, sessionId);
+    const { object } = await tab
+      .send("DOM.resolveNode", { backendNodeId }, sessionId)
+      .catch(tellIfGone);
 
     async function call(code: object, values: unknown[], returnByValue: boolean) {
       const params = {
@@ -113,7 +123,7 @@ export function createReader(tab: TabChannel) {
         arguments: values.map((value) => ({ value })),
         returnByValue,
       };
-      const answer = await tab.send("Runtime.callFunctionOn", params, sessionId);
+      const answer = await tab.send("Runtime.callFunctionOn", params, sessionId).catch(tellIfGone);
       if (!answer.exceptionDetails) return answer.result;
       const line = exceptionLine(answer.exceptionDetails);
       throw new Error(`The element could not be used in the page: ${line}`);
