@@ -129,6 +129,8 @@ export function followLoads(page: Page, tree: FrameTree) {
   }
 
   function end(load: Load, errorText?: string) {
+    // By now the page may be loading something else.
+    if (load !== pending) return;
     settle(load, errorText);
     if (!pending && !page.isDestroyed) setImmediate(() => pending || setLoading(false));
   }
