@@ -1,4 +1,5 @@
 // Tells the agent what a page did in response to an input: what it threw, and what it opened.
+import { firstOf } from "@ombrelay/foundation/async/first-of";
 import type { BrowserPanel } from "../panel/panel.ts";
 import { askedSentence, type SessionId, type TabChannel } from "./channel.ts";
 import type { UidRecord } from "./outline.ts";
@@ -55,9 +56,13 @@ export function createReactions(tab: TabChannel, panel: Pick<BrowserPanel, "dial
       // Waited for inside the frame, so that its handlers have run. A navigation or a dialog ends
       // the wait with a failure, which is no failure of the input.
       const expression = `new Promise((resolve) => setTimeout(resolve, ${REACTION_MS}))`;
-      await tab
+      const ended = tab
         .send("Runtime.evaluate", { expression, awaitPromise: true }, sessionId)
-        .catch(() => {});
+        .catch(() => {})
+        .then(() => true);
+      // A page that is being left doesn't respond until the next one's site does.
+      const isOver = () => firstOf(ended, { ms: REACTION_MS });
+      while (!(await isOver()) && !tab.page.isWaitingForResponse());
       return [sentence, ...thrown, ...(hasChooser ? [CHOOSER_OPENED] : [])];
     } finally {
       for (const remove of removers) remove();

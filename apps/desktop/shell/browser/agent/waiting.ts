@@ -1,13 +1,16 @@
 // Waits for a page to load, or for a text to come or go. Polling also covers a page
 // that moves on to another one meanwhile.
 import { setTimeout as pause } from "node:timers/promises";
+import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { type Call, type DrivenTab, type DrivenTabs, stringArg } from "./driven-tabs.ts";
 
 const WAIT_SECONDS = 10;
 const MAX_WAIT_SECONDS = 30;
 const WAIT_MS = 50;
+/** However short the wait, the page gets this long to respond. */
+const LEAST_LOOK_MS = 1000;
 
-type Condition = { holds(): boolean | Promise<boolean>; successText: string; timeoutText: string };
+type Condition = { holds(): Promise<boolean>; successText: string; timeoutText: string };
 
 export async function waitInPage(call: Call, tabs: DrivenTabs) {
   const tab = tabs.pageOf(call);
@@ -24,7 +27,9 @@ export async function waitInPage(call: Call, tabs: DrivenTabs) {
     tab.assertPanelTab();
     tabs.refuseWithoutPage(tab);
     tab.refuseWhileAsked();
-    if (await holds()) return { text: successText };
+    // A page that waits for the next one's site doesn't respond.
+    const ms = Math.max(deadline - Date.now(), LEAST_LOOK_MS);
+    if (await firstOf(holds(), { ms })) return { text: successText };
     if (Date.now() >= deadline) {
       throw new Error(
         `${timeoutText} after ${seconds} s. Take a web_snapshot to see the page, or wait longer with seconds, at most ${MAX_WAIT_SECONDS}.`,
@@ -36,7 +41,7 @@ export async function waitInPage(call: Call, tabs: DrivenTabs) {
 
 function conditionOf(tab: DrivenTab, until: string, text: string): Condition {
   if (until === "load") {
-    const holds = () => !tab.page.isLoading();
+    const holds = async () => !tab.page.isLoading();
     return {
       holds,
       successText: "The page has loaded.",
