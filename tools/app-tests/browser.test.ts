@@ -153,6 +153,25 @@ describe("the agent's verbs", () => {
     await assert.rejects(agent.text("click", { uid }), /no longer on the page/);
   });
 
+  test("parallel calls on one tab each reach their own element", async (t) => {
+    const agent = await newAgent(t);
+    const names = ["Name", "Town", "Street"];
+    const fields = names.map((name) => `<input aria-label="${name}">`);
+    await agent.visit(
+      site.page(`${fields.join("")}<button onclick="this.textContent = 'Sent'">Send`),
+    );
+    const before = await agent.text("snapshot");
+    await Promise.all([
+      ...names.map((name) => agent.text("fill", { uid: uidOf(before, name), value: `my ${name}` })),
+      agent.text("click", { uid: uidOf(before, "Send") }),
+      agent.call("screenshot"),
+      agent.text("snapshot"),
+    ]);
+    const after = await agent.text("snapshot");
+    for (const name of names) uidOf(after, `textbox "${name}" value="my ${name}"`);
+    uidOf(after, 'button "Sent"');
+  });
+
   test("following each snapshot's advice reads a long page with nothing left out", async (t) => {
     const agent = await newAgent(t);
     const sections = Array.from(

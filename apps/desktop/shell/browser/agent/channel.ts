@@ -1,6 +1,7 @@
 // The connection to one tab, over the web view's in-process debugger: how a command is sent,
 // refused or cut short, how the tab is laid out, and whether the agent or the member has it.
 import { firstOf } from "@ombrelay/foundation/async/first-of";
+import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.js";
 import type { WebContents } from "electron";
 import type { BrowserPanel } from "../panel/panel.ts";
@@ -169,6 +170,7 @@ export function createTabChannel(page: WebContents, { panel, mainWindowContents 
 
   return {
     page,
+    drawings: createJobQueue(),
     send,
     post,
     on,

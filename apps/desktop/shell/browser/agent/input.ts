@@ -15,17 +15,18 @@ const butHolds = (given: string, held: string) =>
   held === given ? "" : `, but it now holds "${held}".`;
 
 export function createInputVerbs(panel: BrowserPanel, { pageOf }: DrivenTabs) {
-  async function targetOf(call: Call) {
+  /** Looked up at once: by the time of its turn, a parallel snapshot may have given out new uids. */
+  function targetOf(call: Call) {
     const tab = pageOf(call);
     const node = tab.nodeOf(call.args.uid);
-    const element = await tab.objectOf(node);
-    return { tab, node, element, named: `[${call.args.uid}] "${node.name}"` };
+    return { tab, node, named: `[${call.args.uid}] "${node.name}"` };
   }
 
   async function click(call: Call) {
-    const { tab, node, element, named } = await targetOf(call);
+    const { tab, node, named } = targetOf(call);
     const { backendNodeId, sessionId } = node;
     const answer = await tab.withReaction(node, async (acting) => {
+      const element = await tab.objectOf(node);
       // An element without a box can't be scrolled to; it is clicked by script below.
       await tab.send("DOM.scrollIntoViewIfNeeded", { backendNodeId }, sessionId).catch(() => {});
       // First: it may take so long that the element has moved or its page is left, and longer than
@@ -45,12 +46,13 @@ export function createInputVerbs(panel: BrowserPanel, { pageOf }: DrivenTabs) {
   }
 
   async function fill(call: Call) {
-    const target = await targetOf(call);
+    const target = targetOf(call);
     const files = asTextList(call.args.files);
     if (files) return attachFiles(target, files, call.ended);
-    const { tab, node, element, named } = target;
+    const { tab, node, named } = target;
     const text = stringArg(call.args.value);
     return tab.withReaction(node, async (acting) => {
+      const element = await tab.objectOf(node);
       const reason = await element.inPage(inThePage.readyForText);
       if (reason) throw new Error(`Did not fill ${named}: ${reason}. Nothing was typed.`);
       call.ended.throwIfAborted();
@@ -62,23 +64,23 @@ export function createInputVerbs(panel: BrowserPanel, { pageOf }: DrivenTabs) {
     });
   }
 
-  async function attachFiles(
-    { tab, node, element, named }: Awaited<ReturnType<typeof targetOf>>,
+  function attachFiles(
+    { tab, node, named }: ReturnType<typeof targetOf>,
     files: string[],
     ended: AbortSignal,
   ) {
-    const objectId = await element.objectIdFrom(inThePage.fileFieldOf);
-    // Many pages hide their file field behind a button.
-    const chooser = objectId ? undefined : tab.chooserOpenedBy(node);
-    if (!objectId && !chooser) {
-      throw new Error(
-        `Did not attach files to ${named}: it is no file field. If clicking it opens a file chooser, click it first. Nothing was attached.`,
-      );
-    }
-    const field = { objectId, backendNodeId: chooser?.backendNodeId };
-    const sentence = `Attached ${files.join(", ")} to ${named}`;
     return tab.withReaction(node, async (acting) => {
+      const objectId = await (await tab.objectOf(node)).objectIdFrom(inThePage.fileFieldOf);
+      // Many pages hide their file field behind a button.
+      const chooser = objectId ? undefined : tab.chooserOpenedBy(node);
+      if (!objectId && !chooser) {
+        throw new Error(
+          `Did not attach files to ${named}: it is no file field. If clicking it opens a file chooser, click it first. Nothing was attached.`,
+        );
+      }
       ended.throwIfAborted();
+      const field = { objectId, backendNodeId: chooser?.backendNodeId };
+      const sentence = `Attached ${files.join(", ")} to ${named}`;
       acting(sentence);
       await tab.send("DOM.setFileInputFiles", { files, ...field }, (chooser ?? node).sessionId);
       return sentence;
@@ -103,12 +105,13 @@ export function createInputVerbs(panel: BrowserPanel, { pageOf }: DrivenTabs) {
   }
 
   async function select(call: Call) {
-    const { tab, node, element, named } = await targetOf(call);
+    const { tab, node, named } = targetOf(call);
     const { option } = call.args;
     if (typeof option !== "string") {
       throw new Error("Name the option to choose in option, by its text or its value.");
     }
     return tab.withReaction(node, async () => {
+      const element = await tab.objectOf(node);
       call.ended.throwIfAborted();
       panel.inputForAgent(tab.page);
       const choice = await element.inPage(inThePage.chooseOption, option);

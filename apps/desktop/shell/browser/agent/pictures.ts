@@ -24,16 +24,19 @@ export function screenshotOf(tab: TabChannel): Promise<string> {
   });
 }
 
-async function whileDrawing<Result>(tab: TabChannel, work: () => Promise<Result>) {
-  // Nobody looks at these frames, so they are as cheap as can be.
-  await tab.send("Page.startScreencast", { format: "jpeg", quality: 1, maxWidth: 1, maxHeight: 1 });
-  try {
-    return await work();
-  } finally {
-    // Posted, so that it also ends when a dialog has opened meanwhile.
-    tab.post("Page.stopScreencast", {}, undefined);
-  }
-}
+/** Parallel calls take turns: a tab refuses a second screencast. */
+const whileDrawing = <Result>(tab: TabChannel, work: () => Promise<Result>) =>
+  tab.drawings.run(async () => {
+    // Nobody looks at these frames, so they are as cheap as can be.
+    const frames = { format: "jpeg", quality: 1, maxWidth: 1, maxHeight: 1 } as const;
+    await tab.send("Page.startScreencast", frames);
+    try {
+      return await work();
+    } finally {
+      // Posted, so that it also ends when a dialog has opened meanwhile.
+      tab.post("Page.stopScreencast", {}, undefined);
+    }
+  });
 
 async function captureViewport(tab: TabChannel, more = {}) {
   const params = { format: "png", ...more } as const;

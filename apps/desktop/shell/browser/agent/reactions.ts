@@ -1,5 +1,6 @@
 // Tells the agent what a page did in response to an input: what it threw, and what it opened.
 import { firstOf } from "@ombrelay/foundation/async/first-of";
+import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import type { BrowserPanel } from "../panel/panel.ts";
 import { askedSentence, type SessionId, type TabChannel } from "./channel.ts";
 import type { UidRecord } from "./outline.ts";
@@ -20,8 +21,7 @@ type Act = (acting: (sentence: string) => void) => Promise<string>;
 type FileField = { backendNodeId?: number; sessionId: SessionId };
 
 export function createReactions(tab: TabChannel, panel: Pick<BrowserPanel, "dialogOf">) {
-  /** The Runtime domain sends us the page's whole console, so it is on only while a verb waits. */
-  const reacting = new Map<SessionId, number>();
+  const inputs = createJobQueue();
   let chooser: (FileField & { by: UidRecord }) | undefined;
 
   async function perform(act: Act): Promise<string> {
@@ -74,19 +74,20 @@ export function createReactions(tab: TabChannel, panel: Pick<BrowserPanel, "dial
     chooserOpenedBy: (node: UidRecord): FileField | undefined =>
       chooser?.by === node ? chooser : undefined,
 
-    /** `node` is undefined for a key, which goes to whatever has the focus. */
-    async withReaction(node: UidRecord | undefined, act: Act): Promise<{ text: string }> {
-      const sessionId = node?.sessionId;
-      reacting.set(sessionId, (reacting.get(sessionId) ?? 0) + 1);
-      try {
-        const lines = await observe(node, act);
-        const dialog = panel.dialogOf(tab.page);
-        return { text: [...lines, ...(dialog ? [askedSentence(dialog)] : [])].join("\n") };
-      } finally {
-        const left = reacting.get(sessionId)! - 1;
-        reacting.set(sessionId, left);
-        if (left === 0) tab.post("Runtime.disable", {}, sessionId);
-      }
-    },
+    /**
+     * `node` is undefined for a key, which goes to whatever has the focus. Parallel calls take turns,
+     * or the text of one would go to the field of another.
+     */
+    withReaction: (node: UidRecord | undefined, act: Act): Promise<{ text: string }> =>
+      inputs.run(async () => {
+        try {
+          const lines = await observe(node, act);
+          const dialog = panel.dialogOf(tab.page);
+          return { text: [...lines, ...(dialog ? [askedSentence(dialog)] : [])].join("\n") };
+        } finally {
+          // While it is on, it sends us the page's whole console.
+          tab.post("Runtime.disable", {}, node?.sessionId);
+        }
+      }),
   };
 }
