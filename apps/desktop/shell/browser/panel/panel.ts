@@ -66,7 +66,7 @@ export function createBrowserPanel(needs: PanelNeeds) {
     const state = browserStatePayload(store, text);
     needs.broadcast("ombrelay:browser:state", state);
     if (!savingTabs) return;
-    savedTabs.save({
+    savedTabs.saveMemberTabs({
       ...state,
       tabs: state.tabs.filter(({ id }) => store.byId(id)?.memberCreated),
     });
@@ -97,7 +97,7 @@ export function createBrowserPanel(needs: PanelNeeds) {
 
   /** For the last app window's close. Where the app outlives it, a scheduled run needs its tabs. */
   function destroy({ keepAgentTabs = false } = {}) {
-    savedTabs.flush();
+    savedTabs.saveMemberTabsNow();
     savingTabs = false;
     store.setScreen({ panel: "closed" });
     overlay.destroy();
@@ -114,8 +114,8 @@ export function createBrowserPanel(needs: PanelNeeds) {
     selection.closeAllBrowserTabs();
     notices.dropAll();
     // Also without a window, or the next one would bring the tabs back.
-    savedTabs.save({ tabs: [], activeTabId: null });
-    savedTabs.flush();
+    savedTabs.saveMemberTabs({ tabs: [], activeTabId: null });
+    savedTabs.saveMemberTabsNow();
     await needs.clearPartition();
   }
 

@@ -14,8 +14,8 @@ const listOf = (label: string) => ({
 test("changes in quick succession are written once, by themselves", async (t) => {
   const file = join(await temporaryFolder(t), "tabs.json");
   const saved = createSavedTabs(file);
-  saved.save(listOf("first"));
-  saved.save(listOf("second"));
+  saved.saveMemberTabs(listOf("first"));
+  saved.saveMemberTabs(listOf("second"));
   while (!existsSync(file)) await pause(20);
   assert.deepEqual(saved.read(), listOf("second"));
 });
@@ -25,11 +25,11 @@ test("a list whose write failed is written again", async (t) => {
   const file = join(await temporaryFolder(t), "tabs.json");
   const saved = createSavedTabs(file);
   mkdirSync(file);
-  saved.save(listOf("tea"));
-  saved.flush();
+  saved.saveMemberTabs(listOf("tea"));
+  saved.saveMemberTabsNow();
   assert.equal(warn.mock.callCount(), 1);
   rmSync(file, { recursive: true });
-  saved.save(listOf("tea"));
-  saved.flush();
+  saved.saveMemberTabs(listOf("tea"));
+  saved.saveMemberTabsNow();
   assert.deepEqual(saved.read(), listOf("tea"));
 });

@@ -31,7 +31,7 @@ export function createSavedTabs(file: string) {
   async function writeWanted() {
     const text = wanted;
     if (text === undefined || text === written) return;
-    // Checked in the same turn as the rename, so that this never undoes a later `flush`.
+    // Checked in the same turn as the rename, so that this never undoes a later `saveMemberTabsNow`.
     const renameFn = async (from: string, to: string) => {
       if (wanted !== text) return rm(from);
       renameSync(from, to);
@@ -53,7 +53,7 @@ export function createSavedTabs(file: string) {
     },
 
     /** Writes after a short delay, so a page that changes its tab all the time costs few writes. */
-    save(state: SavedTabs) {
+    saveMemberTabs(state: SavedTabs) {
       const text = textToSave(state);
       if (text === wanted) return;
       wanted = text;
@@ -64,7 +64,7 @@ export function createSavedTabs(file: string) {
     },
 
     /** Writes what is pending before it returns, since the process may end before the timer. */
-    flush() {
+    saveMemberTabsNow() {
       clearTimeout(timer);
       timer = undefined;
       if (wanted === undefined || wanted === written) return;
