@@ -60,9 +60,10 @@ export function createReactions(tab: TabChannel, panel: Pick<BrowserPanel, "dial
         .send("Runtime.evaluate", { expression, awaitPromise: true }, sessionId)
         .catch(() => {})
         .then(() => true);
-      // A page that is being left doesn't respond until the next one's site does.
       const isOver = () => firstOf(ended, { ms: REACTION_MS });
-      while (!(await isOver()) && !tab.page.isWaitingForResponse());
+      // A page that is being left doesn't respond until the next one's site does.
+      const isLeft = () => tab.page.isDestroyed() || tab.page.isWaitingForResponse();
+      while (!(await isOver()) && !isLeft());
       return [sentence, ...thrown, ...(hasChooser ? [CHOOSER_OPENED] : [])];
     } finally {
       for (const remove of removers) remove();
