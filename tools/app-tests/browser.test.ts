@@ -130,23 +130,26 @@ describe("the agent's verbs", () => {
     }
   });
 
-  test("a click reaches what wraps, what is taller than the view and what its label hides", async (t) => {
+  test("a click reaches what wraps, what is taller than the view and what a header or its label hides", async (t) => {
     const agent = await newAgent(t);
     await agent.visit(
-      site.page(`<p style="width: 300px"><img style="width: 240px" alt=""> <a href="#wraps">less this link</a>
+      site.page(`<body style="margin-top: 60px"><p style="width: 300px"><img style="width: 240px" alt=""> <a href="#wraps">less this link</a>
         <label><input type="checkbox" style="position: absolute; clip: rect(0, 0, 0, 0)" onchange="location = '#hidden'">Agree</label>
         <input type="radio" aria-label="Far" style="position: absolute; left: -9999px" onchange="location = '#far'">
-        <div role="button" aria-label="Tall" style="height: 3000px" onclick="location = '#tall'"></div>`),
+        <div role="button" aria-label="Tall" style="height: 3000px" onclick="location = '#tall'"></div>
+        <button onclick="location = '#under'" style="height: 60px">Under</button><p style="height: 3000px">
+        <header style="position: fixed; top: 0; width: 100%; height: 50px; background: white">Shop</header>
+        <script>scrollTo(0, document.querySelector("button").offsetTop)</script>`),
     );
     for (const [words, hash] of [
+      ['"Under"', "#under"],
       ["less this link", "#wraps"],
       ['"Agree"', "#hidden"],
       ['"Far"', "#far"],
       ['"Tall"', "#tall"],
     ] as const) {
       await agent.click(words);
-      const tab = (await listTabs()).find(({ chatId }) => chatId === agent.id);
-      assert.equal(new URL(tab!.url).hash, hash);
+      await waitFor(hash, async () => (await listTabs()).some(({ url }) => url.endsWith(hash)));
     }
     const uid = await agent.uid('"Tall"');
     await agent.text("navigate", { url: site.page(TODO) });

@@ -27,11 +27,12 @@ export function whyNoClick(this: PageNode): string | null {
     const { x, y, width, height } = piece;
     return element.getRootNode().elementFromPoint(x + width / 2, y + height / 2);
   }
-  // Of an element larger than the view, any part may be in it.
-  if (!hitElement()) {
+  let hit = hitElement();
+  // It may be larger than the view, or lie under a header that stays in place.
+  if (!hit || !element.contains(hit)) {
     element.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
+    hit = hitElement();
   }
-  const hit = hitElement();
   if (!hit) return null;
   if (element.contains(hit)) return "";
   // Many pages hide a checkbox, and draw its label as one.
