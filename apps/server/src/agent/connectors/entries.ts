@@ -2,7 +2,9 @@
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { runtimeMcpMap, writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
+import { OMBRELAY_CLOUD_MCP_NAME } from "../../core/state/rail-origin.ts";
 import { validateMcpConfig, validateMcpName } from "../skills/validators.ts";
+import { writeConnectCloudMcp } from "./connect-state.ts";
 
 type Entries = Record<string, unknown>;
 
@@ -43,6 +45,8 @@ export async function removeMcp(config: ServerConfig, name: string): Promise<boo
     delete entries[name];
     return wasThere ? entries : undefined;
   });
+  // The copy would still reach the rail with the member's token.
+  if (wasThere && name === OMBRELAY_CLOUD_MCP_NAME) await writeConnectCloudMcp(config, null);
   return wasThere;
 }
 

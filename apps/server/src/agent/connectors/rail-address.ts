@@ -22,8 +22,10 @@ export type RailCandidates = { copy: RailEntry | null; record: RailEntry | null 
 
 export async function readRailCandidates(config: ServerConfig): Promise<RailCandidates> {
   const copy = await readConnectCloudMcp(config);
-  const record = await readRuntimeMcpConfig(config, OMBRELAY_CLOUD_MCP_NAME);
-  return { copy, record: isPlainObject(record) ? record : null };
+  const stored = await readRuntimeMcpConfig(config, OMBRELAY_CLOUD_MCP_NAME);
+  const record = isPlainObject(stored) ? stored : null;
+  // The member switches off only the record's entry.
+  return { copy: record?.enabled === false ? null : copy, record };
 }
 
 /** Null for an entry that is switched off, or whose address must not receive the token. */

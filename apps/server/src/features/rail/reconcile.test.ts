@@ -156,6 +156,20 @@ test("a working record replaces a Connect copy whose token is refused", async ()
   assert.deepEqual((await readRailCandidates(server.config)).copy, record);
 });
 
+test("a rail that the member switches off or removes is no longer called", async () => {
+  const reached = async () => {
+    const { read, instruction } = await skills("fresh=1");
+    const { code } = await ask("POST /app/cloud-capability", { name: "tickets.list" });
+    return { read, instruction, code };
+  };
+  const unreached = { instruction: "", code: "rail_unavailable" };
+  await ask("POST ~/mcp/brivane-cloud/enabled", { enabled: false });
+  assert.deepEqual(await reached(), { read: false, ...unreached });
+  await ask("DELETE ~/mcp/brivane-cloud");
+  assert.deepEqual(await reached(), { read: true, ...unreached });
+  assert.ok((await reconcile()).usable);
+});
+
 test("the rail comes back by itself after the engine is killed", async () => {
   process.kill(server.managedOpencode!.pid!, "SIGKILL");
   const isBack = ({ usable, delivery }: CloudMcpHealth) => usable && delivery.trigger === "startup";
