@@ -53,7 +53,7 @@ export function sendMcpMessage(
  * Sends one message. Any status is a reply; throws when there is no response, or when its body is
  * too long or doesn't end in time.
  */
-export async function postMcpMessage(
+export async function mcpJsonRpcPost(
   endpoint: McpEndpoint,
   message: object,
   { readsBody = true } = {},
@@ -87,7 +87,7 @@ export function createMcpSession(
   return {
     async initialize(clientInfo = INITIALIZE.params.clientInfo): Promise<McpReply> {
       const params = { ...INITIALIZE.params, clientInfo };
-      const reply = await postMcpMessage(session, { ...INITIALIZE, params });
+      const reply = await mcpJsonRpcPost(session, { ...INITIALIZE, params });
       for (const name of echoes) {
         const value = reply.headers.get(name);
         if (value) session.headers[name] = value;
@@ -95,9 +95,9 @@ export function createMcpSession(
       return reply;
     },
     /** The reply's body is not read. */
-    notifyInitialized: () => postMcpMessage(session, INITIALIZED, { readsBody: false }),
+    notifyInitialized: () => mcpJsonRpcPost(session, INITIALIZED, { readsBody: false }),
     request: (method: string, params: object = {}) =>
-      postMcpMessage(session, { jsonrpc: "2.0", id: 2, method, params }),
+      mcpJsonRpcPost(session, { jsonrpc: "2.0", id: 2, method, params }),
   };
 }
 

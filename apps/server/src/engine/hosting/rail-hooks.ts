@@ -6,7 +6,7 @@ export type RailHooks = {
   /** Called for each request that registers the rail, whether or not it was answered. */
   recordRegistrationPost(workspace: WorkspaceInfo, isAccepted: boolean): void;
   /** The engine has dropped its connections. */
-  markStale(workspace: WorkspaceInfo): void;
+  markOmbrelayCloudMcpStale(workspace: WorkspaceInfo): void;
   /** Delivers the stored entry again and logs what goes wrong. Never throws. */
   reconcile(workspace: WorkspaceInfo, trigger: "startup" | "engine_reload"): Promise<void>;
 };

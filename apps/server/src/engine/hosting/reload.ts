@@ -115,7 +115,7 @@ async function reloadOpencodeEngineOnce(
   await (isManaged ? inTurn(config, disposeAndRecheck) : disposeAndRecheck());
 
   const rail = railHooks.get(config);
-  rail?.markStale(workspace);
+  rail?.markOmbrelayCloudMcpStale(workspace);
   await noteEngineRebuilt(config);
   try {
     await syncRuntimeMcpToOpencodeEngine(config, workspace, { serverState: state });

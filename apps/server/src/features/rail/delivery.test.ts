@@ -20,7 +20,7 @@ test("late steps of a replaced attempt are ignored, and a reload forgets what wa
   assert.deepEqual(stateOf("new"), ["failed", "new"]);
   delivery.markDesired("new", metadata);
   assert.deepEqual(stateOf("new"), ["ready", "new"]);
-  delivery.markStale();
+  delivery.markWorkspaceStale();
   assert.deepEqual(stateOf("new"), ["stale", null]);
 });
 

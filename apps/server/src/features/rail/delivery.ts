@@ -26,7 +26,8 @@ type CloudMcpRegistrationCount = {
   recent: { at: number; accepted: boolean }[];
 };
 
-export type Delivery = ReturnType<ReturnType<typeof createDeliveryStore>>;
+type CloudMcpDeliveryStateStore = ReturnType<typeof createDeliveryStore>;
+export type Delivery = ReturnType<CloudMcpDeliveryStateStore>;
 
 /** Returns the function that gives one workspace's delivery. */
 export function createDeliveryStore() {
@@ -35,7 +36,8 @@ export function createDeliveryStore() {
 
   return (workspaceId: string, directory = "") => {
     const key = `${workspaceId}\0${directory}`;
-    const registrations = () => counts.get(workspaceId) ?? { posts: 0, accepted: 0, recent: [] };
+    const registrationCount = () =>
+      counts.get(workspaceId) ?? { posts: 0, accepted: 0, recent: [] };
 
     /** A late step of an attempt whose revision has been replaced changes nothing. */
     const mark = (revision: string | undefined, change: Partial<CloudMcpDeliveryEntry>) => {
@@ -47,7 +49,7 @@ export function createDeliveryStore() {
       latestMetadata: () => entries.get(key)?.metadata ?? null,
 
       recordRegistrationPost(isAccepted: boolean) {
-        const { posts, accepted, recent } = registrations();
+        const { posts, accepted, recent } = registrationCount();
         const post = { at: Date.now(), accepted: isAccepted };
         counts.set(workspaceId, {
           posts: posts + 1,
@@ -81,7 +83,7 @@ export function createDeliveryStore() {
         mark(revision, { state: "failed", updatedAt: at, lastAttemptAt: at, failure });
       },
       /** For an engine that has dropped its connections. */
-      markStale() {
+      markWorkspaceStale() {
         const revision = entries.get(key)?.desiredRevision;
         mark(revision, { state: "stale", applied: undefined, updatedAt: Date.now() });
       },
@@ -92,7 +94,7 @@ export function createDeliveryStore() {
         const own = last?.desiredRevision === desiredRevision ? last : undefined;
         const trigger = last?.metadata.trigger;
         return {
-          registrations: registrations(),
+          registrations: registrationCount(),
           state: own?.state ?? (desiredRevision ? "pending" : "not_desired"),
           desiredRevision,
           appliedRevision: own?.applied?.revision ?? null,
@@ -107,7 +109,7 @@ export function createDeliveryStore() {
   };
 }
 
-const stores = perServer<ReturnType<typeof createDeliveryStore>>();
+const stores = perServer<CloudMcpDeliveryStateStore>();
 
 export const deliveryOf = (config: ServerConfig, workspace: WorkspaceInfo): Delivery =>
   stores.getOrCreate(config, createDeliveryStore)(

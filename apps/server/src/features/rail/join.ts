@@ -14,7 +14,7 @@ export function joinRail(config: ServerConfig): void {
   railHooks.set(config, {
     recordRegistrationPost: (workspace, isAccepted) =>
       deliveryOf(config, workspace).recordRegistrationPost(isAccepted),
-    markStale: (workspace) => deliveryOf(config, workspace).markStale(),
+    markOmbrelayCloudMcpStale: (workspace) => deliveryOf(config, workspace).markWorkspaceStale(),
     reconcile: (workspace, trigger) => reconcileAndLog(config, workspace, trigger),
   });
   registerSkillSources(config, { readCatalog: readOmbrelayConnectSkillCatalogResult });

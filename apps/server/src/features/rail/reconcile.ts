@@ -14,7 +14,7 @@ import { syncRuntimeMcpToOpencodeEngine } from "../../engine/hosting/mcp-registr
 import { deliveryOf } from "./delivery.ts";
 import { normalizeCloudMcpConfig, strictCloudMcpDesiredConfigProblem } from "./desired/entry.ts";
 import { calculateCloudMcpDesiredRevision, extractDesiredMetadata } from "./desired/metadata.ts";
-import { type DesiredRail, persistDesiredConfig } from "./desired/stored.ts";
+import { type CloudMcpDesiredState, persistDesiredConfig } from "./desired/stored.ts";
 import { registrationFailure } from "./health/engine-failures.ts";
 import { readMcpStatus, withEngineProbeTimeout } from "./health/engine-reads.ts";
 import { type CloudMcpFailure, phaseFromFailure } from "./health/failure.ts";
@@ -61,7 +61,7 @@ export async function reconcileOmbrelayCloudMcp(
   return probedHealth(target);
 }
 
-async function deliver(target: RailTarget, { entry, revision }: DesiredRail) {
+async function deliver(target: RailTarget, { entry, revision }: CloudMcpDesiredState) {
   const { config, workspace } = target;
   deliveryOf(config, workspace).markRegistering(revision);
   const options = { onlyNames: [NAME], throwOnFailure: false };

@@ -16,11 +16,11 @@ import { attachFacts } from "./draft-facts.ts";
 import { type AttachingChat, AttachRefusal, type FileIdentity, prepareAttach } from "./prepare.ts";
 import { uploadAttached } from "./upload.ts";
 
-const MAX_REMEMBERED_CALLS = 500;
+const ASKED_KEPT = 500;
 
 export function createAttachCalls(config: ServerConfig) {
   /** By tool call: the file that its approval is about. */
-  const held = createRecent<FileIdentity>(MAX_REMEMBERED_CALLS);
+  const held = createRecent<FileIdentity>(ASKED_KEPT);
 
   /** The member's yes covers the file as it was when the question was asked. */
   function identityToHold(call: CapabilityCall, seen: FileIdentity, { asking = false } = {}) {

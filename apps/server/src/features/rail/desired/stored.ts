@@ -29,13 +29,17 @@ import {
   defaultDesiredMetadata,
 } from "./metadata.ts";
 
-export type DesiredRail = { entry: RailEntry; metadata: CloudMcpDesiredMetadata; revision: string };
+export type CloudMcpDesiredState = {
+  entry: RailEntry;
+  metadata: CloudMcpDesiredMetadata;
+  revision: string;
+};
 
 /** Null when no entry is stored. */
 export async function readDesiredState(
   config: ServerConfig,
   delivery: Delivery,
-): Promise<DesiredRail | null> {
+): Promise<CloudMcpDesiredState | null> {
   const stored = await readRuntimeMcpConfig(config, OMBRELAY_CLOUD_MCP_NAME);
   if (!isPlainObject(stored)) return null;
   const entry = canonicalizeCloudMcpConfig(stored);
@@ -59,7 +63,7 @@ const writeAlone = (config: ServerConfig, write: () => Promise<unknown>, read?: 
 /** Stores the entry in the record and as the Connect copy, and a fresh token's organisation. */
 export function persistDesiredConfig(
   config: ServerConfig,
-  { entry, metadata }: DesiredRail,
+  { entry, metadata }: CloudMcpDesiredState,
   read?: RailCandidates,
 ): Promise<boolean> {
   const write = async () => {
@@ -86,7 +90,7 @@ const tokenHashOf = (entry: RailEntry) => digestOf(authorizationHeader(entry) ??
 /** A token keeps serving the organisation it was minted for, also after the member chose another. */
 export async function tokenOrgMismatch(
   config: ServerConfig,
-  { entry, metadata }: DesiredRail,
+  { entry, metadata }: CloudMcpDesiredState,
 ): Promise<CloudMcpFailure | null> {
   const stored = await readCloudMcpTokenOrg(config);
   const recorded = stored?.tokenHash === tokenHashOf(entry) ? stored.brivaneOrgId : undefined;

@@ -8,7 +8,7 @@ import { type CloudMcpFailure, type FailureRow, failure } from "./failure.ts";
 export type EngineStage = "engine_delivery" | "tool_registration" | "provider_projection";
 
 /** For a request that gave no data. */
-export function engineRequestFailure(
+export function opencodeRequestFailure(
   stage: EngineStage,
   path: string,
   { response, error }: EngineResult,

@@ -7,7 +7,7 @@ import {
   sanitizeDiagnosticValue,
 } from "../../../agent/connectors/diagnostic-text.ts";
 import type { EngineClient, EngineResult } from "../../../core/engine-client/client.ts";
-import { type EngineStage, engineRequestFailure } from "./engine-failures.ts";
+import { type EngineStage, opencodeRequestFailure } from "./engine-failures.ts";
 import type { CloudMcpFailure } from "./failure.ts";
 import type { EngineMcpStatus } from "./status-failures.ts";
 import { engineProbeTimeoutMs } from "./tools.ts";
@@ -32,7 +32,7 @@ export async function readEngine(
 ): Promise<Read<unknown>> {
   const result = await withEngineProbeTimeout(call);
   const { data } = result;
-  return data === undefined ? { failure: engineRequestFailure(stage, path, result) } : { data };
+  return data === undefined ? { failure: opencodeRequestFailure(stage, path, result) } : { data };
 }
 
 /** The status of each of the engine's MCP servers, by name. */
@@ -48,13 +48,13 @@ export async function readMcpStatus(
   return { data: new Map(statuses) };
 }
 
-export type EngineVersion = {
+export type CloudMcpEngineVersion = {
   actualVersion: string | null;
   probe: "ok" | "unavailable" | "not_checked";
   error?: unknown;
 };
 
-export async function readOpencodeVersion(engine: EngineClient): Promise<EngineVersion> {
+export async function readOpencodeVersion(engine: EngineClient): Promise<CloudMcpEngineVersion> {
   const { data, error, response } = await withEngineProbeTimeout(engine.global.health);
   if (data === undefined) {
     const why = response ? { status: response.status, error } : messageOf(error);

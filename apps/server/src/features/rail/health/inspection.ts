@@ -5,7 +5,7 @@ import type { RailEntry } from "../../../agent/connectors/rail-address.ts";
 import type { EngineClient } from "../../../core/engine-client/client.ts";
 import { OMBRELAY_CLOUD_MCP_NAME } from "../../../core/state/rail-origin.ts";
 import {
-  type EngineVersion,
+  type CloudMcpEngineVersion,
   readEngine,
   readMcpStatus,
   readOpencodeVersion,
@@ -45,7 +45,7 @@ export type CloudMcpInspection = {
     limitation?: string;
     error?: unknown;
   };
-  opencodeVersion: EngineVersion;
+  opencodeVersion: CloudMcpEngineVersion;
   failures: CloudMcpFailure[];
 };
 
@@ -86,7 +86,7 @@ export async function inspectOmbrelayCloud(asked: Asked): Promise<CloudMcpInspec
   if (rail) asked.onLiveStatus(rail.status);
   const listed = {
     ...begun,
-    engine: rail ? shownStatus(rail) : { status: "missing" },
+    engine: rail ? engineStatusFromMcpStatus(rail) : { status: "missing" },
     engineInspection: engineInspectionFromStatuses(statuses.data),
   };
   if (rail?.status !== "connected") return { ...listed, failures: [statusFailure(rail)] };
@@ -136,7 +136,7 @@ const toolsFromDirectCloudTools = ({ checked, missing }: CloudMcpDirectTools) =>
     ? splitPresentMissing(missing.length === 0 ? EXPECTED : [], EXPECTED)
     : unknownSplit(EXPECTED);
 
-const shownStatus = ({ status, error }: EngineMcpStatus) => ({
+const engineStatusFromMcpStatus = ({ status, error }: EngineMcpStatus) => ({
   status,
   ...(error !== undefined && { error: sanitizeDiagnosticText(error) }),
 });
@@ -146,7 +146,10 @@ const engineInspectionFromStatuses = (statuses: Map<string, EngineMcpStatus>) =>
   cloudPresent: statuses.has(OMBRELAY_CLOUD_MCP_NAME),
   serverCount: statuses.size,
   servers: [...statuses]
-    .map(([name, status]) => ({ name: sanitizeDiagnosticText(name), ...shownStatus(status) }))
+    .map(([name, status]) => ({
+      name: sanitizeDiagnosticText(name),
+      ...engineStatusFromMcpStatus(status),
+    }))
     .sort((one, other) => one.name.localeCompare(other.name))
     .slice(0, MAX_SERVERS_SHOWN),
 });

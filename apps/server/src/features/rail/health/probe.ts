@@ -103,7 +103,7 @@ async function askForTools(
   const listed = await timed(steps, "tools_list", () => session.request("tools/list"));
   if (!listed.ok) return refused(listed, PROBE_FAILURES.listTools, endpoint);
 
-  const read = toolNamesFromMcpPayload(payloadOf(listed));
+  const read = toolNamesFromMcpPayload(readMcpJsonRpcPayload(listed));
   if ("error" in read) return stopped(PROBE_FAILURES.unreadable, { endpoint, error: read.error });
   const split = splitPresentMissing(read.names, NAMES);
   const lacking = split.missing.length > 0 && failure(PROBE_FAILURES.toolMissing, split);
@@ -136,14 +136,16 @@ function stopped(row: FailureRow, details: object): CloudMcpDirectTools {
 
 function refused(reply: McpReply, otherwise: FailureRow, endpoint: string) {
   const { status } = reply;
-  const details = { endpoint, status, response: payloadOf(reply) };
+  const details = { endpoint, status, response: readMcpJsonRpcPayload(reply) };
   if (status === 401) return stopped(PROBE_FAILURES.unauthorized, details);
   if (status === 403) return stopped(PROBE_FAILURES.forbidden, details);
   return stopped({ ...otherwise, retryable: status >= 500 }, details);
 }
 
 function serverFactsOf(reply: McpReply) {
-  const { serverInfo, protocolVersion } = fieldsOf(jsonRpcRecord(payloadOf(reply))?.result);
+  const { serverInfo, protocolVersion } = fieldsOf(
+    jsonRpcRecord(readMcpJsonRpcPayload(reply))?.result,
+  );
   const shown = (text: unknown) => (typeof text === "string" ? sanitizeDiagnosticText(text) : null);
   return {
     protocolVersion: shown(reply.headers.get("mcp-protocol-version") ?? protocolVersion),
@@ -157,7 +159,7 @@ const hasAnyOf = (value: unknown, ...keys: string[]): value is Record<string, un
   isPlainObject(value) && keys.some((key) => key in value);
 
 /** Of an event stream, the first event that is a JSON-RPC response counts. */
-function payloadOf(reply: McpReply): unknown {
+function readMcpJsonRpcPayload(reply: McpReply): unknown {
   const isStream = isEventStream(reply) || /^data:/m.test(reply.text);
   const texts = isStream ? eventsIn(reply.text) : [reply.text].filter((text) => text.trim());
   const values = texts.map((text) => jsonIn(text) ?? text);

@@ -1,7 +1,7 @@
 // Whether the member's chosen model is offered the rail's tools.
 import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import type { EngineClient } from "../../../core/engine-client/client.ts";
-import { engineRequestFailure } from "./engine-failures.ts";
+import { opencodeRequestFailure } from "./engine-failures.ts";
 import { readEngine } from "./engine-reads.ts";
 import { type CloudMcpFailure, failure } from "./failure.ts";
 import { TOOL_FAILURES } from "./failure-rows.ts";
@@ -49,7 +49,7 @@ export async function readProviderProjection(
   }
 
   const asked = { ...chosen, source: "provider_capability" as const };
-  const found = await readModel(engine, chosen);
+  const found = await readProviderCapability(engine, chosen);
   if ("failure" in found) {
     const why = { error: found.failure.details, failure: found.failure };
     return { checked: true, ...asked, limitation: NO_CATALOGUE, present, missing, ...why };
@@ -67,14 +67,14 @@ export async function readProviderProjection(
   };
 }
 
-async function readModel(
+async function readProviderCapability(
   engine: EngineClient,
   { provider, model }: ProviderModel,
 ): Promise<{ modelExists: boolean; toolCalling: boolean | null } | { failure: CloudMcpFailure }> {
   const read = await readEngine("provider_projection", "/provider", engine.provider.list);
   if (read.failure) return read;
   const unreadable = () => ({
-    failure: engineRequestFailure("provider_projection", "/provider", {
+    failure: opencodeRequestFailure("provider_projection", "/provider", {
       error: "The provider catalog has an unexpected form.",
     }),
   });

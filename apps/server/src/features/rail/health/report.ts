@@ -9,7 +9,11 @@ import { refreshEngineMcpRegistrationFromLiveStatus } from "../../../engine/host
 import { deliveryOf } from "../delivery.ts";
 import { redactedConfig, strictCloudMcpDesiredConfigProblem } from "../desired/entry.ts";
 import { defaultDesiredMetadata } from "../desired/metadata.ts";
-import { type DesiredRail, readDesiredState, tokenOrgMismatch } from "../desired/stored.ts";
+import {
+  type CloudMcpDesiredState,
+  readDesiredState,
+  tokenOrgMismatch,
+} from "../desired/stored.ts";
 import { compatibilitySnapshot, pluginFileHashes } from "./compatibility.ts";
 import { type CloudMcpFailure, failure, phaseFromFailure } from "./failure.ts";
 import { ENTRY_FAILURES, PREREQUISITE_FAILURES } from "./failure-rows.ts";
@@ -88,7 +92,7 @@ export async function readOmbrelayCloudMcpHealth(asked: Asked) {
   };
 }
 
-async function check(asked: Asked, desired: DesiredRail | null) {
+async function check(asked: Asked, desired: CloudMcpDesiredState | null) {
   const { config, workspace, providerModel, probe } = asked;
   if (!desired) {
     const inspection = nothingInspected(providerModel);

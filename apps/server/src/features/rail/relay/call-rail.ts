@@ -4,7 +4,7 @@ import { BodyTooLargeError } from "@ombrelay/foundation/async/bounded-read";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import * as z from "zod";
 import type { ToolResult } from "../../../agent/connectors/capability-calls.ts";
-import { type McpFetch, postMcpMessage } from "../../../agent/connectors/mcp-http.ts";
+import { type McpFetch, mcpJsonRpcPost } from "../../../agent/connectors/mcp-http.ts";
 import type { RailAddress } from "../../../agent/connectors/rail-address.ts";
 import { ApiError } from "../../../core/http/errors.ts";
 import { externalFetch } from "../../../core/http/outbound.ts";
@@ -34,7 +34,7 @@ export async function callRail(rail: RailAddress, name: string, body: object): P
   };
   const params = { name: "execute_capability", arguments: { name, body } };
   const message = { jsonrpc: "2.0", id: 1, method: "tools/call", params };
-  const reply = await postMcpMessage(endpoint, message).catch((error: unknown) => {
+  const reply = await mcpJsonRpcPost(endpoint, message).catch((error: unknown) => {
     throw error instanceof BodyTooLargeError ? unreadable() : error;
   });
   if (!reply.ok) {
