@@ -27,13 +27,15 @@ export function deniedToolIds(
 ): string[] {
   const inAgent = (container: "agent" | "mode") =>
     agent === undefined
-      ? []
-      : configs.map((config) => fieldsOf(fieldsOf(config[container])[agent])).flatMap(policiesOf);
+      ? new Map()
+      : merged(
+          configs.map((config) => agentPolicyOf(fieldsOf(fieldsOf(config[container])[agent]))),
+        );
   const forAll = merged([
     ...configs.map(({ tools }) => olderPolicyOf(tools)),
     ...configs.map(({ permission }) => policyOf(permission)),
   ]);
-  const forAgent = merged([...inAgent("agent"), ...inAgent("mode")]);
+  const forAgent = merged([inAgent("agent"), inAgent("mode")]);
 
   // Only a rule about a whole tool removes it; a rule with a pattern applies when the tool is
   // called.
@@ -46,10 +48,8 @@ export function deniedToolIds(
   );
 }
 
-const policiesOf = ({ tools, permission }: EngineConfig): Policy[] => [
-  olderPolicyOf(tools),
-  policyOf(permission),
-];
+const agentPolicyOf = ({ tools, permission }: EngineConfig): Policy =>
+  merged([olderPolicyOf(tools), policyOf(permission)]);
 
 function policyOf(permission: unknown): Policy {
   if (isAction(permission)) return new Map([["*", permission]]);
