@@ -141,17 +141,21 @@ test("a stack is short and names nobody", () => {
     "at a (/home/ada/project/a.js:1:1)",
     "at b (C:\\Users\\ada\\b.js:1:1)",
     "at c (/opt/app/c.js:1:1)",
+    "at e (c:\\Users\\Ada Byron\\e.js:1:1)",
+    "at f (file:///D:/Ada%20Byron/f.js:1:1)",
     ...Array.from({ length: 60 }, () => `at ${"d".repeat(400)}`),
   ];
   error.stack = `Error: x\n${frames.map((frame) => `    ${frame}`).join("\n")}`;
-  const lines = safeStack(error, ["/opt/app", "/"]).split("\n");
-  assert.deepEqual(lines.slice(0, 4), [
+  const lines = safeStack(error, ["/opt/app", "/", "D:\\Ada Byron"]).split("\n");
+  assert.deepEqual(lines.slice(0, 6), [
     "Error",
     "    at a (~/project/a.js:1:1)",
     "    at b (~\\b.js:1:1)",
     "    at c (~/c.js:1:1)",
+    "    at e (~\\e.js:1:1)",
+    "    at f (file:///~/f.js:1:1)",
   ]);
-  assert.deepEqual([lines.length, lines[4]?.length], [41, 300]);
+  assert.deepEqual([lines.length, lines[6]?.length], [41, 300]);
   assert.equal(safeStack("text", []), "NonError");
   assert.equal(errorType(Object.assign(new Error(), { name: "Not found!" })), "Error");
 });

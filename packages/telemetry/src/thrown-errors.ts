@@ -34,8 +34,12 @@ function framesOf(thrown: unknown): string[] {
 function scrubFrame(frame: string, folders: readonly string[]): string {
   return folders
     .filter((folder) => folder.length > 1)
+    .flatMap((folder) => [folder, asInAddress(folder)])
     .reduce((text, folder) => text.replaceAll(folder, "~"), frame)
-    .replace(/\/(?:Users|home)\/[^/\s)]+/g, "~")
-    .replace(/[A-Za-z]:\\Users\\[^\\\s)]+/g, "~")
+    .replace(/\/(?:Users|home)\/(?:[^/:)]+(?=\/)|[^/\s)]+)/g, "~")
+    .replace(/[A-Za-z]:\\Users\\(?:[^\\:)]+(?=\\)|[^\\\s)]+)/gi, "~")
     .slice(0, MAX_FRAME_LENGTH);
 }
+
+/** A module's frame names its file by a URL, in which "Jane Doe" is "Jane%20Doe". */
+const asInAddress = (folder: string) => encodeURI(folder.replaceAll("\\", "/"));
