@@ -159,6 +159,7 @@ test("only the member's prompts open a message, at most 200 and for at most an h
 for (const [capability, catalogue, name] of [
   ["My mail.send_draft", "microsoft-365", "microsoft-365:send_draft"],
   ["My mail.send_draft", "My Mail", "custom:send_draft"],
+  ["acme.merger.send_draft", "microsoft-365", "microsoft-365:send_draft"],
   ["My mail", "microsoft-365", "custom:tool"],
   ["mail.my own tool", "microsoft-365", "custom:tool"],
   ["skill:2026.merger-plan", undefined, "custom:tool"],

@@ -33,9 +33,12 @@ export function createToolNames() {
   };
 }
 
-/** A capability is "connection.tool". Somebody named the connection, so its catalogue id replaces it. */
+/**
+ * A capability is "connection.tool". Somebody named the connection, perhaps with dots, so its
+ * catalogue id replaces all of that.
+ */
 function capabilityName(capability: string, catalogueId = ""): string {
-  const dot = capability.indexOf(".");
+  const dot = capability.lastIndexOf(".");
   const tool = capability.slice(dot + 1);
   if (dot < 0 || SKILL_CAPABILITY.test(capability) || !TOOL_NAME.test(tool)) return UNKNOWN_TOOL;
   return `${CATALOGUE_ID.test(catalogueId) ? catalogueId : "custom"}:${tool}`;
