@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { createApprovalService } from "../core/changes/approvals.ts";
 import { createReloadEventStore } from "../core/changes/reload-events.ts";
-import { jsonResponse, type RequestCall } from "../core/http/errors.ts";
+import { ApiError, jsonResponse, type RequestCall } from "../core/http/errors.ts";
 import { addRoute, type Route } from "../core/http/routing.ts";
 import { createServerLogger } from "../core/http/server-log.ts";
 import { createTokenService } from "../core/http/tokens.ts";
@@ -20,6 +20,9 @@ async function createFixture() {
   addRoute(routes, "GET", "/workspace/:id/plugins", "client", ({ params }) => jsonResponse(params));
   addRoute(routes, "GET", "/broken", "none", () => {
     throw new Error("the cause");
+  });
+  addRoute(routes, "GET", "/refused", "none", () => {
+    throw new ApiError(502, "no model for Ada", "a service's own words");
   });
   addRoute(routes, "PUT", "/full", "none", () => {
     throw Object.assign(new Error("no space left on device, open '/private'"), { code: "ENOSPC" });
@@ -83,6 +86,8 @@ test("the cause of an unexpected failure stays on this computer", async (t) => {
   // An unreachable engine is an expected failure, and the span gets a more specific error type.
   assert.equal((await ask("GET /opencode/path", client)).call.errorType, "engine_unreachable");
   assert.equal(errors.mock.callCount(), 1);
+  // A service's own code may be any text, and so isn't an error type.
+  assert.equal((await ask("GET /refused", client)).call.errorType, undefined);
 });
 
 test("a full disk is reported as that, without the path that failed", async (t) => {

@@ -2,6 +2,7 @@
 // and finally CORS and the log line.
 import { BRIVANE_UPSTREAM_BASE } from "@ombrelay/foundation/build/build-settings";
 import { DISK_FULL_MESSAGE, isDiskFull } from "@ombrelay/foundation/files/disk-full";
+import { isErrorType } from "@ombrelay/telemetry";
 import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
 import { isMemberRequest } from "../core/desktop-slots/member-request.ts";
 import { authenticate, requireClient } from "../core/http/authentication.ts";
@@ -83,7 +84,8 @@ export function createPipeline(needs: Needs) {
     const refuse = (error: ApiError): HttpResponse => {
       seen.error = error.message;
       // The engine proxy may already have recorded a more specific error type.
-      call.errorType ??= error.code;
+      // Telemetry takes only plain words, and a code can come from a service's answer.
+      if (isErrorType(error.code)) call.errorType ??= error.code;
       return finalize(jsonResponse(formatError(error), error.status));
     };
 
