@@ -48,6 +48,7 @@ for (const [frame, kept] of [
   ["at C:\\Users\\ada\\main.js:1:2", "    at main.js:1:2"],
   ["at eval (at x) (http://host/a/main.js:1:2)", "    at main.js:1:2"],
   [`at ${"f".repeat(81)} (main.js:1:2)`, "    at main.js:1:2"],
+  ["at run (file:///app/index.html?a=/ada#/session/ses_1:1:2)", "    at run (index.html:1:2)"],
   ["Error: my words", ""],
   [`at /${"a".repeat(1000)}/main.js:1:2`, ""],
 ]) {

@@ -37,15 +37,20 @@ function screenRecordOf(record: unknown): ScreenRecord | undefined {
   return kind === "models" && isOutcome ? { kind, outcome } : undefined;
 }
 
-/** "at FUNCTION (FOLDER/FILE:LINE:COLUMN)", in which the function and the folder may be missing. */
-const STACK_LINE = /^\s*at (?:(.*) \()?(?:[^()]*[/\\])?([^/\\():\s]+:\d+:\d+)\)?\s*$/;
+/**
+ * "at FUNCTION (FOLDER/FILE:LINE:COLUMN)", in which the function and the folder may be missing. The
+ * file of a script within a page is the page's address, whose query and fragment may name a chat.
+ */
+const STACK_LINE =
+  /^\s*at (?:(.*) \()?(?:[^()?#]*[/\\])?([^/\\():?#\s]+)(?:[?#][^()]*)?(:\d+:\d+)\)?\s*$/;
 const FUNCTION_NAME = /^[\w.$<>[\] ]{1,80}$/;
 
 /** The frame without its folder, which can name the member's computer. */
 function frameOf(frame: unknown): string | undefined {
   if (typeof frame !== "string" || frame.length > MAX_FRAME_LENGTH) return undefined;
-  const [, name = "", place] = STACK_LINE.exec(frame) ?? [];
-  if (!place) return undefined;
+  const [, name = "", file, position] = STACK_LINE.exec(frame) ?? [];
+  if (!file) return undefined;
+  const place = file + position;
   return FUNCTION_NAME.test(name) ? `    at ${name} (${place})` : `    at ${place}`;
 }
 
