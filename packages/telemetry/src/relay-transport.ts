@@ -69,6 +69,7 @@ export async function postJson(
       method: "POST",
       headers: { ...headers, "content-type": "application/json" },
       body,
+      credentials: "omit", // a cookie would name the member of an anonymous post
       signal: AbortSignal.timeout(timeoutMs),
     });
     answer.body?.cancel().catch(() => {});

@@ -54,8 +54,12 @@ test("without a sign-in only errors go out, without a name", async () => {
   telemetry.recordSpan("failed", { failure: { type: "no_models" } });
   await telemetry.shutdown();
   assert.deepEqual(
-    receiver.posts.map(({ address, headers }) => [address, headers.has("authorization")]),
-    [["https://tessel.example/v1/telemetry-anon/traces", false]],
+    receiver.posts.map(({ address, headers, credentials }) => [
+      address,
+      headers.has("authorization"),
+      credentials,
+    ]),
+    [["https://tessel.example/v1/telemetry-anon/traces", false, "omit"]],
   );
   assert.deepEqual(
     receiver.spans().map(({ name }) => name),

@@ -24,12 +24,15 @@ type OtlpBody = {
   resourceLogs?: { scopeLogs: { logRecords: OtlpRecord[] }[] }[];
 };
 
+type Post = Pick<Request, "headers" | "credentials"> & { address: string; body: OtlpBody };
+
 export const MEMBER: Identity = { token: "member-token", organisation: "org-1" };
 
 export function createReceiver(identity: Identity | null = MEMBER) {
-  const posts: { address: string; headers: Headers; body: OtlpBody }[] = [];
-  async function fetch(address: string, { headers, body }: RequestInit) {
-    posts.push({ address, headers: new Headers(headers), body: JSON.parse(String(body)) });
+  const posts: Post[] = [];
+  async function fetch(address: string, init: RequestInit) {
+    const { headers, credentials } = new Request(address, init);
+    posts.push({ address, headers, credentials, body: JSON.parse(String(init.body)) });
     return new Response(null, { status: 204 });
   }
   const transport = createRelayTransport({

@@ -30,6 +30,7 @@ async function post(base: string, path: string, body: object, headers?: Record<s
     method: "POST",
     headers: { ...headers, "content-type": "application/json" },
     body: JSON.stringify(body),
+    credentials: "omit", // a cookie would name the member in the steps before sign-in
     signal: AbortSignal.timeout(SEND_LIMIT_MS),
   });
   answer.body?.cancel().catch(() => {});
