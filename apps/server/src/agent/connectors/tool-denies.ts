@@ -19,7 +19,10 @@ export type McpToolDeny = {
 };
 
 /** The agent's two tools for the rail: the rail's own search, and the app's tool that runs a capability. */
-export const RAIL_TOOLS = [`${OMBRELAY_CLOUD_MCP_NAME}_search_capabilities`, "execute_capability"];
+export const REQUIRED_CLOUD_AGENT_TOOL_IDS = [
+  `${OMBRELAY_CLOUD_MCP_NAME}_search_capabilities`,
+  "execute_capability",
+];
 
 export type DenyQuestion = {
   projectConfig?: EngineConfig;
@@ -33,7 +36,7 @@ export function diagnoseMcpToolDeniesFromConfigs({
   projectConfig = {},
   globalConfig,
   name,
-  toolIds = name === OMBRELAY_CLOUD_MCP_NAME ? RAIL_TOOLS : [],
+  toolIds = name === OMBRELAY_CLOUD_MCP_NAME ? REQUIRED_CLOUD_AGENT_TOOL_IDS : [],
 }: DenyQuestion): McpToolDeny[] {
   // Without known tools, the server's name stands for them.
   const tools = { server: name, ids: toolIds.length > 0 ? toolIds : [name] };

@@ -1,7 +1,7 @@
 // The engine's own account of its configuration and agents, and what that says about the rail's tools.
 import { readBodyWithin } from "@ombrelay/foundation/async/bounded-read";
 import * as z from "zod";
-import { RAIL_TOOLS } from "../../agent/connectors/tool-denies.ts";
+import { REQUIRED_CLOUD_AGENT_TOOL_IDS } from "../../agent/connectors/tool-denies.ts";
 import type { PermissionRule } from "../../core/engine-client/client.ts";
 import type { loopbackFetch } from "../../core/http/outbound.ts";
 import { ruleAction } from "../../opencode-plugins/present/engine-permission.ts";
@@ -88,8 +88,12 @@ export function assessEffectiveToolPolicy(snapshot: EngineSnapshot | null): Effe
     return unavailable("effective_ombrelay_agent_unusable_as_default");
 
   const rules = snapshot.appAgent.permission;
-  const decisions = new Map(RAIL_TOOLS.map((tool) => [tool, effectiveToolDecision(rules, tool)]));
-  const deniedToolIds = RAIL_TOOLS.filter((tool) => decisions.get(tool) === "deny");
+  const decisions = new Map(
+    REQUIRED_CLOUD_AGENT_TOOL_IDS.map((tool) => [tool, effectiveToolDecision(rules, tool)]),
+  );
+  const deniedToolIds = REQUIRED_CLOUD_AGENT_TOOL_IDS.filter(
+    (tool) => decisions.get(tool) === "deny",
+  );
   const status = deniedToolIds.length > 0 ? "denied" : "available";
   return { status, reasons: [], decisions, deniedToolIds };
 }

@@ -4,7 +4,7 @@ import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { OMBRELAY_CLOUD_MCP_NAME } from "@ombrelay/types/mcp-tool-names";
 import { inspectConnectSnapshot } from "../../agent/connectors/connect-snapshot.ts";
-import { RAIL_TOOLS } from "../../agent/connectors/tool-denies.ts";
+import { REQUIRED_CLOUD_AGENT_TOOL_IDS } from "../../agent/connectors/tool-denies.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { resolveWorkspaceOpencodeConnection } from "../../core/engine-client/addresses.ts";
@@ -221,7 +221,7 @@ function toolPolicyOf(
     return denied.length > 0 ? "passive-static-subset" : "unavailable";
   }
 
-  const [searchTool, executeTool] = RAIL_TOOLS;
+  const [searchTool, executeTool] = REQUIRED_CLOUD_AGENT_TOOL_IDS;
   return {
     status,
     effectiveStatus: effective.status,

@@ -3,7 +3,7 @@
 import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { OMBRELAY_CLOUD_MCP_NAME } from "@ombrelay/types/mcp-tool-names";
 import { inspectMcpLayersFromRuntimeSnapshot } from "../../agent/connectors/layers.ts";
-import { RAIL_TOOLS } from "../../agent/connectors/tool-denies.ts";
+import { REQUIRED_CLOUD_AGENT_TOOL_IDS } from "../../agent/connectors/tool-denies.ts";
 import { type RuntimeOpencodeConfig, runtimeMcpMap } from "../../core/state/engine-record.ts";
 import { APP_AGENT } from "./engine-snapshot.ts";
 import { CLOUD_MCP_TERMINAL_PATH } from "./probe/guards.ts";
@@ -52,7 +52,7 @@ export function inspectMcpInventory(
   const toolPolicy = {
     agentName: APP_AGENT,
     mcpName: OMBRELAY_CLOUD_MCP_NAME,
-    toolIds: RAIL_TOOLS,
+    toolIds: REQUIRED_CLOUD_AGENT_TOOL_IDS,
   };
   return inspectMcpLayersFromRuntimeSnapshot(record, { signal, toolPolicy }).catch(() => {
     signal?.throwIfAborted();

@@ -1,11 +1,11 @@
 // The tools that a working rail needs, and the time limit of every check.
-import { RAIL_TOOLS } from "../../../agent/connectors/tool-denies.ts";
+import { REQUIRED_CLOUD_AGENT_TOOL_IDS } from "../../../agent/connectors/tool-denies.ts";
 
 /** As the rail itself lists them. */
 export const OMBRELAY_CLOUD_DIRECT_TOOL_NAMES = ["search_capabilities", "execute_capability"];
 
 /** As the engine offers them. */
-export const OMBRELAY_CLOUD_EXPECTED_TOOLS = RAIL_TOOLS;
+export const OMBRELAY_CLOUD_EXPECTED_TOOLS = REQUIRED_CLOUD_AGENT_TOOL_IDS;
 
 /** When the engine has these tools, it has loaded the app's plugins. */
 export const OMBRELAY_CLOUD_PLUGIN_CANARIES = ["ombrelay_docs_search", "ombrelay_query"];
