@@ -7,6 +7,7 @@ import { BUILD_BRAND_NAME } from "@ombrelay/foundation/build/build-settings";
 import { resolveAppName } from "@ombrelay/foundation/build/display-name";
 import { trustSwitch } from "@ombrelay/foundation/build/trust-switches";
 import { resolveRoots, rootsOf } from "@ombrelay/foundation/layout/folder-layout";
+import { dropForeignFoldersEnv } from "@ombrelay/foundation/layout/own-folders";
 import { relaunchOptions } from "@ombrelay/foundation/process/relaunch-options";
 import { app, net } from "electron";
 import manifest from "../../package.json" with { type: "json" };
@@ -64,6 +65,7 @@ function setAppDataFolder(appIdentifier: string) {
     home: homedir(),
     userData: join(app.getPath("appData"), appIdentifier),
   });
+  dropForeignFoldersEnv(process.env, userData);
   mkdirSync(userData, { recursive: true, mode: 0o700 });
   app.setPath("userData", userData);
 }

@@ -1,7 +1,14 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { serverRoots } from "./folder-layout.ts";
-import { holdsPlenvoFolders, plenvoFolders, pluginEnv, shellRestoreEnv } from "./own-folders.ts";
+import {
+  dropForeignFoldersEnv,
+  holdsPlenvoFolders,
+  ownFoldersEnv,
+  plenvoFolders,
+  pluginEnv,
+  shellRestoreEnv,
+} from "./own-folders.ts";
 
 const layoutOn = (platform: NodeJS.Platform, env: Record<string, string> = {}) =>
   serverRoots({
@@ -30,6 +37,18 @@ test("the engine's plugins learn the app's own folders, each once", () => {
   assert.deepEqual(told, plenvoFolders(layout));
   assert.deepEqual(told.protected.slice(0, 2), ["/own", "/own/content"]);
   assert.ok(told.secrets.includes("/own/server/tokens.json"));
+});
+
+test("an edition started from another one's terminal keeps to its own folders", () => {
+  const env = { OMBRELAY_MACHINE_ROOT: "/moved" };
+  const normal = serverRoots({ platform: "linux", home: "/home/m", env });
+  const machineRootOf = (userData: string) => {
+    const inherited: Record<string, string> = ownFoldersEnv(normal);
+    dropForeignFoldersEnv(inherited, userData);
+    return inherited["OMBRELAY_MACHINE_ROOT"];
+  };
+  assert.equal(machineRootOf(`${normal.userData}.beta`), undefined);
+  assert.equal(machineRootOf(normal.userData), "/moved"); // after a restart
 });
 
 test("a server configuration outside the protected folders is a secret", () => {

@@ -67,11 +67,27 @@ export const holdsPlenvoFolders = (layout: OwnLayout, folder: string): boolean =
 
 /**
  * The variables by which the local server finds the desktop's folders without knowing the app id.
+ * Every program started from the app inherits them, so they also say whose folders these are.
  */
 export const ownFoldersEnv = (layout: OwnLayout) => ({
   OMBRELAY_MACHINE_ROOT: layout.machineRoot,
   OMBRELAY_CONTENT_ROOT: layout.content.root,
+  OMBRELAY_FOLDERS_OF: layout.userData,
 });
+
+/**
+ * Removes these variables when another app left them. An edition that was started from the other
+ * one's terminal would otherwise work in that one's folders, and a Reset would delete them.
+ */
+export function dropForeignFoldersEnv(
+  env: Record<string, string | undefined>,
+  userData: string,
+): void {
+  const owner = environmentValue(env, "OMBRELAY_FOLDERS_OF");
+  if (!owner || owner === userData) return;
+  delete env["OMBRELAY_MACHINE_ROOT"];
+  delete env["OMBRELAY_CONTENT_ROOT"];
+}
 
 /** The variables by which the engine finds its configuration. */
 export const engineEnv = ({ engine, desktop }: OwnLayout) => ({
