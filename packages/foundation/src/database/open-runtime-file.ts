@@ -21,9 +21,18 @@ export async function openRuntimeFile(path: string): Promise<DatabaseSync> {
     return sqlite;
   } catch (error) {
     sqlite.close();
-    throw error;
+    throw isDamage(error) ? new Error(damagedMessage(path), { cause: error }) : error;
   }
 }
+
+const SQLITE_CORRUPT = 11;
+const SQLITE_NOT_A_DATABASE = 26;
+
+const isDamage = (error: unknown) =>
+  [SQLITE_CORRUPT, SQLITE_NOT_A_DATABASE].includes((error as { errcode?: number }).errcode ?? 0);
+
+const damagedMessage = (path: string) =>
+  `The app's database ${path} is damaged. Restore it from a backup, or move it away to start with new settings.`;
 
 /**
  * Creates an empty file that only this user can read, or restricts an existing one. An existing

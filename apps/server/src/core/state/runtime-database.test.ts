@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { chmod, mkdir, rm, stat, writeFile } from "node:fs/promises";
+import { chmod, mkdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { test } from "node:test";
@@ -44,6 +44,14 @@ test("an older or newer version's database keeps its tables", async (t) => {
   assert.equal(sqlite.prepare("PRAGMA user_version").get()?.user_version, 7);
   assert.match(String(warn.mock.calls[0]?.arguments), /format 7, this one knows 1/);
   assert.ok(await ownerOnly(path));
+});
+
+test("a damaged database is named, and stays where it is", async (t) => {
+  const { config } = await temporaryServer(t);
+  const path = runtimeDbPath(config);
+  await writeFile(path, "no database, but long enough to be one");
+  await assert.rejects(openRuntimeSqliteDatabase(path), ({ message }) => message.includes(path));
+  assert.match(await readFile(path, "utf8"), /^no database/);
 });
 
 test("a store opens its file once, and again after a failure or when it was closed", async (t) => {
