@@ -12,7 +12,7 @@ const EXAMPLES = ["garden", "diary"];
 
 /** The folder that was asked for, else the examples at a data folder's first start. */
 export async function listProjects(roots: Roots, workspace: string | undefined) {
-  if (workspace && holdsPlenvoFolders(roots, workspace)) {
+  if (workspace && (await holdsPlenvoFolders(roots, workspace))) {
     throw new Problem(
       `${workspace} holds the app's own data, so it can't be a project. Name another place after --data.`,
     );

@@ -76,7 +76,7 @@ export function createWorkspaceStore({ fetch, showMessageBox, ...needs }: Needs)
 
   async function projectFolderOf(path: string): Promise<string> {
     const folder = await normalizeLocalWorkspacePath(path, roots.realHome);
-    if (!holdsPlenvoFolders(roots, folder)) return folder;
+    if (!(await holdsPlenvoFolders(roots, folder))) return folder;
     throw new Error(
       `The folder holds ${APP_IDENTITY.displayName}'s own folders, so it cannot be a project`,
     );

@@ -27,7 +27,7 @@ export const createAddedWorkspaceRoutes = ({ config, list }: Needs): RouteHandle
     const name = readStringField(body, "name") || basename(folderPath) || "Workspace";
     const preset = readStringField(body, "preset") || "starter";
     const path = await realFolderPath(folderPath);
-    refusePlenvoFolders(config, path);
+    await refusePlenvoFolders(config, path);
     if (body["check"] === true) {
       await assertFolder(path, { writable: true });
       return { ok: true };

@@ -14,8 +14,11 @@ import { ensureWorkspaceFiles } from "../core/workspaces/chat-folders.ts";
 export const realFolderPath = (folder: string) => eventualRealPath(resolve(folder.trim()));
 
 /** Takes the folder's real path. */
-export function refusePlenvoFolders({ configPath }: ServerConfig, folder: string): void {
-  if (!holdsPlenvoFolders(serverRoots({ configPath }), folder)) return;
+export async function refusePlenvoFolders(
+  { configPath }: ServerConfig,
+  folder: string,
+): Promise<void> {
+  if (!(await holdsPlenvoFolders(serverRoots({ configPath }), folder))) return;
   const message = "The folder holds Brivane Plenvo's own folders, so it cannot be a project";
   throw new ApiError(400, "folder_holds_plenvos_folders", message);
 }
@@ -32,7 +35,7 @@ export async function otherFoldersOf(
     const isHeld = held.includes(projectFolderKey(folder));
     const path = isHeld ? folder : await realFolderPath(folder);
     if (!isHeld) {
-      refusePlenvoFolders(config, path);
+      await refusePlenvoFolders(config, path);
       await assertFolder(path);
     }
     extraFolders.push(path);

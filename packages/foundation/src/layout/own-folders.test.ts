@@ -1,6 +1,9 @@
 import assert from "node:assert/strict";
+import { mkdir, symlink } from "node:fs/promises";
+import { join } from "node:path";
 import { test } from "node:test";
-import { serverRoots } from "./folder-layout.ts";
+import { temporaryFolder } from "../testing/temporary-folder.ts";
+import { resolveRoots, serverRoots } from "./folder-layout.ts";
 import {
   dropForeignFoldersEnv,
   holdsPlenvoFolders,
@@ -26,10 +29,25 @@ for (const { platform, folder, taken } of [
   { platform: "darwin", folder: "/OWN", taken: false },
   { platform: "win32", folder: "d:\\oWN\\agent", taken: true },
 ] as const) {
-  test(`${folder} on ${platform} ${taken ? "can be no project" : "can be a project"}`, () => {
-    assert.equal(holdsPlenvoFolders(layoutOn(platform), folder), taken);
+  test(`${folder} on ${platform} ${taken ? "can be no project" : "can be a project"}`, async () => {
+    const asWritten = async (path: string) => path;
+    assert.equal(await holdsPlenvoFolders(layoutOn(platform), folder, asWritten), taken);
   });
 }
+
+test("a home that is a link can't be a project by its real path either", async (t) => {
+  const disk = await temporaryFolder(t);
+  await mkdir(join(disk, "m"));
+  await symlink(join(disk, "m"), join(disk, "home"));
+  const layout = resolveRoots({
+    platform: process.platform,
+    env: {},
+    home: join(disk, "home"),
+    userData: join(disk, "home", "app"),
+  });
+  assert.equal(await holdsPlenvoFolders(layout, join(disk, "m")), true);
+  assert.equal(await holdsPlenvoFolders(layout, join(disk, "m", "notes")), false);
+});
 
 test("the engine's plugins learn the app's own folders, each once", () => {
   const layout = layoutOn("linux", { OMBRELAY_USERDATA: "/own" });

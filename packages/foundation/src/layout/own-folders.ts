@@ -1,5 +1,6 @@
 // What the engine, its plugins and the member's own commands learn of the folder layout.
 
+import { eventualRealPath } from "../files/look-up.ts";
 import { foldersOverlap, isOrLiesIn, pathRulesOf } from "../files/paths.ts";
 import { type Environment, environmentValue } from "../process/environment-values.ts";
 import type { OwnLayout } from "./own-layout.ts";
@@ -60,10 +61,18 @@ export function plenvoFolders(layout: OwnLayout) {
 
 /**
  * Whether the folder is, contains or is inside one of the app's own, so that it can't be a project.
- * Pass the folder's real path, since the layout's paths are spelled as the system gives them.
+ * Pass the folder's real path. The app's own folders are compared by theirs too, since the home may
+ * be a link.
  */
-export const holdsPlenvoFolders = (layout: OwnLayout, folder: string): boolean =>
-  plenvoFolders(layout).protected.some((own) => foldersOverlap(own, folder, layout.platform));
+export async function holdsPlenvoFolders(
+  layout: OwnLayout,
+  folder: string,
+  realPathOf: (path: string) => Promise<string> = eventualRealPath,
+): Promise<boolean> {
+  const own = plenvoFolders(layout).protected;
+  const places = [...own, ...(await Promise.all(own.map(realPathOf)))];
+  return places.some((place) => foldersOverlap(place, folder, layout.platform));
+}
 
 /**
  * The variables by which the local server finds the desktop's folders without knowing the app id.
