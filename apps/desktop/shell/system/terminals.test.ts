@@ -117,7 +117,7 @@ test("the shell is the member's own, or the system's usual one", () => {
 });
 
 async function realTerminals(t: TestContext, SHELL: string) {
-  const env = { SHELL, PATH: process.env["PATH"] };
+  const env = { SHELL, PATH: process.env["PATH"], OPENCODE_CONFIG: "/the/app's.json" };
   return createTerminalChannels({ platform: "linux", env, realHome: await temporaryFolder(t) });
 }
 
@@ -129,11 +129,15 @@ test("a real shell sees its size and variables, and its exit is reported", onPos
   t.after(page.destroy);
   const { terminalId } = await channels["ombrelay:terminal:create"](page);
   channels["ombrelay:terminal:resize"](page, terminalId, 101, 33);
-  const line = 'echo "$(stty size) $TERM $COLORTERM $OMBRELAY_TERMINAL"; exit 7\r';
+  const line =
+    'echo "$(stty size) $TERM $COLORTERM $OMBRELAY_TERMINAL[$OPENCODE_CONFIG]"; exit 7\r';
   channels["ombrelay:terminal:write"](page, terminalId, line);
   const [{ exitCode }] = await once(page.events, "ombrelay:terminal:exit");
   assert.equal(exitCode, 7);
-  assert.match(page.pushes.map(({ data }) => data).join(""), /33 101 xterm-256color truecolor 1/);
+  assert.match(
+    page.pushes.map(({ data }) => data).join(""),
+    /33 101 xterm-256color truecolor 1\[\]/,
+  );
 });
 
 test("a missing shell fails the request", onPosix, async (t) => {

@@ -88,7 +88,12 @@ export function createTerminalChannels(needs: Needs): Handlers<TerminalChannels,
         cols: sizeOf(cols, COLUMNS),
         rows: sizeOf(rows, ROWS),
         cwd: folder,
-        env: { ...env, TERM: TERMINAL_TYPE, COLORTERM: "truecolor", OMBRELAY_TERMINAL: "1" },
+        env: {
+          ...withoutEngineSettings(env),
+          TERM: TERMINAL_TYPE,
+          COLORTERM: "truecolor",
+          OMBRELAY_TERMINAL: "1",
+        },
       });
       connect(terminalId, terminal, sender);
       return { terminalId };
@@ -107,6 +112,12 @@ export function createTerminalChannels(needs: Needs): Handlers<TerminalChannels,
       if (terminalForSender(request, terminalId)) killTerminal(rawText(terminalId));
     },
   };
+}
+
+/** An engine that the member runs for themselves would otherwise take the app's settings for its own. */
+function withoutEngineSettings(env: Environment): Environment {
+  const { OPENCODE_CONFIG, OPENCODE_CONFIG_DIR, ...others } = env;
+  return others;
 }
 
 export function defaultTerminalShell(platform: NodeJS.Platform, env: Environment): string {
