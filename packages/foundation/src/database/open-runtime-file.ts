@@ -14,25 +14,31 @@ export const BUSY_TIMEOUT_MS = 5000;
 export async function openRuntimeFile(path: string): Promise<DatabaseSync> {
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
   makePrivate(path);
-  const sqlite = new DatabaseSync(path, { timeout: BUSY_TIMEOUT_MS });
+  let sqlite: DatabaseSync | undefined;
   try {
+    sqlite = new DatabaseSync(path, { timeout: BUSY_TIMEOUT_MS });
     await useWriteAheadLog(sqlite);
     checkFormat(path, sqlite);
     return sqlite;
   } catch (error) {
-    sqlite.close();
-    throw isDamage(error) ? new Error(damagedMessage(path), { cause: error }) : error;
+    sqlite?.close();
+    const advice = ADVICE.get((error as { errcode?: number }).errcode);
+    if (!advice) throw error;
+    throw new Error(`The app can't use its database ${path}. ${advice}`, { cause: error });
   }
 }
 
-const SQLITE_CORRUPT = 11;
-const SQLITE_NOT_A_DATABASE = 26;
+const NOT_ALLOWED = "Check that the file is yours and that you may write it.";
+const DAMAGED =
+  "The file is damaged: restore it from a backup, or move it away to start with new settings.";
 
-const isDamage = (error: unknown) =>
-  [SQLITE_CORRUPT, SQLITE_NOT_A_DATABASE].includes((error as { errcode?: number }).errcode ?? 0);
-
-const damagedMessage = (path: string) =>
-  `The app's database ${path} is damaged. Restore it from a backup, or move it away to start with new settings.`;
+/** By SQLite's code. Its own messages don't say which file is meant. */
+const ADVICE = new Map<number | undefined, string>([
+  [8, NOT_ALLOWED], // read-only
+  [14, NOT_ALLOWED], // can't be opened
+  [11, DAMAGED],
+  [26, DAMAGED], // not a database
+]);
 
 /**
  * Creates an empty file that only this user can read, or restricts an existing one. An existing
