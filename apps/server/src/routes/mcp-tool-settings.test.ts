@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { type TestContext, test } from "node:test";
+import { addMcp, removeMcp } from "../agent/connectors/entries.ts";
 import { writeRuntimeOpencodeConfig } from "../core/state/engine-record.ts";
 import { buildOmbrelayRuntimeConfigObject } from "../engine/configuration/file.ts";
 import { runServer } from "../testing/running-server.ts";
@@ -87,6 +88,16 @@ test("a question is traced to its tool only when exactly one fits", async (t) =>
   for (const key of ["", "bash", "nobody_x", "locked_too_x", "docs_a_b", "locked_put_file"]) {
     assert.deepEqual(await resolve(key), { server: null, tool: null }, key);
   }
+});
+
+test("a server that is removed takes what it was allowed with it, but not what was blocked", async (t) => {
+  const { config, resolve, set } = await setUp(t);
+  await set("docs", "get.file", "always_allow");
+  await set("docs", "gone", "blocked");
+  await removeMcp(config, "docs");
+  await addMcp(config, "docs", { type: "local", command: ["another-program"] });
+  assert.equal((await resolve("docs_get_file")).setting, "ask_first");
+  assert.equal((await resolve("docs_gone")).setting, "blocked");
 });
 
 test("what can't be set is refused, and an unvouched rail is never asked", async (t) => {

@@ -1,6 +1,7 @@
 // Adds, removes and switches the MCP servers in the engine's record, the only ones the app writes.
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import type { ServerConfig } from "../../core/config/server-config.ts";
+import { forgetMcpToolAllowances } from "../../core/state/app-rows.ts";
 import { runtimeMcpMap, writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
 import { OMBRELAY_CLOUD_MCP_NAME } from "../../core/state/rail-origin.ts";
 import { validateMcpConfig, validateMcpName } from "../skills/validators.ts";
@@ -45,6 +46,7 @@ export async function removeMcp(config: ServerConfig, name: string): Promise<boo
     delete entries[name];
     return wasThere ? entries : undefined;
   });
+  if (wasThere) await forgetMcpToolAllowances(config, name);
   // The copy would still reach the rail with the member's token.
   if (wasThere && name === OMBRELAY_CLOUD_MCP_NAME) await writeConnectCloudMcp(config, null);
   return wasThere;

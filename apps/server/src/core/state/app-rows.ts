@@ -150,6 +150,16 @@ export async function writeStoredMcpToolSetting(
   return { changed };
 }
 
+/** For a server that the member removed: the next of that name may be another program. */
+export async function forgetMcpToolAllowances(config: ServerConfig, server: string) {
+  const withoutAllowances = (before: McpToolSettings) => {
+    const tools = Object.entries(fieldsOf(before[server]));
+    const blocked = Object.fromEntries(tools.filter(([, setting]) => setting === "blocked"));
+    return toolSettingsOf({ ...before, [server]: blocked });
+  };
+  await update(config, toolSettingsRow, withoutAllowances, UNLESS_KNOWN);
+}
+
 // Whether the organisation's cloud offers Artifacts.
 
 export type ArtifactsOffer = "offered" | "not-offered" | "unknown";
