@@ -13,7 +13,8 @@ export const addEntry = (entry: Entry): void =>
 export function showEntries(entries: Entry[]): void {
   const log = byId("chat-log");
   const wasAtEnd = log.scrollHeight - log.scrollTop - log.clientHeight < 40;
-  const hasMore = entries.length > shown.length;
+  // In a full log, a new entry pushes out the first.
+  const hasNew = entries.length > shown.length || entries[0]?.content !== shown[0]?.content;
 
   entries.forEach(({ role, content }, index) => {
     const old = shown[index];
@@ -29,5 +30,5 @@ export function showEntries(entries: Entry[]): void {
   });
   while (log.childElementCount > entries.length) log.lastElementChild?.remove();
   shown = entries;
-  if (hasMore || wasAtEnd) log.scrollTop = log.scrollHeight;
+  if (hasNew || wasAtEnd) log.scrollTop = log.scrollHeight;
 }
