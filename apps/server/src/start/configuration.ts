@@ -14,11 +14,11 @@ import { textsIn } from "@ombrelay/foundation/values/texts";
 import { normalizeWorkspacePath } from "@ombrelay/foundation/workspaces/ids";
 import { projectFolderKey } from "../core/added-folders/project-folders.ts";
 import {
-  DEFAULT_APPROVAL_TIMEOUT_MS,
   DEFAULT_HOST,
   DEFAULT_LOG_FORMAT,
   DEFAULT_LOG_REQUESTS,
   DEFAULT_PORT,
+  DEFAULT_TIMEOUT_MS,
   getDefaultCorsOrigins,
 } from "../core/config/defaults.ts";
 import type { CliOptions, ServerConfig, SettingSource } from "../core/config/server-config.ts";
@@ -66,7 +66,7 @@ export async function resolveServerConfig(
     configPath,
     approval: {
       mode: mode === "auto" ? "auto" : "manual",
-      timeoutMs: options.approvalTimeoutMs ?? numberOf(timeoutMs) ?? DEFAULT_APPROVAL_TIMEOUT_MS,
+      timeoutMs: options.approvalTimeoutMs ?? numberOf(timeoutMs) ?? DEFAULT_TIMEOUT_MS,
     },
     corsOrigins: options.corsOrigins ?? firstFilled(origins, getDefaultCorsOrigins()),
     ...served,

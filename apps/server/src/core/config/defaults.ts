@@ -2,7 +2,8 @@
 
 export const DEFAULT_HOST = "127.0.0.1";
 export const DEFAULT_PORT = 8787;
-export const DEFAULT_APPROVAL_TIMEOUT_MS = 30_000;
+/** How long a write waits for its approval. */
+export const DEFAULT_TIMEOUT_MS = 30_000;
 export const DEFAULT_LOG_FORMAT = "pretty";
 export const DEFAULT_LOG_REQUESTS = true;
 /** The packaged window needs no CORS; whoever serves a page from elsewhere names its origin. */

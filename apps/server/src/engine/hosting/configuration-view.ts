@@ -60,13 +60,17 @@ async function readManagedRuntimeConfigDebug(config: ServerConfig, mask: Mask) {
   const path = ombrelayRuntimeConfigFilePath(config);
   try {
     const [{ mtime }, text] = await Promise.all([stat(path), readFile(path, "utf8")]);
-    return { path, rebuiltAt: mtime.getTime(), content: maskedContent(text, mask) };
+    return {
+      path,
+      rebuiltAt: mtime.getTime(),
+      content: redactManagedRuntimeConfigContent(text, mask),
+    };
   } catch {
     return { path, rebuiltAt: null, content: null };
   }
 }
 
-function maskedContent(text: string, mask: Mask): string | null {
+function redactManagedRuntimeConfigContent(text: string, mask: Mask): string | null {
   try {
     const content: unknown = JSON.parse(text);
     if (!isPlainObject(content)) return null;
