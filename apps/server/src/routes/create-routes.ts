@@ -7,7 +7,11 @@ import { createWorkspaceOpencodeClient } from "../core/engine-client/client.ts";
 import { externalFetch } from "../core/http/outbound.ts";
 import type { Route } from "../core/http/routing.ts";
 import { createTokenService, type TokenService } from "../core/http/tokens.ts";
-import { createWorkspaceResolver, type ResolveWorkspace } from "../core/workspaces/resolve.ts";
+import {
+  createWorkspaceResolver,
+  localFolderOf,
+  type ResolveWorkspace,
+} from "../core/workspaces/resolve.ts";
 import { reloadOpencodeEngine } from "../engine/hosting/reload.ts";
 import { createScheduledTasks, type ScheduledTasks } from "../features/scheduled-tasks/service.ts";
 import { createAddedWorkspaceRoutes } from "./added-workspaces.ts";
@@ -73,6 +77,12 @@ export type RouteServices = {
 export function createRoutes(services: RouteServices): Route[] {
   const { config, tokens, resolveWorkspace, onWorkspacesChanged, brivaneFetch } = services;
   const workspaceOf: WorkspaceOf = ({ params }) => resolveWorkspace(config, params["id"] ?? "");
+  /** For routes that open the workspace's folder: a remote one's path would name another here. */
+  const projectOf: WorkspaceOf = async (context) => {
+    const workspace = await workspaceOf(context);
+    localFolderOf(workspace);
+    return workspace;
+  };
   const reloadEngine: ReloadEngine = (workspace) => reloadOpencodeEngine(config, workspace);
   const reloadEveryFolder: ReloadEngine = (workspace) =>
     reloadOpencodeEngine(config, workspace, { everyFolder: true });
@@ -103,9 +113,9 @@ export function createRoutes(services: RouteServices): Route[] {
     createWorkspaceSettingsRoutes(ofWorkspaces),
     createEngineConfigurationRoutes(ofWorkspaces),
     createAuditRoutes({ workspaceOf }),
-    createInboxRoutes({ workspaceOf }),
-    createPresentedFileRoutes({ config, workspaceOf }),
-    createFileRoutes({ config, workspaceOf }),
+    createInboxRoutes({ workspaceOf: projectOf }),
+    createPresentedFileRoutes({ config, workspaceOf: projectOf }),
+    createFileRoutes({ config, workspaceOf: projectOf }),
     createPluginRoutes(ofWorkspaces),
     createSkillRoutes({ ...ofWorkspaces, onWorkspacesChanged }),
     createOrgSkillCopyRoutes({ config }),

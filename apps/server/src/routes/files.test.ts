@@ -31,6 +31,25 @@ test("text is decoded, and offered for editing only when a save would keep its c
   assert.equal(await textOf("excel.csv"), "~~~a");
 });
 
+test("a remote workspace's path opens no folder of this computer", async (t) => {
+  const { ask, config, site, textOf } = await runFileServer(t, { "diary.md": "mine" });
+  const far = { id: "far", name: "", path: site, preset: "remote", workspaceType: "remote" };
+  config.workspaces.push(far);
+  for (const [route, body] of [
+    ["GET files/content?path=diary.md"],
+    ["GET files/raw?path=diary.md"],
+    ["POST files/content", { path: "diary.md", content: "theirs", force: true }],
+    ["POST files/sessions", {}],
+    ["POST artifacts/resolve", { targets: ["diary.md"] }],
+    ["GET inbox"],
+  ] as const) {
+    const answered = await ask(route.replace(" ", " /workspace/far/"), { body });
+    const refused = "403 workspace_unauthorized: This workspace's folder is on another computer.";
+    assert.equal(outcome(answered), refused, route);
+  }
+  assert.equal(await textOf("diary.md"), "mine");
+});
+
 test("every spelling of a path names one file, and none leads out of the project", async (t) => {
   const files = { "a/b.md": "b", "big.txt": "x".repeat(5_000_001), "dir.md/x": "" };
   const { read, write, linkOut, outside } = await runFileServer(t, files);

@@ -48,7 +48,7 @@ export function resolveWorkspaceWithoutBootstrap(config: ServerConfig, id: strin
   return { ...workspace, path };
 }
 
-/** The project's folder, for whatever works with files: a remote workspace has none here. */
+/** The project's folder, for whatever works with files. Throws for a remote workspace, which has none here. */
 export function localFolderOf({ workspaceType, path }: WorkspaceInfo): string {
   if (workspaceType !== "remote") return path;
   const message = "This workspace's folder is on another computer.";
