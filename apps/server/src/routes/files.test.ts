@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { chmod, mkdir, readdir, stat, utimes } from "node:fs/promises";
+import { chmod, mkdir, readdir, rm, stat, utimes } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { auditLogPath } from "../core/changes/audit-log.ts";
@@ -48,6 +48,19 @@ test("a remote workspace's path opens no folder of this computer", async (t) => 
     assert.equal(outcome(answered), refused, route);
   }
   assert.equal(await textOf("diary.md"), "mine");
+});
+
+test("a save doesn't make a project's missing folder anew", async (t) => {
+  const { write, ask, site } = await runFileServer(t);
+  const { body } = await write("POST files/sessions", {});
+  const { id } = body["session"] as { id: string };
+  await rm(site, { recursive: true });
+  const gone = "404 folder_not_found: The folder no longer exists";
+  assert.equal(outcome(await write("POST files/content", { path: "a.md", content: "" })), gone);
+  const operations = [{ type: "mkdir", path: "a" }];
+  const made = await ask(`POST /files/sessions/${id}/ops`, { as: "window", body: { operations } });
+  assert.equal(outcome(made), gone);
+  await assert.rejects(stat(site), { code: "ENOENT" });
 });
 
 test("every spelling of a path names one file, and none leads out of the project", async (t) => {

@@ -24,6 +24,7 @@ import {
 } from "../features/files/single-file.ts";
 import type { Writer } from "../features/files/write-file.ts";
 import type { WorkspaceOf } from "./needs.ts";
+import { assertFolder } from "./project-folder.ts";
 import type { RouteHandlers } from "./table.ts";
 
 type Needs = { config: ServerConfig; workspaceOf: WorkspaceOf };
@@ -44,24 +45,27 @@ export function createFileRoutes({ config, workspaceOf }: Needs): RouteHandlers 
     throw new ApiError(404, "workspace_not_found", "Workspace not found for this file session");
   }
 
-  const writerFor = ({ actor, approvals }: RouteContext, workspace: WorkspaceInfo): Writer => ({
-    actor,
-    approvals,
-    workspace,
-    log: store,
-  });
+  async function writerFor(
+    { actor, approvals }: RouteContext,
+    workspace: WorkspaceInfo,
+  ): Promise<Writer> {
+    // Making the folder anew would hide that it was moved, or that its drive is unplugged.
+    await assertFolder(workspace.path);
+    return { actor, approvals, workspace, log: store };
+  }
 
   const sessionWrite = (field: string, apply: (writer: Writer, list: unknown) => Promise<object>) =>
     plainWrite(async (context) => {
       const { session, workspace } = resolveFileSession(context);
       if (!session.canWrite) throw new ApiError(403, "forbidden", "File session is read-only");
-      const items = await apply(writerFor(context, workspace), (await context.readBody())[field]);
+      const writer = await writerFor(context, workspace);
+      const items = await apply(writer, (await context.readBody())[field]);
       return { items, cursor: store.cursorOf(workspace.id) };
     });
 
   const singleWrite = (save: typeof saveText) =>
     plainWrite(async (context) =>
-      save(writerFor(context, await workspaceOf(context)), await context.readBody()),
+      save(await writerFor(context, await workspaceOf(context)), await context.readBody()),
     );
 
   /** The workspace's folder, and the path that the query names in it. */
