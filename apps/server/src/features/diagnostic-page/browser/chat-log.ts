@@ -12,10 +12,6 @@ export const addEntry = (entry: Entry): void =>
  */
 export function showEntries(entries: Entry[]): void {
   const log = byId("chat-log");
-  const wasAtEnd = log.scrollHeight - log.scrollTop - log.clientHeight < 40;
-  // In a full log, a new entry pushes out the first.
-  const hasNew = entries.length > shown.length || entries[0]?.content !== shown[0]?.content;
-
   entries.forEach(({ role, content }, index) => {
     const old = shown[index];
     const row = log.children[index];
@@ -30,5 +26,5 @@ export function showEntries(entries: Entry[]): void {
   });
   while (log.childElementCount > entries.length) log.lastElementChild?.remove();
   shown = entries;
-  if (hasNew || wasAtEnd) log.scrollTop = log.scrollHeight;
+  log.scrollTop = log.scrollHeight;
 }
