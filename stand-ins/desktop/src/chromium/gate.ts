@@ -15,9 +15,13 @@ export type Check = {
   patterns: Protocol.Fetch.RequestPattern[];
   /** Whether HTTP sign-ins are held too; the check's module answers `Fetch.authRequired`. */
   holdsSignIns?: boolean;
+  /** Whether it is asked before the checks that don't go first. */
+  goesFirst?: boolean;
   /** Also sees what other checks asked for. Returning nothing leaves the request to the next. */
   judge(request: HeldRequest): Verdict | undefined | Promise<Verdict | undefined>;
 };
+
+const byTurn = (a: Check, b: Check) => Number(!!b.goesFirst) - Number(!!a.goesFirst);
 
 export function createGate(browser: CdpSession) {
   const checks = new Set<Check>();
@@ -30,7 +34,7 @@ export function createGate(browser: CdpSession) {
 
   async function judge(request: HeldRequest): Promise<Verdict | undefined> {
     try {
-      for (const check of checks) {
+      for (const check of [...checks].sort(byTurn)) {
         const verdict = await check.judge(request);
         if (verdict) return verdict;
       }

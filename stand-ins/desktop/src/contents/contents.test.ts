@@ -72,6 +72,23 @@ test("a page's own navigation can be refused before any request, and the app's o
   assert.ok(!site.asked.includes("/refused"));
 });
 
+test("a refused navigation leaves the page, also when the session's filter would block it", async () => {
+  const failure = await inMain(async ({ BrowserWindow, session }, address) => {
+    const partition = "filtered";
+    session.fromPartition(partition).webRequest.onBeforeRequest(({ url }, decide) => {
+      decide({ cancel: url.endsWith("/away") });
+    });
+    const { webContents } = new BrowserWindow({ webPreferences: { partition } });
+    await webContents.loadURL(address);
+    webContents.on("will-navigate", (event) => event.preventDefault());
+    void webContents.executeJavaScript(`location.href = "/away"`);
+    return new Promise((resolve) =>
+      webContents.once("did-fail-provisional-load", (_event, _errno, reason) => resolve(reason)),
+    );
+  }, site.address);
+  assert.equal(failure, "ERR_ABORTED");
+});
+
 test("a load that fails or is replaced rejects with its number, and history leaves out the blank start", async () => {
   const page = await openPage();
   const canGoBack = () =>

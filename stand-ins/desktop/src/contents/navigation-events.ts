@@ -64,7 +64,10 @@ export function followNavigationStarts(page: Page, tree: FrameTree) {
   }
 
   page.signals.once("attached", ({ browser }) => {
-    const added = browser.gate.add({ patterns: [], judge }).catch(ignoreGone);
+    // First, since Chromium shows an error page in place of a page whose navigation is blocked by
+    // any other check. A refused one leaves the page as it is.
+    const check = { patterns: [], judge, goesFirst: true };
+    const added = browser.gate.add(check).catch(ignoreGone);
     page.signals.once("closed", () => added.then((remove) => remove?.()).catch(ignoreGone));
   });
 
