@@ -65,6 +65,7 @@ test("the agent prints a report from its own folder, and nothing else gets in", 
     `<svg xmlns="http://www.w3.org/2000/svg" width="200" height="40"><text y="20">${words}</text></svg>`;
   await lay({
     "report/.env": "SECRET-WORD",
+    "report/note.html": "Frosty spring",
     "report/logo.svg": picture("Orchard logo"),
     "neighbour.html": "SECRET-WORD",
     "neighbour.svg": picture("SECRET-WORD"),
@@ -72,6 +73,7 @@ test("the agent prints a report from its own folder, and nothing else gets in", 
       <meta http-equiv="refresh" content="0; url=${outside}/away">
       <body style="font-family: Inter"><h1>Harvest</h1><img src="logo.svg"><img src="${outside}/pixel.png">
       <img src=".env"><img src="../neighbour.svg"><img src="link.svg"><iframe src="../neighbour.html"></iframe>
+      <iframe src="note.html"></iframe>
       <script>document.write("SCRIPT-WORD")</script><table>${rows.join("")}</table>`,
   });
   await symlink("../neighbour.svg", join(app.project, "report/link.svg"));
@@ -86,7 +88,7 @@ test("the agent prints a report from its own folder, and nothing else gets in", 
   assert.match(pdf.toString("latin1"), /\+Inter/);
   const { text, totalPages } = await extractText(new Uint8Array(pdf), { mergePages: true });
   assert.ok(totalPages > 1);
-  assert.match(text, /Harvest.*Orchard logo.*Plot 119/s);
+  assert.match(text, /Harvest.*Orchard logo.*Frosty spring.*Plot 119/s);
   assert.doesNotMatch(text, /SECRET-WORD|SCRIPT-WORD/);
   assert.deepEqual(heard, []);
   assert.deepEqual(await readdir(join(app.userData, "print-jobs")), []);

@@ -97,12 +97,20 @@ function restrictPartition(partition: Session, { answer, refused }: Job) {
   return () => clear().catch(logCleanupFailure);
 }
 
+type Navigation = { url: string; isMainFrame: boolean; frame: { url: string } | null };
+
+/** A frame's first load is part of the document, when it comes from the copy or is written inline. */
+function fillsFrame({ url, isMainFrame, frame }: Navigation): boolean {
+  const isEmpty = !isMainFrame && ["", "about:blank"].includes(frame?.url ?? "");
+  return isEmpty && (url.startsWith(`${DOC_ORIGIN}/`) || url.startsWith("about:"));
+}
+
 function keepOnDocument(page: WebContents, refused: RefusedAddresses) {
   function refuseNavigation(event: { url: string; preventDefault(): void }) {
     event.preventDefault();
     refused.add(event.url, "navigation");
   }
-  page.on("will-frame-navigate", refuseNavigation);
+  page.on("will-frame-navigate", (event) => fillsFrame(event) || refuseNavigation(event));
   page.on("will-redirect", refuseNavigation);
   page.setWindowOpenHandler(({ url }) => {
     refused.add(url, "newWindow");
