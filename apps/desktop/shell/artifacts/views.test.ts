@@ -75,6 +75,17 @@ test("a refused page file marks the view as expired once, and the next open ente
   assert.deepEqual(log, ["redeem code=2"]);
 });
 
+test("a view whose reload failed is loaded again by the next open", async (t) => {
+  const { views, opened, log } = fakeArtifactViews();
+  const { webContents: page } = await opened("a");
+  const load = t.mock.method(page, "loadURL", () => Promise.reject(new Error("offline")));
+  const refreshed = await views.open({ id: "a", refresh: true });
+  assert.deepEqual(refreshed, { ok: false, code: "load_failed" });
+  load.mock.restore();
+  assert.deepEqual(await views.open({ id: "a" }), { ok: true });
+  assert.deepEqual(log, ["redeem code=2", "redeem code=3"]);
+});
+
 test("only a top frame's own navigation opens the member's browser", async () => {
   const { opened, log } = fakeArtifactViews();
   const { webContents: page } = await opened("a");

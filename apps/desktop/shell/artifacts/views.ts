@@ -63,7 +63,9 @@ export function createPublishedArtifactViews(needs: ViewNeeds) {
     const isReady = await loadViewer(record.page, consoleArtifactUrl(origin, link));
     signal.throwIfAborted();
     if (!isReady) {
-      if (!reused) store.end(id);
+      // The next open of a view that stays must load it again.
+      if (reused) record.expired = true;
+      else store.end(id);
       return refusal(record.sessionEnded ? "session_ended" : "load_failed");
     }
     record.enteredAt = now();
