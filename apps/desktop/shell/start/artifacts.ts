@@ -103,8 +103,9 @@ function followWindows(views: ArtifactViews, windows: Windows) {
   windows.popouts.onRelease(views.hideWindow);
   windows.onAppWindow((window) => {
     const [name, page] = [nameOfAppWindow(window), window.webContents];
-    // Not before: a new window's first load must not end the views of the others.
-    page.once("did-finish-load", () => views.followAppPage(page));
+    // A new window's first page must not end the views of the others. Waiting until it has loaded
+    // would miss a reload meanwhile, which leaves the window's own views behind.
+    page.once("did-navigate", () => views.followAppPage(page));
     window.on("close", () => views.hideWindow(name));
     window.on("closed", () => windows.registry.liveAppWindows().length > 0 || views.destroy());
   });
