@@ -57,13 +57,13 @@ for (const { ids, selected, starts, booted = null, fails } of [
   {
     ids: ["bad", "gone", "a"],
     selected: "",
-    starts: ["bad of bad,gone,a for 30 min", "a of a,gone for 29 min"],
+    starts: ["bad of bad,gone,a for 30 min", "a of a,bad,gone for 29 min"],
     booted: "a",
   },
   {
     ids: ["bad", "bad2", "a"],
     selected: "bad",
-    starts: ["bad of bad,bad2,a for 30 min", "bad2 of bad2,a for 29 min"],
+    starts: ["bad of bad,bad2,a for 30 min", "bad2 of bad2,bad,a for 29 min"],
     fails: "bad2 failed",
   },
   {

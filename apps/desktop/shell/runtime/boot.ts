@@ -104,7 +104,9 @@ export function createRuntimeBoot(needs: Needs): () => Promise<StartupSuccess> {
         error: messageOf(error),
       });
       const root = projectPathOf(fallback);
-      const others = paths.filter((path) => path !== root && path !== firstRoot);
+      // The project that failed stays among them: the server forgets all that it knows of a project
+      // it isn't given, and deletes its scratch folder.
+      const others = paths.filter((path) => path !== root);
       const engine = await start(root, [root, ...others], waitMs);
       await select(fallback);
       return { engine, booted: fallback };

@@ -158,6 +158,28 @@ test("the boot starts the selected project, and a quit leaves nothing running", 
   await assert.rejects(runtimeManager.engineRestart(), /shutting down/);
 });
 
+test("a project that the engine can't start in keeps its settings and scratch files", async (t) => {
+  const failsInSite = 'if (process.cwd().endsWith("site")) process.exit(3);';
+  const { home, roots, store, commands, runtimeManager, ask } = await createApp(t, failsInSite);
+  const { selectedId: other } = await store.createWorkspace({ folderPath: "~/other" });
+  const { selectedId: site } = await store.createWorkspace({ folderPath: "~/site" });
+  const project = {
+    id: site,
+    path: join(home, "site"),
+    name: "Our site",
+    skillButtons: ["deploy"],
+  };
+  await put(roots.server.configFile, { workspaces: [project] });
+  await put(join(roots.desktop.scratch, site, "draft.json"), {});
+
+  assert.partialDeepStrictEqual(await commands.runtimeBootstrap(undefined), { workspaceId: other });
+  await ask(`PATCH /workspaces/${other}/display-name`, { displayName: "Other" });
+  await runtimeManager.dispose();
+  const { workspaces } = await readJson(roots.server.configFile);
+  assert.partialDeepStrictEqual(workspaces, [{ displayName: "Other" }, project]);
+  assert.ok(existsSync(join(roots.desktop.scratch, site, "draft.json")));
+});
+
 test("with every project unplugged, the engine still runs for the next one", async (t) => {
   const { home, roots, commands, ask, engine } = await createApp(t);
   const unplugged = join(home, "unplugged");
