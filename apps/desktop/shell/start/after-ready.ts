@@ -13,7 +13,7 @@ export async function startAfterReady(parts: Parts, quit: QuitHold) {
   try {
     await runStartupAfterReady(parts, quit);
   } catch (error) {
-    // The shutdown screen has interrupted a page's load, and no window is wanted any more.
+    // The quit has closed a window while its page loaded, and no other window is wanted.
     if (quit.quitting()) return;
     console.error("[main] startup failed, creating window anyway:", error);
     await parts.windows.createMainWindow().catch((failure) => {
@@ -59,8 +59,9 @@ async function runStartupAfterReady(parts: Parts, quit: QuitHold) {
 
   windows.registry.queueDeepLinks(forwardedDeepLinks(process.argv));
   await windows.saved.restoreAppWindows(windows.createAppWindow);
+  if (!quit.quitting()) await windows.createMainWindow();
+  // Also when the shutdown page has interrupted the load of the window's own.
   if (quit.quitting()) return;
-  await windows.createMainWindow();
 
   void runGuardedSteps([
     { name: "Start menu shortcut", run: system.shortcut.registerWindowsDisplayShortcut },

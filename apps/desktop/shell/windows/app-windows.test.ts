@@ -25,6 +25,17 @@ test("another window opens beside its opener, at a new chat in the same project"
   assert.equal((await openWindow()).options.x, undefined);
 });
 
+test("a window is open although its page loads itself anew, as it does for a new language", async () => {
+  const { createAppWindow, onAppWindow, registry } = fakeDesktop();
+  let code = "ERR_ABORTED";
+  onAppWindow(({ webContents }) => {
+    webContents.loadURL = () => Promise.reject(Object.assign(new Error(code), { code }));
+  });
+  assert.equal(await createAppWindow(), registry.mainWindow());
+  code = "ERR_FILE_NOT_FOUND";
+  await assert.rejects(createAppWindow(), { code });
+});
+
 test("on Windows a window joins the taskbar at its first paint, and keeps its title", async () => {
   const { createAppWindow } = fakeDesktop({ platform: "win32" });
   const window = (await createAppWindow({ maximized: true })) as FakeWindow;

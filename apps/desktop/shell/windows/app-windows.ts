@@ -1,4 +1,5 @@
 // Makes app windows. All of them are equal: the same page, the same bridge object, the same trust.
+import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import type { BrowserWindow, BrowserWindowConstructorOptions, Rectangle } from "electron";
 import { pushTo } from "../bridge/push.ts";
 import type { Appearance } from "./appearance.ts";
@@ -54,7 +55,12 @@ export function createAppWindows(needs: Needs) {
     for (const listener of listeners) listener(window, { isFirst });
 
     const url = withRoute(needs.startUrl, isFirst ? route : asExtraWindow(route));
-    await ownPages.loadMainWindowPage(url, window);
+    try {
+      await ownPages.loadMainWindowPage(url, window);
+    } catch (error) {
+      // The page has loaded itself anew, as it does for another language. The window is fine.
+      if (errorCodeOf(error) !== "ERR_ABORTED") throw error;
+    }
     return window;
   }
 

@@ -58,6 +58,15 @@ test("a quit while the windows come back opens no more of them, and forgets none
   assert.equal((await saved.restored()).length, 3);
 });
 
+test("a reopened window whose page crashes costs none of the others", async (t) => {
+  t.mock.method(console, "warn", () => {});
+  const saved = setUp(t, ["file:///a#/one", "file:///a#/two", "file:///a#/three"]);
+  saved.saveAppWindows();
+  const open = t.mock.fn(async () => assert.fail("ERR_FAILED"));
+  await saved.restoreAppWindows(open);
+  assert.equal(open.mock.callCount(), 3);
+});
+
 test("a record that is missing, cut off or of another version restores nothing", async (t) => {
   t.mock.method(console, "warn", () => {});
   const saved = setUp(t, []);

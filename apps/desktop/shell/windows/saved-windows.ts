@@ -60,7 +60,13 @@ export function createSavedWindows({ file, liveAppWindows, workAreas }: Needs) {
       isRestoring = true;
       try {
         for (const place of readAppWindowsToRestore()) {
-          if (!savedForQuit) await open(place);
+          if (savedForQuit) return;
+          try {
+            await open(place);
+          } catch (error) {
+            // Without the windows after this one, the next quit would forget them.
+            console.warn("[windows] the page of a reopened window failed:", messageOf(error));
+          }
         }
       } finally {
         isRestoring = false;
