@@ -18,6 +18,7 @@ for (const [fields, kind, detail = "It failed"] of [
   [{ ...start, output: "EADDRINUSE" }, "port_in_use", "It failed\nEADDRINUSE"],
   [{ code: "EACCES" }, "folder"],
   [{ kind: "timeout" }, "unknown"],
+  [{ details: { path: "/a.json", error: "Bad" } }, "unknown", "It failed\n/a.json: Bad"],
 ] as const) {
   test(`an error with ${JSON.stringify(fields)} is a failure of the kind ${kind}`, () => {
     const failure = describeStartFailure(Object.assign(new Error("It failed"), fields));

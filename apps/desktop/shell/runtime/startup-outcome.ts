@@ -104,7 +104,9 @@ const FOLDER_ERROR_CODES: readonly unknown[] = [
 export function describeStartFailure(error: unknown): Omit<StartupFailure, "ok"> {
   const message = messageOf(error);
   const fields = fieldsOf(error);
-  const { output } = fields;
+  const { path, error: fault } = fieldsOf(fields.details);
+  // The server says what is wrong in which file only beside its message.
+  const output = path && fault ? `${path}: ${fault}` : fields.output;
   const addsOutput = typeof output === "string" && output.trim() && !message.includes(output);
   const detail = addsOutput ? `${message}\n${output}` : message;
   // An engine that found the disk full says so only in its output.
