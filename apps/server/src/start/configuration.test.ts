@@ -153,6 +153,14 @@ test("a folder given by its path keeps what the file says of it", async () => {
   assert.deepEqual({ ...config.workspaces[1], ...stored }, config.workspaces[1]);
 });
 
+test("folders given by their paths don't push out the remote workspaces, which have none", async () => {
+  const remote = { id: "rem_1", workspaceType: "remote", ombrelayToken: "its token" };
+  const args = ["--workspace", join(root, "site"), "--opencode-directory", "/srv"];
+  const config = await startWith({ args, file: { workspaces: [remote, { path: "../docs" }] } });
+  assert.partialDeepStrictEqual(config.workspaces, [{ directory: "/srv" }, remote]);
+  assert.equal(config.workspaces.length, 2);
+});
+
 test("workspaces share the server's engine, but its password goes to no other machine", async () => {
   const elsewhere = { workspaceType: "remote", baseUrl: "http://10.0.0.5:4096" };
   const own = { path: "../docs", baseUrl: "http://127.0.0.1:5000", opencodePassword: "own" };

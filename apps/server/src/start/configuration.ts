@@ -104,9 +104,12 @@ async function servedFolders(
 ): Promise<Pick<ServerConfig, "workspaces" | "authorizedRoots">> {
   const stored = Array.isArray(file["workspaces"]) ? file["workspaces"].filter(isPlainObject) : [];
   const named = await Promise.all(paths.map((path) => entryOfFolder(path, stored, folder)));
-  const entries = named.length > 0 ? named : stored;
+  // A path can't name a remote workspace, and the next save would forget one that isn't served.
+  const remote = stored.filter(({ workspaceType }) => workspaceType === "remote");
+  const entries = named.length > 0 ? [...named, ...remote] : stored;
+  const isOnly = (named.length || stored.length) === 1;
   const workspaces = await buildWorkspaceInfos(
-    entries.map((entry) => withEngine(entry, engine, entries.length === 1)),
+    entries.map((entry) => withEngine(entry, engine, isOnly)),
     folder,
   );
   const roots = textsIn(file["authorizedRoots"]).map((root) => resolve(folder, root));
