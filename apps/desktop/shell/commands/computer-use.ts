@@ -6,12 +6,12 @@ export function createComputerUseCommands(
   helper: ComputerUse,
 ): Handlers<ComputerUseCommands, unknown> {
   async function openSetupAndCheck() {
-    await helper.openSetupApp();
-    return helper.checkPermissions();
+    await helper.openComputerUseSetupApp();
+    return helper.checkComputerUsePermissions();
   }
   return {
-    getComputerUseMcpCommand: helper.mcpCommand,
-    checkComputerUsePermissions: helper.checkPermissions,
+    getComputerUseMcpCommand: helper.getComputerUseMcpCommand,
+    checkComputerUsePermissions: helper.checkComputerUsePermissions,
     listRunningApps: helper.listRunningApps,
     openComputerUsePermissionSetup: openSetupAndCheck,
     openComputerUsePermissionSettings: openSetupAndCheck,

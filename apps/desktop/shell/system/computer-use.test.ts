@@ -38,20 +38,24 @@ test("the shipped helper is asked, and only what it clearly says counts", async 
   const answer =
     '{"ok":true,"accessibility":"yes","screenRecording":true,"apps":[1,""," "," Mail"]}';
   const { helper, folder, launched } = await setUp(t, { [SHIPPED]: `cat; echo '${answer}'` });
-  assert.deepEqual(helper.mcpCommand(), [join(folder, SHIPPED), "mcp"]);
-  assert.deepEqual(await helper.checkPermissions(), { ...DENIED, ok: true, screenRecording: true });
+  assert.deepEqual(helper.getComputerUseMcpCommand(), [join(folder, SHIPPED), "mcp"]);
+  assert.deepEqual(await helper.checkComputerUsePermissions(), {
+    ...DENIED,
+    ok: true,
+    screenRecording: true,
+  });
   assert.deepEqual(await helper.listRunningApps(), { ok: true, apps: [" Mail"] });
-  await helper.openSetupApp();
+  await helper.openComputerUseSetupApp();
   assert.deepEqual(launched, [`open ${join(folder, BUNDLE)}`]);
 });
 
 test("a helper that hangs or cannot start gives an answer, not a failure", async (t) => {
   const { helper, folder } = await setUp(t, { [SHIPPED]: "exec sleep 600" }, { answerLimitMs: 20 });
   const invalid = { ...DENIED, error: "Permission check returned invalid output." };
-  assert.deepEqual(await helper.checkPermissions(), invalid);
+  assert.deepEqual(await helper.checkComputerUsePermissions(), invalid);
   await chmod(join(folder, SHIPPED), 0o644);
   const failed = { ...DENIED, error: "Failed to run permission check." };
-  assert.deepEqual(await helper.checkPermissions(), failed);
+  assert.deepEqual(await helper.checkComputerUsePermissions(), failed);
   assert.deepEqual(await helper.listRunningApps(), { ok: false, apps: [] });
 });
 
@@ -59,23 +63,26 @@ test("a development build of the helper is used only by an unpackaged app", asyn
   const built = "native/computer-use/.build/debug/ComputerUse";
   const scripts = { [built]: "echo '{}'" };
   const packaged = (await setUp(t, scripts)).helper;
-  assert.equal(packaged.mcpCommand(), null);
-  assert.match((await packaged.checkPermissions()).error ?? "", /^Helper binary not found\./);
-  await assert.rejects(packaged.openSetupApp(), /Helper binary not found\./);
+  assert.equal(packaged.getComputerUseMcpCommand(), null);
+  assert.match(
+    (await packaged.checkComputerUsePermissions()).error ?? "",
+    /^Helper binary not found\./,
+  );
+  await assert.rejects(packaged.openComputerUseSetupApp(), /Helper binary not found\./);
 
   const env: Record<string, string> = {};
   const { helper, folder, launched } = await setUp(t, scripts, { isPackaged: false, env });
-  await helper.openSetupApp();
+  await helper.openComputerUseSetupApp();
   assert.deepEqual(launched, [`start ${join(folder, built)}`]);
-  assert.throws(helper.mcpCommand, /not available in this build/);
+  assert.throws(helper.getComputerUseMcpCommand, /not available in this build/);
   env["OMBRELAY_DEV_MODE"] = "1";
-  assert.deepEqual(helper.mcpCommand(), ["node", "entry.ts", "mcp"]);
+  assert.deepEqual(helper.getComputerUseMcpCommand(), ["node", "entry.ts", "mcp"]);
 });
 
 test("the stand-in answers as the helper; other systems list no applications", async (t) => {
   const env = { OMBRELAY_COMPUTER_USE_BINARY: STAND_IN };
   const { helper } = await setUp(t, {}, { env });
-  assert.deepEqual(await helper.checkPermissions(), DENIED);
+  assert.deepEqual(await helper.checkComputerUsePermissions(), DENIED);
   assert.deepEqual(await helper.listRunningApps(), { ok: true, apps: [] });
   const onLinux = await setUp(t, {}, { env, platform: "linux" });
   assert.deepEqual(await onLinux.helper.listRunningApps(), { ok: false, apps: [] });

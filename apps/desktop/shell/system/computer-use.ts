@@ -67,7 +67,7 @@ export function createComputerUse(needs: Needs) {
 
   return {
     /** The command that runs the helper as an MCP server, or null when this build has none. */
-    mcpCommand(): string[] | null {
+    getComputerUseMcpCommand(): string[] | null {
       const executable = findShippedExecutable();
       if (executable) return [executable, "mcp"];
       if (isPackaged) return null;
@@ -78,7 +78,7 @@ export function createComputerUse(needs: Needs) {
     },
 
     /** Asks a new process each time, since a running one does not see a permission change. */
-    async checkPermissions(): Promise<ComputerUsePermissions> {
+    async checkComputerUsePermissions(): Promise<ComputerUsePermissions> {
       const executable = findExecutable();
       if (!executable) return failedCheck(NOT_FOUND);
       const answer = await runHelper(executable, "--check", answerLimitMs);
@@ -98,7 +98,7 @@ export function createComputerUse(needs: Needs) {
       return { ok: ok === true, apps: textsIn(apps) };
     },
 
-    async openSetupApp(): Promise<void> {
+    async openComputerUseSetupApp(): Promise<void> {
       const bundle = findBundle();
       if (bundle) {
         // Opened by the system, the bundle runs under its own identity and not as our child.
