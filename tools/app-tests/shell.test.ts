@@ -111,6 +111,24 @@ test("a quit ends the engine, and the next start puts both windows back where th
   await waitFor("one window", async () => (await appWindows()).length === 1);
 });
 
+test("a second start before the first window adds no window", {
+  skip: process.platform === "win32",
+}, async () => {
+  await app.newChat(); // A window without a route isn't reopened.
+  // The start lists the processes before it opens its windows, and here waits for that list.
+  const bin = join(app.home, "slow-bin");
+  await mkdir(bin);
+  const script = `#!/bin/sh\ntouch ${bin}/asked\nwhile [ ! -e ${bin}/go ]; do sleep 0.1; done\n`;
+  await writeFile(join(bin, "ps"), script, { mode: 0o755 });
+  const restarted = app.restart({ env: { PATH: `${bin}:${process.env.PATH}` } });
+  await waitFor("the start", () => readdir(bin).then((names) => names.includes("asked")));
+  await app.secondStart();
+  await writeFile(join(bin, "go"), "");
+  await restarted;
+  await app.invoke("runtimeBootstrap");
+  assert.equal((await appWindows()).length, 1);
+});
+
 test("a killed page is loaded three times; then a dialog offers to restart the app", async () => {
   await app.control.holdDialogs();
   const pageId = await firstPageId();

@@ -28,23 +28,28 @@ export function wireAppEvents(parts: Parts) {
     });
   }
 
+  const started = app.whenReady().then(() => startAfterReady(parts, quit));
+  /** While the start is about to open its windows, a new one here would come on top of them. */
+  async function whenStarted(show: () => Promise<unknown>) {
+    if (!windows.registry.mainWindow()) await started;
+    if (!quit.quitting()) await show();
+  }
+
   app.on("second-instance", (_event, commandLine) => {
     if (quit.quitting()) return quit.reopen(commandLine);
     if (hasResetSwitch(commandLine)) return void parts.reset.resetApp();
-    void windows.showMainWindow();
+    void whenStarted(windows.showMainWindow);
     windows.registry.queueDeepLinks(forwardedDeepLinks(commandLine));
   });
   // The link itself has been queued by the listener that was installed at the very start.
   app.on("open-url", () => {
-    if (app.isReady() && !quit.quitting()) void windows.createMainWindow();
+    if (app.isReady()) void whenStarted(windows.createMainWindow);
   });
   app.on("activate", () => {
     if (quit.quitting()) quit.reopen();
-    else if (app.isReady()) void windows.showMainWindow();
+    else if (app.isReady()) void whenStarted(windows.showMainWindow);
   });
   app.on("window-all-closed", () => {
     if (launch.platform !== "darwin") app.quit();
   });
-
-  void app.whenReady().then(() => startAfterReady(parts, quit));
 }
