@@ -143,6 +143,14 @@ test("a folder the server is started with is served, whatever an earlier run wro
   assert.deepEqual(config.authorizedRoots, [join(root, "site"), join(root, "docs")]);
 });
 
+test("a folder given in two spellings is one workspace", async () => {
+  const site = join(root, "site");
+  const { workspaces } = await startWith({
+    args: ["--workspace", site, "--workspace", `${site}/`],
+  });
+  assert.equal(workspaces.length, 1);
+});
+
 test("a folder given by its path keeps what the file says of it", async () => {
   const stored = { id: "ws_kept", name: "My site", extraFolders: ["/data"], skillButtons: ["a"] };
   const config = await startWith({

@@ -108,10 +108,12 @@ async function servedFolders(
   const remote = stored.filter(({ workspaceType }) => workspaceType === "remote");
   const entries = named.length > 0 ? [...named, ...remote] : stored;
   const isOnly = (named.length || stored.length) === 1;
-  const workspaces = await buildWorkspaceInfos(
+  const infos = await buildWorkspaceInfos(
     entries.map((entry) => withEngine(entry, engine, isOnly)),
     folder,
   );
+  // One folder can be given in two spellings, such as with a slash at its end.
+  const workspaces = infos.filter(({ id }, at) => infos.findIndex((info) => info.id === id) === at);
   const roots = textsIn(file["authorizedRoots"]).map((root) => resolve(folder, root));
   if (roots.length > 0 && named.length === 0) return { workspaces, authorizedRoots: roots };
   // A folder given at the start is always served, whatever an earlier run saved.
