@@ -129,6 +129,17 @@ test("a release that came out after the download is installed in its place", asy
   assert.deepEqual(await app.install(), { ok: true });
 });
 
+test("an AppImage installs only once, although two windows ask and the app then quits", async (t) => {
+  const app = scene(t);
+  await app.download();
+  has(await Promise.all([app.install(), app.install()]), [{ ok: true }, { ok: false }]);
+  app.installAtQuit(0);
+  assert.deepEqual(
+    app.steps.filter((step) => step !== "check"),
+    ["restart"],
+  );
+});
+
 for (const [reason, given] of [
   ["unavailable", { isPackaged: false }],
   ["package-managed", { env: {} }],

@@ -59,7 +59,7 @@ export function createUpdater(needs: UpdaterNeeds) {
   let ready: string | null = null;
   let downloading: Promise<UpdateActionAnswer> | undefined;
   let remembering: Promise<void> | undefined;
-  /** Counts channel changes and downloads, so that a step that waited can tell it was overtaken. */
+  /** Counts channel changes, downloads and installs: a step that waited can tell it was overtaken. */
   let generation = 0;
 
   async function ensureAutoUpdater() {
@@ -218,6 +218,9 @@ export function createUpdater(needs: UpdaterNeeds) {
   }
 
   async function quitAndInstall(client: UpdateClient): Promise<UpdateActionAnswer> {
+    // A second install would delete the new AppImage and find no file to put in its place.
+    generation++;
+    ready = null;
     // An AppImage install reports its failure only as an event, and returns as if it had worked.
     const failures: unknown[] = [];
     const noteFailure = (error: unknown) => void failures.push(error);
