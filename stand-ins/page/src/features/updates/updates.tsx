@@ -1,10 +1,11 @@
 // Updates of the app. This page checks only when the member asks.
 import type { UpdateChannel } from "@ombrelay/types/desktop/updater";
 import { Download } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useEffect } from "react";
 import { useApp } from "../../app/context.ts";
 import type { Feature } from "../../app/feature.ts";
 import { useLoad } from "../../app/hooks.ts";
+import { createStore, useStore } from "../../app/store.ts";
 import { Button } from "../../ui/button.tsx";
 import { Row, Rows, Section } from "../../ui/layout.tsx";
 
@@ -20,6 +21,10 @@ const REASONS: Record<string, string> = {
 
 type Status = { text: string; next?: "download" | "install" };
 
+const UNKNOWN: Status = { text: "Not checked yet." };
+/** Outlives the view, because a download goes on while the member is elsewhere. */
+const status = createStore(UNKNOWN);
+
 const failed = (reason: string): Status => ({ text: REASONS[reason] ?? reason });
 
 export const updates: Feature = {
@@ -30,7 +35,9 @@ export const updates: Feature = {
       id: "check-for-updates",
       title: "Check for updates",
       async run({ bridge, notices }) {
-        const { text, next } = await check(bridge.updater);
+        const found = await check(bridge.updater);
+        status.set(found);
+        const { text, next } = found;
         notices.tell(next ? `${text} See Updates in Settings.` : text);
       },
     },
@@ -49,30 +56,30 @@ function Updates() {
   const { bridge, notices } = useApp();
   const { updater } = bridge;
   const state = useLoad(() => updater.getChannel());
-  const [status, setStatus] = useState<Status>({ text: "Not checked yet." });
+  const { text, next } = useStore(status);
   useEffect(
     () =>
       updater.onDownloadProgress(({ percent }) => {
-        setStatus({ text: `Downloading: ${Math.floor(percent)}%`, next: "download" });
+        status.set({ text: `Downloading: ${Math.floor(percent)}%`, next: "download" });
       }),
     [updater],
   );
 
   async function choose(channel: UpdateChannel) {
     await updater.setChannel(channel);
-    setStatus({ text: "Not checked yet." });
+    status.set(UNKNOWN);
     await state.reload();
   }
 
   async function download() {
     const answer = await updater.download();
-    setStatus(answer.ok ? { text: "Ready to install.", next: "install" } : failed(answer.reason));
+    status.set(answer.ok ? { text: "Ready to install.", next: "install" } : failed(answer.reason));
   }
 
   async function install() {
     const answer = await updater.installAndRestart();
     if (answer.ok) return;
-    setStatus({ ...failed(answer.reason), next: answer.version ? "download" : undefined });
+    status.set({ ...failed(answer.reason), next: answer.version ? "download" : undefined });
   }
 
   return (
@@ -90,10 +97,10 @@ function Updates() {
             </option>
           </select>
         </Row>
-        <Row title={`Version ${state.value?.currentVersion ?? ""}`} description={status.text}>
-          <Button onClick={() => check(updater).then(setStatus)}>Check for updates</Button>
-          {status.next === "download" && <Button onClick={download}>Download</Button>}
-          {status.next === "install" && <Button onClick={install}>Restart to install</Button>}
+        <Row title={`Version ${state.value?.currentVersion ?? ""}`} description={text}>
+          <Button onClick={() => check(updater).then(status.set)}>Check for updates</Button>
+          {next === "download" && <Button onClick={download}>Download</Button>}
+          {next === "install" && <Button onClick={install}>Restart to install</Button>}
         </Row>
       </Rows>
     </Section>
