@@ -21,6 +21,13 @@ const NOT_USED = {
   link: "Not used: a link that isn't followed",
   no_name: "Not used: it has no name",
 };
+/** Why a skill that another app keeps can't be copied, by the code that the desktop gives. */
+const NOT_COPIED: Record<string, string> = {
+  files: "It has more than 2,000 files.",
+  bytes: "It is larger than 50 MB.",
+  home: "It is a link to your home folder, or to one that holds it.",
+  own: "It is a link to one of the app's own folders.",
+};
 
 function Skills() {
   const project = useProject();
@@ -72,7 +79,11 @@ function SkillLists({ project }: { project: { id: string; path: string } }) {
         >
           <Rows>
             {found.value.map(({ name, path, description, refused }) => (
-              <Row key={path} title={name} description={description}>
+              <Row
+                key={path}
+                title={name}
+                description={(refused && NOT_COPIED[refused]) ?? description}
+              >
                 {refused ? (
                   <Badge tone="warning">Can't be copied</Badge>
                 ) : (
