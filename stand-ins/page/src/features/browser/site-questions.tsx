@@ -68,7 +68,7 @@ function QuestionBox({
           <select name="certificate">
             {question.certificates.map(({ id, name, issuer }) => (
               <option key={id} value={id}>
-                {name}, issued by {issuer}
+                {issuer ? `${name}, issued by ${issuer}` : name}
               </option>
             ))}
           </select>
