@@ -30,7 +30,7 @@ const WHY: Record<LeftOut["why"], string> = {
   damaged: "damaged",
   crashes: "copying was interrupted several times",
   space: "not enough free disk space",
-  secret: "part of your own sign-in, so please connect again",
+  secret: "they hold a sign-in of yours, so please connect again here",
   other: "copying failed",
 };
 
@@ -47,8 +47,11 @@ async function takeOverOlderData(app: App) {
   if (await migration.readSnapshot()) await migration.ackSnapshot();
   await showChatsNotice(app);
   const copy = await move.copyNotice();
-  const lines = copy?.items.map(({ what, why }) => `${WHAT[what]}: ${WHY[why]}.`);
-  if (lines) await showNotice(app, "Not everything was copied", lines);
+  if (!copy) return;
+  await showNotice(app, "Not everything was copied", [
+    "This beta has copied your setup from the usual app. Left out, and still there:",
+    ...copy.items.map(({ what, why }) => `${WHAT[what]}: ${WHY[why]}.`),
+  ]);
 }
 
 async function showChatsNotice(app: App) {
