@@ -101,8 +101,10 @@ export const askForText = (app: App, ask: Ask & { label: string; value?: string 
         <input
           name="text"
           required
-          pattern=".*\S.*"
           defaultValue={ask.value}
+          onInput={({ currentTarget: field }) =>
+            field.setCustomValidity(field.value.trim() ? "" : "Please fill out this field.")
+          }
           onFocus={(event) => event.target.select()}
         />
       </Field>
