@@ -19,13 +19,19 @@ const REASONS: Record<string, string> = {
   "newer-update": "A newer version has come out. Download it first.",
 };
 
+const NO_USABLE_ANSWER =
+  "The update server couldn't be reached, or gave no usable answer. Try again later.";
+
 type Status = { text: string; next?: "download" | "install" };
 
 const UNKNOWN: Status = { text: "Not checked yet." };
 /** Outlives the view, because a download goes on while the member is elsewhere. */
 const status = createStore(UNKNOWN);
 
-const failed = (reason: string): Status => ({ text: REASONS[reason] ?? reason });
+/** The app's own sentences end with a full stop. The update client's errors may be stack traces. */
+const failed = (reason: string): Status => ({
+  text: REASONS[reason] ?? (reason.endsWith(".") ? reason : NO_USABLE_ANSWER),
+});
 
 export const updates: Feature = {
   order: 90,
