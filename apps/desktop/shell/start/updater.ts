@@ -7,7 +7,7 @@ import { LINUX_RELEASE_KEY } from "@ombrelay/foundation/build/build-settings";
 import { trustSwitch } from "@ombrelay/foundation/build/trust-switches";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { app, dialog } from "electron";
-import { startDetached } from "../system/start-detached.ts";
+import { spawnDetached } from "../system/spawn-detached.ts";
 import { verifyAppImageUpdate } from "../updater/appimage-signature.ts";
 import { resolveArchitectureInfo } from "../updater/architecture.ts";
 import { loadUpdateClient } from "../updater/client.ts";
@@ -30,7 +30,7 @@ export function wireUpdater(launch: Launch, { windows, shutdown }: Needs) {
   const nextLaunch = createNextLaunch({
     recordFile: roots.desktop.updateAtNextLaunchFile,
     currentVersion,
-    start: startDetached,
+    start: spawnDetached,
     readLatestVersion: () => readFeedVersion(fetchImpl, config.stable),
   });
   const agent = {
@@ -51,7 +51,7 @@ export function wireUpdater(launch: Launch, { windows, shutdown }: Needs) {
     }),
     loadClient: loadUpdateClient,
     installAgent: platform === "darwin" ? createInstallAgent(agent) : undefined,
-    rememberForNextLaunch: nextLaunch.remember,
+    rememberUpdateForNextLaunch: nextLaunch.rememberUpdateForNextLaunch,
     verifyAppImage: (download) =>
       verifyAppImageUpdate({ ...download, fetchImpl, publicKey: LINUX_RELEASE_KEY }),
     onProgress: (progress) =>
@@ -71,7 +71,7 @@ export function wireUpdater(launch: Launch, { windows, shutdown }: Needs) {
     ...updater,
     /** True when an installer is running, for which the app must quit. */
     startRememberedUpdate: () =>
-      nextLaunch.startRemembered().catch((error) => {
+      nextLaunch.startUpdateRememberedForLaunch().catch((error) => {
         console.warn("[updater] could not start the downloaded update", messageOf(error));
         return false;
       }),

@@ -10,7 +10,7 @@ import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { textsIn } from "@ombrelay/foundation/values/texts";
 import type { ComputerUsePermissions, RunningApps } from "@ombrelay/types/desktop/computer-use";
 import type { Shell } from "electron";
-import { type StartProgram, startDetached } from "./start-detached.ts";
+import { type StartProgram, spawnDetached } from "./spawn-detached.ts";
 
 const EXECUTABLE = "ComputerUse";
 const SOURCE_FOLDER = "native/computer-use";
@@ -42,7 +42,7 @@ export type ComputerUse = ReturnType<typeof createComputerUse>;
 
 export function createComputerUse(needs: Needs) {
   const { platform, env, isPackaged, resourcesPath, desktopFolder, shell } = needs;
-  const { startProgram = startDetached, answerLimitMs = ANSWER_LIMIT_MS } = needs;
+  const { startProgram = spawnDetached, answerLimitMs = ANSWER_LIMIT_MS } = needs;
 
   const findBundle = () =>
     firstPresent([

@@ -2,7 +2,7 @@
 import { trustSwitch } from "@ombrelay/foundation/build/trust-switches";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import type { OpenExternalResult } from "@ombrelay/types/desktop/system";
-import { type StartProgram, startDetached } from "./start-detached.ts";
+import { type StartProgram, spawnDetached } from "./spawn-detached.ts";
 
 /** Any other scheme would go to whatever program the system has registered for it. */
 const ALLOWED_SCHEMES = ["http:", "https:", "mailto:"];
@@ -36,7 +36,7 @@ export async function openExternalUrl(
   }
 
   const { platform, timeoutMs = DEFAULT_TIMEOUT_MS, hangMs = DEFAULT_HANG_MS } = needs;
-  const { openExternal, startProgram = startDetached } = trustSwitch.simulateOpenExternalFailure(
+  const { openExternal, startProgram = spawnDetached } = trustSwitch.simulateOpenExternalFailure(
     needs.env,
   )
     ? { openExternal: simulateFailure, startProgram: simulateFailure }

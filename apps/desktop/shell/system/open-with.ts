@@ -3,7 +3,7 @@ import { execFile } from "node:child_process";
 import { promisify } from "node:util";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { splitCommandLine } from "./desktop-entry.ts";
-import { type StartProgram, startDetached } from "./start-detached.ts";
+import { type StartProgram, spawnDetached } from "./spawn-detached.ts";
 
 type Needs = {
   platform: NodeJS.Platform;
@@ -15,7 +15,7 @@ type Needs = {
 export function createOpenWithApp({
   platform,
   runProgram = promisify(execFile),
-  startProgram = startDetached,
+  startProgram = spawnDetached,
 }: Needs) {
   const offered = new Set<string>();
 

@@ -81,14 +81,17 @@ export function createFeeds({ config, platform, currentVersion, channelFile }: N
   return {
     hasFeed: Boolean(config.stable || config.alpha),
 
-    writeChannel(value: unknown) {
+    writeUpdaterChannel(value: unknown) {
       const record = { channel: normalize(value), writtenAt: new Date().toISOString() };
       const text = jsonText(record);
       return writes.run(() => replaceFileWhole(channelFile, text, { mode: 0o666 }));
     },
 
     /** The state of the stored channel. A client that is given is pointed at its feed. */
-    async apply(client: UpdateClient | null, target: string | null = null): Promise<ChannelState> {
+    async applyUpdaterFeed(
+      client: UpdateClient | null,
+      target: string | null = null,
+    ): Promise<ChannelState> {
       const channel = await readChannel();
       if (target && channel !== "stable") {
         throw new Error("Version-specific update feeds are supported only on the stable channel.");

@@ -31,8 +31,11 @@ for (const [what, change] of Object.entries({
     });
     const files = [{ url: "setup.exe", sha512: hash("sha512", "setup", "base64") }];
     for (const expected of [starts, false]) {
-      await nextLaunch.remember({ version: "1.1.0", files, downloadedFile }, pinned);
-      assert.equal(await nextLaunch.startRemembered(), expected);
+      await nextLaunch.rememberUpdateForNextLaunch(
+        { version: "1.1.0", files, downloadedFile },
+        pinned,
+      );
+      assert.equal(await nextLaunch.startUpdateRememberedForLaunch(), expected);
     }
     assert.deepEqual(started, starts ? [[downloadedFile, ["--updated", "--force-run"]]] : []);
     assert.equal(existsSync(recordFile), starts);

@@ -7,7 +7,7 @@ import { digestOfFile } from "@ombrelay/foundation/files/digest";
 import { replaceFileWhole } from "@ombrelay/foundation/files/private-files";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
-import type { StartProgram } from "../system/start-detached.ts";
+import type { StartProgram } from "../system/spawn-detached.ts";
 import { type FeedUpdate, updaterManifestName } from "./release-files.ts";
 import { isVersionNewer } from "./versions.ts";
 
@@ -49,7 +49,10 @@ export function createNextLaunch({ recordFile, currentVersion, start, readLatest
   }
 
   return {
-    async remember(update: FeedUpdate & { downloadedFile: string }, isPinned: boolean) {
+    async rememberUpdateForNextLaunch(
+      update: FeedUpdate & { downloadedFile: string },
+      isPinned: boolean,
+    ) {
       const { version, files, downloadedFile: file } = update;
       const earlier = await read();
       // An installer that failed isn't started at every launch.
@@ -59,7 +62,7 @@ export function createNextLaunch({ recordFile, currentVersion, start, readLatest
     },
 
     /** True when it started an installer: the app must then quit at once. */
-    async startRemembered(): Promise<boolean> {
+    async startUpdateRememberedForLaunch(): Promise<boolean> {
       const record = await read();
       if (!record) return false;
       if (!isVersionNewer(record.version, currentVersion)) return discard();

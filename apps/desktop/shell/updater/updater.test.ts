@@ -45,7 +45,8 @@ function scene(t: TestContext, given: Partial<UpdaterNeeds> & { currentVersion?:
     identity: { ...APP_IDENTITY, linuxPackageInstall: null },
     feeds: createFeeds({ config, platform, currentVersion, channelFile: join(folder, "channel") }),
     loadClient: async () => client as unknown as UpdateClient,
-    rememberForNextLaunch: async (_update, isPinned) => void steps.push(`pinned: ${isPinned}`),
+    rememberUpdateForNextLaunch: async (_update, isPinned) =>
+      void steps.push(`pinned: ${isPinned}`),
     verifyAppImage: async () => {},
     onProgress() {},
     beforeInstall: async () => void steps.push("shut down"),

@@ -33,7 +33,7 @@ export type UpdaterNeeds = {
   loadClient(): Promise<UpdateClient>;
   /** On macOS only. */
   installAgent?: InstallAgent;
-  rememberForNextLaunch: NextLaunch["remember"];
+  rememberUpdateForNextLaunch: NextLaunch["rememberUpdateForNextLaunch"];
   verifyAppImage(download: AppImageDownload): Promise<void>;
   onProgress(progress: DownloadProgress): void;
   /** Shuts the app down, since the Windows installer replaces its files at once. */
@@ -83,7 +83,7 @@ export function createUpdater(needs: UpdaterNeeds) {
     });
     client.on("update-downloaded", (update) => {
       if (!isWindows) return;
-      remembering = needs.rememberForNextLaunch(update, pin !== null).catch((error) => {
+      remembering = needs.rememberUpdateForNextLaunch(update, pin !== null).catch((error) => {
         const warning = "[updater] could not remember the update for the next launch";
         console.warn(warning, messageOf(error));
       });
@@ -96,7 +96,7 @@ export function createUpdater(needs: UpdaterNeeds) {
     client.on("appimage-filename-updated", (path) => {
       env.APPIMAGE = path;
     });
-    await feeds.apply(client);
+    await feeds.applyUpdaterFeed(client);
     loaded = client;
     return client;
   }
@@ -129,21 +129,21 @@ export function createUpdater(needs: UpdaterNeeds) {
   }
 
   async function setChannel(channel: unknown) {
-    await feeds.writeChannel(channel);
+    await feeds.writeUpdaterChannel(channel);
     generation++;
     forgetUpdate();
     const client = (await loading) ?? null;
     if (client) client.autoInstallOnAppQuit = false;
-    return feeds.apply(client);
+    return feeds.applyUpdaterFeed(client);
   }
 
   async function check(channel: unknown, targetVersion: unknown): Promise<UpdateCheckAnswer> {
-    if (channel !== undefined && channel !== null) await feeds.writeChannel(channel);
+    if (channel !== undefined && channel !== null) await feeds.writeUpdaterChannel(channel);
     const client = await ensureAutoUpdater();
     try {
       const isPinned = targetVersion !== undefined && targetVersion !== null;
       const target = isPinned ? requireTargetVersion(targetVersion) : null;
-      const state = await feeds.apply(client, target);
+      const state = await feeds.applyUpdaterFeed(client, target);
       if (!client) return { available: false, reason: "unavailable", ...state };
       const reason = blocker();
       if (reason) return { available: false, reason, ...state };
@@ -159,7 +159,7 @@ export function createUpdater(needs: UpdaterNeeds) {
     } catch (error) {
       forgetUpdate();
       const reason = isReadOnlyVolumeError(error) ? "not-in-applications" : explainFailure(error);
-      return { available: false, reason, ...(await feeds.apply(null)) };
+      return { available: false, reason, ...(await feeds.applyUpdaterFeed(null)) };
     }
   }
 
@@ -170,7 +170,7 @@ export function createUpdater(needs: UpdaterNeeds) {
     if (reason) return { ok: false, reason };
     const own = ++generation;
     try {
-      const state = await feeds.apply(client, pin);
+      const state = await feeds.applyUpdaterFeed(client, pin);
       if (!offered) await lookForUpdate(client, state, pin);
       const updateInfo = offered;
       if (!updateInfo) return { ok: false, reason: "No update available." };
@@ -194,7 +194,7 @@ export function createUpdater(needs: UpdaterNeeds) {
 
   /** A release that came out after the download. A slow or failing feed doesn't stop the install. */
   async function newerUpdateThan(client: UpdateClient, version: string) {
-    await feeds.apply(client);
+    await feeds.applyUpdaterFeed(client);
     const asking = askFeed(client).catch(() => undefined);
     const update = await firstOf(asking, { ms: NEWER_UPDATE_WAIT_MS });
     const isUsable = update?.version && !updateFilesProblem(update, identity);
@@ -249,7 +249,7 @@ export function createUpdater(needs: UpdaterNeeds) {
       if (isAppImage && ready && exitCode === 0) loaded?.install(true, false);
     },
     channels: {
-      "ombrelay:updater:getChannel": () => feeds.apply(null),
+      "ombrelay:updater:getChannel": () => feeds.applyUpdaterFeed(null),
       "ombrelay:updater:setChannel": (_event, channel) => setChannel(channel),
       "ombrelay:updater:check": (_event, channel, target) => check(channel, target),
       // Two windows share one download.
