@@ -1,5 +1,5 @@
 // On Linux only an AppImage can update itself, and not everywhere.
-import { accessSync, constants, existsSync } from "node:fs";
+import { accessSync, constants, existsSync, statfsSync, statSync } from "node:fs";
 import { dirname } from "node:path";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
@@ -16,6 +16,23 @@ export function linuxUpdateBlocker(appImage: string | undefined, packageProgram:
     return null;
   } catch {
     return "appimage-not-writable";
+  }
+}
+
+/**
+ * Whether the new file is there and fits in the AppImage's folder. The client deletes the old one
+ * before it moves the new one, so a failed move would leave no app.
+ */
+export function canReplaceAppImage(appImage = "", file = ""): boolean {
+  try {
+    const folder = dirname(appImage);
+    const { dev, size } = statSync(file);
+    // On one file system the move is a rename, which needs no room.
+    if (statSync(folder).dev === dev) return true;
+    const { bavail, bsize } = statfsSync(folder);
+    return bavail * bsize > size;
+  } catch {
+    return false;
   }
 }
 

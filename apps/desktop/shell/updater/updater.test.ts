@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { EventEmitter } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
@@ -22,6 +22,8 @@ function scene(t: TestContext, given: Partial<UpdaterNeeds> & { currentVersion?:
   t.after(() => rmSync(folder, { recursive: true }));
   const { platform = "linux", currentVersion = "1.0.0" } = given;
   const steps: string[] = [];
+  const downloaded = join(folder, "new.AppImage");
+  writeFileSync(downloaded, "");
   const client = Object.assign(new EventEmitter(), {
     offer: release("1.1.0"),
     autoInstallOnAppQuit: true,
@@ -32,7 +34,7 @@ function scene(t: TestContext, given: Partial<UpdaterNeeds> & { currentVersion?:
     },
     async downloadUpdate() {
       client.emit("update-downloaded", client.offer);
-      return ["new.AppImage"];
+      return [downloaded];
     },
     install: () => steps.push("install"),
     quitAndInstall: () => steps.push("restart"),
@@ -56,6 +58,7 @@ function scene(t: TestContext, given: Partial<UpdaterNeeds> & { currentVersion?:
   return {
     client,
     steps,
+    downloaded,
     installAtQuit,
     setChannel: (channel: string) => channels["ombrelay:updater:setChannel"](null, channel),
     check: (...args: unknown[]) => channels["ombrelay:updater:check"](null, args[0], args[1]),
@@ -139,6 +142,15 @@ test("an AppImage installs only once, although two windows ask and the app then 
     app.steps.filter((step) => step !== "check"),
     ["restart"],
   );
+});
+
+test("an AppImage stays when its download has been deleted meanwhile", async (t) => {
+  const app = scene(t);
+  await app.download();
+  rmSync(app.downloaded);
+  app.installAtQuit(0);
+  assert.match(JSON.stringify(await app.install()), /The downloaded update is gone/);
+  assert.deepEqual(new Set(app.steps), new Set(["check"]));
 });
 
 for (const [reason, given] of [

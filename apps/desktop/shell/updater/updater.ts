@@ -16,13 +16,15 @@ import type { AppImageDownload } from "./appimage-signature.ts";
 import { askFeed, downloadFromFeed, type UpdateClient } from "./client.ts";
 import { type Feeds, requireTargetVersion } from "./feeds.ts";
 import type { InstallAgent } from "./install-agent.ts";
-import { linuxUpdateBlocker } from "./linux.ts";
+import { canReplaceAppImage, linuxUpdateBlocker } from "./linux.ts";
 import { isReadOnlyVolumeError } from "./move-to-applications.ts";
 import type { NextLaunch } from "./next-launch.ts";
 import { type FeedUpdate, updateFilesProblem } from "./release-files.ts";
 import { compareVersions, isVersionNewer, leavesPrerelease } from "./versions.ts";
 
 const NEWER_UPDATE_WAIT_MS = 15_000;
+const DOWNLOAD_AGAIN =
+  "The downloaded update is gone, or the disk has no room for it. Make room and download it again.";
 
 export type UpdaterNeeds = {
   platform: NodeJS.Platform;
@@ -55,8 +57,8 @@ export function createUpdater(needs: UpdaterNeeds) {
   /** What the last check found, and the pinned version that it was for. */
   let offered: FeedUpdate | null = null;
   let pin: string | null = null;
-  /** The version that is downloaded and may be installed. */
-  let ready: string | null = null;
+  /** What is downloaded and may be installed. */
+  let ready: { version: string; file?: string } | null = null;
   let downloading: Promise<UpdateActionAnswer> | undefined;
   let remembering: Promise<void> | undefined;
   /** Counts channel changes, downloads and installs: a step that waited can tell it was overtaken. */
@@ -150,7 +152,7 @@ export function createUpdater(needs: UpdaterNeeds) {
       const update = await lookForUpdate(client, state, target);
       return {
         available: offered !== null,
-        downloaded: offered?.version === ready,
+        downloaded: offered !== null && offered.version === ready?.version,
         latestVersion: target ?? update?.version ?? null,
         releaseDate: update?.releaseDate ?? null,
         releaseNotes: update?.releaseNotes ?? null,
@@ -184,7 +186,8 @@ export function createUpdater(needs: UpdaterNeeds) {
       if (generation !== own) {
         throw new Error("The update channel was changed during the download. Check again.");
       }
-      ready = updateInfo.version;
+      const file = files.find((path) => path.endsWith(".AppImage"));
+      ready = { version: updateInfo.version, file };
       return { ok: true };
     } catch (error) {
       ready = null;
@@ -209,7 +212,7 @@ export function createUpdater(needs: UpdaterNeeds) {
     if (!pin) {
       const own = generation;
       // The client downloads what its last check found, so an earlier result no longer holds.
-      offered = await newerUpdateThan(client, ready);
+      offered = await newerUpdateThan(client, ready.version);
       if (offered) return { ok: false, reason: "newer-update", version: offered.version };
       // Another window may have changed the channel or replaced the file while the feed was asked.
       if (generation !== own) return { ok: false, reason: "update-not-downloaded" };
@@ -217,10 +220,14 @@ export function createUpdater(needs: UpdaterNeeds) {
     return quitAndInstall(client);
   }
 
+  const mayInstall = () => !isAppImage || canReplaceAppImage(env.APPIMAGE, ready?.file);
+
   async function quitAndInstall(client: UpdateClient): Promise<UpdateActionAnswer> {
+    const isSafe = mayInstall();
     // A second install would delete the new AppImage and find no file to put in its place.
     generation++;
     ready = null;
+    if (!isSafe) return { ok: false, reason: DOWNLOAD_AGAIN };
     // An AppImage install reports its failure only as an event, and returns as if it had worked.
     const failures: unknown[] = [];
     const noteFailure = (error: unknown) => void failures.push(error);
@@ -246,7 +253,7 @@ export function createUpdater(needs: UpdaterNeeds) {
      * before the download ends, and so before the signature has been checked.
      */
     installAtQuit(exitCode: number) {
-      if (isAppImage && ready && exitCode === 0) loaded?.install(true, false);
+      if (isAppImage && ready && exitCode === 0 && mayInstall()) loaded?.install(true, false);
     },
     channels: {
       "ombrelay:updater:getChannel": () => feeds.applyUpdaterFeed(null),
