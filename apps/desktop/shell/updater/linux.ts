@@ -23,7 +23,7 @@ export function linuxUpdateBlocker(appImage: string | undefined, packageProgram:
  * Whether the new file is there and fits in the AppImage's folder. The client deletes the old one
  * before it moves the new one, so a failed move would leave no app.
  */
-export function canReplaceAppImage(appImage = "", file = ""): boolean {
+export function canReplaceAppImage(appImage = "", file: string): boolean {
   try {
     const folder = dirname(appImage);
     const { dev, size } = statSync(file);

@@ -144,6 +144,16 @@ test("an AppImage installs only once, although two windows ask and the app then 
   );
 });
 
+test("a feed that fails doesn't stop the install", async (t) => {
+  const app = scene(t);
+  await app.download();
+  app.client.checkForUpdates = async () => {
+    app.client.emit("error", new Error("Offline"));
+    throw new Error("Offline");
+  };
+  assert.deepEqual(await app.install(), { ok: true });
+});
+
 test("an AppImage stays when its download has been deleted meanwhile", async (t) => {
   const app = scene(t);
   await app.download();

@@ -1,5 +1,6 @@
 // Checks, downloads and installs updates when the window's page asks. Failures reach the page as a
 // `reason`; only a channel that can't be stored rejects.
+import { existsSync } from "node:fs";
 import { firstOf } from "@ombrelay/foundation/async/first-of";
 import type { AppIdentity } from "@ombrelay/foundation/build/build-identity";
 import { explainFailure } from "@ombrelay/foundation/files/disk-full";
@@ -58,7 +59,7 @@ export function createUpdater(needs: UpdaterNeeds) {
   let offered: FeedUpdate | null = null;
   let pin: string | null = null;
   /** What is downloaded and may be installed. */
-  let ready: { version: string; file?: string } | null = null;
+  let ready: { version: string; file: string } | null = null;
   let downloading: Promise<UpdateActionAnswer> | undefined;
   let remembering: Promise<void> | undefined;
   /** Counts channel changes, downloads and installs: a step that waited can tell it was overtaken. */
@@ -186,8 +187,7 @@ export function createUpdater(needs: UpdaterNeeds) {
       if (generation !== own) {
         throw new Error("The update channel was changed during the download. Check again.");
       }
-      const file = files.find((path) => path.endsWith(".AppImage"));
-      ready = { version: updateInfo.version, file };
+      ready = { version: updateInfo.version, file: files[0]! };
       return { ok: true };
     } catch (error) {
       ready = null;
@@ -209,25 +209,33 @@ export function createUpdater(needs: UpdaterNeeds) {
     if (!ready || !client || downloading) return { ok: false, reason: "update-not-downloaded" };
     const reason = blocker();
     if (reason) return { ok: false, reason };
+    // Kept here, because the client's error event at a failing feed clears it.
+    const { version, file } = ready;
     if (!pin) {
       const own = generation;
       // The client downloads what its last check found, so an earlier result no longer holds.
-      offered = await newerUpdateThan(client, ready.version);
+      offered = await newerUpdateThan(client, version);
       if (offered) return { ok: false, reason: "newer-update", version: offered.version };
       // Another window may have changed the channel or replaced the file while the feed was asked.
       if (generation !== own) return { ok: false, reason: "update-not-downloaded" };
     }
+    if (!canInstall(file)) {
+      ready = null;
+      return { ok: false, reason: DOWNLOAD_AGAIN };
+    }
     return quitAndInstall(client);
   }
 
-  const mayInstall = () => !isAppImage || canReplaceAppImage(env.APPIMAGE, ready?.file);
+  function canInstall(file: string) {
+    if (isAppImage) return canReplaceAppImage(env.APPIMAGE, file);
+    // Windows starts the installer when the app has shut down, too late to say that it is gone.
+    return !isWindows || existsSync(file);
+  }
 
   async function quitAndInstall(client: UpdateClient): Promise<UpdateActionAnswer> {
-    const isSafe = mayInstall();
     // A second install would delete the new AppImage and find no file to put in its place.
     generation++;
     ready = null;
-    if (!isSafe) return { ok: false, reason: DOWNLOAD_AGAIN };
     // An AppImage install reports its failure only as an event, and returns as if it had worked.
     const failures: unknown[] = [];
     const noteFailure = (error: unknown) => void failures.push(error);
@@ -253,7 +261,8 @@ export function createUpdater(needs: UpdaterNeeds) {
      * before the download ends, and so before the signature has been checked.
      */
     installAtQuit(exitCode: number) {
-      if (isAppImage && ready && exitCode === 0 && mayInstall()) loaded?.install(true, false);
+      if (!isAppImage || !ready || exitCode !== 0) return;
+      if (canInstall(ready.file)) loaded?.install(true, false);
     },
     channels: {
       "ombrelay:updater:getChannel": () => feeds.applyUpdaterFeed(null),
