@@ -29,6 +29,9 @@ type Outcome = { asksMember?: boolean; isFile?: boolean; failed?: LoadError };
 type Opened = { tab_id?: string; url?: string; message?: string; failed?: LoadError };
 
 export function createLoads({ store, tabs, selection, downloads, ...needs }: Needs) {
+  /** The tabs of opens that haven't returned yet. */
+  const opening = new Set<BrowserTab>();
+
   async function loadForAgent(tab: BrowserTab, url: string, signal?: AbortSignal) {
     const page = tab.contents!;
     const load = new AbortController();
@@ -76,16 +79,25 @@ export function createLoads({ store, tabs, selection, downloads, ...needs }: Nee
     return outcome;
   }
 
+  /** A parallel open gets a tab of its own, or it would replace the page of the other. */
+  const tabToReuse = (chatId: string) =>
+    store.agentTabsOf(chatId).some((tab) => opening.has(tab))
+      ? undefined
+      : store.currentBrowserTabOf(chatId);
+
   /** Loads into the chat's current tab or a new one. Without a chat, into a new tab of the member. */
   async function openForAgent(address: string, chat?: Chat, signal?: AbortSignal): Promise<Opened> {
     const url = normalizeBrowserUrl(address);
     if (needs.openArtifactLink(url)) return { message: ARTIFACT_LINK_NOTICE };
-    const current = chat && store.currentBrowserTabOf(chat.id);
+    const current = chat && tabToReuse(chat.id);
     const owner = { chatId: chat?.id, downloadsTo: chat?.directory };
     const tab = current ?? tabs.createBrowserTab(undefined, { ...owner, select: false });
     if (!chat || selection.mayComeForward(chat.id)) selection.bringForward(tab);
 
-    const { asksMember, failed } = await load(tab, url, signal, OPEN_ANSWER_MS);
+    opening.add(tab);
+    const { asksMember, failed } = await load(tab, url, signal, OPEN_ANSWER_MS).finally(() =>
+      opening.delete(tab),
+    );
     if (tab.divertedToArtifact) {
       // The agent was never given the id of a new tab.
       if (!current) selection.closeBrowserTab(tab);

@@ -47,6 +47,17 @@ test("an agent's tab comes forward only for the chat on screen, and never over s
   assert.deepEqual(opened, [{ chatId: "three", tabId: ask("state").activeTabId }]);
 });
 
+test("pages opened at once each get a tab, and a later one takes the latest", async (t) => {
+  const { panel, folder } = await fakePanel(t);
+  const open = async (name: string) => {
+    const chat = { id: "chat", directory: folder };
+    return (await panel.openForAgent(`https://${name}.example/`, chat)).tab_id;
+  };
+  const [first, second, third] = await Promise.all(["tea", "milk", "honey"].map(open));
+  assert.equal(new Set([first, second, third]).size, 3);
+  assert.equal(await open("lemon"), third);
+});
+
 test("a tab moves to the window that showed it last, which alone may hide it", async (t) => {
   const { panel, ask, askFrom, agentsTab, windows, parking } = await fakePanel(t);
   const { tabId, view } = await agentsTab("chat");
