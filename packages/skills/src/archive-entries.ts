@@ -43,6 +43,11 @@ export const unreadableRefusal = (): ArchiveRefused => ({
   error: "The file is not a zip archive that can be read.",
 });
 
+const passwordRefusal = (): ArchiveRefused => ({
+  archive: { code: "unreadable" },
+  error: "The archive has a password. Pack it again without one.",
+});
+
 export type ArchiveEntry = ZipHeader & {
   name: string;
   /** The name split at slashes of either kind, without empty parts and ".". */
@@ -86,8 +91,8 @@ export function entryBytes(zip: Buffer, entry: ArchiveEntry): Buffer | ArchiveRe
   const { method, uncompressedSize } = entry;
   const local = readLocalEntry(zip, entry);
   const isKnownMethod = method === ZIP_STORED || method === ZIP_DEFLATE;
-  if (entry.flags & ZIP_FLAG_ENCRYPTED || isZip64Header(entry)) return unreadableRefusal();
-  if (!local?.isWhole || !isKnownMethod) return unreadableRefusal();
+  if (entry.flags & ZIP_FLAG_ENCRYPTED) return passwordRefusal();
+  if (isZip64Header(entry) || !local?.isWhole || !isKnownMethod) return unreadableRefusal();
   if (method === ZIP_STORED) {
     return local.data.length > uncompressedSize ? tooLargeRefusal() : local.data;
   }

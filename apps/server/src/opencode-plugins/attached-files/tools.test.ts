@@ -70,6 +70,8 @@ test("nothing runs after a no, nor a file that was not attached", async () => {
 test("an archive that is refused leaves nothing behind", async () => {
   const evil = makeZip([{ name: "fine.txt" }, { name: "../up.txt" }]);
   await assert.rejects(unpack(await attach("evil.zip", evil)), /points outside it/);
+  const locked = makeZip([{ name: "fine.txt" }, { name: "locked.txt", flags: 1 }]);
+  await assert.rejects(unpack(await attach("locked.zip", locked)), /has a password/);
   await assert.rejects(unpack("notes.md"), /is not an attached file/);
   assert.deepEqual(
     (await readdir(unpacked)).filter((name) => name !== "kit.zip"),
