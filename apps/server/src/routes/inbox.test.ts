@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { existsSync } from "node:fs";
+import { existsSync, rmSync } from "node:fs";
 import { mkdir, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
@@ -103,6 +103,16 @@ test("a removal takes the text copy along, unless a chat keeps the same bytes", 
   await rm(chat, { recursive: true });
   await write(`DELETE inbox/${idOf("b.xlsx")}`);
   assert.deepEqual(await readdir(join(copy, "../.."), { recursive: true }), ["chat-attachments"]);
+});
+
+test("a file that is removed while it is read leaves no text copy", async (t) => {
+  const { upload } = await runInbox(t);
+  const { absolutePath } = await upload("a.docx", "noise");
+  const remove = (worker: Worker) => void worker.once("message", () => rmSync(absolutePath));
+  process.once("worker", remove);
+  const { textCopy } = await upload("a.docx", fixture("lease.docx"));
+  assert.equal(textCopy?.["status"], "ready");
+  assert.ok(!existsSync(textCopy.path));
 });
 
 test("the older inbox is read behind the newer one, and never through a link", async (t) => {

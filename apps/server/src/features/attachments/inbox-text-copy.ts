@@ -32,17 +32,39 @@ export async function makeInboxTextCopy(
   const kind = kindOf(job.name, job.mime);
   if (!kind) return undefined;
   const queue = kind === "pdf" ? pdfs : others;
-  const conversion = queue.run(() => convertOffThread(job, { waitMs: LIMIT_MS }));
+  const conversion = queue.run(() => convert(job, kind));
   return (await firstOf(conversion, { ms: waitMs })) ?? { status: "pending", kind };
+}
+
+async function convert(job: ConversionJob, kind: CopyKind): Promise<Conversion | null> {
+  const source = await sourceAt(job.original, kind);
+  const conversion = await convertOffThread(job, { waitMs: LIMIT_MS });
+  try {
+    const wasRemoved = source && !(await accessibleEntryAt(job.original));
+    if (wasRemoved) await removeUnlessKept(source, job.directory);
+  } catch (error) {
+    console.error("[ombrelay-server] could not remove the text copy of a removed file:", error);
+  }
+  return conversion;
 }
 
 /** Removes the file, and its text copy in `directory` unless a chat keeps a file of the same bytes. */
 export async function removeInboxFile(original: string, directory: string): Promise<void> {
-  const kind = kindOf(original);
-  const size = (await accessibleEntryAt(original))?.size;
-  const digest = kind && (await digestIfReadable(original));
+  const source = await sourceAt(original, kindOf(original));
   await rm(original);
-  if (!kind || !digest) return;
+  if (source) await removeUnlessKept(source, directory);
+}
+
+type Source = { kind: CopyKind; size: number | undefined; digest: string };
+
+async function sourceAt(path: string, kind?: CopyKind): Promise<Source | undefined> {
+  if (!kind) return undefined;
+  const size = (await accessibleEntryAt(path))?.size;
+  const digest = await digestIfReadable(path);
+  return digest === undefined ? undefined : { kind, size, digest };
+}
+
+async function removeUnlessKept({ kind, size, digest }: Source, directory: string) {
   for (const kept of await keptFiles(directory)) {
     if ((await accessibleEntryAt(kept))?.size === size && (await digestIfReadable(kept)) === digest)
       return;
