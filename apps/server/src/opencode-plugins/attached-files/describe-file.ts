@@ -1,5 +1,5 @@
 // Works out what a file's line says: keeps its bytes, and makes its text copy or lists its entries.
-import { basename } from "node:path";
+import { basename, parse } from "node:path";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import {
   ensureCopyOfKind,
@@ -47,18 +47,36 @@ export async function describeFile(part: FilePart, place: Place): Promise<Descri
 async function contentOf(
   { name, mime, kind }: FilePart,
   bytes: Buffer,
-  { directory, copies }: Place,
+  place: Place,
 ): Promise<Partial<AttachedFile> & { isFinal?: boolean }> {
   if (kind === "image") return {};
   if (kind === "zip") return listingOf(bytes);
   if (kind === "text" || kind === "other") {
-    return looksLikeText(bytes) ? { kind: "text" } : { kind: "other", type: mime };
+    if (looksLikeText(bytes)) return { kind: "text" };
+    const text = textOfUtf16(bytes);
+    if (!text) return { kind: "other", type: mime };
+    const { name: stem, ext } = parse(name);
+    const path = await keepCopy(place, `${stem} (UTF-8)${ext}`, text);
+    return { kind: "text", textCopy: { path, pages: 0, estimated: false } };
   }
+  const { directory, copies } = place;
   const copy = await ensureCopyOfKind(copies, kind, { bytes, filename: basename(name), directory });
   if (!copy.ok && isTextNamedLikeMail(copy.code, bytes, kind)) return { kind: "text" };
   if (!copy.ok) return { unreadable: copy.reason, isFinal: copy.code !== "unavailable" };
   if (!("sheets" in copy)) return { textCopy: copy };
   return { textCopy: { path: copy.path, pages: 0, estimated: false }, sheets: copy.sheets };
+}
+
+/** In UTF-8, as the agent's tools read it. Windows still writes many a text file in UTF-16. */
+function textOfUtf16(bytes: Buffer): Buffer | undefined {
+  const encoding = { fffe: "utf-16le", feff: "utf-16be" }[bytes.toString("hex", 0, 2)];
+  if (!encoding) return undefined;
+  try {
+    const text = Buffer.from(new TextDecoder(encoding, { fatal: true }).decode(bytes));
+    return looksLikeText(text) ? text : undefined;
+  } catch {
+    return undefined;
+  }
 }
 
 function listingOf(bytes: Buffer): Partial<AttachedFile> {

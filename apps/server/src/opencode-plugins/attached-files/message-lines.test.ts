@@ -61,6 +61,19 @@ test("every kind of file gets its line", async () => {
   }
 });
 
+test("a text file in UTF-16 gets a copy that the agent's tools can read", async () => {
+  const little = Buffer.from("\uFEFFthé\r\n", "utf16le");
+  const big = Buffer.from(little).swap16();
+  for (const [name, bytes] of Object.entries({ "little.csv": little, "big.csv": big })) {
+    const [line = ""] = await linesOf(user(file(name, bytes)));
+    assert.deepEqual(await readFile(copyIn(line)), bytes);
+    const copy = /: text file, 12 B\. .*Text copy: (.+ \(UTF-8\)\.csv) \(read it with Read\)/.exec(
+      line,
+    );
+    assert.equal(await readFile(copy?.[1] ?? "", "utf8"), "thé\r\n");
+  }
+});
+
 test("kept copies stay in the chat's folder, and two files of one name don't collide", async () => {
   const names = ["a.txt", "a.txt", "../../up.txt", "..", "nul.txt", `${"å".repeat(300)}.txt`];
   const parts = names.map((name, at) => file(name, `text ${at}`));
