@@ -23,7 +23,12 @@ test("names and descriptions pass at their limits and no further", () => {
       bad: ["", "x".repeat(1025)],
       status: 422,
     },
-    { validate: validateCommandName, good: ["-A_1"], bad: ["", "a b", "a/b", "a.md"], status: 400 },
+    {
+      validate: validateCommandName,
+      good: ["-A_1", "a".repeat(252)],
+      bad: ["", "a b", "a/b", "a.md", "a".repeat(253)],
+      status: 400,
+    },
     { validate: validateMcpName, good: ["a_b-", "_a"], bad: ["", "-a", "a.b"], status: 400 },
   ]) {
     for (const name of good) validate(name);

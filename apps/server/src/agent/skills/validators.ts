@@ -6,6 +6,9 @@ import { ApiError } from "../../core/http/errors.ts";
 /** A missing value is judged as an empty one. */
 type Given = string | undefined;
 
+/** A file's name holds 255 bytes, and a command's ends in ".md". */
+const MAX_COMMAND_NAME = 252;
+
 function demand(passes: boolean, status: number, code: string, message: string): void {
   if (!passes) throw new ApiError(status, code, message);
 }
@@ -33,6 +36,9 @@ export const isCommandName = (name: Given): boolean => /^[\w-]+$/.test(name ?? "
 export function validateCommandName(name: Given): void {
   const message = "Command name must be alphanumeric with _ or -";
   demand(isCommandName(name), 400, "invalid_command_name", message);
+  const fits = (name?.length ?? 0) <= MAX_COMMAND_NAME;
+  const tooLong = `Command name must be ${MAX_COMMAND_NAME} characters or fewer`;
+  demand(fits, 400, "invalid_command_name", tooLong);
 }
 
 export const isMcpName = (name: Given): boolean => /^\w[\w-]*$/.test(name ?? "");

@@ -68,6 +68,7 @@ for (const { kind, text, error } of [
       await assert.rejects(attempt, (refusal: Error & { status: number; details: unknown }) => {
         const told = JSON.stringify(refusal.details) + refusal.message + refusal.stack;
         assert.equal(refusal.status, 422);
+        assert.ok(refusal.message.includes(path));
         assert.match(told, error);
         assert.doesNotMatch(told, /s3cret/);
         return true;

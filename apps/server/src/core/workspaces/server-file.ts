@@ -14,7 +14,10 @@ import { serializeWorkspaceConfigEntry } from "./entries.ts";
 /** The file's top-level object; an empty one when there is no file. */
 export async function readServerConfigFile(path: string): Promise<Record<string, unknown>> {
   const refusal = (error: string) =>
-    new ApiError(422, "invalid_json", "Failed to parse server config", { path, error });
+    new ApiError(422, "invalid_json", `Failed to parse server config ${path}. ${error}`, {
+      path,
+      error,
+    });
   let text: string;
   try {
     text = new TextDecoder().decode(await readFile(path));

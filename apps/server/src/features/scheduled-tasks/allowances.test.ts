@@ -81,7 +81,7 @@ test("an edited allowance for attached files is one unchanged file or one folder
     checkAttachedAllowances({ config, home }, [{ permission: ATTACHED, pattern }]);
   await check(`${home}/tools/*`);
   await check(`/a.sh${PRINT}`);
-  for (const pattern of ["*", "/*", "/tools/*/a.sh", "/t?/*", "/a.sh"]) {
+  for (const pattern of ["*", "/*", "/tools/*/a.sh", "/t?/*", "/t\0/*", "/a.sh"]) {
     await assert.rejects(check(pattern), { status: 400 }, pattern);
   }
   for (const folder of [

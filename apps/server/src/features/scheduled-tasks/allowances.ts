@@ -73,7 +73,8 @@ export async function checkAttachedAllowances(server: Server, list: Allowance[])
   for (const { permission, pattern } of list) {
     if (permission !== RUN_ATTACHED_FILE_PERMISSION) continue;
     const folder = folderOfPattern(pattern);
-    if (hasWildcard(folder ?? withoutFingerprint(pattern))) {
+    // No path holds a NUL character, and the system refuses to look for one that does.
+    if (/[*?\0]/.test(folder ?? withoutFingerprint(pattern))) {
       throw invalidPayload("An allowance for an attached file is a file or one folder.");
     }
     if (folder) await refuseInbox(server, folder);
