@@ -26,6 +26,16 @@ test("an organisation's models are known to it alone, also after a restart", asy
   assert.deepEqual([...(await readBrivaneModelFacts(config)).keys()], ["a"]);
 });
 
+test("a former organisation's list that comes late replaces nothing", async (t) => {
+  const { config, folder } = await temporaryServer(t);
+  await writeOmbrelayAppConfig(config, (current) => ({ ...current, brivaneOrgId: "org-b" }));
+  await setBrivaneModelFacts(config, "org-b", [{ id: "b" }]);
+  await setBrivaneModelFacts(config, "org-a", [{ id: "a" }]);
+  for (const server of [config, serverWith(folder)]) {
+    assert.deepEqual([...(await readBrivaneModelFacts(server)).keys()], ["b"]);
+  }
+});
+
 test("a list that can't be stored leaves the last one known", async (t) => {
   const { config } = await temporaryServer(t);
   await setBrivaneModelFacts(config, "org-a", [{ id: "a" }]);

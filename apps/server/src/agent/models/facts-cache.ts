@@ -22,7 +22,10 @@ export const readBrivaneOrganization = async (config: ServerConfig) =>
 /** Caches the parsed list, which every model call needs. */
 const remembered = perServer<{ organization: string; facts: FactsById }>();
 
-/** Stores the list of models as the model API returned it. */
+/**
+ * Stores the list of models as the model API returned it, unless the app has gone over to another
+ * organisation while the list was loading.
+ */
 export async function setBrivaneModelFacts(
   config: ServerConfig,
   organization: string,
@@ -30,8 +33,12 @@ export async function setBrivaneModelFacts(
 ): Promise<FactsById> {
   const facts = parseModelFacts({ data: models });
   const brivaneModelFacts = { organization, models };
-  await writeOmbrelayAppConfig(config, (current) => ({ ...current, brivaneModelFacts }));
-  remembered.set(config, { organization, facts });
+  let isCurrent = true;
+  await writeOmbrelayAppConfig(config, (current) => {
+    isCurrent = (extractBrivaneOrganization(current) ?? organization) === organization;
+    return isCurrent ? { ...current, brivaneModelFacts } : current;
+  });
+  if (isCurrent) remembered.set(config, { organization, facts });
   return facts;
 }
 
