@@ -19,7 +19,7 @@ import {
 import { createRunChats } from "./run-chat.ts";
 import { createRunRecords, type RunOrder } from "./run-records.ts";
 import { runAllowancesOf } from "./run-rules.ts";
-import type { RunTokens } from "./run-tokens.ts";
+import type { RunToken, RunTokens } from "./run-tokens.ts";
 import { noSuchTask } from "./scope.ts";
 
 const LISTENING_WAIT_MS = 10_000;
@@ -31,7 +31,7 @@ const LONGEST_PAUSE_MS = 2000;
 type Start = RunOrder & {
   workspaceId: string;
   task: ScheduledTask;
-  token?: string;
+  token?: RunToken["token"];
   span?: RunSpan;
 };
 
@@ -71,8 +71,9 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
     try {
       return await hooks?.renewMcpToken?.({ workspaceId, allowances: runAllowancesOf(task) });
     } catch (error) {
-      // The model works without it, and a capability call shows its own error in the chat.
-      return logFailure("renew the MCP token", error);
+      // After a sleep the network may not be back yet. The run's first capability call tries again.
+      logFailure("renew the MCP token", error);
+      return { ok: true, unattendedToken: null } as const;
     }
   }
 
@@ -125,7 +126,8 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
       const sessionID = await chats.create(client, task);
       run.sessionId = sessionID;
       await chats.markRunChat(workspaceId, sessionID, true);
-      if (token) tokens.keep(sessionID, { token, workspaceId, allowances: runAllowancesOf(task) });
+      if (token !== undefined)
+        tokens.keep(sessionID, { token, workspaceId, allowances: runAllowancesOf(task) });
       run.model = await chats.modelFor(task);
       if (isStored) store.attachChat(run);
       else store.insertRun(run);

@@ -9,11 +9,13 @@ const message = (state = {}, tool = "execute_capability") => ({
 });
 const UNKNOWN = { status: 503, code: "run_unknown" };
 
+const renewed = async () => ({ ok: true, unattendedToken: "first" }) as const;
+
 /** A going run in "chat1", with "below1" under it, "below2" under that, and so on. */
-async function withRun(t: TestContext) {
+async function withRun(t: TestContext, renewMcpToken = renewed) {
   const mintUnattendedToken = t.mock.fn(async () => "second");
   const desk = await openTaskDesk(t, {
-    renewMcpToken: async () => ({ ok: true, unattendedToken: "first" }),
+    renewMcpToken,
     mintUnattendedToken,
   });
   const { answers } = desk.engine;
@@ -65,4 +67,13 @@ test("a token is minted again after ten minutes, and kept when that fails", asyn
   mintUnattendedToken.mock.mockImplementationOnce(() => Promise.reject(new Error("offline")));
   for (const token of ["first", "second", "second"]) assert.equal(await tokenFor("chat1"), token);
   assert.equal(mintUnattendedToken.mock.callCount(), 2);
+});
+
+test("a run that began before the network was back gets its token at its first call", async (t) => {
+  const offline = () => Promise.reject(new Error("offline"));
+  const { tokenFor, mintUnattendedToken } = await withRun(t, offline);
+  mintUnattendedToken.mock.mockImplementationOnce(offline);
+  await assert.rejects(tokenFor("chat1"), { status: 503, code: "run_token_missing" });
+  assert.equal(await tokenFor("chat1"), "second");
+  assert.equal(await tokenFor("member"), undefined);
 });

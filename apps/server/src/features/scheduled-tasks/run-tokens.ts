@@ -26,7 +26,13 @@ export type RelayedCall = {
 
 export type UnattendedToken = (call: RelayedCall) => Promise<string | undefined>;
 
-type RunToken = { token: string; mintedAt: number; allowances: RunAllowances; workspaceId: string };
+export type RunToken = {
+  /** Null when none could be minted yet. */
+  token: string | null;
+  mintedAt: number;
+  allowances: RunAllowances;
+  workspaceId: string;
+};
 
 export type RunTokens = ReturnType<typeof createRunTokens>;
 
@@ -39,15 +45,19 @@ export function createRunTokens({
 
   async function tokenOf(entry: RunToken): Promise<string> {
     const isOld = clock() - entry.mintedAt >= TOKEN_MINTED_AGAIN_AFTER_MS;
-    if (!isOld || !hooks?.mintUnattendedToken) return entry.token;
-    try {
-      entry.token = await hooks.mintUnattendedToken(entry.allowances);
-      entry.mintedAt = clock();
-    } catch (error) {
-      // The old token may be good for a while yet.
-      logFailure("mint the run's token again", error);
+    if (hooks?.mintUnattendedToken && (isOld || entry.token === null)) {
+      try {
+        entry.token = await hooks.mintUnattendedToken(entry.allowances);
+        entry.mintedAt = clock();
+      } catch (error) {
+        // The old token may be good for a while yet.
+        logFailure("mint the run's token again", error);
+      }
     }
-    return entry.token;
+    if (entry.token !== null) return entry.token;
+    const message =
+      "This scheduled run could not get its access to the organisation's connections, so the call was not sent. Try again.";
+    throw new ApiError(503, "run_token_missing", message);
   }
 
   /** The token of the workspace's run that made the call, or why there is none. */
