@@ -87,6 +87,28 @@ describe("the agent's verbs", () => {
     assert.deepEqual([png.readUInt32BE(16), png.readUInt32BE(20)], [1280, 800]);
   });
 
+  test("a frame's element under something of the page around it isn't clicked", async (t) => {
+    const agent = await newAgent(t);
+    const button = `<button onclick="this.textContent = 'Paid'">Pay</button>`;
+    for (const origin of [site.address, site.otherSite]) {
+      const middle = site.page(`<iframe src="${site.page(button, origin)}"></iframe>`);
+      const framed = `<iframe src="${middle}" style="margin-top: 200px"></iframe>`;
+      const cover = `<b style="position: fixed; inset: 0" onclick="this.remove()">We use cookies</b>`;
+      await agent.visit(site.page(framed + cover));
+      await assert.rejects(agent.click('button "Pay"'), /it is covered by <b> "We use cookies"\.$/);
+      await agent.click('"We use cookies"');
+      await agent.click('button "Pay"');
+      await agent.uid('button "Paid"');
+
+      const header = `<b style="position: fixed; inset: 0 0 auto; height: 300px">Menu</b>`;
+      const far = `<div style="height: 1500px"></div>`;
+      await agent.visit(site.page(header + far + framed + far));
+      await agent.act("scroll", { dy: 1600 });
+      await agent.click('button "Pay"');
+      await agent.uid('button "Paid"');
+    }
+  });
+
   test("what can't be done is refused with a sentence, and what the page did is told", async (t) => {
     const agent = await newAgent(t);
     await assert.rejects(agent.text("snapshot"), /has no browser tab yet/);

@@ -38,7 +38,7 @@ export function cutSnapshot(lines: Line[], view?: View): string {
 }
 
 const topOf = (line: Line, view: View) =>
-  line.isEmbedded ? undefined : view.tops.get(line.backendNodeId);
+  line.holder ? undefined : view.tops.get(line.backendNodeId);
 
 /**
  * The line that best divides those above the view from the others. Counting in the page's order keeps

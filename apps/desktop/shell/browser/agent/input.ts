@@ -32,9 +32,9 @@ export function createInputVerbs(panel: BrowserPanel, { pageOf }: DrivenTabs) {
       // First: it may take so long that the element has moved or its page is left, and longer than
       // a page has for opening its pop-up.
       await drawFrame(tab);
-      const reason = await element.inPage(inThePage.whyNoClick);
-      if (reason) throw new Error(`Did not click ${named}: ${reason}.`);
-      const point = reason === null ? undefined : await middleOf(tab, node);
+      const found = await findClickPoint(tab, node, element);
+      if (typeof found === "string") throw new Error(`Did not click ${named}: ${found}.`);
+      const point = found ? await middleOf(tab, node) : undefined;
       call.ended.throwIfAborted();
       panel.inputForAgent(tab.page);
       acting(`Clicked ${named}`);
@@ -129,12 +129,35 @@ export function createInputVerbs(panel: BrowserPanel, { pageOf }: DrivenTabs) {
   return { click, fill, press, select };
 }
 
+type PageElement = Awaited<ReturnType<DrivenTab["objectOf"]>>;
+
+/** Looks outwards too: something of the page around a frame may cover the place in it. */
+async function findClickPoint(tab: DrivenTab, { holder }: AddressedNode, element: PageElement) {
+  async function look() {
+    const found = await element.inPage(inThePage.findClickPoint);
+    let place = found;
+    for (let frame = holder; frame && place; frame = frame.holder) {
+      if (typeof place === "string") break;
+      const around = await tab.objectOf(frame as AddressedNode);
+      place = await around.inPage(inThePage.findClickPoint, place);
+    }
+    return typeof place === "string" ? place : found;
+  }
+  const found = await look();
+  if (!holder || typeof found !== "string") return found;
+  // The page around may have a header that stays in place.
+  await element.inPage(inThePage.scrollToMiddle);
+  // Frames in other processes move along later.
+  await drawFrame(tab);
+  return look();
+}
+
 /** Where to click, in the coordinates that the node's session takes; none without a box. */
 async function middleOf(tab: DrivenTab, { backendNodeId, sessionId }: AddressedNode) {
   const { quads } = await tab
     .send("DOM.getContentQuads", { backendNodeId }, sessionId)
     .catch(() => ({ quads: [] }));
-  // The same piece as in `whyNoClick`: the first that isn't empty.
+  // The same piece as in `findClickPoint`: the first that isn't empty.
   const quad = quads.find(([x, y, , , x2, y2]) => x !== x2 && y !== y2) ?? quads[0];
   if (!quad) return undefined;
   // A frame's own session takes that frame's coordinates, which are never scaled.

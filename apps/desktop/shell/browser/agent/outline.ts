@@ -17,15 +17,21 @@ export type Frame = {
 };
 
 /** What a uid stands for. */
-export type UidRecord = { backendNodeId?: number; name: string; sessionId?: string };
+export type UidRecord = {
+  backendNodeId?: number;
+  name: string;
+  sessionId?: string;
+  /** The element that embeds its frame; none in the page's own frame. */
+  holder?: UidRecord;
+};
 
 /** One line of the outline. Its uid is its place, counted from 1. */
-export type Line = UidRecord & { depth: number; text: string; isEmbedded: boolean };
+export type Line = UidRecord & { depth: number; text: string };
 
 export function outlineOf(page: Frame): Line[] {
   const lines: Line[] = [];
 
-  function walkFrame(frame: Frame, rootDepth: number) {
+  function walkFrame(frame: Frame, rootDepth: number, holder?: UidRecord) {
     const { axNodes, sessionId, frames } = frame;
     const byId = new Map(axNodes.map((node) => [node.nodeId, node]));
     const namingLabels = namingLabelsOf(axNodes);
@@ -46,13 +52,13 @@ export function outlineOf(page: Frame): Line[] {
       if (isShown) {
         const shown = `${role}${name && ` "${name}"`}${value && ` value="${value}"`}`;
         const text = `${"  ".repeat(depth)}[${lines.length + 1}] ${shown}`;
-        lines.push({ backendNodeId, name, sessionId, depth, text, isEmbedded: frame !== page });
+        lines.push({ backendNodeId, name, sessionId, holder, depth, text });
       }
 
       const below = isShown ? depth + 1 : depth;
       const saidBelow = isNamingLabel ? null : (isShown && words) || said;
       const embedded = frames.get(node);
-      if (embedded) walkFrame(embedded, below);
+      if (embedded) walkFrame(embedded, below, { backendNodeId, name, sessionId, holder });
       for (const id of node.childIds ?? []) visit(byId.get(id), below, saidBelow);
     }
     visit(axNodes[0], rootDepth, "");

@@ -1,15 +1,17 @@
 // These functions run inside the page, most with an element as `this`. Each travels as its source
 // text, so none may use anything else of this module, not even a constant.
 // biome-ignore-all lint/performance/useDomNodeTextContent: the agent is told only what is visible
+import type { Point } from "@ombrelay/types/desktop/native-views";
 import type { PageGlobal, PageNode, PageOption } from "./page-types.ts";
 
 declare const window: PageGlobal;
 
 /**
- * Why a click by the member would not reach the element; empty when it would. Null when the member
- * has no place to click, and a script must.
+ * Where in its frame a click reaches the element, or why a click by the member would not. Null when
+ * the member has no place to click, and a script must. For an element that embeds a frame, `inner` is
+ * the place in that frame.
  */
-export function whyNoClick(this: PageNode): string | null {
+export function findClickPoint(this: PageNode, inner?: Point): Point | string | null {
   const element = this.nodeType === 3 ? this.parentElement : this;
   if (!this.isConnected) return "it is no longer on the page: take a new web_snapshot";
   // The list's menu is drawn outside the page.
@@ -20,21 +22,29 @@ export function whyNoClick(this: PageNode): string | null {
 
   const range = new window.Range();
   range.selectNode(this);
-  function hitElement(): PageNode | null {
+  function placeToClick(): Point | undefined {
+    if (inner) {
+      const { x, y, width } = element.getBoundingClientRect();
+      const scale = width / element.offsetWidth || 1;
+      const { clientLeft, clientTop } = element;
+      return { x: x + (clientLeft + inner.x) * scale, y: y + (clientTop + inner.y) * scale };
+    }
     // A link that wraps has a piece in each line. The middle of them all may lie outside it.
     const piece = [...range.getClientRects()].find(({ width, height }) => width && height);
-    if (!piece) return null;
-    const { x, y, width, height } = piece;
-    return element.getRootNode().elementFromPoint(x + width / 2, y + height / 2);
+    return piece && { x: piece.x + piece.width / 2, y: piece.y + piece.height / 2 };
   }
-  let hit = hitElement();
+  const hitAt = (place?: Point) =>
+    place ? element.getRootNode().elementFromPoint(place.x, place.y) : null;
+  let place = placeToClick();
+  let hit = hitAt(place);
   // It may be larger than the view, or lie under a header that stays in place.
-  if (!hit || !element.contains(hit)) {
+  if (!inner && (!hit || !element.contains(hit))) {
     element.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
-    hit = hitElement();
+    place = placeToClick();
+    hit = hitAt(place);
   }
-  if (!hit) return null;
-  if (element.contains(hit)) return "";
+  if (!hit || !place) return null;
+  if (element.contains(hit)) return place;
   // Many pages hide a checkbox, and draw its label as one.
   const labels = [...(element.labels ?? [])];
   const isHidden = hit.contains(element) || labels.some((label) => label.contains(hit));
@@ -42,6 +52,11 @@ export function whyNoClick(this: PageNode): string | null {
   const words = hit.getAttribute("aria-label") || hit.innerText || "";
   const shown = words.replace(/\s+/g, " ").trim().slice(0, 60);
   return `it is covered by <${hit.localName}>${shown && ` "${shown}"`}`;
+}
+
+export function scrollToMiddle(this: PageNode) {
+  const element = this.nodeType === 3 ? this.parentElement : this;
+  element.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
 }
 
 export function clickByScript(this: PageNode) {

@@ -1,4 +1,5 @@
 // The little of the DOM that the page functions use; the shell is checked without the DOM's types.
+import type { Bounds } from "@ombrelay/types/desktop/native-views";
 
 /** What a uid names: an element, or a text, which has only the first three members. */
 export type PageNode = {
@@ -19,6 +20,10 @@ export type PageNode = {
   click(): void;
   focus(): void;
 
+  clientLeft: number;
+  clientTop: number;
+  offsetWidth: number;
+  getBoundingClientRect(): Bounds;
   scrollTop: number;
   scrollHeight: number;
   clientHeight: number;
@@ -53,7 +58,7 @@ export type PageDocument = {
 
 type PageRange = {
   selectNode(node: PageNode): void;
-  getClientRects(): Iterable<{ x: number; y: number; width: number; height: number }>;
+  getClientRects(): Iterable<Bounds>;
 };
 
 export type PageGlobal = {
