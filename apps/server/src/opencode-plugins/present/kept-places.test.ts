@@ -164,9 +164,10 @@ for (const command of [
   "for f in /tmp/page-*.png; do rm $f; done",
   'T=$(mktemp -d); unzip -q a.docx -d "$T"; rm -rf "$T"',
   `python3 -c "print(open('.vscode/settings.json').read())"`,
-  python("df = df.rename(columns={'a': 'b'})"),
+  python("df = df.rename(columns={'a / b': 'c'})"),
   python("t = tempfile.mkdtemp()", "unzip('a.docx', t)", "shutil.rmtree(t)"),
   python("work = '/tmp/work'", "shutil.copy('a.txt', work)", "shutil.rmtree(work)"),
+  python("a = 'a.txt'", "copy = os.path.join('/tmp/work', os.path.basename(a))", "os.remove(copy)"),
 ]) {
   test(`in an added folder, ${JSON.stringify(command)} passes`, async () => {
     assert.equal(await refusal("bash", { command }), undefined);

@@ -20,7 +20,7 @@ const REMOVAL = anyOf(
   /\.(?:unlink|rmdir)/,
   // A table's columns are renamed too, but never to a path.
   /(?<=\bPath\([^()\n]{0,200}\))\.(?:rename|replace)/,
-  /\.rename(?=\([^\n]{0,200}(?:\.with_|\.parent\b| \/ ))/,
+  /\.rename(?=\((?!\s*(?:\w+\s*=|["'{]))[^\n]{0,200}(?:\.with_|\.parent\b| \/ ))/,
 );
 
 const FOLDER_CHANGE = anyOf(/\bchdir/);
@@ -58,10 +58,12 @@ type Origin = { strings: string[]; names: string[] };
 
 const MAKES_TEMPORARY = /\bmk[ds]?temp|TemporaryFile|TemporaryDirectory|\btempfile\.|\btmpdir\(/;
 const HOME = /\bhome(?:dir)?\(\)/;
+/** Gives a copy the name of the file it was made from, which lies elsewhere. */
+const BARE_NAME = /\bbasename\([^()]*\)|(?<=\/ )[\w.]+\.(?:name|stem)\b/g;
 
 function originOf(expression: string): Origin {
   if (MAKES_TEMPORARY.test(expression)) return { strings: [TEMPORARY_FILE], names: [] };
-  const { strings, rest } = readPython(expression);
+  const { strings, rest } = readPython(expression.replace(BARE_NAME, ""));
   const filledIn = strings.flatMap((text) => text.match(/(?<=\{)\w+/g) ?? []);
   return {
     // A string that begins with a variable is judged by that variable.
