@@ -22,18 +22,21 @@ export async function openRuntimeFile(path: string): Promise<DatabaseSync> {
     return sqlite;
   } catch (error) {
     sqlite?.close();
-    const advice = ADVICE.get((error as { errcode?: number }).errcode);
+    const advice = ADVICE.get(sqliteCodeOf(error));
     if (!advice) throw error;
     throw new Error(`The app can't use its database ${path}. ${advice}`, { cause: error });
   }
 }
 
-const NOT_ALLOWED = "Check that the file is yours and that you may write it.";
+/** Node gives the extended code, whose lowest byte is the plain one. */
+const sqliteCodeOf = (error: unknown) => ((error as { errcode?: number }).errcode ?? 0) & 0xff;
+
+const NOT_ALLOWED = "Check that the file and its folder are yours and that you may write to both.";
 const DAMAGED =
   "The file is damaged: restore it from a backup, or move it away to start with new settings.";
 
 /** By SQLite's code. Its own messages don't say which file is meant. */
-const ADVICE = new Map<number | undefined, string>([
+const ADVICE = new Map<number, string>([
   [8, NOT_ALLOWED], // read-only
   [14, NOT_ALLOWED], // can't be opened
   [11, DAMAGED],
@@ -69,8 +72,7 @@ async function useWriteAheadLog(sqlite: DatabaseSync) {
     } catch (error) {
       // When two servers change a new file's journal mode at once, SQLite fails one without the
       // busy wait.
-      const isBusy = (error as { errcode?: number }).errcode === SQLITE_BUSY;
-      if (!isBusy || Date.now() > giveUpAt) throw error;
+      if (sqliteCodeOf(error) !== SQLITE_BUSY || Date.now() > giveUpAt) throw error;
     }
     await wait(10);
   }
