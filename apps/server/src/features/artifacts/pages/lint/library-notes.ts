@@ -46,13 +46,18 @@ export function bundleLibraryNotes(tags: readonly PageTag[], script: string): st
   });
 }
 
+/** A script may name a CDN's pictures and sounds too, which are no code. */
+const MEDIA = /\.(?:avif|gif|ico|jpe?g|mp[34]|ogg|png|svg|webm|webp)(?:[?#]|$)/i;
+
 /** A note on all others, without those that publishing replaces. */
 export function otherHostsNote(tags: readonly PageTag[], script: string): string | undefined {
   const isCompiled = tags.some(isMarkedScript);
   const isReplaced = (address: string) =>
     FONT_HOSTS.test(address) || (isCompiled && isShim(address));
   const hosts = outsideAddresses(tags.filter(loadsCode), script)
-    .filter(({ rest }) => !BUNDLE_LIBRARIES.some(({ path }) => path.test(rest)))
+    .filter(
+      ({ rest }) => !MEDIA.test(rest) && !BUNDLE_LIBRARIES.some(({ path }) => path.test(rest)),
+    )
     .flatMap(({ host, rest }) => (isReplaced(host + rest) ? [] : host));
   if (hosts.length === 0) return undefined;
   return `The page loads scripts or styles from ${[...new Set(hosts)].join(", ")}, which the viewer's content policy blocks: write the page without them, or put their code in it.`;

@@ -35,6 +35,7 @@ for (const [page, ...expected] of [
     /styles from a.test, cdn.tailwindcss.com,/,
   ],
   [script('import React from "https://esm.sh/react"; "https://b.test/"'), /styles from esm.sh,/],
+  [script('flag.src = "https://cdn.jsdelivr.net/flags/se.svg"')],
   [
     "<link rel=stylesheet href=https://fonts.googleapis.com/css2?family=Inter><script src=https://cdn.tailwindcss.com></script><script type=text/babel></script>",
   ],
