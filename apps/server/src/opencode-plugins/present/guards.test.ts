@@ -128,7 +128,9 @@ test("in a project inside a repository, a command may enter a folder it has just
   const run = (command: string) => guards({ tool: "bash" }, { args: { command } });
   await run("git clone https://example.com/tool.git && cd tool && make && cd ..");
   await run('for d in */; do cd "$d"; make; cd ..; done');
-  await assert.rejects(run("cd tool && cd ../.."), /is in the repository/);
+  for (const command of ["cd tool && cd ../..", "for x in a; do ls; done; cd $UNSET; cd .."]) {
+    await assert.rejects(run(command), /is in the repository/);
+  }
 });
 
 for (const [command, start] of [

@@ -2,6 +2,7 @@
 // that follows, and words are taken as written. `asRun`: as a shell would, with subshells, "cd -"
 // and the command's own variables. A trick that fools one rarely fools the other, so the guards use
 // both.
+import { hasWildcards } from "../wildcards.ts";
 import { peeled } from "./programs.ts";
 import { plainlyWritten, withoutStoredTexts } from "./spellings.ts";
 import { placeAsWritten, placeOf, type Reading, textOf, withValues } from "./values.ts";
@@ -42,6 +43,7 @@ export const asText: Follow = function* (command, reading, escapedSpaces) {
 export const asRun: Follow = function* (command, reading) {
   const folders = createFolders(reading.folder);
   const variables = createVariables();
+  const loopedFolders = new Set<string>();
   const text = withoutStoredTexts(plainlyWritten(command, reading.windows));
   for (const { shell, mustSucceed, ...found } of commandsIn(stages(text, reading.windows))) {
     const here = { ...reading, folder: folders.of(shell) };
@@ -58,12 +60,16 @@ export const asRun: Follow = function* (command, reading) {
     const read = new Set([...found.read].map(variables.fillIn));
     yield { ...found, words, written, read, reading: here, leadsTo };
     variables.note(found.words);
+    const [program, variable, , ...items] = words;
+    const mayExist = (item: string) =>
+      hasWildcards(item) || !reading.isMissing?.(placeAsWritten(textOf(item, here), here));
+    if (program === "for" && variable && items.every(mayExist)) loopedFolders.add(variable);
     if (!leadsTo || leadsTo.length > LONGEST_PATH) continue;
     // A shell stays where it is when the folder is missing. But the command may create the folder
-    // first (it then names it twice), after "cd x &&" nothing runs unless x exists, and a loop's
-    // variable stands for folders that do.
+    // first (it then names it twice), after "cd x &&" nothing runs unless x exists, and the
+    // variable of a loop over folders that exist stands for one of them.
     const isMade = target !== undefined && text.split(target).length > 2;
-    const isLooped = leadsTo.includes("$") && /\bdo\b/.test(text);
+    const isLooped = loopedFolders.has(/^\$\{?(\w+)(?:%\/)?\}?$/.exec(target ?? "")?.[1] ?? "");
     if (isMade || isLooped || mustSucceed || !reading.isMissing?.(leadsTo))
       folders.change(shell, leadsTo);
   }
