@@ -63,6 +63,8 @@ test("an upload tells at once what became of its text copy", async (t) => {
   ] as const) {
     assert.partialDeepStrictEqual((await upload(name, content, { type })).textCopy, expected);
   }
+  // A text file, which is read as it is.
+  assert.equal((await upload("Pose.msg", "float64 x")).textCopy, undefined);
 });
 
 test("a text copy that takes longer than the wait is pending", async (t) => {

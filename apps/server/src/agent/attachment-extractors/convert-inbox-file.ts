@@ -5,7 +5,7 @@ import type { SheetSize } from "./copies/excel-layout.ts";
 import { type CopyKind, kindOf, MAX_SOURCE_BYTES } from "./copies/kinds.ts";
 import { createTextCopies, ensureCopyOfKind } from "./copies/text-copies.ts";
 import type { PageCount } from "./copies/text-layout.ts";
-import { type Unreadable, unreadable } from "./copies/unreadable.ts";
+import { isTextNamedLikeMail, type Unreadable, unreadable } from "./copies/unreadable.ts";
 
 export type ConversionJob = {
   /** The path of the stored file. */
@@ -19,7 +19,12 @@ export type ConversionJob = {
 
 type Ready = { status: "ready"; path: string } & (PageCount | { sheets: SheetSize[] });
 
-export type Conversion = { kind: CopyKind } & (Ready | ({ status: "unreadable" } & Unreadable));
+/** A text file needs no copy, whatever its name says. */
+export type Conversion = { kind: CopyKind } & (
+  | Ready
+  | ({ status: "unreadable" } & Unreadable)
+  | { status: "not_needed" }
+);
 
 /** Returns null for a file of a kind that gets no copy. Never throws. */
 export async function convertInboxFile(job: ConversionJob): Promise<Conversion | null> {
@@ -37,7 +42,10 @@ export async function convertInboxFile(job: ConversionJob): Promise<Conversion |
   }
   const source = { bytes, filename: basename(job.name), directory: job.directory };
   const result = await ensureCopyOfKind(createTextCopies(), kind, source);
-  if (!result.ok) return { status: "unreadable", kind, code: result.code, reason: result.reason };
+  if (!result.ok) {
+    if (isTextNamedLikeMail(result.code, bytes, kind)) return { status: "not_needed", kind };
+    return { status: "unreadable", kind, code: result.code, reason: result.reason };
+  }
   const { ok: _ok, ...copy } = result;
   return { status: "ready", kind, ...copy };
 }

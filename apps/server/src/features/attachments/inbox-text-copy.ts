@@ -22,9 +22,10 @@ import { walkTree } from "../files/walk.ts";
 const pdfs = createJobQueue();
 const others = createJobQueue();
 
-export type InboxTextCopyResult = Conversion | { status: "pending"; kind: CopyKind };
+export type InboxTextCopyResult =
+  Exclude<Conversion, { status: "not_needed" }> | { status: "pending"; kind: CopyKind };
 
-/** Undefined for a kind of file that gets no copy. Never throws. */
+/** Undefined for a file that gets no copy. Never throws. */
 export async function makeInboxTextCopy(
   job: ConversionJob,
   waitMs = WAIT_MS,
@@ -33,7 +34,8 @@ export async function makeInboxTextCopy(
   if (!kind) return undefined;
   const queue = kind === "pdf" ? pdfs : others;
   const conversion = queue.run(() => convert(job, kind));
-  return (await firstOf(conversion, { ms: waitMs })) ?? { status: "pending", kind };
+  const copy = await firstOf(conversion, { ms: waitMs });
+  return copy?.status === "not_needed" ? undefined : (copy ?? { status: "pending", kind });
 }
 
 async function convert(job: ConversionJob, kind: CopyKind): Promise<Conversion | null> {
