@@ -51,8 +51,10 @@ export function createRefusedAddresses() {
 
 /** A load that the policy blocks never reaches the request filter; only the console tells of it. */
 export function blockedAddressIn(consoleMessage: string): string | undefined {
-  const byPolicy =
-    /(?:Loading|Framing|Refused to \w+)[^'"]*(['"])(.+?)\1.*Content Security Policy/is;
-  const localFile = /Not allowed to load local resource:\s*(\S+)/i;
-  return byPolicy.exec(consoleMessage)?.[2] ?? localFile.exec(consoleMessage)?.[1];
+  // Each pattern has one place to begin: the document chooses much of the text, and a search from
+  // every place in it could take minutes.
+  const byPolicy = /^(?:Loading|Framing|Refused to \w+)[^'"]*(['"])(.+?)\1/is;
+  const localFile = /^Not allowed to load local resource:\s*(\S+)/i;
+  const isPolicy = /Content Security Policy/i.test(consoleMessage);
+  return (isPolicy && byPolicy.exec(consoleMessage)?.[2]) || localFile.exec(consoleMessage)?.[1];
 }
