@@ -204,6 +204,16 @@ for (const [kind, content] of [
   });
 }
 
+test("a browser keeps no answer on disk, unless its handler allows it", async (t) => {
+  const { address } = await start(t, ({ url }) => {
+    const headers = url.endsWith("/kept") ? { "Cache-Control": "max-age=60" } : {};
+    return createResponse({ headers, content: "a" });
+  });
+  const cachingOf = async (path: string) =>
+    (await fetch(address + path)).headers.get("cache-control");
+  assert.deepEqual([await cachingOf("/"), await cachingOf("/kept")], ["no-store", "max-age=60"]);
+});
+
 test("pipelined requests are handled one after another", async (t) => {
   const running = new Set<string>();
   const { port } = await start(t, async ({ url }) => {

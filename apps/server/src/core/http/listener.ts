@@ -236,6 +236,8 @@ function writeHead({ status, headers }: HttpResponse, response: ServerResponse):
   if (!isWritable(response)) return false;
   const lines: string[] = [];
   for (const [name, value] of headers) lines.push(name, value);
+  // The window's web view would otherwise keep chats, files and keys in its cache on disk.
+  if (!headers.has("cache-control")) lines.push("Cache-Control", "no-store");
   response.writeHead(status, lines);
   return true;
 }
