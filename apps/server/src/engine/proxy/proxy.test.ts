@@ -119,6 +119,7 @@ for (const packing of ["", "gzip"]) {
       "GET /event": (response: ServerResponse) => {
         response.writeHead(200, {
           "content-type": "text/event-stream",
+          "cache-control": "no-cache",
           "content-encoding": packing,
         });
         response.flushHeaders();
@@ -135,6 +136,7 @@ for (const packing of ["", "gzip"]) {
     const leaving = new AbortController();
     const answer = await fetch(`${address}/event`, { signal: leaving.signal });
     assert.equal(answer.headers.get("connection"), "close");
+    assert.equal(answer.headers.get("cache-control"), "no-store");
     const events = answer.body!.pipeThrough(new TextDecoderStream()).getReader();
     for (const event of ["data: 1\n\n", "data: 2\n\n"]) {
       say(event);

@@ -174,6 +174,8 @@ function forwardedHeaders(headers: Headers): string[] {
 export function sanitizeProxyResponse(answer: HttpResponse): HttpResponse {
   const { headers } = answer;
   headers.delete("content-length"); // its body may have been decoded
+  // The engine's "no-cache" would let a web view keep a chat's events on disk.
+  headers.set("cache-control", "no-store");
   // A window keeps the connection of a cancelled response open to drain it. A stream never drains,
   // and the window has only a few connections for each host.
   if (isEventStream(answer)) headers.set("connection", "close");
