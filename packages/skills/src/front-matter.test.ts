@@ -16,6 +16,9 @@ test("the block at the start of a file is parted from its text", () => {
     assert.deepEqual(parseFrontmatter(text), { data, body }, JSON.stringify(text));
   }
   assert.throws(() => parseFrontmatter("---\nname: a\nname: b\n---\n"), /unique/);
+  // The parser's time grows with the square of the keys.
+  const keys = Array.from({ length: 9000 }, (_, at) => `a${at}: 1`).join("\n");
+  assert.throws(() => parseFrontmatter(`---\n${keys}\n---\n`), /longer than 64 KiB/);
 });
 
 test("what is built reads back the same", () => {

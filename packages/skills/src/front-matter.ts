@@ -1,4 +1,5 @@
 // The YAML block at the start of a skill's, a command's or a plugin's Markdown file.
+import { KIB } from "@ombrelay/foundation/values/amounts";
 import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
 import { type Document, isMap, isNode, parse, parseDocument, stringify } from "yaml";
 
@@ -8,18 +9,25 @@ import { type Document, isMap, isNode, parse, parseDocument, stringify } from "y
  */
 const WRITTEN = { lineWidth: 0 } as const;
 
+/** Many times what any block needs. A few hundred thousand keys would take the parser minutes. */
+const LONGEST_BLOCK = 64 * KIB;
+
 export type FrontMatter = { data: Record<string, unknown>; body: string };
 
-/** The text between the two "---" lines, if it opens with them, and the text after them. */
+/**
+ * The text between the two "---" lines, if it opens with them, and the text after them. Throws for a
+ * block that is too long to parse.
+ */
 export function splitFrontmatter(text: string) {
   const raw = text.replace(/^\uFEFF/, "");
   const found = /^---\r?\n([\s\S]*?)\r?\n---\r?\n?/.exec(raw);
+  if ((found?.[1]?.length ?? 0) > LONGEST_BLOCK) throw new Error("It is longer than 64 KiB.");
   return { raw, block: found?.[1], body: raw.slice(found?.[0].length ?? 0) };
 }
 
 /**
  * The block's values and the text after it. A block without a mapping is ordinary text between two
- * horizontal rules. Throws the YAML parser's error for an invalid block.
+ * horizontal rules. Throws for an invalid block.
  */
 export function parseFrontmatter(text: string): FrontMatter {
   const { raw, block, body } = splitFrontmatter(text);
@@ -28,7 +36,7 @@ export function parseFrontmatter(text: string): FrontMatter {
   return isPlainObject(data) ? { data, body } : { data: {}, body: raw };
 }
 
-/** The start of the parser's message for an invalid block. The rest of it quotes the file. */
+/** The start of the message about an invalid block. The rest of a parser's message quotes the file. */
 export const frontmatterFault = (error: unknown): string =>
   String(error instanceof Error ? error.message : error).split("\n", 1)[0]!;
 
