@@ -56,13 +56,23 @@ export function mayNameFile(path: string, file: string): boolean {
   return withoutBraces(path).some((one) => fillsIn(namesIn(one), names));
 }
 
-function fillsIn([pattern, ...others]: string[], names: string[]): boolean {
-  const [name, ...below] = names;
-  if (pattern === undefined || name === undefined) return pattern === name;
-  if (nameMatches(name, pattern) && fillsIn(others, below)) return true;
-  if (pattern !== "**" || others.length === 0) return false;
-  const passesFolder = !name.startsWith(".") && fillsIn([pattern, ...others], below);
-  return passesFolder || fillsIn(others, names);
+function fillsIn(patterns: string[], names: string[]): boolean {
+  /** How many names the patterns so far may stand for. To try each way by itself could take hours. */
+  let covered = new Set([0]);
+  for (const [at, pattern] of patterns.entries()) {
+    const isDeep = pattern === "**" && at < patterns.length - 1;
+    const next = new Set<number>();
+    for (const count of covered) {
+      const name = names[count];
+      if (name === undefined) continue;
+      if (nameMatches(name, pattern)) next.add(count + 1);
+      if (!isDeep) continue;
+      next.add(count);
+      for (let to = count; names[to]?.startsWith(".") === false; ) next.add(++to);
+    }
+    covered = next;
+  }
+  return covered.has(names.length);
 }
 
 /** Whether a shell could fill in the wildcards of one path segment so that it gives the name. */
