@@ -39,6 +39,14 @@ test("the question shows an attachment's facts, and the upload server gets its b
   await asked.getByRole("button", { name: "Allow", exact: true }).click();
   await app.answer();
   assert.ok(bytes.equals(rail.drafts.get("draft-1")!.attachments.at(-1)!.bytes));
+
+  app.cloud.changeFaults("redirect,only=/attachment");
+  await app.say(
+    'use microsoft-365.add_attachment with {"messageId": "draft-1", "path": "report.pdf"}',
+  );
+  await asked.getByRole("button", { name: "Allow", exact: true }).click();
+  assert.match(await app.answer(), /sent the file somewhere else, so it was refused/);
+  app.cloud.changeFaults("");
 });
 
 test("the agent creates, finds and reads other chats through the window", async () => {

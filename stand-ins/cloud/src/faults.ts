@@ -8,6 +8,7 @@
  *     cut=N          closes the connection after N pieces of an answer (3)
  *     status=CODE    answers with this status (503)
  *     not-json       answers with a web page, as a proxy on the way does
+ *     redirect       sends the caller to another address
  *     token          refuses every access token
  *     quota          refuses model calls: the member's daily cap is reached
  *     no-quota       refuses model calls: the organisation has no quota
@@ -73,6 +74,7 @@ const FAULTS = {
   cut: { usual: 3, meets: everyCall },
   status: { usual: 503, meets: everyCall },
   "not-json": { usual: 1, meets: everyCall },
+  redirect: { usual: 1, meets: everyCall },
   token: { usual: 1, meets: callsWithToken },
   quota: { usual: 1, meets: modelCalls },
   "no-quota": { usual: 1, meets: modelCalls },

@@ -54,6 +54,8 @@ export function createListener({ origin, services, page, faults, log }: Needs) {
     const respond = async () => {
       if (fault["not-json"])
         return webPage("Sign in to the network", [], { status: fault.status ?? 200 });
+      if (fault.redirect)
+        return new Response(null, { status: 307, headers: { location: "/moved" } });
       const refusal = refusalOf(fault);
       if (refusal) throw refusal;
       return await endpoint(request, params);

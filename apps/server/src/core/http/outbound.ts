@@ -1,5 +1,6 @@
 // The server's HTTP requests: one client for outside hosts, one for this computer.
 import { BRIVANE_UPSTREAM_BASE } from "@ombrelay/foundation/build/build-settings";
+import { messageOf } from "@ombrelay/foundation/values/errors";
 import { traceHeaders } from "@ombrelay/telemetry";
 import { patientClients } from "./patient.ts";
 
@@ -52,8 +53,18 @@ async function chooseOutsideClient(): Promise<Fetch> {
   try {
     const runtime = "electron";
     const { net } = (await import(runtime)) as { net?: { fetch?: Fetch } };
-    return net?.fetch ? (address, options) => net.fetch!(String(address), options) : loopbackFetch;
+    if (!net?.fetch) return loopbackFetch;
+    return (address, options) => net.fetch!(String(address), options).catch(redirectOf);
   } catch {
     return loopbackFetch;
   }
+}
+
+/**
+ * The desktop's `fetch` throws for a redirect it may not follow, where the platform's returns it. The
+ * real status is lost, so every redirect is a 302.
+ */
+function redirectOf(error: unknown): Response {
+  if (messageOf(error) !== "Redirect was cancelled") throw error;
+  return new Response(null, { status: 302 });
 }
