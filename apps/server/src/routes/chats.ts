@@ -26,9 +26,15 @@ type Needs = {
   workspaceOf: WorkspaceOf;
   /** The chats that scheduled runs made in the workspace. */
   runChats(workspaceId: string): Promise<Set<string>>;
+  onChatDeleted(chat: string): Promise<void>;
 };
 
-export function createChatRoutes({ config, workspaceOf, runChats }: Needs): RouteHandlers {
+export function createChatRoutes({
+  config,
+  workspaceOf,
+  runChats,
+  onChatDeleted,
+}: Needs): RouteHandlers {
   const clientOf = async (context: RouteContext) =>
     createWorkspaceOpencodeClient(config, await workspaceOf(context));
 
@@ -101,6 +107,7 @@ export function createChatRoutes({ config, workspaceOf, runChats }: Needs): Rout
       const client = await clientOf(context);
       const sessionID = chatIn(context);
       assertDone(await client.session.delete({ sessionID }), `/session/${sessionID}`);
+      await onChatDeleted(sessionID);
       return { ok: true };
     }),
   };

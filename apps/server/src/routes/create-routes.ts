@@ -70,12 +70,15 @@ export type RouteServices = {
   resolveWorkspace: ResolveWorkspace;
   /** Called after each change of the server's list of workspaces. */
   onWorkspacesChanged(): void;
+  /** Called once the engine has deleted a chat. */
+  onChatDeleted(chat: string): Promise<void>;
   /** The client that reaches the maker's model API. */
   brivaneFetch: UpstreamFetch;
 };
 
 export function createRoutes(services: RouteServices): Route[] {
-  const { config, tokens, resolveWorkspace, onWorkspacesChanged, brivaneFetch } = services;
+  const { config, tokens, resolveWorkspace, brivaneFetch } = services;
+  const { onWorkspacesChanged, onChatDeleted } = services;
   const workspaceOf: WorkspaceOf = ({ params }) => resolveWorkspace(config, params["id"] ?? "");
   /** For routes that open the workspace's folder: a remote one's path would name another here. */
   const projectOf: WorkspaceOf = async (context) => {
@@ -100,7 +103,7 @@ export function createRoutes(services: RouteServices): Route[] {
     createVoiceRoutes({ env }),
     createAddedWorkspaceRoutes({ config, list }),
     createWorkspaceRoutes({ config, workspaceOf, list, reloadEngine }),
-    createChatRoutes({ config, workspaceOf, runChats: scheduledTasks.runChats }),
+    createChatRoutes({ config, workspaceOf, runChats: scheduledTasks.runChats, onChatDeleted }),
     createChatFolderRoutes({ config, workspaceOf, home }),
     createScheduledTaskRoutes(scheduledTasks),
     createRailRoutes({ config, workspaceOf }),
@@ -149,5 +152,6 @@ export const listRoutes = (config: ServerConfig): Pick<Route, "method" | "path" 
     }),
     resolveWorkspace: createWorkspaceResolver(),
     onWorkspacesChanged() {},
+    async onChatDeleted() {},
     brivaneFetch: externalFetch,
   }).map(({ method, path, auth }) => ({ method, path, auth }));

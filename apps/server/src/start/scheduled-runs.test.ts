@@ -37,14 +37,16 @@ async function allowAndRunAgain(run: ScheduledRun) {
 const listed = async (query: string) =>
   (await ask<{ items: { id: string }[] }>(`GET ~/sessions?${query}`)).items.map(({ id }) => id);
 
-test("a run does its work in a chat that the sidebar leaves out, and outlives that chat", async () => {
-  const run = await ended(await start("write tea to list.txt"));
-  assert.equal(run.status, "completed");
-  assert.equal(await readFile(join(site, "list.txt"), "utf8"), "tea\n");
-  assert.deepEqual([await listed(""), await listed("withoutRuns=true")], [[run.sessionId], []]);
-  await ask(`DELETE ~/opencode/session/${run.sessionId}`);
-  assert.equal((await newest(run)).chatDeleted, true);
-});
+for (const chats of ["opencode/session", "sessions"]) {
+  test(`a run's chat isn't in the sidebar, and the run outlives it: DELETE ${chats}`, async () => {
+    const run = await ended(await start("write tea to list.txt"));
+    assert.equal(run.status, "completed");
+    assert.equal(await readFile(join(site, "list.txt"), "utf8"), "tea\n");
+    assert.deepEqual([await listed(""), await listed("withoutRuns=true")], [[run.sessionId], []]);
+    await ask(`DELETE ~/${chats}/${run.sessionId}`);
+    assert.equal((await newest(run)).chatDeleted, true);
+  });
+}
 
 test("a sub-agent's request ends the run at once, and allowing it lets the next run complete", async () => {
   const prompt =

@@ -130,6 +130,11 @@ export async function startServer(
       telemetry: messages,
       onCreated: () => usage?.feature("scheduled_task_created"),
     });
+    const onChatDeleted = async (chat: string) => {
+      messages.chatDeleted(chat);
+      usage?.chatDeleted(chat);
+      await scheduledTasks?.chatDeleted(chat);
+    };
     const routes = createRoutes({
       config,
       tokens,
@@ -138,6 +143,7 @@ export async function startServer(
       home: options.home,
       resolveWorkspace,
       onWorkspacesChanged: () => emitWorkspaceListChange(config),
+      onChatDeleted,
       brivaneFetch,
     });
     const logger = createServerLogger(config);
@@ -151,11 +157,7 @@ export async function startServer(
       logger,
       messages,
       usage,
-      async onChatDeleted(chat) {
-        messages.chatDeleted(chat);
-        usage?.chatDeleted(chat);
-        await scheduledTasks?.chatDeleted(chat);
-      },
+      onChatDeleted,
     });
     boundPort.setHandler((request) => inSpan(request, (call) => answer(request, call)));
     await scheduledTasks.start();
