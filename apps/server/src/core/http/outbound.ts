@@ -47,6 +47,12 @@ function isVouched(address: Address): boolean {
 
 const originOf = (address: Address) => URL.parse(String(address))?.origin;
 
+/**
+ * The desktop's client would otherwise keep cookies and responses, and use them for whoever signs in
+ * next.
+ */
+const ANONYMOUS = { credentials: "omit", cache: "no-store" } as const;
+
 /** Inside the desktop, its network stack knows the system's proxy and certificates. */
 async function chooseOutsideClient(): Promise<Fetch> {
   if (!process.versions["electron"]) return loopbackFetch;
@@ -54,7 +60,8 @@ async function chooseOutsideClient(): Promise<Fetch> {
     const runtime = "electron";
     const { net } = (await import(runtime)) as { net?: { fetch?: Fetch } };
     if (!net?.fetch) return loopbackFetch;
-    return (address, options) => net.fetch!(String(address), options).catch(redirectOf);
+    return (address, options) =>
+      net.fetch!(String(address), { ...ANONYMOUS, ...options }).catch(redirectOf);
   } catch {
     return loopbackFetch;
   }
