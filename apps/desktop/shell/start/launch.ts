@@ -48,9 +48,14 @@ export function beginLaunch(mainFolder: string) {
     desktopRoot,
     /** What ships beside the app's code. */
     resources: app.isPackaged ? process.resourcesPath : join(desktopRoot, "resources"),
-    /** For every call to the internet: it knows the system's proxy and certificates. */
-    internetFetch: ((input, init) =>
-      net.fetch(input instanceof URL ? input.href : input, init)) as typeof fetch,
+    /**
+     * For every call to the internet: it knows the system's proxy and certificates. It would also
+     * keep cookies and responses, and use them for whoever signs in next.
+     */
+    internetFetch: ((input, init) => {
+      const address = input instanceof URL ? input.href : input;
+      return net.fetch(address, { credentials: "omit", cache: "no-store", ...init });
+    }) as typeof fetch,
     relaunch() {
       app.relaunch(relaunchOptions());
       app.quit();
