@@ -57,7 +57,8 @@ test("two presses are one attempt, and only the answer with its state ends it", 
   for (const target of ["/callback?state=x&error=access_denied", "/callback?code=<b>"]) {
     const stray = await knock(target);
     assert.equal(stray.status, 400);
-    assert.match(await stray.text(), /Svaret hörde inte/);
+    // A button would lead nowhere before the sign-in.
+    assert.match(await stray.text(), /Svaret hörde inte[^<]*<\/p><\/main>/);
   }
   assert.equal(log.lines.filter((line) => line.includes("unexpected state")).length, 1);
   assert.equal((await knock("/callback/open")).status, 404);

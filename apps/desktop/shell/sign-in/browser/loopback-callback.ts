@@ -66,7 +66,9 @@ export async function startLoopbackCallback(options: Options): Promise<LoopbackC
   }
 
   function sendPage(response: ServerResponse, status: number, page: AnswerPage) {
-    const link = openHere ? OPEN_PATH : options.returnUrl;
+    // This listener brings the app forward only after a sign-in, so no other page offers it.
+    const openPath = page === "signedIn" || page === "elsewhere" ? OPEN_PATH : undefined;
+    const link = openHere ? openPath : options.returnUrl;
     response.writeHead(status, { ...PAGE_HEADERS, connection: "close" });
     response.end(callbackPage(page, options.language, appName, link));
   }
