@@ -8,6 +8,8 @@ const inString = (value: object) => JSON.stringify(JSON.stringify(value));
 for (const [text, scrubbed = text] of [
   ["Proxy-Authorization: Basic a b\nnext", "Proxy-Authorization: [redacted]\nnext"],
   ["set-cookie=a=1; b=2\r\nnext", "set-cookie=[redacted]\r\nnext"],
+  [inString({ "proxy-authorization": "Basic YTpi" }), '"{\\"proxy-authorization\\":[redacted]'],
+  ["{ 'set-cookie': [\n 'a=1',\n 'b=2' ],\n n: 1 }", "{ 'set-cookie': [redacted]\n n: 1 }"],
   ["sent BEARER a.b/c= today", "sent BEARER [redacted] today"],
   ["at git+https://ann:p:w@host/x", "at git+https://[redacted]@host/x"],
   ["https://ann@host:8080/a@b"],

@@ -32,9 +32,10 @@ const jsonWebTokens: Rule = (text) =>
   );
 
 const RULES: readonly Rule[] = [
-  // Headers, also with "proxy-" or "set-" in front.
-  after(/\b(authorization\s*[:=]\s*)[^\r\n]*/gi),
-  after(/\b(cookie\s*[:=]\s*)[^\r\n]*/gi),
+  // Headers, also with "proxy-" or "set-" in front, and in a printed object. A list of cookies may
+  // take several lines there.
+  after(/\b(authorization(?:\\?["'])?\s*[:=]\s*)[^\r\n]*/gi),
+  after(/\b(cookie(?:\\?["'])?\s*[:=]\s*)(?:\[[^\]]*)?[^\r\n]*/gi),
   after(/\b(bearer\s+)[\w.~+/=-]+/gi),
   // The user and password of an address.
   after(/(:\/\/)(?<=\b[a-z][a-z\d+.-]*:\/\/)[^/\s:@]*:[^/\s@]+(?=@)/gi),
