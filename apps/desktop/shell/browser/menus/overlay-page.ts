@@ -28,13 +28,20 @@ export function createOverlayPage(needs: OverlayPageNeeds) {
   let isReady = false;
   let readiness = Promise.withResolvers<boolean>();
 
+  function expectReady() {
+    isReady = false;
+    readiness = Promise.withResolvers();
+  }
+
   view.setBackgroundColor("#00000000");
   view.setVisible(false);
   contents.setWindowOpenHandler(() => ({ action: "deny" }));
   contents.on("did-start-navigation", ({ isMainFrame, isSameDocument }) => {
-    if (!isMainFrame || isSameDocument || !isReady) return;
-    isReady = false;
-    readiness = Promise.withResolvers();
+    if (isMainFrame && !isSameDocument && isReady) expectReady();
+  });
+  contents.on("render-process-gone", () => {
+    loadStarted = false;
+    expectReady();
   });
   contents.once("destroyed", () => readiness.resolve(false));
 

@@ -35,6 +35,8 @@ export function createMenuOverlay(needs: OverlayNeeds) {
     const made = createOverlayPage(needs);
     // A click anywhere else, also in a view that has no bridge script to tell of it.
     made.contents.on("blur", () => page === made && hideMenuOverlay());
+    // The next menu loads the page again.
+    made.contents.on("render-process-gone", () => page === made && hideMenuOverlay());
     made.contents.once("destroyed", () => page === made && destroy());
     page = made;
     return made;

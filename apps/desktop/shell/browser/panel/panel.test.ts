@@ -203,3 +203,15 @@ test("a menu appears even when its page is ready only after the wait", async (t)
   await nextTurn();
   assert.equal(pushed(views[0]!, "ombrelay:menu-overlay:show").length, 1);
 });
+
+test("a crash of the menus' page ends the open menu, and the next menu loads the page again", async (t) => {
+  const { ask, views, ipcMain } = await fakePanel(t);
+  const menu = ask("messageContextMenu", { x: 1, y: 1 }, {});
+  const { webContents, page } = views[0]!;
+  ipcMain.emit("ombrelay:menu-overlay:ready", { sender: webContents });
+  page.url = "";
+  webContents.emit("render-process-gone");
+  assert.equal(await menu, null);
+  void ask("messageContextMenu", { x: 1, y: 1 }, {});
+  assert.equal(page.url, "file:///overlay.html");
+});
