@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { existsSync } from "node:fs";
-import { link, lstat, mkdir, readdir, rename, symlink } from "node:fs/promises";
+import { link, lstat, mkdir, readdir, rename, rm, symlink } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { makeZip } from "@ombrelay/foundation/zip/testing/make-zip";
@@ -34,14 +34,20 @@ test("a folder or an archive is imported whole, under its skill's name", async (
   assert.deepEqual(await filesBelow(skills), { "report/SKILL.md": bare });
 });
 
-test("a folder of several skills is never replaced by one", async (t) => {
+test("a skill never replaces those of other names that its folder holds", async (t) => {
   const { home, skills, commands } = await skillsDesk(t);
-  const grouped = { "report/a/SKILL.md": skillMd("a"), "report/b/SKILL.md": skillMd("b") };
-  await put(skills, grouped);
   const picked = await put(join(home, "picked"), REPORT);
-  const { refusal } = await commands.importSkill(null, picked, { overwrite: true });
-  assert.deepEqual(refusal, { code: "exists" });
-  assert.deepEqual(await filesBelow(skills), grouped);
+  const cases: Record<string, string>[] = [
+    { "report/a/SKILL.md": skillMd("a"), "report/b/SKILL.md": skillMd("b") },
+    { "report/SKILL.md": skillMd("renamed") },
+  ];
+  for (const taken of cases) {
+    await put(skills, taken);
+    const { refusal } = await commands.importSkill(null, picked, { overwrite: true });
+    assert.deepEqual(refusal, { code: "exists" });
+    assert.deepEqual(await filesBelow(skills), taken);
+    await rm(join(skills, "report"), { recursive: true });
+  }
 });
 
 test("what breaks a rule is refused by its code, and nothing is written", async (t) => {

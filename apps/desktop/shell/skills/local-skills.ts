@@ -51,17 +51,18 @@ type Place = {
  */
 export async function placeOf(root: string, name: string): Promise<Place> {
   const folder = await findSkillFolder([root], name);
-  if (!folder) return newPlace(root, join(root, name));
+  if (!folder) return newPlace(join(root, name));
   // Behind a linked group folder lie another app's files.
   const group = dirname(folder);
   const isOwn = group === root || (await liesStrictlyInside(root, group));
   return { folder, refusal: isOwn ? null : linkRefusal(basename(group), "symbolic") };
 }
 
-async function newPlace(root: string, folder: string): Promise<Place> {
-  const skills = await skillFoldersIn(root).catch(() => []);
-  if (!skills.some((skill) => dirname(skill) === folder)) return { folder, refusal: null };
-  const error = `${folder} holds other skills and can't be replaced; rename that folder or the skill.`;
+/** The folder may be taken: a renamed skill keeps its folder, and a group folder has any name. */
+async function newPlace(folder: string): Promise<Place> {
+  const grouped = await skillFoldersIn(folder).catch(() => []);
+  if (grouped.length === 0 && !(await hasSkillFile(folder))) return { folder, refusal: null };
+  const error = `${folder} holds a skill of another name and can't be replaced; rename that folder or the skill.`;
   return { folder, refusal: { code: "exists", error } };
 }
 
