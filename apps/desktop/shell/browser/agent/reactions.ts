@@ -7,6 +7,8 @@ import type { UidRecord } from "./outline.ts";
 import { exceptionLine } from "./reader.ts";
 
 const REACTION_MS = 50;
+/** The site to which the page is being left may be slow, or never respond. */
+const REACTION_LIMIT_MS = 5000;
 const EXCEPTIONS_TOLD = 3;
 const CHOOSER_OPENED =
   "The page opened a file chooser, which is not shown: give the files with web_fill on the uid that opened it.";
@@ -20,7 +22,10 @@ type Act = (acting: (sentence: string) => void) => Promise<string>;
 /** An element's id holds only in the session of the frame that announced it. */
 type FileField = { backendNodeId?: number; sessionId: SessionId };
 
-export function createReactions(tab: TabChannel, panel: Pick<BrowserPanel, "dialogOf">) {
+export function createReactions(
+  tab: TabChannel,
+  panel: Pick<BrowserPanel, "dialogOf" | "asksMember">,
+) {
   const inputs = createJobQueue();
   let chooser: (FileField & { by: UidRecord }) | undefined;
 
@@ -54,16 +59,15 @@ export function createReactions(tab: TabChannel, panel: Pick<BrowserPanel, "dial
     try {
       const sentence = await perform(act);
       // Waited for inside the frame, so that its handlers have run. A navigation or a dialog ends
-      // the wait with a failure, which is no failure of the input.
+      // the wait with a failure, which is no failure of the input. A page that is being left
+      // responds only once the next one is there, so that a snapshot after this isn't empty.
       const expression = `new Promise((resolve) => setTimeout(resolve, ${REACTION_MS}))`;
       const ended = tab
-        .send("Runtime.evaluate", { expression, awaitPromise: true }, sessionId)
+        .send("Runtime.evaluate", { expression, awaitPromise: true }, sessionId, REACTION_LIMIT_MS)
         .catch(() => {})
         .then(() => true);
       const isOver = () => firstOf(ended, { ms: REACTION_MS });
-      // A page that is being left doesn't respond until the next one's site does.
-      const isLeft = () => tab.page.isDestroyed() || tab.page.isWaitingForResponse();
-      while (!(await isOver()) && !isLeft());
+      while (!(await isOver()) && !panel.asksMember(tab.page));
       return [sentence, ...thrown, ...(hasChooser ? [CHOOSER_OPENED] : [])];
     } finally {
       for (const remove of removers) remove();
