@@ -51,8 +51,9 @@ async function runStartupAfterReady(parts: Parts, quit: QuitHold) {
   await uiControl.server.start().catch((error) => {
     console.warn("[ui-control] failed to start", error);
   });
-  // Before the boot, which copies the skills for the engine.
-  await parts.skills.folder.restore().catch((error) => {
+  // Begun before the boot, which copies the skills for the engine. Not waited for, since the folder
+  // may be a link to a slow drive; the engine also gets a skill that comes back later.
+  parts.skills.folder.restore().catch((error) => {
     console.warn("[skills] could not put back what a crash left set aside:", messageOf(error));
   });
   void runtime.bootstrap.ensure();
