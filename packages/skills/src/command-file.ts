@@ -1,5 +1,5 @@
 // An engine command's file as the desktop reads and writes it: optional front matter, then the prompt.
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import { parse } from "yaml";
 import { splitFrontmatter } from "./front-matter.ts";
@@ -22,7 +22,7 @@ export function parseOpencodeCommandFile(name: string, raw: string) {
   const failure = (what: string) => new Error(`OpenCode command "${name}" ${what}.`);
   const { block, body } = splitFrontmatter(raw);
   const fields: unknown = parse(block ?? "", { logLevel: "error" }) ?? {};
-  if (!isPlainObject(fields)) throw failure("frontmatter must be a YAML mapping");
+  if (!isRecord(fields)) throw failure("frontmatter must be a YAML mapping");
   const template = body.trim();
   if (!template) throw failure(block === undefined ? "is empty" : "is missing its prompt body");
   return { name, template, ...settingsOf(fields) };

@@ -1,6 +1,6 @@
 // The YAML block at the start of a skill's, a command's or a plugin's Markdown file.
 import { KIB } from "@ombrelay/foundation/values/amounts";
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { type Document, isMap, isNode, parse, parseDocument, stringify } from "yaml";
 
 /**
@@ -33,7 +33,7 @@ export function parseFrontmatter(text: string): FrontMatter {
   const { raw, block, body } = splitFrontmatter(text);
   const data: unknown =
     block === undefined ? undefined : (parse(block, { logLevel: "error" }) ?? {});
-  return isPlainObject(data) ? { data, body } : { data: {}, body: raw };
+  return isRecord(data) ? { data, body } : { data: {}, body: raw };
 }
 
 /** The start of the message about an invalid block. The rest of a parser's message quotes the file. */

@@ -1,5 +1,5 @@
 // The trace id is a request's reference: a member can quote it, and its trace can be found.
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { isTraceId } from "./trace-context.ts";
 
 const REQUEST_ID = "x-request-id";
@@ -11,7 +11,7 @@ export type ResponseLike = Pick<Response, "status" | "headers" | "body" | "clone
 
 /** The reference a response names. */
 export function referenceOf(headers: Pick<Headers, "get">, body: unknown): string | undefined {
-  const named = isPlainObject(body) ? body["reference"] : undefined;
+  const named = isRecord(body) ? body["reference"] : undefined;
   return [named, headers.get(REQUEST_ID)].find(isTraceId);
 }
 
@@ -25,7 +25,7 @@ type ErrorBody = Record<string, unknown>;
 
 /** The error bodies of the local server and of the model API. */
 export function isServerError({ error, code, message }: ErrorBody): boolean {
-  if (isPlainObject(error) && "message" in error) return true;
+  if (isRecord(error) && "message" in error) return true;
   return typeof code === "string" && typeof message === "string";
 }
 
@@ -55,7 +55,7 @@ async function withReferenceInBody<Answer extends ResponseLike>(
 ): Promise<Answer | Response> {
   if (!answer.headers.get("content-type")?.includes("application/json")) return answer;
   const body = await readCopy(answer);
-  if (!isPlainObject(body) || "jsonrpc" in body || "reference" in body || !isOwnError(body)) {
+  if (!isRecord(body) || "jsonrpc" in body || "reference" in body || !isOwnError(body)) {
     return answer;
   }
   const text = JSON.stringify({ ...body, reference });

@@ -1,7 +1,7 @@
 // The one path of a call to the maker's account API, and its errors.
 
 import { messageOf } from "@ombrelay/foundation/values/errors";
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import type { ErrorFields } from "@ombrelay/types/desktop/tagged-result";
 import type { GetAccessToken } from "../sign-in/access-tokens.ts";
@@ -91,7 +91,7 @@ export async function requestAccountApi(options: AccountOptions, request: Accoun
   if (response.ok && body !== undefined) return body;
   // What the API did not write came from something on the way, such as a proxy.
   const { error } = fieldsOf(body);
-  if (status === 401 || isPlainObject(error)) throw refusalOf(status, fieldsOf(error));
+  if (status === 401 || isRecord(error)) throw refusalOf(status, fieldsOf(error));
   throw fail(unreadableAnswerFailure(url, response), response.ok ? undefined : status);
 }
 

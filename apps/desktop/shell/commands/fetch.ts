@@ -1,7 +1,7 @@
 // Fetches a public address for the page, through the system's proxy and certificate store.
 
 import { LONGEST_TIMER_MS } from "@ombrelay/foundation/async/timers";
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import type { FetchCommands } from "@ombrelay/types/desktop/system";
 import { trimmedText } from "../bridge/arguments.ts";
 import type { Handlers } from "../bridge/handlers.ts";
@@ -25,7 +25,7 @@ export function createFetchCommands(needs: Needs): Handlers<FetchCommands, unkno
     async __fetch(_event, address, options) {
       const url = allowed(trimmedText(address));
       const { agentContextDiagnostics: bounds } = fieldsOf(options);
-      if (isPlainObject(bounds)) {
+      if (isRecord(bounds)) {
         return fetchAgentContextDiagnosticsResponse(
           fetch,
           url,
@@ -51,7 +51,7 @@ function requestOf(options: unknown): RequestInit {
   const hasLimit = typeof timeoutMs === "number" && Number.isFinite(timeoutMs) && timeoutMs > 0;
   return {
     ...(typeof method === "string" && { method }),
-    ...(isPlainObject(headers) && { headers: headers as Record<string, string> }),
+    ...(isRecord(headers) && { headers: headers as Record<string, string> }),
     ...(typeof body === "string" && { body }),
     ...(hasLimit && {
       signal: AbortSignal.timeout(Math.min(Math.ceil(timeoutMs), LONGEST_TIMER_MS)),

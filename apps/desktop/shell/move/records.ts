@@ -4,7 +4,7 @@ import { readJsonObject } from "@ombrelay/foundation/files/json-object";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { type ChatsState, readChatsState } from "@ombrelay/foundation/move/chats-state";
 import { jsonText } from "@ombrelay/foundation/values/json-text";
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import type { Cause, StepStatus } from "@ombrelay/types/desktop/move";
 import { replaceFileNow } from "../runtime/replace-file-now.ts";
 import type { MoveMode } from "./step.ts";
@@ -73,7 +73,7 @@ export function createMoveRecords({ markFile, moveReportFile }: Roots["owner"]) 
     const mark = readJsonObject(markFile);
     if (!mark) return undefined;
     const { move } = mark;
-    return { ...mark, move: isPlainObject(move) ? withSteps(move) : null } as OwnerMark;
+    return { ...mark, move: isRecord(move) ? withSteps(move) : null } as OwnerMark;
   }
 
   const writeMark = (mark: OwnerMark) => replaceFileNow(markFile, jsonText(mark));
@@ -103,7 +103,7 @@ function withSteps(record: Record<string, unknown>): object {
   const entries = Object.entries(fieldsOf(record.steps));
   return {
     ...record,
-    steps: Object.fromEntries(entries.filter(([, entry]) => isPlainObject(entry))),
+    steps: Object.fromEntries(entries.filter(([, entry]) => isRecord(entry))),
   };
 }
 

@@ -4,7 +4,7 @@ import { spawnSync } from "node:child_process";
 import { readFileSync } from "node:fs";
 import { win32 } from "node:path";
 import { isRunning } from "@ombrelay/foundation/process/is-running";
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { replaceFileNow } from "./replace-file-now.ts";
 
 type RecordedEngine = {
@@ -87,7 +87,7 @@ export function createEnginePidFile({
 }
 
 function isRecordedEngine(value: unknown): value is RecordedEngine {
-  if (!isPlainObject(value)) return false;
+  if (!isRecord(value)) return false;
   const { pid, image } = value;
   return Number.isInteger(pid) && Number(pid) > 0 && typeof image === "string" && image !== "";
 }

@@ -1,6 +1,6 @@
 // The page runs setup. The main process holds the state the page reports, so that every window shows
 // the same, and decides whether setup is owed in this start.
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import {
   SETUP_STEPS,
   SETUP_WAITS,
@@ -29,7 +29,7 @@ export function createSetupStateStore({ broadcast }: { broadcast?(state: SetupSt
 const isStep = (value: unknown) => SETUP_STEPS.some((step) => step === value);
 
 export function isValidSetupState(value: unknown): value is SetupState {
-  if (!isPlainObject(value)) return false;
+  if (!isRecord(value)) return false;
   const { phase, step, steps, message } = value;
   switch (phase) {
     case "idle":

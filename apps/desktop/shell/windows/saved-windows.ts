@@ -2,7 +2,7 @@
 
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { messageOf } from "@ombrelay/foundation/values/errors";
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import type { BrowserWindow, Rectangle } from "electron";
 import { usableBounds } from "./placement.ts";
 import { isRoute, routeOf } from "./routes.ts";
@@ -97,7 +97,7 @@ export function windowsToRestore(saved: unknown, workAreas: Rectangle[]): Window
   if (version !== 1 || !Array.isArray(windows)) return [];
   return windows
     .slice(-MAX_WINDOWS)
-    .filter(isPlainObject)
+    .filter(isRecord)
     .map(({ route, bounds, maximized }) => ({
       route: isRoute(route) ? route : undefined,
       bounds: usableBounds(bounds, workAreas),

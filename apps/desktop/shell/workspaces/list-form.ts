@@ -1,5 +1,5 @@
 // The workspace list as it is stored, and what a read makes of lists that older versions wrote.
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
 import {
   ombrelayRemoteWorkspaceId,
@@ -17,7 +17,7 @@ export function listOfStored(stored: unknown): WorkspaceList {
     selectedId: firstText("selectedId", "selectedWorkspaceId", "activeId") ?? "",
     watchedId: firstText("watchedId", "watchedWorkspaceId") || null,
     activeId: firstText("activeId") ?? null,
-    workspaces: entries.filter(isPlainObject) as WorkspaceEntry[],
+    workspaces: entries.filter(isRecord) as WorkspaceEntry[],
   };
 }
 

@@ -2,7 +2,7 @@
 // folder is looked at: a network share whose host is gone could hold that up for a minute.
 import { resolve } from "node:path";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
 import { defaultWorkspaceName } from "@ombrelay/foundation/workspaces/folder-record";
 import type { WorkspaceEntry } from "@ombrelay/types/desktop/workspaces";
@@ -13,7 +13,7 @@ import { normalizeRecoveredWorkspacePath } from "./paths.ts";
 async function serverProjects(roots: Roots): Promise<Record<string, unknown>[]> {
   const { workspaces } = fieldsOf((await readJsonFile(roots.server.configFile)).value);
   if (!Array.isArray(workspaces)) return [];
-  return workspaces.filter(isPlainObject).filter(({ workspaceType }) => workspaceType !== "remote");
+  return workspaces.filter(isRecord).filter(({ workspaceType }) => workspaceType !== "remote");
 }
 
 /** The server's projects as entries of the desktop's list, under the server's ids. */

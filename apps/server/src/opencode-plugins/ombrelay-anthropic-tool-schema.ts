@@ -3,7 +3,7 @@
 // All models get the plain form: the engine doesn't say here which one asks, and it suits them all.
 
 import { unescape as percentDecoded } from "node:querystring";
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import type { EnginePlugin } from "./engine-hooks.ts";
 
 export const anthropicToolSchema: EnginePlugin = async () => ({
@@ -20,12 +20,12 @@ type Arguments = { properties: Record<string, unknown>; required: string[] };
 /** Every argument that some form of the schema takes. The tool itself still validates each call. */
 function argumentsOf(schema: unknown, root: unknown, around: readonly unknown[] = []): Arguments {
   // A schema may refer to itself.
-  if (!isPlainObject(schema) || around.includes(schema)) return { properties: {}, required: [] };
+  if (!isRecord(schema) || around.includes(schema)) return { properties: {}, required: [] };
   const { properties, required, anyOf, oneOf, allOf, $ref } = schema;
   const formsIn = (list: unknown) =>
     Array.isArray(list) ? list.map((form) => argumentsOf(form, root, [...around, schema])) : [];
   const own = {
-    properties: isPlainObject(properties) ? properties : {},
+    properties: isRecord(properties) ? properties : {},
     required: Array.isArray(required) ? required : [],
   };
   const together = [

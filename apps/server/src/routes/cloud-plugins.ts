@@ -1,6 +1,6 @@
 // Plugins from the organisation's marketplaces, from colleagues and from GitHub. They are installed
 // for the whole app, whichever workspace is named.
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, oneOf, textOf } from "@ombrelay/foundation/values/texts";
 import type { Marketplace } from "../agent/cloud-plugins/install.ts";
 import {
@@ -97,7 +97,7 @@ export function createCloudPluginRoutes(needs: WorkspaceNeeds): RouteHandlers {
     "POST /workspace/:id/cloud-plugins/states": plainWrite(async (context) => {
       await workspaceOf(context);
       const { states } = await context.readBody();
-      if (!isPlainObject(states)) {
+      if (!isRecord(states)) {
         throw new ApiError(400, "invalid_states", "Expected an object of plugin id to state.");
       }
       const known = Object.entries(states).flatMap(([id, value]) => {

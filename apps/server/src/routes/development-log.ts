@@ -3,7 +3,7 @@
 import { appendFile, mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
 import { messageOf } from "@ombrelay/foundation/values/errors";
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { readJsonBody } from "../core/http/bodies.ts";
 import { ApiError, jsonResponse } from "../core/http/errors.ts";
 import { resolveDevLogPath } from "./capabilities.ts";
@@ -41,7 +41,7 @@ export const createDevelopmentLogRoutes = (): RouteHandlers => ({
 });
 
 function lineOf(entry: unknown): string {
-  const fields = isPlainObject(entry) ? entry : { raw: rawTextOf(entry) };
+  const fields = isRecord(entry) ? entry : { raw: rawTextOf(entry) };
   return `${JSON.stringify({ at: new Date().toISOString(), ...fields })}\n`;
 }
 

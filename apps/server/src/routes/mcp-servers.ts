@@ -3,7 +3,7 @@
 // stopped in the other projects too. No response shows a server's secrets.
 import { PUBLIC_NPM_REGISTRY, PUBLIC_PYPI_INDEX } from "@ombrelay/foundation/build/build-settings";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { textOf, textsIn } from "@ombrelay/foundation/values/texts";
 import { checkEntryDownload } from "../agent/connectors/checks.ts";
 import { addMcp, removeMcp, setMcpEnabled } from "../agent/connectors/entries.ts";
@@ -127,7 +127,7 @@ export function createMcpServerRoutes({
       const body = await write.readBody();
       const name = textOf(body["name"]) ?? "";
       const { config: entry } = body;
-      if (!isPlainObject(entry)) throw invalidPayload("MCP config is required");
+      if (!isRecord(entry)) throw invalidPayload("MCP config is required");
       const verb = { action: "mcp.add", asks: "Add", did: "Added" };
       return entryWrite(write, name, verb, async () => {
         const stored = runtimeMcpMap(await readRuntimeOpencodeConfig(config))[name];

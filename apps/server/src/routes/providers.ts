@@ -1,7 +1,7 @@
 // The models of the engine's one provider, which the window writes once it knows the organisation's.
 import { readFile } from "node:fs/promises";
 import { parseJsonObject } from "@ombrelay/foundation/files/json-object";
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { ensureWritable } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
@@ -79,11 +79,11 @@ export function createProviderRoutes({ config, reloadEngine }: Needs): RouteHand
 
 /** Only the app's own provider may be written, and never where its calls go or who pays for them. */
 export function parseRuntimeProviderPatch(patch: unknown): Record<string, unknown> {
-  if (!isPlainObject(patch)) throw invalidPayload("provider must be an object");
+  if (!isRecord(patch)) throw invalidPayload("provider must be an object");
   for (const [id, entry] of Object.entries(patch)) {
     const isOwn = id === BRIVANE_PROVIDER_ID;
     if (!isOwn) throw invalidPayload("only the brivane provider can be written");
-    if (!isPlainObject(entry)) throw invalidPayload("the provider entry must be an object");
+    if (!isRecord(entry)) throw invalidPayload("the provider entry must be an object");
     if (!changesBrivaneIdentity(entry)) continue;
     const message = "the brivane provider's package, endpoint and credential are the app's own";
     throw invalidPayload(message);

@@ -1,5 +1,5 @@
 // The capability rail of one workspace: its health, a new entry, and a fresh connection.
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
 import { plainWrite } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
@@ -55,7 +55,7 @@ export function createRailRoutes({ config, workspaceOf }: Needs): RouteHandlers 
 }
 
 function checked(body: unknown, { id }: WorkspaceInfo) {
-  if (!isPlainObject(body)) throw invalidPayload("JSON object body is required");
+  if (!isRecord(body)) throw invalidPayload("JSON object body is required");
   const differs = (given: unknown, wanted: string) => (textOf(given)?.trim() ?? wanted) !== wanted;
   if (differs(body.workspaceId, id)) {
     throw new ApiError(400, "workspace_id_mismatch", "workspaceId must match the route workspace");

@@ -1,6 +1,6 @@
 // The member's saved environment variables. They belong to the member and this computer, not to a
 // workspace, so no approval is needed. The window decides when to restart the engine to apply them.
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import {
   type EnvService,
   EnvStoreReadError,
@@ -86,7 +86,7 @@ const keyIn = ({ params }: Pick<RouteContext, "params">) => validKey(params["key
 
 /** The value isn't trimmed: a secret may contain spaces. */
 function entryOf(given: unknown): { key: string; value: string } {
-  if (!isPlainObject(given)) {
+  if (!isRecord(given)) {
     throw new ApiError(400, "invalid_entry", "Each entry must be an object");
   }
   const { value } = given;

@@ -1,5 +1,5 @@
 // The member's scheduled tasks and their runs.
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import { parseSchedule } from "@ombrelay/types/schedule";
 import type { Allowance, TaskModel } from "@ombrelay/types/scheduled-tasks";
@@ -90,7 +90,7 @@ function countIn({ searchParams }: URL, name: string): number | undefined {
 }
 
 function newTaskIn(body: Body): NewTask {
-  if (!isPlainObject(body.model)) throw invalidPayload("model is required");
+  if (!isRecord(body.model)) throw invalidPayload("model is required");
   return {
     name: requiredText(body, "name"),
     prompt: requiredText(body, "prompt"),
@@ -125,7 +125,7 @@ function flagOf(body: Body, field: string): boolean | undefined {
 }
 
 function modelOf(value: unknown): TaskModel {
-  if (!isPlainObject(value)) throw invalidPayload("model must be a model");
+  if (!isRecord(value)) throw invalidPayload("model must be a model");
   return { providerID: requiredText(value, "providerID"), modelID: requiredText(value, "modelID") };
 }
 
@@ -139,7 +139,7 @@ function scheduleOf(value: unknown) {
 function allowedOf(list: unknown): Allowance[] {
   if (!Array.isArray(list)) throw invalidPayload("allowedPermissions must be a list");
   return list.map((item) => {
-    if (!isPlainObject(item)) {
+    if (!isRecord(item)) {
       throw invalidPayload("allowedPermissions must hold permission and pattern pairs");
     }
     const permission = requiredText(item, "permission");

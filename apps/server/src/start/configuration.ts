@@ -8,7 +8,7 @@ import {
   environmentValue,
   readBooleanWord,
 } from "@ombrelay/foundation/process/environment-values";
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { newSecret } from "@ombrelay/foundation/values/secrets";
 import { textsIn } from "@ombrelay/foundation/values/texts";
 import { normalizeWorkspacePath } from "@ombrelay/foundation/workspaces/ids";
@@ -51,7 +51,7 @@ export async function resolveServerConfig(
   const paths = firstFilled(textsIn(options.workspaces), listOf(set("OMBRELAY_WORKSPACES")));
   const served = await servedFolders(file, dirname(resolve(configPath)), paths, engine);
 
-  const approval = isPlainObject(file["approval"]) ? file["approval"] : {};
+  const approval = isRecord(file["approval"]) ? file["approval"] : {};
   const mode = options.approvalMode ?? set("OMBRELAY_APPROVAL_MODE") ?? approval["mode"];
   const timeoutMs = set("OMBRELAY_APPROVAL_TIMEOUT_MS") ?? approval["timeoutMs"];
   const origins = firstFilled(listOf(set("OMBRELAY_CORS_ORIGINS")), textsIn(file["corsOrigins"]));
@@ -102,7 +102,7 @@ async function servedFolders(
   paths: readonly string[],
   engine: EngineConnection,
 ): Promise<Pick<ServerConfig, "workspaces" | "authorizedRoots">> {
-  const stored = Array.isArray(file["workspaces"]) ? file["workspaces"].filter(isPlainObject) : [];
+  const stored = Array.isArray(file["workspaces"]) ? file["workspaces"].filter(isRecord) : [];
   const named = await Promise.all(paths.map((path) => entryOfFolder(path, stored, folder)));
   // A path can't name a remote workspace, and the next save would forget one that isn't served.
   const remote = stored.filter(({ workspaceType }) => workspaceType === "remote");

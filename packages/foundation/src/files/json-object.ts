@@ -1,11 +1,11 @@
 import { readFileSync } from "node:fs";
 import { jsonIn } from "../values/json-text.ts";
-import { isPlainObject } from "../values/plain-object.ts";
+import { isRecord } from "../values/plain-object.ts";
 
 /** The object in a JSON text; undefined for any other value, and for what isn't JSON. */
 export function parseJsonObject(text: unknown): Record<string, unknown> | undefined {
   const value = typeof text === "string" && jsonIn(text);
-  return isPlainObject(value) ? value : undefined;
+  return isRecord(value) ? value : undefined;
 }
 
 /** The object in a small JSON file; undefined when it is missing, unreadable or anything else. */

@@ -1,4 +1,4 @@
-import { isPlainObject } from "./plain-object.ts";
+import { isRecord } from "./plain-object.ts";
 
 type Options = {
   /** Spaces of indentation; compact text when absent. */
@@ -11,7 +11,7 @@ type Options = {
 export function sortedJson(value: unknown, { indent, keepOrderUnder = [] }: Options = {}): string {
   const sorted = (part: unknown): unknown => {
     if (Array.isArray(part)) return part.map(sorted);
-    if (!isPlainObject(part)) return part;
+    if (!isRecord(part)) return part;
     // A record with a null prototype, since "__proto__" may be a key.
     const result: Record<string, unknown> = Object.create(null);
     for (const key of Object.keys(part).sort()) {

@@ -1,5 +1,5 @@
 // How to ask another computer's local server for its workspaces, and which of them is meant.
-import { fieldsOf, isPlainObject } from "../values/plain-object.ts";
+import { fieldsOf, isRecord } from "../values/plain-object.ts";
 import { nonBlank } from "../values/texts.ts";
 
 /** For the whole exchange, the body included. */
@@ -22,7 +22,7 @@ export function discoveryRequest(
 /** The workspace of the folder; without a folder the active one, else the first. */
 export function selectOmbrelayWorkspaceForConnection(answer: unknown, directory?: string) {
   const { items, workspaces, activeId } = fieldsOf(answer);
-  const list = [items, workspaces].find(Array.isArray)?.filter(isPlainObject) ?? [];
+  const list = [items, workspaces].find(Array.isArray)?.filter(isRecord) ?? [];
   if (!directory) return list.find(({ id }) => id && id === activeId) ?? list[0];
   return list.find((workspace) =>
     [workspace.directory, workspace.path, fieldsOf(workspace.opencode).directory]

@@ -8,7 +8,7 @@ import { RUNTIME_TABLE } from "@ombrelay/foundation/database/tables";
 import { parseJsonObject, readJsonObject } from "@ombrelay/foundation/files/json-object";
 import { renameWithRetry, replaceFileWhole } from "@ombrelay/foundation/files/private-files";
 import { jsonText } from "@ombrelay/foundation/values/json-text";
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import { OMBRELAY_CLOUD_MCP_NAME as RAIL } from "@ombrelay/types/mcp-tool-names";
 import { isRegularFile } from "../staging.ts";
@@ -70,7 +70,7 @@ function dropRail(document: Document, place: string, context: MoveStepContext): 
 
 function dropConnectState(document: Document, place: string, context: MoveStepContext): boolean {
   const entry = document.cloudMcp;
-  if (!isPlainObject(entry) || !isPlenvoRail(entry, place, context)) return false;
+  if (!isRecord(entry) || !isPlenvoRail(entry, place, context)) return false;
   document.cloudMcp = null;
   return true;
 }

@@ -5,7 +5,7 @@ import type { DatabaseSync } from "node:sqlite";
 import { OPENCODE_MCP_IMPORT_PATH_PREFIX as MCP_PREFIX } from "@ombrelay/foundation/database/install-record-paths";
 import { APP_RUNTIME_CONFIG_ID } from "@ombrelay/foundation/database/row-keys";
 import { RUNTIME_TABLE } from "@ombrelay/foundation/database/tables";
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { textFieldsOf } from "@ombrelay/foundation/values/texts";
 import { OMBRELAY_CLOUD_MCP_NAME } from "@ombrelay/types/mcp-tool-names";
 import { counted, type MoveStepContext } from "../step.ts";
@@ -25,7 +25,7 @@ export function carryEngineEntries(
 
   const newServers = mcpNamesIn(installed).flatMap((name) => {
     const entry = oldServers[name];
-    if (name in servers || !isPlainObject(entry)) return [];
+    if (name in servers || !isRecord(entry)) return [];
     const carried = context.copy ? withoutSignIn(name, entry, context) : entry;
     return carried ? [[name, carried] as const] : [];
   });

@@ -3,7 +3,7 @@ import { existsSync } from "node:fs";
 import { realpath } from "node:fs/promises";
 import { readJsonObject } from "@ombrelay/foundation/files/json-object";
 import { pathKeyOf } from "@ombrelay/foundation/files/paths";
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textOf, textsIn } from "@ombrelay/foundation/values/texts";
 import { defaultWorkspaceName } from "@ombrelay/foundation/workspaces/folder-record";
 import { readJsonFile } from "../../workspaces/json-file.ts";
@@ -97,7 +97,7 @@ function describeProject(listed: Entry & { path: string; id: string }, served: E
 const isFilled = (value: unknown): value is string => nonBlank(value) !== undefined;
 
 export const workspacesIn = async (file: string): Promise<Entry[]> =>
-  listIn(fieldsOf((await readJsonFile(file)).value).workspaces).filter(isPlainObject);
+  listIn(fieldsOf((await readJsonFile(file)).value).workspaces).filter(isRecord);
 
 /** The folder as it is written and, when it exists, as its real path. */
 async function folderKeys(folder: string): Promise<string[]> {

@@ -4,7 +4,7 @@ import { mkdir, readdir, readFile, stat } from "node:fs/promises";
 import { setImmediate as yieldToEventLoop } from "node:timers/promises";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import {
   defaultWorkspaceName,
@@ -39,7 +39,7 @@ export async function importWorkspaceConfig(
   const record = await records.changeRecord(targetDir, (storedText) => {
     const found = jsonIn(recordText ?? storedText ?? "");
     // An archive can't authorise folders on this computer.
-    return isPlainObject(found)
+    return isRecord(found)
       ? { ...found, authorizedRoots: [targetDir] }
       : defaultWorkspaceOmbrelayConfig(targetDir, DEFAULT_PRESET);
   });

@@ -1,6 +1,6 @@
 // The MCP servers that a plugin's MCP object brings, in the engine's form.
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import type { McpConfig } from "@ombrelay/types/mcp-config";
 import { isMcpName } from "../skills/validators.ts";
@@ -37,7 +37,7 @@ function normalizePluginMcpConfig(fields: Record<string, unknown>): McpConfig | 
   const url = nonBlank(fields.url);
   if (url) {
     const headers = textEntriesOf(fields.headers);
-    const oauth = fields.oauth === true ? {} : isPlainObject(fields.oauth) && fields.oauth;
+    const oauth = fields.oauth === true ? {} : isRecord(fields.oauth) && fields.oauth;
     return { type: "remote", url, enabled, ...(headers && { headers }), ...(oauth && { oauth }) };
   }
   const program = nonBlank(fields.command);

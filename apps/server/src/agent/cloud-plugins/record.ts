@@ -3,7 +3,7 @@
 
 import { INSTALL_RECORD_TABLE } from "@ombrelay/foundation/database/tables";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
@@ -96,7 +96,7 @@ export const registerInstallRecord = (config: ServerConfig): void =>
 /** A damaged record is the only trace of what was installed, so a write must not destroy it. */
 async function keepUnreadableRecord(config: ServerConfig) {
   const text = await rows.readText(config, APP_RECORD_ID);
-  if (text === undefined || isPlainObject(jsonIn(text))) return;
+  if (text === undefined || isRecord(jsonIn(text))) return;
   const key = `${APP_RECORD_ID}.unreadable-${digestOf(text).slice(0, 8)}`;
   await rows.update<unknown>(config, { key, fromDocument: fieldsOf }, () => ({ text }));
   console.warn(`[cloud-plugins] the install record can't be read; its text is kept as ${key}`);

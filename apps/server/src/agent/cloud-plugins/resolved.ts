@@ -1,5 +1,5 @@
 // A plugin as it arrives for an install, from a marketplace, a colleague's share or GitHub.
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, oneOf, textOf } from "@ombrelay/foundation/values/texts";
 import { ApiError } from "../../core/http/errors.ts";
 
@@ -127,7 +127,7 @@ function versionOf(fields: Record<string, unknown>): ConfigObjectVersion | null 
   return {
     id,
     rawSourceText: textOf(fields.rawSourceText) ?? null,
-    normalizedPayloadJson: isPlainObject(payload) ? payload : null,
+    normalizedPayloadJson: isRecord(payload) ? payload : null,
     ...(/^[0-9a-f]{64}$/.test(contentSha256) && { contentSha256 }),
   };
 }

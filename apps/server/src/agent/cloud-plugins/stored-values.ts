@@ -1,5 +1,5 @@
 // Lenient readers for stored JSON, which earlier versions of the app may have written.
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 
 type Fields = Record<string, unknown>;
@@ -16,7 +16,7 @@ export const sortedUnique = (texts: Iterable<string>): string[] => [...new Set(t
 
 /** The objects of a list that `read` accepts. */
 export const listOf = <Item>(list: unknown, read: (fields: Fields) => Item | undefined): Item[] =>
-  Array.isArray(list) ? list.filter(isPlainObject).flatMap((item) => read(item) ?? []) : [];
+  Array.isArray(list) ? list.filter(isRecord).flatMap((item) => read(item) ?? []) : [];
 
 /** The objects of a map that `read` accepts, each under the id in its `idField`, else its key. */
 export function mapOf<Item>(
@@ -25,7 +25,7 @@ export function mapOf<Item>(
   read: (fields: Fields, id: string) => Item | undefined,
 ): Record<string, Item> {
   const entries = Object.entries(fieldsOf(map)).flatMap(([key, fields]) => {
-    if (!isPlainObject(fields)) return [];
+    if (!isRecord(fields)) return [];
     const id = (idField && nonBlank(fields[idField])) || key.trim();
     const item = id ? read(fields, id) : undefined;
     return item === undefined ? [] : [[id, item] as const];

@@ -1,6 +1,6 @@
 // What the capability relay and the engine plugin that calls it both know.
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import type { AttachFacts, SendFacts } from "@ombrelay/types/capabilities";
 
 export const CLOUD_CAPABILITY_ROUTE = "/app/cloud-capability";
@@ -48,7 +48,7 @@ export const textPartsOf = ({ content }: ToolResult): string[] =>
 export function toolTextOf(result: ToolResult): string {
   const texts = textPartsOf(result);
   const { provenance, notice } = fieldsOf(jsonIn(texts[0]));
-  const hasProvenance = isPlainObject(provenance) && typeof notice === "string";
+  const hasProvenance = isRecord(provenance) && typeof notice === "string";
   return texts.slice(hasProvenance ? 1 : 0).join("\n");
 }
 

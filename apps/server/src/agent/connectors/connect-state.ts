@@ -6,7 +6,7 @@ import { createFileCache, type FileCache } from "@ombrelay/foundation/files/file
 import { replaceFileWhole } from "@ombrelay/foundation/files/private-files";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { jsonText } from "@ombrelay/foundation/values/json-text";
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { perServer } from "../../core/config/per-server.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { assertCloudRailWritable } from "../../core/state/rail-origin.ts";
@@ -51,12 +51,12 @@ export async function inspectConnectState(
 }
 
 function stateIn(document: unknown): ConnectState | undefined {
-  const { connectEnabled, updatedAt, cloudMcp } = isPlainObject(document) ? document : {};
+  const { connectEnabled, updatedAt, cloudMcp } = isRecord(document) ? document : {};
   if (typeof connectEnabled !== "boolean") return undefined;
   return {
     connectEnabled,
     updatedAt: typeof updatedAt === "number" ? updatedAt : 0,
-    cloudMcp: isPlainObject(cloudMcp) ? cloudMcp : null,
+    cloudMcp: isRecord(cloudMcp) ? cloudMcp : null,
   };
 }
 
@@ -106,5 +106,5 @@ export const writeConnectState = (
 export const writeConnectCloudMcp = (config: ServerConfig, entry: unknown): Promise<ConnectState> =>
   update(config, (before) => {
     assertCloudRailWritable(config, before.cloudMcp, entry);
-    return { cloudMcp: isPlainObject(entry) ? entry : null };
+    return { cloudMcp: isRecord(entry) ? entry : null };
   });

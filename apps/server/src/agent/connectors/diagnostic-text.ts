@@ -1,5 +1,5 @@
 // Removes credentials from external text before it is shown in diagnostics and reports.
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { findSecrets } from "@ombrelay/skills/secrets";
 
 const REDACTED = "<redacted>";
@@ -42,7 +42,7 @@ const isSecretName = (name: string) => new RegExp(`${SECRET_NAME}$`, "i").test(n
 export function sanitizeDiagnosticValue(value: unknown): unknown {
   if (typeof value === "string") return sanitizeDiagnosticText(value);
   if (Array.isArray(value)) return value.map(sanitizeDiagnosticValue);
-  if (!isPlainObject(value)) return value;
+  if (!isRecord(value)) return value;
   return Object.fromEntries(
     Object.entries(value).map(([name, part]) => [
       sanitizeDiagnosticText(name),

@@ -1,5 +1,5 @@
 // Adds, removes and switches the MCP servers in the engine's record, the only ones the app writes.
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { forgetMcpToolAllowances } from "../../core/state/app-rows.ts";
 import { runtimeMcpMap, writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
@@ -62,7 +62,7 @@ export async function setMcpEnabled(
   let applies = false;
   await changeEntries(config, (entries) => {
     const entry = Object.hasOwn(entries, name) ? entries[name] : undefined;
-    if (!isPlainObject(entry) || !isUsable(entry)) return undefined;
+    if (!isRecord(entry) || !isUsable(entry)) return undefined;
     applies = true;
     return { ...entries, [name]: { ...entry, enabled } };
   });

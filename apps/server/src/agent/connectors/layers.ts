@@ -1,7 +1,7 @@
 // Lists every configured MCP server with its source. The engine gets only those in its record;
 // those in the member's own configuration are listed so that the member can see that they aren't
 // used.
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { engineToolName } from "@ombrelay/types/mcp-tool-names";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import {
@@ -120,7 +120,7 @@ async function inspectLayer(
   try {
     const layer = await readEngineConfig(path, bounds);
     const { mcp = {} } = layer.data;
-    const isSound = isPlainObject(mcp) && Object.values(mcp).every(isPlainObject);
+    const isSound = isRecord(mcp) && Object.values(mcp).every(isRecord);
     if (isSound && !hasInvalidToolPolicyConfig(layer.data)) return layer;
     return { ...layer, status: "invalid" };
   } catch {

@@ -1,5 +1,5 @@
 // The JSON-RPC messages that list an MCP server's tools, over either transport.
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 
 export const ANSWER_TIMEOUT_MS = 15_000;
 /** Longer than any real list of tools. A server that sends more is treated as broken. */
@@ -23,11 +23,11 @@ export type ListedTool = { name: string; title: string | null };
 
 /** The tools in a response; undefined when it holds no list. */
 export function toolsOf(answer: unknown): ListedTool[] | undefined {
-  const result = isPlainObject(answer) ? answer.result : undefined;
-  const tools = isPlainObject(result) ? result.tools : undefined;
+  const result = isRecord(answer) ? answer.result : undefined;
+  const tools = isRecord(result) ? result.tools : undefined;
   if (!Array.isArray(tools)) return undefined;
   return tools.flatMap((tool) => {
-    const { name, title } = isPlainObject(tool) ? tool : {};
+    const { name, title } = isRecord(tool) ? tool : {};
     if (typeof name !== "string") return [];
     return [{ name, title: typeof title === "string" ? title : null }];
   });

@@ -4,7 +4,7 @@ import { readFile } from "node:fs/promises";
 import { firstExisting } from "@ombrelay/foundation/files/first-existing";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { type ParseError, parse } from "jsonc-parser";
 import { type Bounds, readRegularFile } from "./bounded-file.ts";
 
@@ -29,7 +29,7 @@ export async function readEngineConfig(
   }
   const mistakes: ParseError[] = [];
   const data = parse(new TextDecoder().decode(bytes), mistakes, { allowTrailingComma: true });
-  return mistakes.length === 0 && isPlainObject(data)
+  return mistakes.length === 0 && isRecord(data)
     ? { data, status: "available" }
     : { data: {}, status: "invalid" };
 }
@@ -37,5 +37,5 @@ export async function readEngineConfig(
 /** The MCP servers that a configuration names. */
 export const mcpEntriesOf = ({ mcp }: EngineConfig): [name: string, entry: EngineConfig][] =>
   Object.entries(fieldsOf(mcp)).filter((entry): entry is [string, EngineConfig] =>
-    isPlainObject(entry[1]),
+    isRecord(entry[1]),
   );

@@ -1,5 +1,5 @@
 // Where the server reaches the capability rail when it calls it itself.
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { ApiError } from "../../core/http/errors.ts";
 import { readRuntimeMcpConfig } from "../../core/state/engine-record.ts";
@@ -23,7 +23,7 @@ export type RailCandidates = { copy: RailEntry | null; record: RailEntry | null 
 export async function readRailCandidates(config: ServerConfig): Promise<RailCandidates> {
   const copy = await readConnectCloudMcp(config);
   const stored = await readRuntimeMcpConfig(config, OMBRELAY_CLOUD_MCP_NAME);
-  const record = isPlainObject(stored) ? stored : null;
+  const record = isRecord(stored) ? stored : null;
   // The member switches off only the record's entry.
   return { copy: record?.enabled === false ? null : copy, record };
 }

@@ -1,7 +1,7 @@
 // Why an MCP server's tools don't reach the agent: the rules in configuration files that deny them, in
 // any of the forms such files have used.
 import { posix } from "node:path";
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { OMBRELAY_CLOUD_MCP_NAME } from "../../core/state/rail-origin.ts";
 import { sanitizeDiagnosticText } from "./diagnostic-text.ts";
 import {
@@ -137,7 +137,7 @@ const keysThat = (mode: Mode, values: Record<string, unknown>) =>
 function says(mode: Mode, value: unknown): boolean {
   const isOn = mode === "allow";
   if (value === isOn || value === mode) return true;
-  if (!isPlainObject(value)) return false;
+  if (!isRecord(value)) return false;
   const { enabled, action, effect, permission } = value;
   return enabled === isOn || [action, effect, permission].includes(mode);
 }

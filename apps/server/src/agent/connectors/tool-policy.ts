@@ -1,5 +1,5 @@
 // Which tools an engine configuration denies, evaluated as the engine would, without running one.
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import type { EngineConfig } from "./member-config.ts";
 
 const ACTIONS = ["allow", "ask", "deny"] as const;
@@ -10,14 +10,14 @@ type Policy = Map<string, Action | Map<string, Action>>;
 const isAction = (value: unknown): value is Action => ACTIONS.some((action) => action === value);
 
 const isActionMap = (value: unknown): value is Record<string, Action> =>
-  isPlainObject(value) && Object.values(value).every(isAction);
+  isRecord(value) && Object.values(value).every(isAction);
 
 const isPolicyMap = (value: unknown): value is Record<string, Action | Record<string, Action>> =>
-  isPlainObject(value) && Object.values(value).every((rule) => isAction(rule) || isActionMap(rule));
+  isRecord(value) && Object.values(value).every((rule) => isAction(rule) || isActionMap(rule));
 
 /** The older format: each tool is switched on or off. */
 const isToolMap = (value: unknown): value is Record<string, boolean> =>
-  isPlainObject(value) && Object.values(value).every((isOn) => typeof isOn === "boolean");
+  isRecord(value) && Object.values(value).every((isOn) => typeof isOn === "boolean");
 
 /** The ids that the configurations deny to the agent, or to any agent when none is named. */
 export function deniedToolIds(
@@ -103,8 +103,8 @@ export const hasInvalidToolPolicyConfig = (config: EngineConfig): boolean =>
 export const hasInvalidAgentToolPolicy = (agents: unknown): boolean =>
   agents !== undefined &&
   !(
-    isPlainObject(agents) &&
-    Object.values(agents).every((agent) => isPlainObject(agent) && !hasInvalidRules(agent))
+    isRecord(agents) &&
+    Object.values(agents).every((agent) => isRecord(agent) && !hasInvalidRules(agent))
   );
 
 const hasInvalidRules = ({ permission, tools }: EngineConfig) =>

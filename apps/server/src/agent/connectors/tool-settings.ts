@@ -1,5 +1,5 @@
 // The member's choice for each tool of their own connectors, shown as the engine applies it.
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import {
   ambiguousToolKeys,
   engineToolKey,
@@ -31,7 +31,7 @@ export function createMcpToolSettings({ config, readEngineServers }: Needs) {
   async function readEntry(server: string) {
     const entry = await readRuntimeMcpConfig(config, server);
     const isUsable = server !== OMBRELAY_CLOUD_MCP_NAME || cloudRailVouched(config, entry);
-    return isUsable && isPlainObject(entry) ? entry : undefined;
+    return isUsable && isRecord(entry) ? entry : undefined;
   }
 
   async function readSettings(server: string, servers: string[]) {

@@ -8,7 +8,7 @@ import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { isReservedEnvKey } from "@ombrelay/foundation/process/reserved-variables";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { jsonText } from "@ombrelay/foundation/values/json-text";
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 
 export type SavedVariable = {
   key: string;
@@ -130,7 +130,7 @@ async function read(path: string): Promise<{ variables: SavedVariable[]; hasOthe
     const message = "Environment variable store could not be read";
     throw new EnvStoreReadError(message, { cause: error });
   }
-  const stored = isPlainObject(document) ? document.variables : undefined;
+  const stored = isRecord(document) ? document.variables : undefined;
   if (!Array.isArray(stored)) {
     throw new EnvStoreReadError("Environment variable store has an invalid format");
   }
@@ -139,7 +139,7 @@ async function read(path: string): Promise<{ variables: SavedVariable[]; hasOthe
 }
 
 function variableOf(stored: unknown): SavedVariable[] {
-  const { key, value, updatedAt } = isPlainObject(stored) ? stored : {};
+  const { key, value, updatedAt } = isRecord(stored) ? stored : {};
   if (typeof key !== "string" || !isUsable(key)) return [];
   return [
     {

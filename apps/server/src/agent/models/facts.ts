@@ -1,6 +1,6 @@
 // What the app knows of the organisation's models, all of it from the model API's own list.
 
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { textsIn } from "@ombrelay/foundation/values/texts";
 import {
   derivedDefaultLevel,
@@ -32,9 +32,9 @@ export type FactsById = ReadonlyMap<string, ModelFacts>;
 /** Parses a response of the form {data: […]}. Malformed entries are skipped. */
 export function parseModelFacts(payload: unknown): FactsById {
   const facts = new Map<string, ModelFacts>();
-  const data = isPlainObject(payload) ? payload["data"] : undefined;
+  const data = isRecord(payload) ? payload["data"] : undefined;
   for (const entry of Array.isArray(data) ? data : []) {
-    const id = isPlainObject(entry) && trimmedText(entry["id"]);
+    const id = isRecord(entry) && trimmedText(entry["id"]);
     if (id) facts.set(id, factsOf(id, entry));
   }
   return facts;

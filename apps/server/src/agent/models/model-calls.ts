@@ -2,7 +2,7 @@
 // The numbers are read from the response as it streams by; none of its content is kept.
 
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { type TelemetryService, traceHeaders } from "@ombrelay/telemetry";
 import {
   createEventSplitter,
@@ -125,21 +125,21 @@ function readWhole(): Reading {
 
 /** Reads an event or a whole reply, in either of the model API's two message formats. */
 function readValue(seen: Seen, value: unknown): void {
-  if (!isPlainObject(value)) return;
+  if (!isRecord(value)) return;
   const { message, usage, choices, delta } = value;
-  if (isPlainObject(message)) readValue(seen, message);
+  if (isRecord(message)) readValue(seen, message);
   seen.model = wordOf(value["model"]) ?? seen.model;
-  const counts = isPlainObject(usage) ? usage : {};
+  const counts = isRecord(usage) ? usage : {};
   const details = counts["prompt_tokens_details"];
-  const cached = isPlainObject(details) ? details["cached_tokens"] : undefined;
+  const cached = isRecord(details) ? details["cached_tokens"] : undefined;
   seen.input = countOf(counts["prompt_tokens"], counts["input_tokens"]) ?? seen.input;
   seen.output = countOf(counts["completion_tokens"], counts["output_tokens"]) ?? seen.output;
   seen.cached = countOf(cached, counts["cache_read_input_tokens"]) ?? seen.cached;
   seen.reasoning = countOf(counts["reasoning_tokens"]) ?? seen.reasoning;
   const choice: unknown = Array.isArray(choices) ? choices[0] : undefined;
   const ended = [
-    isPlainObject(choice) && choice["finish_reason"],
-    isPlainObject(delta) && delta["stop_reason"],
+    isRecord(choice) && choice["finish_reason"],
+    isRecord(delta) && delta["stop_reason"],
     value["stop_reason"],
   ];
   seen.finish = ended.map(wordOf).find((word) => word !== undefined) ?? seen.finish;

@@ -1,7 +1,7 @@
 // How the model proxy rewrites a chat request from the engine for the model API. Each step returns
 // the same object when it has nothing to change, so that an unchanged request goes out with its
 // exact bytes. No step rejects a call.
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { createRecent } from "@ombrelay/foundation/values/recent";
 import type { ModelPick } from "../../core/state/app-rows.ts";
 import { BRIVANE_AGENT_HEADER, ENGINE_ENVIRONMENT_START } from "../prompts/engine-requests.ts";
@@ -41,7 +41,7 @@ export function withModelLock(
 /** A turn is one message of the member and the model calls it takes. */
 function beginsTurn({ messages }: ChatBody): boolean {
   const last = Array.isArray(messages) ? messages.at(-1) : undefined;
-  return !isPlainObject(last) || last["role"] === "user";
+  return !isRecord(last) || last["role"] === "user";
 }
 
 const withModel = (body: ChatBody, model: unknown): ChatBody =>
@@ -82,8 +82,8 @@ export function withChatFactsAfterTools(body: ChatBody): ChatBody {
   const { messages, tools } = body;
   if (!Array.isArray(messages)) return body;
   const [system] = messages;
-  const environment = isPlainObject(system) && system["role"] === "system" && environmentIn(system);
-  const place = messages.findIndex((one) => isPlainObject(one) && one["role"] === "user");
+  const environment = isRecord(system) && system["role"] === "system" && environmentIn(system);
+  const place = messages.findIndex((one) => isRecord(one) && one["role"] === "user");
   if (!environment || place < 0) return body;
 
   let { facts } = environment;
@@ -130,7 +130,7 @@ export function withoutEmptyAssistantReplies(messages: unknown): unknown {
 }
 
 function isEmptyReply(message: unknown): boolean {
-  if (!isPlainObject(message) || message["role"] !== "assistant") return false;
+  if (!isRecord(message) || message["role"] !== "assistant") return false;
   const { content, tool_calls: calls } = message;
   return isBlank(content) && !(Array.isArray(calls) && calls.length > 0);
 }
@@ -143,7 +143,7 @@ function isBlank(content: unknown): boolean {
 
 /** A text part's text; none for an image or anything else. */
 function partTextOf(part: unknown): string | undefined {
-  const isText = isPlainObject(part) && part["type"] === "text" && typeof part["text"] === "string";
+  const isText = isRecord(part) && part["type"] === "text" && typeof part["text"] === "string";
   return isText ? (part["text"] as string) : undefined;
 }
 
@@ -177,7 +177,7 @@ const BYTES_PER_TOKEN = 4;
 export function gatewayPromptTokens(messages: unknown): number {
   let bytes = 0;
   for (const message of Array.isArray(messages) ? messages : []) {
-    const content = isPlainObject(message) ? message["content"] : undefined;
+    const content = isRecord(message) ? message["content"] : undefined;
     const texts = Array.isArray(content) ? content.map(partTextOf) : [content];
     for (const text of texts) if (typeof text === "string") bytes += Buffer.byteLength(text);
   }

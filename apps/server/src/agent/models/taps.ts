@@ -3,7 +3,7 @@
 import { appendFileSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import {
   createEventSplitter,
   EVENT_END,
@@ -64,7 +64,7 @@ export function watchFirstRequest(call: FirstRequest): AnswerWatcher | undefined
 /** Zero for a title request, which has no tools, and for any request after the chat's first. */
 function toolsOfFirstRequest({ tools, messages }: ChatBody): number {
   const all = Array.isArray(messages) ? messages : [];
-  const asked = all.filter((one) => isPlainObject(one) && one["role"] === "user").length;
+  const asked = all.filter((one) => isRecord(one) && one["role"] === "user").length;
   return Array.isArray(tools) && asked <= 1 ? tools.length : 0;
 }
 

@@ -4,7 +4,7 @@ import { join, relative } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import { engineAddress } from "../../core/engine-client/addresses.ts";
 import { loopbackFetch } from "../../core/http/outbound.ts";
@@ -46,7 +46,7 @@ export async function readLoadedSkills(
   if (!answers) return null;
   const [skills, settings] = answers;
   const rules = ["agent", "ombrelay", "permission", "skill"].reduce(
-    (value: unknown, key) => (isPlainObject(value) ? value[key] : undefined),
+    (value: unknown, key) => (isRecord(value) ? value[key] : undefined),
     settings,
   );
 
@@ -67,7 +67,7 @@ export async function readLoadedSkills(
 
   const loaded: unknown[] = Array.isArray(skills) ? skills : [];
   const rows = await mapBounded(loaded, async (skill) => {
-    const { name, location, description } = isPlainObject(skill) ? skill : {};
+    const { name, location, description } = isRecord(skill) ? skill : {};
     if (typeof name !== "string" || typeof location !== "string") return [];
     if (isDenied(rules, name)) return [];
     return [{ name, description: textOf(description) ?? "", ...(await sourceOf(location)) }];
@@ -81,7 +81,7 @@ const realOrGiven = (path: string) => realpath(path).catch(() => path);
 
 /** The last rule whose pattern fits the name decides; "*" stands for any characters. */
 function isDenied(rules: unknown, name: string): boolean {
-  if (!isPlainObject(rules)) return false;
+  if (!isRecord(rules)) return false;
   const fits = (pattern: string) => {
     const escaped = pattern.replace(/[.+?^${}()|[\]\\]/g, "\\$&").replaceAll("*", ".*");
     return new RegExp(`^${escaped}$`, "s").test(name);

@@ -5,7 +5,7 @@ import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import type { ServerConfig } from "../config/server-config.ts";
 import { isProject } from "../config/workspace-info.ts";
 import {
@@ -73,7 +73,7 @@ export async function repairChatRules(client: EngineClient, file: string): Promi
   for (const [chat, entry] of await readAddedFoldersAt(file)) {
     if (entry.folders.length + entry.removed.length === 0) continue;
     const { data } = await client.session.get({ sessionID: chat });
-    const held = isPlainObject(data) ? data["permission"] : undefined;
+    const held = isRecord(data) ? data["permission"] : undefined;
     if (rulesAreCurrent(held, chatFolderRules(entry))) continue;
     // The member may have changed the chat's folders since the record was read.
     const latest = await readChatFoldersAt(file, chat);
@@ -154,7 +154,7 @@ export function keepAddedFolderRules({
 }
 
 function deletedChat(event: unknown): string | undefined {
-  if (!isPlainObject(event) || event["type"] !== "session.deleted") return undefined;
-  const chat = isPlainObject(event["properties"]) && event["properties"]["sessionID"];
+  if (!isRecord(event) || event["type"] !== "session.deleted") return undefined;
+  const chat = isRecord(event["properties"]) && event["properties"]["sessionID"];
   return typeof chat === "string" && chat.trim() ? chat : undefined;
 }

@@ -6,7 +6,7 @@ import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { RENAME_RETRY_CODES } from "@ombrelay/foundation/files/private-files";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { textsIn } from "@ombrelay/foundation/values/texts";
 import { PROJECT_FOLDERS_FILE, projectFolderKey } from "./project-folders.ts";
 
@@ -83,13 +83,13 @@ async function readWhileHeld(file: string): Promise<string | undefined> {
 /** The record's chats by id. The text is not trusted: a person may have edited it. */
 function parseAddedFolders(text: string): AddedFolders {
   const record: unknown = JSON.parse(text);
-  const chats = isPlainObject(record) ? record.chats : undefined;
+  const chats = isRecord(record) ? record.chats : undefined;
   if (typeof chats !== "object" || chats === null) throw new Error("it is no record of chats");
   return new Map(Object.entries(chats).map(([id, entry]) => [id, readEntry(entry)]));
 }
 
 function readEntry(entry: unknown): ChatFoldersEntry {
-  if (!isPlainObject(entry)) return emptyChatFolders();
+  if (!isRecord(entry)) return emptyChatFolders();
   const { folders, removed, aliases, scheduled } = entry;
   return {
     folders: textsIn(folders),
@@ -151,7 +151,7 @@ export async function readEveryProjectFolders(
     const text = await readWhileHeld(file);
     if (text === undefined) return new Map();
     const projects: unknown = JSON.parse(text);
-    if (!isPlainObject(projects)) throw new Error("it is no record of projects");
+    if (!isRecord(projects)) throw new Error("it is no record of projects");
     return new Map(Object.entries(projects).map(([key, folders]) => [key, textsIn(folders)]));
   } catch (error) {
     throw new ProjectFoldersUnreadable(error);

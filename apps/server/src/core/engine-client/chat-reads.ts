@@ -1,7 +1,7 @@
 // Reads a workspace's chats for the server's clients: fetches them from its engine, validates them,
 // and turns the engine's errors into errors about the chat.
 import { bufferOf } from "@ombrelay/foundation/values/bytes";
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { ApiError } from "../http/errors.ts";
 import {
   buildSession,
@@ -96,7 +96,7 @@ async function remapSessionReadError<Answer>(read: () => Promise<Answer>): Promi
   } catch (error) {
     if (!(error instanceof ApiError) || error.code !== "opencode_request_failed") throw error;
     const { details } = error;
-    const status = isPlainObject(details) ? details["status"] : undefined;
+    const status = isRecord(details) ? details["status"] : undefined;
     if (status === 400) {
       const message = "OpenCode rejected the session read request";
       throw new ApiError(400, "invalid_query", message, details, { cause: error });

@@ -1,6 +1,6 @@
 // The client for the server's own calls to a workspace's engine, and two queries across all
 // engines.
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import type { ManagedEngineState, ServerConfig } from "../config/server-config.ts";
 import type { WorkspaceInfo } from "../config/workspace-info.ts";
@@ -253,7 +253,7 @@ export async function engineChatOf(
   if (!sessionID) return undefined;
   for (const client of localClients(config)) {
     const { data: chat } = await client.session.get({ sessionID });
-    if (!isPlainObject(chat)) continue;
+    if (!isRecord(chat)) continue;
     const directory = typeof chat["directory"] === "string" ? chat["directory"] : undefined;
     const topChat = await topChatOf(client, sessionID, chat);
     if (!topChat) return undefined;
@@ -266,7 +266,7 @@ export const MAX_SUBAGENT_DEPTH = 8;
 
 /** Undefined when the engine doesn't give a chat on the way up. */
 async function topChatOf(client: EngineClient, sessionID: string, chat: unknown) {
-  for (let depth = 0; depth < MAX_SUBAGENT_DEPTH && isPlainObject(chat); depth += 1) {
+  for (let depth = 0; depth < MAX_SUBAGENT_DEPTH && isRecord(chat); depth += 1) {
     const above = nonBlank(chat["parentID"]);
     if (!above) return sessionID;
     sessionID = above;
@@ -278,8 +278,8 @@ async function topChatOf(client: EngineClient, sessionID: string, chat: unknown)
 async function rulesOfAuthor(client: EngineClient, sessionID: string, messageID?: string) {
   if (!messageID) return undefined;
   const { data: message } = await client.session.message({ sessionID, messageID });
-  const info = isPlainObject(message) ? message["info"] : undefined;
-  if (!isPlainObject(info) || info["role"] !== "assistant") return undefined;
+  const info = isRecord(message) ? message["info"] : undefined;
+  if (!isRecord(info) || info["role"] !== "assistant") return undefined;
   const { data: agents } = await client.app.agents();
   const author = Array.isArray(agents) && agents.find((agent) => agent?.name === info["agent"]);
   return Array.isArray(author?.permission) ? (author.permission as PermissionRule[]) : undefined;
@@ -293,9 +293,9 @@ export async function runningSessions(config: ServerConfig): Promise<Set<string>
   const answers = await Promise.all(localClients(config).map((client) => client.session.status()));
   const running = new Set<string>();
   for (const { data } of answers) {
-    if (!isPlainObject(data)) return undefined;
+    if (!isRecord(data)) return undefined;
     for (const [id, status] of Object.entries(data)) {
-      if (isPlainObject(status) && status["type"] !== "idle") running.add(id);
+      if (isRecord(status) && status["type"] !== "idle") running.add(id);
     }
   }
   return running;

@@ -1,6 +1,6 @@
 // Moves a chat from one project to another of the same engine.
 import { realpath } from "node:fs/promises";
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import type { ServerConfig } from "../config/server-config.ts";
 import type { WorkspaceInfo } from "../config/workspace-info.ts";
 import { ApiError } from "../http/errors.ts";
@@ -89,8 +89,8 @@ async function askToMove(client: EngineClient, sessionID: string, directory: str
 
 /** The message of an engine's error, which is either in `data` or at the top level. */
 function engineErrorMessage(error: unknown): string | null {
-  if (!isPlainObject(error)) return null;
+  if (!isRecord(error)) return null;
   const { data, message } = error;
-  const text = isPlainObject(data) ? data["message"] : message;
+  const text = isRecord(data) ? data["message"] : message;
   return typeof text === "string" ? text : null;
 }

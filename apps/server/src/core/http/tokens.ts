@@ -6,7 +6,7 @@ import { moveRetrying, replaceFileWhole } from "@ombrelay/foundation/files/priva
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { jsonText } from "@ombrelay/foundation/values/json-text";
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { digestOf, secretsMatch } from "@ombrelay/foundation/values/secrets";
 import type { ServerConfig } from "../config/server-config.ts";
 
@@ -119,7 +119,7 @@ async function readStore(path: string): Promise<Store> {
   }
   try {
     const stored: unknown = JSON.parse(new TextDecoder().decode(bytes));
-    const tokens = isPlainObject(stored) && Array.isArray(stored.tokens) ? stored.tokens : [];
+    const tokens = isRecord(stored) && Array.isArray(stored.tokens) ? stored.tokens : [];
     return { records: tokens.flatMap(readRecord) };
   } catch {
     return { records: [], isDamaged: true };
@@ -127,7 +127,7 @@ async function readStore(path: string): Promise<Store> {
 }
 
 function readRecord(value: unknown): TokenRecord[] {
-  if (!isPlainObject(value)) return [];
+  if (!isRecord(value)) return [];
   const { id, hash, scope, createdAt, label } = value;
   if (typeof id !== "string" || !id || typeof hash !== "string" || !hash) return [];
   if (!isTokenScope(scope)) return [];

@@ -3,7 +3,7 @@
 import { existsSync } from "node:fs";
 import { DatabaseSync } from "node:sqlite";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import type { ServerConfig } from "../config/server-config.ts";
 import {
   APP_RUNTIME_CONFIG_ID,
@@ -72,9 +72,9 @@ function judge(text: unknown): Inspection {
 
 function parsedRecord(text: string): Record<string, unknown> | undefined {
   const value = jsonIn(text);
-  if (!isPlainObject(value) || !isBounded(value)) return undefined;
+  if (!isRecord(value) || !isBounded(value)) return undefined;
   const { mcp = {} } = value;
-  return isPlainObject(mcp) && Object.values(mcp).every(isPlainObject) ? value : undefined;
+  return isRecord(mcp) && Object.values(mcp).every(isRecord) ? value : undefined;
 }
 
 /** Whether the value is small and shallow enough for recursive readers. */

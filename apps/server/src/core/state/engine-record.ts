@@ -3,7 +3,7 @@
 
 import { APP_RUNTIME_CONFIG_ID } from "@ombrelay/foundation/database/row-keys";
 import { RUNTIME_TABLE } from "@ombrelay/foundation/database/tables";
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import type { ServerConfig } from "../config/server-config.ts";
 import { createJsonRows, type JsonRow } from "./json-rows.ts";
 import { BRIVANE_PROVIDER_ID } from "./model-provider.ts";
@@ -38,17 +38,17 @@ export function normalizeRuntimeConfig(value: unknown): RuntimeOpencodeConfig {
   const instructions = textsOf(fields.instructions);
   const { external_directory, publish } = fieldsOf(fields.permission);
   const permission = {
-    ...(isPlainObject(external_directory) && { external_directory }),
+    ...(isRecord(external_directory) && { external_directory }),
     ...(isPublishPermission(publish) && { publish }),
   };
   return {
     ...(typeof default_agent === "string" && default_agent !== "" && { default_agent }),
     ...(Array.isArray(plugin) && { plugin: textsOf(plugin) }),
     ...(Array.isArray(disabled_providers) && { disabled_providers: textsOf(disabled_providers) }),
-    ...(isPlainObject(mcp) && { mcp }),
+    ...(isRecord(mcp) && { mcp }),
     ...(instructions.length > 0 && { instructions }),
     ...(Object.keys(permission).length > 0 && { permission }),
-    ...(isPlainObject(provider) && { provider }),
+    ...(isRecord(provider) && { provider }),
   };
 }
 
@@ -97,7 +97,7 @@ export const runtimeExternalDirectory = ({ permission }: RuntimeOpencodeConfig) 
 export const runtimeProviderMap = ({ provider }: RuntimeOpencodeConfig) =>
   Object.fromEntries(
     Object.entries(provider ?? {}).filter((entry): entry is [string, Record<string, unknown>] =>
-      isPlainObject(entry[1]),
+      isRecord(entry[1]),
     ),
   );
 
@@ -131,7 +131,7 @@ export function mergeRuntimeProviderUpdate(
   const providers = new Map(Object.entries(fieldsOf(current)));
   for (const [id, entry] of Object.entries(fieldsOf(update))) {
     if (entry === null) providers.delete(id);
-    else if (isPlainObject(entry)) providers.set(id, entry);
+    else if (isRecord(entry)) providers.set(id, entry);
   }
   return providers.size > 0 ? Object.fromEntries(providers) : undefined;
 }

@@ -1,6 +1,6 @@
 // The engine's one model provider: the app's own model proxy, reached with the server's token.
 // Whatever the stored record says, no prompt and no token goes anywhere else.
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 
 export const BRIVANE_PROVIDER_ID = "brivane";
 
@@ -26,12 +26,12 @@ type ProviderMap = Readonly<Record<string, unknown>>;
 
 /** The entry as the engine gets it. Only the name and the models are taken from the record. */
 export function pinBrivaneProvider(entry: unknown) {
-  const { name, models } = isPlainObject(entry) ? entry : {};
+  const { name, models } = isRecord(entry) ? entry : {};
   return {
     ...(name !== undefined && { name }),
     npm: BRIVANE_PROVIDER_NPM,
     options: { ...BRIVANE_PROVIDER_OPTIONS },
-    ...(isPlainObject(models) && { models: withoutOwnProviders(models) }),
+    ...(isRecord(models) && { models: withoutOwnProviders(models) }),
   };
 }
 
@@ -39,7 +39,7 @@ export function pinBrivaneProvider(entry: unknown) {
 const withoutOwnProviders = (models: Record<string, unknown>) =>
   Object.fromEntries(
     Object.entries(models).map(([id, model]) => {
-      if (!isPlainObject(model)) return [id, model];
+      if (!isRecord(model)) return [id, model];
       const { provider, ...rest } = model;
       return [id, rest];
     }),
@@ -53,9 +53,9 @@ export const withBrivanePinned = <Providers extends ProviderMap>(providers: Prov
 
 /** Whether a patch of the entry names another package, address or credential than the app's own. */
 export function changesBrivaneIdentity(patch: unknown): boolean {
-  const { npm = BRIVANE_PROVIDER_NPM, options } = isPlainObject(patch) ? patch : {};
+  const { npm = BRIVANE_PROVIDER_NPM, options } = isRecord(patch) ? patch : {};
   if (npm !== BRIVANE_PROVIDER_NPM) return true;
-  if (!isPlainObject(options)) return false;
+  if (!isRecord(options)) return false;
   const own: Record<string, string> = BRIVANE_PROVIDER_OPTIONS;
   return IDENTITY_OPTION_KEYS.some(
     (key) => Object.hasOwn(options, key) && options[key] !== own[key],

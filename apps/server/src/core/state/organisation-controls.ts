@@ -1,6 +1,6 @@
 // What an organisation's administrator can switch off for the agent, and what each switch denies.
 
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import {
   RUN_ATTACHED_FILE_PERMISSION,
   RUN_OUTSIDE_SANDBOX_PERMISSION,
@@ -61,7 +61,7 @@ export type OrgControlValues = Readonly<Record<string, boolean>>;
 export function orgControlsFromAnswer(answer: unknown): OrgControlValues | undefined {
   // The cloud omits unset controls but always sends the level. Without it, this is a proxy's page
   // or an error body.
-  if (!isPlainObject(answer) || typeof answer.telemetryLevel !== "string") return undefined;
+  if (!isRecord(answer) || typeof answer.telemetryLevel !== "string") return undefined;
   const values: Record<string, boolean> = {};
   for (const { id, defaultValue } of ENGINE_CONTROLS) {
     const { [id]: value = defaultValue } = answer;

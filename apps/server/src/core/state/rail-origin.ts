@@ -1,6 +1,6 @@
 // Where the capability rail may point. Whoever serves its address receives the member's token, and
 // the skills it lists count as the organisation's own.
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { OMBRELAY_CLOUD_MCP_NAME } from "@ombrelay/types/mcp-tool-names";
 import type { ServerConfig } from "../config/server-config.ts";
 import { ApiError } from "../http/errors.ts";
@@ -28,7 +28,7 @@ export function cloudRailAllowed(config: VouchingServer, address: string): boole
 
 /** Whether an entry of the rail's name is switched off or leads to an allowed address. */
 export function cloudRailVouched(config: VouchingServer, entry: unknown): boolean {
-  if (!isPlainObject(entry)) return false;
+  if (!isRecord(entry)) return false;
   if (entry.enabled === false) return true;
   const { type, url } = entry;
   return type === "remote" && typeof url === "string" && cloudRailAllowed(config, url);

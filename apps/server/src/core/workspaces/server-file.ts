@@ -5,7 +5,7 @@ import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { replaceFileWhole } from "@ombrelay/foundation/files/private-files";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { jsonText } from "@ombrelay/foundation/values/json-text";
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { type ParseError, parse } from "jsonc-parser";
 import type { ServerConfig } from "../config/server-config.ts";
 import { ApiError } from "../http/errors.ts";
@@ -31,7 +31,7 @@ export async function readServerConfigFile(path: string): Promise<Record<string,
   } catch {
     throw refusal(`It is not valid JSON (line ${lineOfMistake(text)}).`);
   }
-  if (!isPlainObject(value)) throw refusal("It holds no JSON object.");
+  if (!isRecord(value)) throw refusal("It holds no JSON object.");
   return value;
 }
 

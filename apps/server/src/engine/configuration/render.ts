@@ -1,6 +1,6 @@
 // Renders the engine's configuration: its agents, plugins, providers, MCP servers and permissions.
 // It is a pure function of its input; snapshot.ts reads the input and file.ts writes the result.
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { sortedJson } from "@ombrelay/foundation/values/sorted-json";
 import { composeOmbrelaySystemPrompt } from "../../agent/prompts/compose.ts";
 import { PROMPT_SECTIONS } from "../../agent/prompts/section-texts.ts";
@@ -144,7 +144,7 @@ export const engineMcpEntries = (
 ): Record<string, unknown> =>
   Object.fromEntries(
     Object.entries(entries).map(([name, entry]) => {
-      if (!isPlainObject(entry)) return [name, entry];
+      if (!isRecord(entry)) return [name, entry];
       // The engine starts a local server, which would otherwise inherit its secrets and folders.
       const isMembersProgram = entry.type === "local" && name !== OMBRELAY_CLOUD_MCP_NAME;
       const own = { ...environment, ...fieldsOf(entry.environment) };

@@ -1,6 +1,6 @@
 // Masks an engine configuration for clients, which include the engine and the agent's shell. Keys
 // are kept, so that a reader still sees which secrets exist.
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { invalidPayload } from "../../core/http/errors.ts";
 
 export const REDACTED_VALUE = "<redacted>";
@@ -24,11 +24,11 @@ const mapFields = (fields: Fields, change: (value: unknown, key: string) => unkn
 /** `redactedKeys` says what was masked, such as "headers.Authorization". */
 export function redactMcpConfig(entry: unknown): { config: unknown; redactedKeys: string[] } {
   const redactedKeys: string[] = [];
-  if (!isPlainObject(entry)) return { config: entry, redactedKeys };
+  if (!isRecord(entry)) return { config: entry, redactedKeys };
   const config = { ...entry };
   const mask = (section: string, isSecret: (key: string) => boolean) => {
     const values = config[section];
-    if (!isPlainObject(values)) return;
+    if (!isRecord(values)) return;
     const secrets = Object.keys(values).filter(isSecret);
     redactedKeys.push(...secrets.map((key) => `${section}.${key}`));
     config[section] = mapFields(values, (value, key) => (isSecret(key) ? REDACTED_VALUE : value));
@@ -45,16 +45,16 @@ export const redactMcpItems = <Item extends { config: unknown }>(items: readonly
 /** Masks what the app writes into a configuration: MCP servers and providers. */
 export function redactConfigSecrets(config: Fields): Fields {
   return mapFields(config, (value, key) => {
-    if (!isPlainObject(value)) return value;
+    if (!isRecord(value)) return value;
     if (key === "mcp") return mapFields(value, (entry) => redactMcpConfig(entry).config);
     return key === "provider" ? mapFields(value, redactProvider) : value;
   });
 }
 
 function redactProvider(entry: unknown): unknown {
-  if (!isPlainObject(entry) || !isPlainObject(entry["options"])) return entry;
+  if (!isRecord(entry) || !isRecord(entry["options"])) return entry;
   const options = mapFields(entry["options"], (value, key) => {
-    if (key === "headers" && isPlainObject(value)) return mapFields(value, () => REDACTED_VALUE);
+    if (key === "headers" && isRecord(value)) return mapFields(value, () => REDACTED_VALUE);
     return typeof value === "string" && SECRET_OPTION_KEY.test(key) ? maskTexts(value) : value;
   });
   return { ...entry, options };
@@ -76,7 +76,7 @@ function redactValue(value: unknown, key: string): unknown {
   if (Array.isArray(value)) {
     return value.map((item) => (key === "plugin" ? redactPlugin(item) : redactValue(item, key)));
   }
-  return isPlainObject(value) ? redactFields(value) : value;
+  return isRecord(value) ? redactFields(value) : value;
 }
 
 /** A plugin may be written as [name, options]. */
@@ -90,7 +90,7 @@ function redactPlugin(entry: unknown): unknown {
 function maskTexts(value: unknown): unknown {
   if (typeof value === "string") return CREDENTIAL_REFERENCE.test(value) ? value : REDACTED_VALUE;
   if (Array.isArray(value)) return value.map(maskTexts);
-  return isPlainObject(value) ? mapFields(value, maskTexts) : value;
+  return isRecord(value) ? mapFields(value, maskTexts) : value;
 }
 
 /**
@@ -104,7 +104,7 @@ export function withStoredSecrets(given: Fields, stored: unknown): Fields {
       return restore(item, isHeld ? Reflect.get(kept, key) : undefined, [...path, String(key)]);
     };
     if (Array.isArray(value)) return value.map(below);
-    if (isPlainObject(value)) return mapFields(value, below);
+    if (isRecord(value)) return mapFields(value, below);
     if (value !== REDACTED_VALUE) return value;
     if (kept !== undefined) return kept;
     throw invalidPayload(

@@ -1,7 +1,7 @@
 // All that the engine is given, as the settings page shows it: with its secrets masked.
 import { readFile, stat } from "node:fs/promises";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { readRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
 import {
@@ -73,7 +73,7 @@ async function readManagedRuntimeConfigDebug(config: ServerConfig, mask: Mask) {
 function redactManagedRuntimeConfigContent(text: string, mask: Mask): string | null {
   try {
     const content: unknown = JSON.parse(text);
-    if (!isPlainObject(content)) return null;
+    if (!isRecord(content)) return null;
     return JSON.stringify(redactManagedRuntimeValue(mask(content), []), null, 2);
   } catch {
     return null;
@@ -87,7 +87,7 @@ function redactManagedRuntimeValue(value: unknown, path: readonly string[]): unk
     return isHeader ? "[redacted]" : value.replace(/Bearer\s+\S+/g, "Bearer [redacted]");
   }
   if (Array.isArray(value)) return value.map((item) => redactManagedRuntimeValue(item, path));
-  if (!isPlainObject(value)) return value;
+  if (!isRecord(value)) return value;
   return Object.fromEntries(
     Object.entries(value).map(([key, item]) => [
       key,

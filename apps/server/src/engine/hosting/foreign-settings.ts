@@ -1,7 +1,7 @@
 // Compares the configuration that an engine has loaded with what the app wrote for it.
 import { isAbsolute } from "node:path";
 import { fileURLToPath } from "node:url";
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { sortedJson } from "@ombrelay/foundation/values/sorted-json";
 
 export type Settings = Record<string, unknown>;
@@ -26,14 +26,14 @@ export function foreignConfigKeys(
     if (!NAMED_MAPS.includes(key)) {
       return own !== undefined && sortedJson(value) === sortedJson(own) ? [] : [key];
     }
-    if (!isPlainObject(value)) return [];
-    const ownEntries = isPlainObject(own) ? own : {};
+    if (!isRecord(value)) return [];
+    const ownEntries = isRecord(own) ? own : {};
     return Object.entries(value).flatMap(([name, entry]) => {
       if (!Object.hasOwn(ownEntries, name)) {
         return fromFiles[key]?.has(name) ? [] : [`${key}.${name}`];
       }
       const ownEntry = ownEntries[name];
-      const isAgent = key === "agent" && isPlainObject(entry) && isPlainObject(ownEntry);
+      const isAgent = key === "agent" && isRecord(entry) && isRecord(ownEntry);
       const isForeign = isAgent && entry["prompt"] !== ownEntry["prompt"];
       return isForeign ? [`${key}.${name}.prompt`] : [];
     });

@@ -8,7 +8,7 @@ import { parseJsonObject } from "@ombrelay/foundation/files/json-object";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { messageOf } from "@ombrelay/foundation/values/errors";
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { strictRealPath } from "../../core/real-paths/real-paths.ts";
 import { ombrelayExtensionsPreviewPluginPath } from "../configuration/plugin-files.ts";
 import { writtenEngineConfigs } from "../configuration/written-versions.ts";
@@ -100,7 +100,7 @@ async function foreignIn(
     reasons.push(`The engine's home is ${home ?? "unknown"}, ${own}.`);
   }
 
-  for (const { name, location } of skills.filter(isPlainObject)) {
+  for (const { name, location } of skills.filter(isRecord)) {
     // The engine's built-in skills have a text such as "<built-in>" there.
     if (typeof location !== "string" || location.startsWith("<")) continue;
     if (!(await isOwn(location))) reasons.push(`The skill ${name} came from ${location}.`);

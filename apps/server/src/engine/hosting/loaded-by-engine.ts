@@ -1,7 +1,7 @@
 // Asks a running engine where its home is and what it has loaded.
 import { setTimeout as wait } from "node:timers/promises";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { engineAddress } from "../../core/engine-client/addresses.ts";
 import { loopbackFetch } from "../../core/http/outbound.ts";
 
@@ -45,9 +45,9 @@ export async function askWhatIsLoaded(questions: EngineQuestions): Promise<Loade
     const ask = (path: string) => askEngine(questions, path, AbortSignal.any(signals));
     try {
       const [place, config, skills] = await Promise.all(["/path", "/config", "/skill"].map(ask));
-      if (!isPlainObject(config)) throw new Error("GET /config answered no settings");
+      if (!isRecord(config)) throw new Error("GET /config answered no settings");
       if (!Array.isArray(skills)) throw new Error("GET /skill answered no list");
-      const home = isPlainObject(place) ? place["home"] : undefined;
+      const home = isRecord(place) ? place["home"] : undefined;
       return { home: typeof home === "string" ? home : undefined, config, skills };
     } catch (error) {
       const mayAnswer = error instanceof NotAnswered && isAlive?.() && performance.now() < end;

@@ -3,7 +3,7 @@
 // it. Where the two could differ, the rules match more, never less.
 import { isAbsolute } from "node:path";
 import { withoutTrailingSlashes } from "@ombrelay/foundation/values/addresses";
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { normalizeWorkspacePath } from "@ombrelay/foundation/workspaces/ids";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { DIRECTORY_HEADER, percentEncoded } from "../../core/engine-client/addresses.ts";
@@ -118,7 +118,7 @@ export function setsSessionPermission(
   const text = new TextDecoder().decode(body);
   try {
     const value: unknown = JSON.parse(text);
-    return isPlainObject(value) && Object.hasOwn(value, "permission");
+    return isRecord(value) && Object.hasOwn(value, "permission");
   } catch {
     return text.includes("permission");
   }

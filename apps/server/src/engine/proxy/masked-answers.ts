@@ -1,7 +1,7 @@
 // Masks the settings that the engine returns, which include this server's own token and connectors'
 // keys. A viewer may request them, and so may the agent's shell.
 
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import type { HttpResponse } from "../../core/http/messages.ts";
 import { redactConfigSecretsDeep } from "../configuration/secret-masking.ts";
 
@@ -34,5 +34,5 @@ function masked(settings: unknown): unknown {
 /** The providers in a response of "/config", "/config/providers" or "/provider". */
 function providersIn(settings: unknown) {
   const { provider, providers, all } = fieldsOf(settings);
-  return [Object.values(fieldsOf(provider)), providers, all].flat().filter(isPlainObject);
+  return [Object.values(fieldsOf(provider)), providers, all].flat().filter(isRecord);
 }

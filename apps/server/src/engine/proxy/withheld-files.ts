@@ -4,7 +4,7 @@ import { fileURLToPath } from "node:url";
 import { plenvoFolders, type Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { bufferOf } from "@ombrelay/foundation/values/bytes";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { createInsideCheck } from "../../core/added-folders/inside.ts";
 import { realPathNow, realPathOf } from "../../core/added-folders/real-place.ts";
 import { createSecretCheck } from "../../core/added-folders/secret-files.ts";
@@ -25,7 +25,7 @@ export async function withoutPlenvoFileParts(
   if (method !== "POST" || !PROMPT_ROUTE.test(path)) return body;
   // Invalid UTF-8 is decoded as leniently as the engine does, or it could hide a file from this check.
   const prompt = mayNameFile(body) ? jsonIn(new TextDecoder().decode(body)) : undefined;
-  if (!isPlainObject(prompt) || !Array.isArray(prompt["parts"])) return body;
+  if (!isRecord(prompt) || !Array.isArray(prompt["parts"])) return body;
 
   const roots = findRoots();
   const sent: unknown[] = prompt["parts"];
@@ -42,7 +42,7 @@ function mayNameFile(body: Uint8Array) {
 }
 
 async function partToForward(part: unknown, roots: Roots): Promise<unknown> {
-  if (!isPlainObject(part) || part["type"] !== "file" || typeof part["url"] !== "string") {
+  if (!isRecord(part) || part["type"] !== "file" || typeof part["url"] !== "string") {
     return part;
   }
   const address = URL.parse(part["url"]);

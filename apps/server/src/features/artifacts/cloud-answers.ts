@@ -2,7 +2,7 @@
 // sentence that the agent can pass on.
 import { readableSize } from "@ombrelay/foundation/values/amounts";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { textFieldsOf, textOf, textsIn } from "@ombrelay/foundation/values/texts";
 import type { PublishedVersion } from "@ombrelay/types/artifacts";
 import type { CloudAnswer } from "../../core/desktop-slots/artifacts-port.ts";
@@ -72,7 +72,7 @@ export function rateLimitedError(body: Body): ApiError {
 /** What a publish became. Throws the cloud's refusal. */
 export function publishedFrom(answer: CloudAnswer, isFolder: boolean): PublishedVersion {
   const { status, json } = answer;
-  if (![200, 201].includes(status) || !isPlainObject(json)) throw publishFailure(answer, isFolder);
+  if (![200, 201].includes(status) || !isRecord(json)) throw publishFailure(answer, isFolder);
   const texts = textFieldsOf(json, "id", "link", "access");
   if (texts && typeof json.version === "number") return { ...texts, version: json.version };
   const message = "The server answered in a way this app does not understand.";

@@ -1,6 +1,6 @@
 // What is known of the MCP servers without connecting to any: their entries, and how the engine took
 // those that the app registered with it.
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { OMBRELAY_CLOUD_MCP_NAME } from "@ombrelay/types/mcp-tool-names";
 import { inspectMcpLayersFromRuntimeSnapshot } from "../../agent/connectors/layers.ts";
 import { REQUIRED_CLOUD_AGENT_TOOL_IDS } from "../../agent/connectors/tool-denies.ts";
@@ -106,7 +106,7 @@ function mcpOauthMode(type: unknown, oauth: unknown): McpRow["oauthMode"] {
   if (type === "local") return "none";
   if (type !== "remote") return "unknown";
   if (oauth === false) return "disabled";
-  return isPlainObject(oauth) ? "configured" : "auto";
+  return isRecord(oauth) ? "configured" : "auto";
 }
 
 export function summarizeRegistrations(items: McpItem[], engineReachableNow: boolean) {

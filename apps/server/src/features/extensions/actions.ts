@@ -1,6 +1,6 @@
 // Operations of optional extensions. A client learns of them here and needs to know none beforehand.
 
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { readStringField } from "../../core/changes/write-steps.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { ApiError, invalidPayload } from "../../core/http/errors.ts";
@@ -25,7 +25,7 @@ export async function callExperimentalExtensionAction(
   env: SavedVariables,
   input: unknown,
 ) {
-  if (!isPlainObject(input)) throw invalidPayload("Expected extension action call payload");
+  if (!isRecord(input)) throw invalidPayload("Expected extension action call payload");
   const extensionId = readStringField(input, "extensionId");
   const action = readStringField(input, "action");
   if (!extensionId || !action) throw invalidPayload("extensionId and action are required");

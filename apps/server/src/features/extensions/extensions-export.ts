@@ -1,5 +1,5 @@
 // Exports skills and MCP servers, from which a plugin for a marketplace is packed.
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { listMcp, type McpListItem } from "../../agent/connectors/layers.ts";
 import { readSkillFile } from "../../agent/skills/skill-file.ts";
 import { listSkills } from "../../agent/skills/store.ts";
@@ -58,7 +58,7 @@ export async function exportExtensions({ config, skills, mcps }: Asked) {
  */
 function redactForOthers(entry: unknown): ReturnType<typeof redactMcpConfig> {
   const { config, redactedKeys } = redactMcpConfig(entry);
-  if (!isPlainObject(config) || typeof config["url"] !== "string") return { config, redactedKeys };
+  if (!isRecord(config) || typeof config["url"] !== "string") return { config, redactedKeys };
   // As text, since parsing would encode the references in it.
   const url = config["url"]
     .replace(/^([^/?#]*\/\/[^/?#:]*:)[^/?#]+(?=@)/, (_all, before) => {

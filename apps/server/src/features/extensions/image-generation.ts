@@ -3,7 +3,7 @@ import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { ensureWritable, readStringField } from "../../core/changes/write-steps.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { ApiError, invalidPayload } from "../../core/http/errors.ts";
@@ -131,7 +131,7 @@ async function fetchOpenAiImage(key: string, prompt: string): Promise<Uint8Array
       messages: ({ message }) => [message, "OpenAI image generation failed."],
     },
   });
-  const first = Array.isArray(data) ? data.find(isPlainObject) : undefined;
+  const first = Array.isArray(data) ? data.find(isRecord) : undefined;
   const image = Buffer.from(readStringField(first, "b64_json"), "base64");
   if (image.byteLength > 0) return image;
   throw new ApiError(502, "openai_image_invalid_response", "OpenAI did not return image data.");

@@ -1,6 +1,6 @@
 // Opens a voice session with OpenAI. The caller gets a short-lived secret and connects to OpenAI
 // itself, so that the member's key never leaves the server.
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { readStringField } from "../../core/changes/write-steps.ts";
 import { ApiError } from "../../core/http/errors.ts";
 import { askOpenAi, findOpenAiKey, type SavedVariables } from "./openai.ts";
@@ -118,7 +118,7 @@ const sessionOf = (model: string, context: string) => ({
 
 /** OpenAI has returned the secret in three shapes; only one includes its expiry. */
 function readOpenAiClientSecret({ client_secret: secret, value }: Record<string, unknown>) {
-  if (isPlainObject(secret)) {
+  if (isRecord(secret)) {
     const { value, expires_at: expiresAt } = secret;
     return {
       clientSecret: typeof value === "string" ? value : "",

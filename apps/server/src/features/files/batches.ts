@@ -3,7 +3,7 @@
 import type { Stats } from "node:fs";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { messageOf } from "@ombrelay/foundation/values/errors";
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import { requireApproval } from "../../core/changes/approvals.ts";
 import { ApiError, invalidPayload } from "../../core/http/errors.ts";
@@ -79,7 +79,7 @@ export async function writeBatch(writer: Writer, list: unknown) {
 }
 
 function parseWrite(entry: unknown) {
-  if (!isPlainObject(entry)) throw invalidPayload("write entries must be objects");
+  if (!isRecord(entry)) throw invalidPayload("write entries must be objects");
   const contentBase64 = nonBlank(entry["contentBase64"]);
   if (!contentBase64) throw invalidPayload("contentBase64 is required");
   const path = normalizeWorkspaceRelativePath(entry["path"]);

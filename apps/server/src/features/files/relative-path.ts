@@ -1,9 +1,9 @@
 // The one rule for a path that a client names inside a workspace or an inbox.
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { invalidPath } from "../../core/real-paths/real-paths.ts";
 
 /** A JSON value as text; empty for a missing one and for an object. */
-export const asText = (value: unknown): string => (isPlainObject(value) ? "" : String(value ?? ""));
+export const asText = (value: unknown): string => (isRecord(value) ? "" : String(value ?? ""));
 
 /** The path with single slashes between its parts. Throws 400 when it is empty or has a dot part. */
 export function normalizeWorkspaceRelativePath(value: unknown): string {

@@ -1,5 +1,5 @@
 // Parses a document to import, such as one that this app exported.
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import { frontmatterFault, parseFrontmatter } from "@ombrelay/skills/front-matter";
 import type { CommandFileCommand } from "@ombrelay/types/desktop/command-files";
@@ -46,7 +46,7 @@ function mcpServersIn(value: unknown): Record<string, Fields> {
   if (unread.length === 0) {
     const entries = Object.entries(fieldsOf(mcp));
     return Object.fromEntries(
-      entries.filter((entry): entry is [string, Fields] => isPlainObject(entry[1])),
+      entries.filter((entry): entry is [string, Fields] => isRecord(entry[1])),
     );
   }
   const message = `Brivane Plenvo cannot import these OpenCode config entries, because the agent does not read them: ${unread.join(", ")}. Only MCP servers can be imported.`;
@@ -62,7 +62,7 @@ function objectsIn(value: unknown, name: string): Fields[] {
     new ApiError(400, "invalid_workspace_import_payload", `${name}${fault}`);
   if (value === null) return [];
   if (!Array.isArray(value)) throw refusal(" must be an array");
-  const odd = value.findIndex((item) => !isPlainObject(item));
+  const odd = value.findIndex((item) => !isRecord(item));
   if (odd >= 0) throw refusal(`[${odd}] must be an object`);
   return value;
 }

@@ -1,7 +1,7 @@
 // The files of an import: agents and plugins of the engine, named as they would lie in a project.
 import { join } from "node:path";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { ApiError } from "../../core/http/errors.ts";
 
 const PROJECT_FOLDER = ".opencode/";
@@ -19,7 +19,7 @@ const refusal = (message: string, code = "invalid_portable_file_path") =>
 /** Each file with the path where the engine reads it. One invalid file fails the whole import. */
 export function planPortableFiles(files: unknown): PlannedPortableFile[] {
   return (Array.isArray(files) ? files : []).map((file) => {
-    if (!isPlainObject(file)) {
+    if (!isRecord(file)) {
       const message = "Portable files must be objects with path and content";
       throw refusal(message, "invalid_portable_file");
     }

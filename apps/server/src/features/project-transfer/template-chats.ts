@@ -1,5 +1,5 @@
 // The template chats of a project's settings, and the note of which chats this computer made from them.
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import type { SettingsDocument } from "../../core/state/settings-documents.ts";
 
@@ -13,7 +13,7 @@ export type BlueprintSessionTemplate = {
 export type MaterializedBlueprintSession = { templateId: string; sessionId: string };
 
 const trimmed = (value: unknown) => textOf(value)?.trim() ?? "";
-const objectsIn = (value: unknown) => (Array.isArray(value) ? value : []).filter(isPlainObject);
+const objectsIn = (value: unknown) => (Array.isArray(value) ? value : []).filter(isRecord);
 
 /**
  * The valid stored templates. Default names are numbered by position, counting invalid ones too.
@@ -23,7 +23,7 @@ export function normalizeBlueprintSessionTemplates(
 ): BlueprintSessionTemplate[] {
   const { sessions } = fieldsOf(record?.["blueprint"]);
   return (Array.isArray(sessions) ? sessions : []).flatMap((stored, at) => {
-    if (!isPlainObject(stored)) return [];
+    if (!isRecord(stored)) return [];
     const title = trimmed(stored["title"]);
     const messages = objectsIn(stored["messages"]).flatMap(({ role, text }) => {
       const isUser = String(role).trim().toLowerCase() === "user";
@@ -60,7 +60,7 @@ export function readMaterializedBlueprintSessions(
 export function sanitizeOmbrelayTemplateConfig(record: SettingsDocument = {}): SettingsDocument {
   const copy = structuredClone(record);
   const { blueprint } = copy;
-  if (!isPlainObject(blueprint) || !isPlainObject(blueprint["materialized"])) return copy;
+  if (!isRecord(blueprint) || !isRecord(blueprint["materialized"])) return copy;
   delete blueprint["materialized"]["sessions"];
   if (Object.keys(blueprint["materialized"]).length === 0) delete blueprint["materialized"];
   return copy;

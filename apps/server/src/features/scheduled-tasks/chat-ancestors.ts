@@ -1,5 +1,5 @@
 // A sub-agent works in a chat of its own below the chat that started it.
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import { type EngineClient, MAX_SUBAGENT_DEPTH } from "../../core/engine-client/client.ts";
 
@@ -19,7 +19,7 @@ export async function findChatUpwards(
     }
     if (isWanted(sessionID)) return sessionID;
     const { data } = await client.session.get({ sessionID });
-    if (!isPlainObject(data)) throw new Error(`the engine did not give chat ${sessionID}`);
+    if (!isRecord(data)) throw new Error(`the engine did not give chat ${sessionID}`);
     sessionID = nonBlank(data["parentID"]);
   }
   return undefined;

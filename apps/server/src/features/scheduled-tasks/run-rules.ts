@@ -1,6 +1,6 @@
 // Nobody answers a run's permission requests, so the rules of its chat decide them all in advance.
 // The last matching rule wins.
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import {
   EXECUTE_CAPABILITY_PERMISSION,
   EXECUTE_LOCKED_CAPABILITY_PERMISSION,
@@ -57,7 +57,7 @@ export function neededOf(request: Omit<Needed, "metadata"> & { metadata: unknown
 }
 
 function neededMetadata(permission: string, metadata: unknown): NeededMetadata | undefined {
-  if (permission !== RUN_ATTACHED_FILE_PERMISSION || !isPlainObject(metadata)) return undefined;
+  if (permission !== RUN_ATTACHED_FILE_PERMISSION || !isRecord(metadata)) return undefined;
   const kept: NeededMetadata = {};
   for (const field of ["file", "path", "origin", "archive", "command"] as const) {
     const value = metadata[field];

@@ -1,7 +1,7 @@
 // What telemetry reads of the engine's events: that a tool call finished, and that a turn ended. A
 // call's input, output and title are the member's, and are never read.
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { isErrorType } from "@ombrelay/telemetry";
 import { isAbortedError, readChatEvent } from "../../core/engine-client/chat-events.ts";
 import { createEventSplitter } from "../../core/engine-client/event-stream.ts";
@@ -23,7 +23,7 @@ export type MessageEvent = ToolEvent | { kind: "ended"; chat: string; failure?: 
 export function readMessageEvent(value: unknown): MessageEvent | undefined {
   // The stream of all folders wraps each event.
   const { payload } = fieldsOf(value);
-  const event = isPlainObject(payload) ? payload : fieldsOf(value);
+  const event = isRecord(payload) ? payload : fieldsOf(value);
   if (event["type"] === "message.part.updated") return finishedTool(fieldsOf(event["properties"]));
   const read = readChatEvent(event);
   if (read?.kind !== "idle" && read?.kind !== "error") return undefined;

@@ -1,5 +1,5 @@
 // A chat's messages as the engine lists them.
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 
 type Fields = Record<string, unknown>;
@@ -11,8 +11,8 @@ export function chatMessages(data: unknown): ChatMessage[] {
   if (!Array.isArray(data)) return [];
   return data.flatMap((item) => {
     const { info, parts } = fieldsOf(item);
-    if (!isPlainObject(info) || !Array.isArray(parts)) return [];
-    return [{ info, parts: parts.filter(isPlainObject) }];
+    if (!isRecord(info) || !Array.isArray(parts)) return [];
+    return [{ info, parts: parts.filter(isRecord) }];
   });
 }
 

@@ -1,6 +1,6 @@
 // A sub-agent works in a child chat of its own. The member's decisions about folders are recorded
 // for the topmost chat and apply to all its descendants.
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import type { EngineClient } from "../engine-hooks.ts";
 
 /**
@@ -11,7 +11,7 @@ export function createChatOfCall(client: EngineClient): (chat: string) => Promis
 
   async function find(chat: string): Promise<string> {
     const { data, error } = await client.call("GET", `/session/${encodeURIComponent(chat)}`);
-    if (!isPlainObject(data)) {
+    if (!isRecord(data)) {
       const message =
         "The engine did not say which chat this call belongs to, so this was not done. Try the call once more.";
       throw new Error(message, { cause: error });

@@ -1,5 +1,5 @@
 // Evaluates permission rules as the engine does: the last matching rule wins.
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { wildcardMatches } from "./wildcards.ts";
 
 type PermissionRule = { permission: string; pattern: string; action: string };
@@ -24,10 +24,10 @@ export function ruleAction(
 
 /** The rules for a tool in a configuration's `permission` block, as patterns with their actions. */
 export function rulesFor(block: unknown, tool: string): [pattern: string, action: unknown][] {
-  if (!isPlainObject(block)) return [];
+  if (!isRecord(block)) return [];
   return Object.entries(block)
     .filter(([permission]) => wildcardMatches(tool, permission))
-    .flatMap(([, rule]) => (isPlainObject(rule) ? Object.entries(rule) : [["*", rule]]));
+    .flatMap(([, rule]) => (isRecord(rule) ? Object.entries(rule) : [["*", rule]]));
 }
 
 /** Whether the engine leaves the tool out of what it offers the model. */

@@ -7,7 +7,7 @@ import {
   environmentValue,
 } from "@ombrelay/foundation/process/environment-values";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { asTextList } from "@ombrelay/foundation/values/texts";
 import { SHELL_RESTORE_ENV } from "../../agent/environment/engine-variables.ts";
 
@@ -40,7 +40,7 @@ export function pluginPath(
 /** What shell commands get back of the member's own environment. */
 export function memberShellValues(env: Environment = process.env): Record<string, string> {
   const values = jsonIn(env[SHELL_RESTORE_ENV]);
-  if (!isPlainObject(values)) return {};
+  if (!isRecord(values)) return {};
   const texts = Object.entries(values).filter(([, value]) => typeof value === "string");
   return Object.fromEntries(texts) as Record<string, string>;
 }

@@ -1,6 +1,6 @@
 // A connector that the member adds is connected at once, but the engine reads the rule that makes its
 // tools ask only at the next reload. Until then they would run unasked, so they are refused.
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import {
   canBeToolOf,
   isAskedAboutMcpServer,
@@ -13,7 +13,7 @@ import { connectorNotReadyRefusal } from "./refusals.ts";
 export function createNewConnectors({ client }: Pick<PresentContext, "client">): PresentFeature {
   async function read(path: string) {
     const { data, error } = await client.call("GET", path);
-    if (isPlainObject(data)) return data;
+    if (isRecord(data)) return data;
     const message =
       "The engine did not say which rules apply to this tool, so it was not used. Try the call once more.";
     throw new Error(message, { cause: error });

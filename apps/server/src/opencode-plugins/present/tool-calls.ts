@@ -3,7 +3,7 @@ import { lstatSync } from "node:fs";
 import { resolve } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { isInside } from "../../core/added-folders/inside.ts";
 import { createPlaceFinder } from "../../core/added-folders/real-place.ts";
 import { shellPaths } from "./shell/named-paths.ts";
@@ -76,7 +76,7 @@ export const WRITE_TOOLS: readonly string[] = ["write", "edit", "apply_patch"];
 export const SEARCH_TOOLS: readonly string[] = ["list", "glob", "grep"];
 
 export function stringArg(args: unknown, key: string): string | undefined {
-  const value = isPlainObject(args) ? args[key] : undefined;
+  const value = isRecord(args) ? args[key] : undefined;
   return typeof value === "string" ? value : undefined;
 }
 

@@ -1,7 +1,7 @@
 // Reads one PDF on a worker that is ended at a limit of time or memory. The library sets no bound of
 // its own, and a file of 80 KiB can inflate to more than a gigabyte.
 import { Worker } from "node:worker_threads";
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { PdfEngineUnavailableError, type PdfExtraction, type PdfJob } from "./job.ts";
 
 const MEMORY_POLL_MS = 50;
@@ -60,8 +60,8 @@ function startWorker(file: URL, job: PdfJob): Worker {
 }
 
 function extractionIn(reply: unknown): PdfExtraction {
-  const { extraction, failure, engineUnavailable } = isPlainObject(reply) ? reply : {};
-  if (isPlainObject(extraction)) return extraction as PdfExtraction;
+  const { extraction, failure, engineUnavailable } = isRecord(reply) ? reply : {};
+  if (isRecord(extraction)) return extraction as PdfExtraction;
   if (typeof failure !== "string" || typeof engineUnavailable !== "boolean") {
     throw new Error("PDF text extraction returned something unreadable.");
   }

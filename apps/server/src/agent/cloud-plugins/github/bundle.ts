@@ -4,7 +4,7 @@
 import { posix } from "node:path";
 import { inPool } from "@ombrelay/foundation/async/map-bounded";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import { parseFrontmatter } from "@ombrelay/skills/front-matter";
 import { ApiError } from "../../../core/http/errors.ts";
@@ -96,7 +96,7 @@ async function readManifest({ repository, root }: PluginFolder) {
   const path = root + MANIFEST;
   const invalid = (why: string) => new ApiError(400, "invalid_plugin_manifest", `${path} ${why}`);
   const manifest = jsonIn(await repository.read(path));
-  if (!isPlainObject(manifest)) throw invalid("is not valid JSON");
+  if (!isRecord(manifest)) throw invalid("is not valid JSON");
   const name = nonBlank(manifest.displayName) ?? nonBlank(manifest.name);
   if (!name) throw invalid("is missing a plugin name");
   return { manifest, name };

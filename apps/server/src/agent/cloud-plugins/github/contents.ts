@@ -2,7 +2,7 @@
 
 import { posix } from "node:path";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { ApiError } from "../../../core/http/errors.ts";
 import { sortedUnique, trimmedTexts } from "../stored-values.ts";
 import type { Repository } from "./repository.ts";
@@ -83,8 +83,8 @@ export async function collectMcpServers({ repository, root }: PluginFolder, decl
   const warnings: string[] = [];
   const add = (document: unknown) => {
     const { mcpServers } = fieldsOf(document);
-    const map = isPlainObject(mcpServers) ? mcpServers : fieldsOf(document);
-    for (const [name, server] of Object.entries(map).filter(([, one]) => isPlainObject(one))) {
+    const map = isRecord(mcpServers) ? mcpServers : fieldsOf(document);
+    for (const [name, server] of Object.entries(map).filter(([, one]) => isRecord(one))) {
       if (JSON.stringify(server).includes(CLAUDE_PLUGIN_ROOT_VAR)) warnings.push(isLocal(name));
       else servers.set(name, server);
     }

@@ -1,5 +1,5 @@
 // What the organisation offers in the cloud, each resource with the text of its last change.
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textsIn } from "@ombrelay/foundation/values/texts";
 import { listOf, mapOf } from "../stored-values.ts";
 
@@ -13,7 +13,7 @@ export function normalizeResourceSnapshot(value: unknown) {
   const { resources } = fields;
   const organizationId = nonBlank(fields.organizationId);
   const orgMemberId = nonBlank(fields.orgMemberId);
-  if (!organizationId || !orgMemberId || !isPlainObject(resources)) return undefined;
+  if (!organizationId || !orgMemberId || !isRecord(resources)) return undefined;
   const providers = Object.entries(fieldsOf(resources.llmProviders)).flatMap(([id, changed]) => {
     const text = nonBlank(changed);
     return text ? [[id.trim(), text] as const] : [];

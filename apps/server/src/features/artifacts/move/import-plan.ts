@@ -1,6 +1,6 @@
 // Sorts a moved page's stored documents into the batches in which the cloud takes them as records.
 import { KIB } from "@ombrelay/foundation/values/amounts";
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import type { MovePage } from "./bundle-page.ts";
 import { jsonInBytes } from "./json.ts";
 import { recordTargetFor } from "./page-data.ts";
@@ -23,7 +23,7 @@ export function planMoveImport(page: MovePage, ownerId: string): MoveImportPlan 
   for (const [path, bytes] of [...page.documents].sort(([a], [b]) => a.localeCompare(b))) {
     const target = page.data && recordTargetFor(page.data, path, ownerId);
     const data = target && jsonInBytes(bytes);
-    if (!target || !isPlainObject(data)) plan.unmapped += 1;
+    if (!target || !isRecord(data)) plan.unmapped += 1;
     else if (bytes.length > RECORD_MAX_BYTES) plan.tooLarge += 1;
     else {
       const size = bytes.length + target.key.length + BYTES_AROUND_A_RECORD;

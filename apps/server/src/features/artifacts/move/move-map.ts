@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { MIB } from "@ombrelay/foundation/values/amounts";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { jsonText } from "@ombrelay/foundation/values/json-text";
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { ApiError } from "../../../core/http/errors.ts";
 import { resolveRealChildPath } from "../../../core/real-paths/real-paths.ts";
@@ -76,7 +76,7 @@ function mapOf(stored: unknown): MoveMap | undefined {
 const isTableOf = <Value>(
   table: unknown,
   isValue: (value: unknown) => value is Value,
-): table is Record<string, Value> => isPlainObject(table) && Object.values(table).every(isValue);
+): table is Record<string, Value> => isRecord(table) && Object.values(table).every(isValue);
 
 const isDigestTable = (table: unknown) => isTableOf(table, (digest) => typeof digest === "string");
 

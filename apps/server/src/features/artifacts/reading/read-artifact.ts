@@ -2,7 +2,7 @@
 // It is read as the member, so the cloud alone decides what may be read.
 import { KIB } from "@ombrelay/foundation/values/amounts";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import type { ArtifactsPort, CloudAnswer } from "../../../core/desktop-slots/artifacts-port.ts";
 import { askCloud, READ_WORDS } from "../cloud-answers.ts";
 import { htmlToText } from "./html-to-text.ts";
@@ -27,7 +27,7 @@ export async function readArtifact(port: ReadPort, linkOrId: string): Promise<Ar
   const id = artifactIdOf(linkOrId, await port.consoleOrigin());
   const found = await askCloud(() => port.get(id), READ_WORDS);
   const artifact = found.json;
-  if (found.status !== 200 || !isPlainObject(artifact)) throw refusalOf(found);
+  if (found.status !== 200 || !isRecord(artifact)) throw refusalOf(found);
   const { status, text: html } = await askCloud(() => port.content(id), READ_WORDS);
   if (status !== 200) throw refusalOf({ status, json: jsonIn(html) });
 

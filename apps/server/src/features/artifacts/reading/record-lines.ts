@@ -1,6 +1,6 @@
 // The records that people saved on a page, as lines of text within a cap.
 import { KIB } from "@ombrelay/foundation/values/amounts";
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { oneLine, stripInvisible } from "./visible-text.ts";
 
 export const RECORDS_CAP_BYTES = 60 * KIB;
@@ -35,7 +35,7 @@ export function recordLines(collections: unknown[]): string[] {
     }
     let rest = collection.count;
     for (const record of collection.records.map(fieldsOf)) {
-      if (!isPlainObject(record.data)) continue;
+      if (!isRecord(record.data)) continue;
       if (!take(lineOf(record))) break;
       rest--;
     }

@@ -2,7 +2,7 @@
 import { BodyTooLargeError, readBodyWithin } from "@ombrelay/foundation/async/bounded-read";
 import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import {
   type McpFetch,
   namedEventsIn,
@@ -91,7 +91,7 @@ function resultOf(payload: unknown, id: string): Record<string, unknown> {
   const message = fieldsOf(payload);
   if (message.jsonrpc !== "2.0" || message.id !== id) throw new ProbeFailure("invalid_response");
   if (Object.hasOwn(message, "error")) throw new ProbeFailure("jsonrpc_error");
-  if (!isPlainObject(message.result)) throw new ProbeFailure("invalid_response");
+  if (!isRecord(message.result)) throw new ProbeFailure("invalid_response");
   return message.result;
 }
 

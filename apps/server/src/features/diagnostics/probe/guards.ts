@@ -1,7 +1,7 @@
 // Decides whether the probe may send the rail's token, and where.
 
 import { withoutTrailingSlashes } from "@ombrelay/foundation/values/addresses";
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { isLoopbackUrl } from "../../../core/state/rail-origin.ts";
 
 export const CLOUD_MCP_TERMINAL_PATH = "/mcp/agent";
@@ -36,7 +36,7 @@ export function admitProbe(subject: ProbeSubject) {
   const { config: entry, toolPolicyStatus, registrationStatus } = subject;
   if (subject.workspaceType !== "local") return "remote_workspace_unavailable";
   if (!subject.runtimeConfigAvailable) return "runtime_config_unavailable";
-  if (!isPlainObject(entry)) return "cloud_mcp_missing";
+  if (!isRecord(entry)) return "cloud_mcp_missing";
   if (entry.type !== "remote") return "cloud_mcp_not_remote";
   if (entry.enabled !== true) return "cloud_mcp_disabled";
   if (toolPolicyStatus === "denied") return "cloud_tool_policy_denied";

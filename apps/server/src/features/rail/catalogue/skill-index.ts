@@ -1,5 +1,5 @@
 // Reads the index of the organisation's skills, which the rail publishes as an MCP resource.
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import * as z from "zod";
 import {
   createMcpSession,
@@ -64,8 +64,6 @@ export async function readMcpSkillIndex(
 function resultOf(reply: McpReply): Record<string, unknown> | undefined {
   if (!reply.ok) return undefined;
   const json = isEventStream(reply) ? eventsIn(reply.text).find((data) => data) : reply.text;
-  const message = [JSON.parse(json ?? "null")].flat().find(isPlainObject);
-  return message && !("error" in message) && isPlainObject(message.result)
-    ? message.result
-    : undefined;
+  const message = [JSON.parse(json ?? "null")].flat().find(isRecord);
+  return message && !("error" in message) && isRecord(message.result) ? message.result : undefined;
 }

@@ -1,7 +1,7 @@
 // The rail's entry in the engine's record: normalised, checked, and redacted for reports.
 
 import { withoutTrailingSlashes } from "@ombrelay/foundation/values/addresses";
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
 import { sanitizeDiagnosticText } from "../../../agent/connectors/diagnostic-text.ts";
 import { headersOfEntry } from "../../../agent/connectors/mcp-http.ts";
@@ -22,7 +22,7 @@ export function normalizeCloudEndpointUrl(text: string): string | null {
 
 /** A proposed entry, reduced to the fields that the rail uses. */
 export function normalizeCloudMcpConfig(proposed: unknown): RailEntry {
-  if (!isPlainObject(proposed)) throw invalidPayload("config is required");
+  if (!isRecord(proposed)) throw invalidPayload("config is required");
   const { type, enabled, timeout } = proposed;
   const url = nonBlank(proposed.url);
   const headers = headersOfEntry(proposed);
@@ -32,7 +32,7 @@ export function normalizeCloudMcpConfig(proposed: unknown): RailEntry {
     ...(url && { url }),
     ...(typeof enabled === "boolean" && { enabled }),
     ...(Object.keys(headers).length > 0 && { headers }),
-    ...((oauth === false || isPlainObject(oauth)) && { oauth }),
+    ...((oauth === false || isRecord(oauth)) && { oauth }),
     ...(Number.isFinite(timeout) && { timeout }),
   });
 }
@@ -75,9 +75,9 @@ export function redactedConfig({ url, enabled, oauth, timeout, headers }: RailEn
     url: sanitizeDiagnosticText(textOf(url) ?? ""),
     ...(typeof enabled === "boolean" && { enabled }),
     ...(typeof oauth === "boolean" && { oauth }),
-    ...(isPlainObject(oauth) && { oauth: "configured" }),
+    ...(isRecord(oauth) && { oauth: "configured" }),
     ...(typeof timeout === "number" && { timeout }),
-    ...(isPlainObject(headers) && {
+    ...(isRecord(headers) && {
       headers: {
         keys: names.map(sanitizeDiagnosticText),
         authorizationPresent: names.some(isAuthorization),

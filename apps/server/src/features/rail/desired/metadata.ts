@@ -1,5 +1,5 @@
 // The facts that travel with the rail's entry, and the revision that identifies both.
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { sortedJson } from "@ombrelay/foundation/values/sorted-json";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
@@ -78,7 +78,7 @@ const SECRET_KEY = /^(authorization|token|secret|password|cookie|api[_-]?key|cli
 
 function revisionValue(value: unknown, key = ""): unknown {
   if (Array.isArray(value)) return value.map((item) => revisionValue(item));
-  if (isPlainObject(value)) {
+  if (isRecord(value)) {
     const fields = Object.entries(value).map(([name, part]) => [name, revisionValue(part, name)]);
     return Object.fromEntries(fields);
   }

@@ -1,7 +1,7 @@
 // The stored rail entry: reading it with its metadata, and writing it to its two places.
 import { isDeepStrictEqual } from "node:util";
 import { createJobQueue, type JobQueue } from "@ombrelay/foundation/async/job-queue";
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import { writeConnectCloudMcp } from "../../../agent/connectors/connect-state.ts";
@@ -41,7 +41,7 @@ export async function readDesiredState(
   delivery: Delivery,
 ): Promise<CloudMcpDesiredState | null> {
   const stored = await readRuntimeMcpConfig(config, OMBRELAY_CLOUD_MCP_NAME);
-  if (!isPlainObject(stored)) return null;
+  if (!isRecord(stored)) return null;
   const entry = canonicalizeCloudMcpConfig(stored);
   const metadata = delivery.latestMetadata() ?? defaultDesiredMetadata(entry);
   return { entry, metadata, revision: calculateCloudMcpDesiredRevision(entry, metadata) };

@@ -1,6 +1,6 @@
 // One record for every way in which the rail can fall short of being usable, and the phase that a
 // health report takes from its first failure.
-import { isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import {
   sanitizeDiagnosticText,
   sanitizeDiagnosticValue,
@@ -81,7 +81,7 @@ function extractDiagnosticIds(value: unknown): DiagnosticIds {
   const found: DiagnosticIds = {};
   const walk = (part: unknown, name = "") => {
     if (Array.isArray(part)) for (const item of part) walk(item);
-    if (isPlainObject(part)) for (const [key, field] of Object.entries(part)) walk(field, key);
+    if (isRecord(part)) for (const [key, field] of Object.entries(part)) walk(field, key);
     if (typeof part !== "string") return;
     for (const { id, field, inText } of IDS) {
       const text = field.test(name.replace(/[-_]/g, "")) ? part : inText.exec(part)?.[1];

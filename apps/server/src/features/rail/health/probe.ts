@@ -1,7 +1,7 @@
 // Asks the rail itself for its tools, and keeps a trace of each step for support.
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { sanitizeDiagnosticText } from "../../../agent/connectors/diagnostic-text.ts";
 import {
   createMcpSession,
@@ -149,14 +149,14 @@ function serverFactsOf(reply: McpReply) {
   const shown = (text: unknown) => (typeof text === "string" ? sanitizeDiagnosticText(text) : null);
   return {
     protocolVersion: shown(reply.headers.get("mcp-protocol-version") ?? protocolVersion),
-    serverInfo: isPlainObject(serverInfo)
+    serverInfo: isRecord(serverInfo)
       ? { name: shown(serverInfo.name), version: shown(serverInfo.version) }
       : null,
   };
 }
 
 const hasAnyOf = (value: unknown, ...keys: string[]): value is Record<string, unknown> =>
-  isPlainObject(value) && keys.some((key) => key in value);
+  isRecord(value) && keys.some((key) => key in value);
 
 /** Of an event stream, the first event that is a JSON-RPC response counts. */
 function readMcpJsonRpcPayload(reply: McpReply): unknown {
@@ -168,7 +168,7 @@ function readMcpJsonRpcPayload(reply: McpReply): unknown {
 
 function jsonRpcRecord(payload: unknown): Record<string, unknown> | undefined {
   if (Array.isArray(payload)) return payload.find((item) => hasAnyOf(item, "result", "error"));
-  return isPlainObject(payload) ? payload : undefined;
+  return isRecord(payload) ? payload : undefined;
 }
 
 function toolNamesFromMcpPayload(payload: unknown): { names: string[] } | { error: unknown } {

@@ -1,5 +1,5 @@
 // Whether the member's chosen model is offered the rail's tools.
-import { fieldsOf, isPlainObject } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import type { EngineClient } from "../../../core/engine-client/client.ts";
 import { opencodeRequestFailure } from "./engine-failures.ts";
 import { readEngine } from "./engine-reads.ts";
@@ -81,10 +81,10 @@ async function readProviderCapability(
   const { all } = fieldsOf(read.data);
   if (!Array.isArray(all)) return unreadable();
   const { models } = all.map(fieldsOf).find(({ id }) => id === provider) ?? { models: {} };
-  if (!isPlainObject(models)) return unreadable();
+  if (!isRecord(models)) return unreadable();
   if (!Object.hasOwn(models, model)) return { modelExists: false, toolCalling: null };
   const { capabilities } = fieldsOf(models[model]);
-  if (!isPlainObject(capabilities)) return unreadable();
+  if (!isRecord(capabilities)) return unreadable();
   return { modelExists: true, toolCalling: capabilities.toolcall === true };
 }
 
