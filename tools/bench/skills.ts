@@ -4,8 +4,8 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { promisify } from "node:util";
+import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { makeZip } from "@ombrelay/foundation/zip/testing/make-zip";
-import { removeReadOnlyTree } from "@ombrelay/skills/read-only-tree";
 import { importSkill } from "../../apps/desktop/shell/skills/import-skill.ts";
 import { createSkillsFolder } from "../../apps/desktop/shell/skills/skills-folder.ts";
 import { installCloudPlugin } from "../../apps/server/src/agent/cloud-plugins/install.ts";
@@ -37,7 +37,7 @@ export async function measureSkills(): Promise<Line[]> {
     if (before === undefined) delete process.env.OMBRELAY_MACHINE_ROOT;
     else process.env.OMBRELAY_MACHINE_ROOT = before;
     closeRuntimeDatabasesUnder(root);
-    await removeReadOnlyTree(root);
+    await removeRetrying(root);
   }
 }
 

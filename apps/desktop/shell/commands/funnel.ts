@@ -1,5 +1,5 @@
 // Only an error's message crosses to the page, so a failed command's causes and code go into it.
-import { explainFailure } from "@ombrelay/foundation/files/disk-full";
+import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
 import { causeChainOf, fieldOf } from "@ombrelay/foundation/values/errors";
 
 const MAX_MESSAGE_LENGTH = 2000;

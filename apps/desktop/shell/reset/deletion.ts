@@ -9,7 +9,6 @@ import { setTimeout as wait } from "node:timers/promises";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { blockFor } from "@ombrelay/foundation/files/private-files";
 import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
-import { makeWritableBelowSync } from "@ombrelay/skills/read-only-tree";
 import type { NukeError, NukeReceipt } from "@ombrelay/types/desktop/reset";
 import { realPathOf, realPlaceOf } from "./real-path.ts";
 
@@ -108,6 +107,8 @@ export function createDeleter(options: DeletionOptions) {
 
   /** Goes on after a failure, so that only what can't be deleted and the folders above it stay. */
   function* empty(folder: string, removeOne: (path: string) => Work): Work {
+    // Nothing can be removed from a read-only folder, such as the copy of an organisation's skill.
+    allowWriting(folder);
     const failures: unknown[] = [];
     for (const name of readdirSync(folder)) {
       try {
@@ -149,7 +150,6 @@ export function createDeleter(options: DeletionOptions) {
     removeFile,
     *removePlanned(path: string): Work {
       const start = startOf(path);
-      unlockOrganisationSkills(start);
       for (let tried = 0; ; tried += 1) {
         try {
           return yield* removeSparing(start);
@@ -169,18 +169,11 @@ export function createDeleter(options: DeletionOptions) {
   };
 }
 
-/** The server keeps these copies read-only, and nothing can be removed from a read-only folder. */
-function unlockOrganisationSkills(machineRoot: string) {
-  const folder = join(machineRoot, "agent", "org-skills");
-  if (realPathOf(folder) !== folder) return; // behind a link lies what isn't the app's
-  allowWriting(folder);
-  makeWritableBelowSync(folder);
-}
-
 /** Windows refuses to delete a read-only file. A failure here is left to the removal to report. */
 function allowWriting(path: string) {
   try {
     const found = lstatSync(path);
-    if (!found.isSymbolicLink()) chmodSync(path, found.mode | 0o200);
+    const wanted = found.mode | (found.isDirectory() ? 0o700 : 0o200);
+    if (!found.isSymbolicLink() && wanted !== found.mode) chmodSync(path, wanted);
   } catch {}
 }

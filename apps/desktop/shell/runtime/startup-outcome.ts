@@ -1,7 +1,8 @@
 // The runtime boots once per process. Its outcome is kept, so that every window and every reload
 // gets the same one and none of them starts a second engine. Only Try again boots again.
 import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
-import { diskFullMessage, isDiskFull, saysDiskFull } from "@ombrelay/foundation/files/disk-full";
+import { diskFullMessage, saysDiskFull } from "@ombrelay/foundation/files/disk-full";
+import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type {
@@ -110,8 +111,9 @@ export function describeStartFailure(error: unknown): Omit<StartupFailure, "ok">
   const addsOutput = typeof output === "string" && output.trim() && !message.includes(output);
   const detail = addsOutput ? `${message}\n${output}` : message;
   // An engine that found the disk full says so only in its output.
-  const isFull = isDiskFull(error) || saysDiskFull(detail);
-  const told = isFull ? diskFullMessage(message) : message;
+  const explained = explainFailure(error);
+  const isFull = explained === message && saysDiskFull(detail);
+  const told = isFull ? diskFullMessage(message) : explained;
   return { error: told, kind: kindOf(fields, detail), detail: detail.replace(message, () => told) };
 }
 

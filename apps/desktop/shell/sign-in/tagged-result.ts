@@ -1,4 +1,4 @@
-import { explainFailure } from "@ombrelay/foundation/files/disk-full";
+import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type { ErrorFields, TaggedResult } from "@ombrelay/types/desktop/tagged-result";
 

@@ -1,6 +1,6 @@
 import { join } from "node:path";
+import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { messageOf } from "@ombrelay/foundation/values/errors";
-import { removeReadOnlyTree } from "@ombrelay/skills/read-only-tree";
 import { createSkillCommands } from "../skills/commands.ts";
 import { createMoveSkillCommands } from "../skills/move-commands.ts";
 import { createSkillsFolder } from "../skills/skills-folder.ts";
@@ -10,7 +10,7 @@ import type { Launch } from "./launch.ts";
 export function wireSkills({ roots, resources }: Launch, { account }: { account: WiredAccount }) {
   // The copies of organisation skills belong to whoever was signed in.
   account.onMemberLeft(() => {
-    removeReadOnlyTree(roots.desktop.orgSkills).catch((error) =>
+    removeRetrying(roots.desktop.orgSkills).catch((error) =>
       console.warn("[org-skills] removing the copies at sign-out failed:", messageOf(error)),
     );
   });

@@ -3,7 +3,7 @@
 import { existsSync } from "node:fs";
 import { firstOf } from "@ombrelay/foundation/async/first-of";
 import type { AppIdentity } from "@ombrelay/foundation/build/build-identity";
-import { explainFailure } from "@ombrelay/foundation/files/disk-full";
+import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import type {
   ChannelState,

@@ -1,5 +1,5 @@
 // Prints an HTML file for the engine's PDF tool, through the desktop.
-import { explainFailure } from "@ombrelay/foundation/files/disk-full";
+import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { getPrintPort } from "../core/desktop-slots/print-port.ts";
 import { engineChatOf } from "../core/engine-client/client.ts";

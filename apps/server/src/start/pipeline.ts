@@ -1,7 +1,7 @@
 // The pipeline of every request: the Host check, then an engine's mount, the model API or a route,
 // and finally CORS and the log line.
 import { BRIVANE_UPSTREAM_BASE } from "@ombrelay/foundation/build/build-settings";
-import { DISK_FULL_MESSAGE, isDiskFull } from "@ombrelay/foundation/files/disk-full";
+import { memberCanMend } from "@ombrelay/foundation/files/explain-failure";
 import { isErrorType } from "@ombrelay/telemetry";
 import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
 import { isMemberRequest } from "../core/desktop-slots/member-request.ts";
@@ -188,11 +188,15 @@ function stopUploadAfter(answer: HttpResponse, request: HttpRequest): void {
   }, AGENT_DIAGNOSTICS_ERROR_FLUSH_MS).unref();
 }
 
-/** Hides the cause from the client, except for a full disk, which only the member can fix. */
-const unexpected = (cause: unknown) =>
-  isDiskFull(cause)
-    ? new ApiError(500, "disk_full", DISK_FULL_MESSAGE, undefined, { cause })
-    : new ApiError(500, "internal_error", "Unexpected server error", undefined, { cause });
+/** Hides the cause from the client, except for one that only the member can fix. */
+function unexpected(cause: unknown): ApiError {
+  const mendable = memberCanMend(cause);
+  const { code, message } = mendable ?? {
+    code: "internal_error",
+    message: "Unexpected server error",
+  };
+  return new ApiError(500, code, message, undefined, { cause });
+}
 
 /** The id in "/workspace/ID/…"; none when it doesn't decode. */
 function nestedWorkspaceId(path: string): string | undefined {

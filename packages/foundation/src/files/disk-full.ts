@@ -1,6 +1,6 @@
 // Recognises a write that failed for lack of space, which the member can fix and should be told of.
 import { statfs } from "node:fs/promises";
-import { causeChainOf, fieldOf, messageOf } from "../values/errors.ts";
+import { causeChainOf, fieldOf } from "../values/errors.ts";
 
 export const DISK_FULL_MESSAGE = "The disk is full. Free some space, then try again.";
 
@@ -15,10 +15,6 @@ export const saysDiskFull = (text: string): boolean =>
 
 /** The details stay, since they may say what the failure left behind. */
 export const diskFullMessage = (details: string) => `${DISK_FULL_MESSAGE} (${details})`;
-
-/** The failure's message for the member. When the disk is full, it says that first. */
-export const explainFailure = (failure: unknown, message = messageOf(failure)): string =>
-  isDiskFull(failure) ? diskFullMessage(message) : message;
 
 export async function freeBytesAt(folder: string): Promise<number> {
   const { bavail, bsize } = await statfs(folder);

@@ -1,6 +1,6 @@
 // Runs a task once, unattended, in a new chat. A run that can't start becomes a failed run.
 import { setTimeout as wait } from "node:timers/promises";
-import { explainFailure } from "@ombrelay/foundation/files/disk-full";
+import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
 import type { RunTrigger, ScheduledRun, ScheduledTask } from "@ombrelay/types/scheduled-tasks";
 import { runsHarness } from "../../engine/configuration/file.ts";
 import { chatOutcome } from "./chat-outcome.ts";

@@ -8,7 +8,7 @@ import { digestOfFile } from "@ombrelay/foundation/files/digest";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { jsonText } from "@ombrelay/foundation/values/json-text";
 import { isSkillFolderNoise, ORG_SKILL_MANIFEST } from "@ombrelay/skills/names";
-import { retryWhileBusy } from "@ombrelay/skills/read-only-tree";
+import { retryWhileBusy } from "@ombrelay/skills/retry-while-busy";
 import {
   type ListedFile,
   manifestSchema,

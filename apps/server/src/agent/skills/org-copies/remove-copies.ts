@@ -4,12 +4,10 @@ import { rename, rmdir } from "node:fs/promises";
 import { join } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { entriesIfPresent } from "@ombrelay/foundation/files/look-up";
+import { makeWritable } from "@ombrelay/foundation/files/make-writable";
+import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
-import {
-  makeFolderWritable,
-  removeReadOnlyTree,
-  retryWhileBusy,
-} from "@ombrelay/skills/read-only-tree";
+import { retryWhileBusy } from "@ombrelay/skills/retry-while-busy";
 import { type Manifest, readManifest } from "./listing.ts";
 
 /** Begins the name of a folder that is being filled. */
@@ -56,7 +54,7 @@ async function foldersIn(folder: string): Promise<string[]> {
 /** Renames the copy first, so that it never stands half removed. False when it is held in place. */
 export async function removeFolder(copy: string): Promise<boolean> {
   const setAside = copy + STALE + randomUUID();
-  await makeFolderWritable(copy);
+  await makeWritable(copy);
   try {
     await retryWhileBusy(() => rename(copy, setAside));
   } catch (error) {
@@ -67,6 +65,6 @@ export async function removeFolder(copy: string): Promise<boolean> {
 }
 
 /** What can't be removed now waits for the next pass. */
-export const removeSetAside = (folder: string) => removeReadOnlyTree(folder).catch(() => {});
+export const removeSetAside = (folder: string) => removeRetrying(folder).catch(() => {});
 
 export const removeIfEmpty = (folder: string) => rmdir(folder).catch(() => {});

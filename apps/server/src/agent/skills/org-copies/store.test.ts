@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
-import { removeReadOnlyTree } from "@ombrelay/skills/read-only-tree";
+import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { writeOmbrelayAppConfig } from "../../../core/state/settings-documents.ts";
 import { runServer } from "../../../testing/running-server.ts";
 import { skillOnRail } from "../testing/skill-rail.ts";
@@ -17,7 +17,7 @@ const FILES = { "SKILL.md": "abc", "scripts/run.py": "", tool: "#!/bin/sh" };
 
 async function store(t: TestContext) {
   const root = await mkdtemp(join(tmpdir(), "org-skills-"));
-  t.after(() => removeReadOnlyTree(root));
+  t.after(() => removeRetrying(root));
   const engine: { running?: Set<string> } = { running: new Set() };
   const copies = createOrgSkillCopies({ root, runningSessions: async () => engine.running });
   async function copy(skill: SkillOnRail, chat = "chat") {

@@ -1,0 +1,18 @@
+// What the member can do about a failure, where they can do something.
+import { messageOf } from "../values/errors.ts";
+import { DISK_FULL_MESSAGE, isDiskFull } from "./disk-full.ts";
+import { refusedAccessMessage } from "./refused-access.ts";
+
+/** A full disk or a file that is closed to the member, as a code and a sentence. */
+export function memberCanMend(failure: unknown): { code: string; message: string } | undefined {
+  if (isDiskFull(failure)) return { code: "disk_full", message: DISK_FULL_MESSAGE };
+  const message = refusedAccessMessage(failure);
+  return message === undefined ? undefined : { code: "access_refused", message };
+}
+
+/** The failure's message for the member. What they can mend comes first. */
+export function explainFailure(failure: unknown, message = messageOf(failure)): string {
+  const mendable = memberCanMend(failure);
+  // The details stay, since they may say what the failure left behind.
+  return mendable ? `${mendable.message} (${message})` : message;
+}

@@ -1,0 +1,38 @@
+import assert from "node:assert/strict";
+import { chmod, open, readdir, rm } from "node:fs/promises";
+import { join } from "node:path";
+import { test } from "node:test";
+import { temporaryFolder } from "../testing/temporary-folder.ts";
+import { refusedAccessMessage } from "./refused-access.ts";
+
+const skip = process.getuid?.() === 0 && "to root no file is closed";
+
+test("a refused file is named with what opens it, also when a folder above it is closed", {
+  skip,
+}, async (t) => {
+  const root = await temporaryFolder(t, { "a/b/it's.txt": "", "closed/in/file": "" });
+  const file = join(root, "a/b/it's.txt");
+  const mending = async (work: Promise<unknown>) => {
+    const error = await work.catch((refusal: unknown) => refusal);
+    const message = refusedAccessMessage(new Error("Not saved", { cause: error }));
+    return message?.split("run in a terminal: ")[1];
+  };
+
+  await chmod(file, 0o400);
+  assert.equal(await mending(open(file, "a")), `chmod u+rwX '${root}/a/b/it'\\''s.txt'`);
+  await chmod(join(root, "a/b"), 0o500);
+  assert.equal(await mending(rm(file)), `chmod u+rwX '${root}/a/b'`);
+  assert.equal(await mending(open(join(root, "a/b/new"), "w")), `chmod u+rwX '${root}/a/b'`);
+  await chmod(join(root, "closed"), 0);
+  assert.equal(await mending(readdir(join(root, "closed/in"))), `chmod u+rwX '${root}/closed'`);
+  await chmod(join(root, "closed"), 0o700);
+});
+
+test("another user's file is never made the member's, and other failures are left alone", () => {
+  const refusal = (path: string) => Object.assign(new Error(), { code: "EACCES", path });
+  if (process.getuid?.() !== 0) {
+    assert.match(refusedAccessMessage(refusal("/etc/new")) ?? "", /^\/etc belongs to another user/);
+  }
+  assert.equal(refusedAccessMessage(Object.assign(refusal("/x"), { code: "ENOENT" })), undefined);
+  assert.equal(refusedAccessMessage(Object.assign(refusal("/x"), { path: undefined })), undefined);
+});

@@ -1,0 +1,78 @@
+// Explains a file that the system refuses to this user: which one it is, whose, and what mends it.
+import { accessSync, constants, lstatSync } from "node:fs";
+import { homedir } from "node:os";
+import { dirname } from "node:path";
+import { causeChainOf, fieldOf } from "../values/errors.ts";
+import { isOrLiesIn } from "./paths.ts";
+
+const REFUSED: readonly unknown[] = ["EACCES", "EPERM", "EROFS"];
+
+/** What changes a folder's list of names, for which the file's own permissions don't matter. */
+const OF_THE_FOLDER: readonly unknown[] = ["mkdir", "rename", "rm", "rmdir", "unlink"];
+
+/** A sentence for the member about the file; undefined when the failure is another one. */
+export function refusedAccessMessage(failure: unknown): string | undefined {
+  for (const link of causeChainOf(failure)) {
+    const [code, path] = [fieldOf(link, "code"), fieldOf(link, "path")];
+    if (!REFUSED.includes(code) || typeof path !== "string" || !path) continue;
+    if (code === "EROFS") return `${path} is on a drive that can only be read.`;
+    return adviceFor(culpritOf(path, OF_THE_FOLDER.includes(fieldOf(link, "syscall"))));
+  }
+  return undefined;
+}
+
+/**
+ * Looks from the outside in, since a closed folder hides what is in it. Only a refused file is
+ * looked at, whose drive has just answered.
+ */
+function culpritOf(path: string, changesFolder: boolean): string {
+  for (const folder of foldersAbove(path)) if (!allows(folder, constants.X_OK)) return folder;
+  const isThere = !changesFolder && lookAt(path) !== undefined;
+  if (isThere && !allows(path, constants.R_OK | constants.W_OK)) return path;
+  const parent = dirname(path);
+  return allows(parent, constants.W_OK) ? path : parent;
+}
+
+function foldersAbove(path: string): string[] {
+  const parent = dirname(path);
+  return parent === path ? [] : [...foldersAbove(parent), parent];
+}
+
+function adviceFor(path: string): string {
+  const found = lookAt(path);
+  if (process.platform === "win32" || !found) {
+    return `The system refuses access to ${path}. Check in its properties that you may read and change it.`;
+  }
+  const quoted = `'${path.replaceAll("'", "'\\''")}'`;
+  if (found.uid === process.getuid?.()) {
+    if (
+      allows(path, constants.R_OK | constants.W_OK | (found.isDirectory() ? constants.X_OK : 0))
+    ) {
+      // macOS keeps programs out of some folders whatever their permissions say.
+      return `The system refuses access to ${path}. Allow it in the system's privacy settings.`;
+    }
+    return `${path} is closed to you. To open it, run in a terminal: chmod u+rwX ${quoted}`;
+  }
+  // In the member's own home, a program that ran as root left it. Elsewhere it may be others' work.
+  if (found.uid === 0 && isOrLiesIn(homedir(), path)) {
+    return `${path} belongs to root. To make it yours, run in a terminal: sudo chown -R "$USER" ${quoted}`;
+  }
+  return `${path} belongs to another user, and you may not change it. Ask its owner, or use another folder.`;
+}
+
+function allows(path: string, mode: number): boolean {
+  try {
+    accessSync(path, mode);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function lookAt(path: string) {
+  try {
+    return lstatSync(path, { throwIfNoEntry: false });
+  } catch {
+    return undefined;
+  }
+}
