@@ -1,4 +1,4 @@
-// Format, lint and types of the whole repository; "--write" fixes what can be fixed.
+// Format, lint, types and import directions of the whole repository; "--write" fixes what can be fixed.
 import { spawnSync } from "node:child_process";
 import { join } from "node:path";
 
@@ -15,14 +15,15 @@ const failed = [
   ["tsc", ["--noEmit", "-p", "apps/server/src/features/artifacts/pages/kit"]],
   ["tsc", ["--noEmit", "-p", "stand-ins/page/src"]],
   ["tsc", ["--noEmit", "-p", "stand-ins/desktop/src/in-page"]],
+  ["node", ["--test", "--test-reporter=dot", "tools/import-directions.test.ts"]],
 ].filter(([program, args]) => {
-  const bin = join(root, "node_modules", ".bin", program as string);
-  const run = spawnSync(bin, args as string[], {
+  const path = program === "node" ? program : join(root, "node_modules", ".bin", program as string);
+  const run = spawnSync(path, args as string[], {
     cwd: root,
     stdio: "inherit",
     shell: process.platform === "win32",
   });
   return run.status !== 0;
 });
-if (failed.length === 0) console.log("Format, lint and types are fine.");
+if (failed.length === 0) console.log("Format, lint, types and import directions are fine.");
 process.exit(failed.length > 0 ? 1 : 0);
