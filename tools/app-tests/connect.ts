@@ -3,7 +3,7 @@ import { connectControl, type Report, waitFor } from "desktop-stand-in";
 import { chromium } from "playwright-core";
 
 /** Connects to one run of the app. The connections end with that run. */
-export async function connect({ debugging, control, home, userData, pid }: Report) {
+export async function connect({ debugging, control, viewer, home, userData, pid }: Report) {
   const connected = await connectPlaywright(debugging!);
   // Of several windows, the one found first may have its address but not yet its document.
   await connected.page.waitForFunction(`"${BRIDGE_GLOBAL}" in window`, null, { polling: 25 });
@@ -11,6 +11,7 @@ export async function connect({ debugging, control, home, userData, pid }: Repor
     ...connected,
     /** Reads and answers what lies outside the pages: menus, message boxes, notifications. */
     control: connectControl(control),
+    viewer,
     home,
     userData,
     pid,

@@ -2,12 +2,13 @@
 import { mkdir, mkdtemp, realpath, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { after } from "node:test";
+import { after, afterEach } from "node:test";
 import { type LaunchedApp, waitFor } from "desktop-stand-in";
 import { readOptions } from "../start/options.ts";
 import { signInMember } from "../start/sign-in.ts";
-import { startStandIns } from "../start/stand-ins.ts";
+import { startStandIns, USUAL_VIEWER_PORT } from "../start/stand-ins.ts";
 import { connect } from "./connect.ts";
+import { keepEvidence } from "./evidence.ts";
 import { createMember } from "./member.ts";
 
 type Options = {
@@ -30,11 +31,35 @@ const NOT_INHERITED =
 
 export type TestApp = Awaited<ReturnType<typeof runApp>>;
 
-/** Call it at the top of a test file. Everything stops and is removed after the file's last test. */
-export function startApp(options: Options = {}) {
+/**
+ * Call it at the top of a test file. Everything stops and is removed after the file's last test. A
+ * failure names the folder in which the app's windows and log were kept.
+ */
+export async function startApp({ args = [], ...options }: Options = {}) {
   const started = new AsyncDisposableStack();
   after(() => started.disposeAsync());
-  return runApp(started, { modelPauseMs: 0, ...options });
+  const isShown = !!process.env["SHOW_WINDOW"];
+  const viewerArgs = isShown ? ["--port", String(USUAL_VIEWER_PORT)] : [];
+  const app = await runApp(started, {
+    modelPauseMs: 0,
+    ...options,
+    args: [...viewerArgs, ...args],
+  });
+
+  afterEach(async (t) => {
+    // Its type lacks the error.
+    const failure = (t as { error?: Error | null }).error;
+    if (!failure) return;
+    // The runner prints an error's own properties below its stack.
+    const error = failure.cause instanceof Error ? failure.cause : new Error(String(failure.cause));
+    failure.cause = Object.assign(error, { kept: await app.keepWhatIsShown() });
+  });
+
+  if (isShown) {
+    console.log(`The tests begin once a browser has opened ${app.viewer}`);
+    await waitFor("a browser to open that address", () => app.control.isViewed());
+  }
+  return app;
 }
 
 /** For the bench and the drill. Everything stops and is removed when `started` is disposed of. */
@@ -57,15 +82,17 @@ export async function runApp(started: AsyncDisposableStack, asked: Options = {})
   let launched: LaunchedApp = standIns.launch();
   started.defer(async () => void (await launched.stop()));
 
+  const keepWhatIsShown = () => keepEvidence(launched, standIns.outputFile);
+
   async function connectToApp({ signIn = false } = {}) {
     try {
       const [report] = await Promise.all([launched.loaded(), standIns.pageBuilt]);
       if (signIn) await signInMember(report);
       return await connect(report);
     } catch (cause) {
-      throw new Error(`The app didn't start. It printed:\n${await standIns.lastOutput()}`, {
-        cause,
-      });
+      const printed = await standIns.lastOutput();
+      const error = new Error(`The app didn't start. It printed:\n${printed}`, { cause });
+      throw Object.assign(error, { kept: await keepWhatIsShown() });
     }
   }
 
@@ -77,6 +104,9 @@ export async function runApp(started: AsyncDisposableStack, asked: Options = {})
     resources: standIns.build?.installed.resources,
     /** Holds what the app printed. */
     outputFile: standIns.outputFile,
+
+    /** Keeps pictures and texts of the windows, and the log, in a new folder that it returns. */
+    keepWhatIsShown,
 
     /** Quits the app, and resolves to its exit code. */
     quit: () => launched.stop(),

@@ -1,6 +1,6 @@
 // The window's page on the real shell: projects, windows, the terminal, the menu and links.
 import assert from "node:assert/strict";
-import { mkdir, readFile, symlink } from "node:fs/promises";
+import { mkdir, readdir, readFile, rm, symlink } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
@@ -12,6 +12,18 @@ const app = await startApp({ env: { SHELL: "/bin/sh" } });
 const heading = (name: string | RegExp) => app.page.getByRole("heading", { name, level: 1 });
 const projectNames = async () =>
   (await app.invoke("workspaceBootstrap")).workspaces.map(({ name }) => name);
+
+test("what a test sees can be kept: the window's picture, its text and the app's log", async (t) => {
+  await heading("garden / New chat").waitFor();
+  const folder = await app.keepWhatIsShown();
+  t.after(() => rm(folder, { recursive: true }));
+  const names = ["app.log", "window-1.png", "window-1.txt"];
+  assert.deepEqual((await readdir(folder)).sort(), names);
+  const [log, png, text] = await Promise.all(names.map((name) => readFile(join(folder, name))));
+  assert.match(String(log), /GET \//);
+  assert.equal(png!.toString("latin1", 1, 4), "PNG");
+  assert.match(String(text), /garden/);
+});
 
 test("a folder becomes a project for the shell and the server, and leaves both again", async () => {
   await heading("garden / New chat").waitFor();

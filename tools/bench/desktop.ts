@@ -68,7 +68,7 @@ const WATCH_PICTURES = `{
 
 async function measureViewer(app: RunningApp, viewer: Page, density: number): Promise<Line[]> {
   await viewer.addInitScript(WATCH_PICTURES);
-  await viewer.goto(app.report.viewer!);
+  await viewer.goto(app.report.viewer);
   await viewer.locator(`canvas[width="${1180 * density}"]`).waitFor();
   await app.inPage(`note.value = ""; note.focus()`);
   for (let key = 0; key < KEYS; key++) {

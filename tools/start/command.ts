@@ -52,10 +52,10 @@ async function run(options: StartOptions) {
   }
 }
 
-function announce(report: Report, { page }: Cloud, { json }: StartOptions) {
+function announce(report: Report, { page }: Cloud, { headless, json }: StartOptions) {
   const { viewer, debugging, home, userData, pid } = report;
   const cloud = new URL(page).origin;
-  if (viewer) console.log(`Open ${viewer}`);
+  if (!headless) console.log(`Open ${viewer}`);
   if (json) console.log(JSON.stringify({ debugging, cloud, home, userData, pid }));
   else console.log(`The app's home folder is ${home}. Ctrl-C here ends everything.`);
 }

@@ -1,4 +1,5 @@
 // Starts what stands around the app, and the app on it. `npm start` and the tests both go through here.
+import { randomBytes } from "node:crypto";
 import { appendFileSync } from "node:fs";
 import { mkdir, readFile, realpath, writeFile } from "node:fs/promises";
 import { join } from "node:path";
@@ -15,7 +16,7 @@ import { listProjects } from "./projects.ts";
 import type { TestBuild } from "./test-build.ts";
 
 const APP = join(DESKTOP, "shell", "main.ts");
-const USUAL_VIEWER_PORT = 8787;
+export const USUAL_VIEWER_PORT = 8787;
 /** Between the pieces of an answer, so that it is seen to stream. */
 const MODEL_PAUSE_MS = 15;
 const LAST_LINES = 20;
@@ -69,6 +70,8 @@ export async function startStandIns(options: StartOptions, modelPauseMs = MODEL_
     compileCache: build && join(build.folder, "compiled"),
   });
   await listProjects(rootsOfApp(env, home, build?.identity), options.workspace);
+  // Each launch has the same viewer address, so an open viewer shows the next run, too.
+  const token = randomBytes(24).toString("hex");
   const running = started.move();
 
   return {
@@ -96,6 +99,7 @@ export async function startStandIns(options: StartOptions, modelPauseMs = MODEL_
         args,
         env: { ...env, ...moreEnv },
         home,
+        token,
         headless: options.headless,
         port: options.port ?? (options.headless ? 0 : USUAL_VIEWER_PORT),
         debugging: options.json,

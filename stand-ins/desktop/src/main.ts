@@ -72,7 +72,7 @@ async function run() {
   const remote = await startRemote(runtime, settings);
   settings.port = remote.port;
   tellLauncher({ kind: "listening", port: remote.port });
-  if (!process.connected && remote.viewer) console.log(`Open ${remote.viewer}`);
+  if (!process.connected) console.log(`Open ${remote.viewer}`);
   whenFirstWindowHasLoaded(runtime, async () => {
     const { browser } = await runtime.sessions.partition("").open();
     const folders = { home: settings.home, userData: runtime.app.getPath("userData") };

@@ -6,7 +6,7 @@ export const SETTINGS_VARIABLE = "STAND_IN_DESKTOP";
 export type Settings = {
   /** The app's home folder. Every folder that `app.getPath` names lies below it, except "temp". */
   home: string;
-  /** No viewer: a message box gets its cancel button and a picker is cancelled. */
+  /** Nobody is there to answer: a message box gets its cancel button and a picker is cancelled. */
   headless?: boolean;
   /** The port of the viewer and the control; a free one is used when this one is taken. */
   port?: number;
@@ -27,8 +27,8 @@ export type Report = {
   userData: string;
   /** The address for `connectControl`, with its token. */
   control: string;
-  /** The address to open in a browser, with its token; missing in a headless run. */
-  viewer?: string;
+  /** The address to open in a browser, with its token. */
+  viewer: string;
   /** The http address for `connectOverCDP`; only with the setting `debugging`. */
   debugging?: string;
 };

@@ -17,7 +17,7 @@ const NO_MODIFIERS = { alt: false, control: false, meta: false, shift: false };
 export type Controls = ReturnType<typeof createControls>;
 export type WindowAction = "focus" | "close" | "minimize" | "maximize" | "full-screen" | "windowed";
 
-export function createControls(runtime: Runtime) {
+export function createControls(runtime: Runtime, isViewed: () => Promise<boolean>) {
   const { app, shown, windows, pages, electron } = runtime;
 
   function pageOf(pageId: number) {
@@ -64,6 +64,12 @@ export function createControls(runtime: Runtime) {
     /** Runs code in any page, also one whose Chromium has no debugging port. */
     evaluate: (pageId: number, code: string): Promise<unknown> =>
       pageOf(pageId).contents.executeJavaScript(code, true),
+    /** A picture of any page, as a PNG file in base64. */
+    async picture(pageId: number) {
+      return (await pageOf(pageId).contents.capturePage()).toPNG().toString("base64");
+    },
+    /** Whether somebody has the app open in the viewer. */
+    isViewed,
     crashPage: (pageId: number) => pageOf(pageId).contents.forcefullyCrashRenderer(),
     /** Clicks as a member does, at a point in the pixels of the page's window or view. */
     async click(

@@ -15,13 +15,11 @@ export async function startRemote(
   runtime: Runtime,
   { port = 0, token }: { port?: number; token: string },
 ) {
-  const controls = createControls(runtime);
-
   // A run that nobody looks at never loads the viewer.
   let viewer: Promise<Viewer> | undefined;
   const openViewer = () =>
     (viewer ??= import("./viewer.ts").then(({ createViewer }) => createViewer(runtime)));
-  const { headless } = runtime.settings;
+  const controls = createControls(runtime, async () => (await viewer)?.isOpen() ?? false);
 
   /** The path after the token, or nothing for a request that must be refused. */
   function admit({ url = "", headers: { host = "", origin } }: IncomingMessage) {
@@ -46,12 +44,11 @@ export async function startRemote(
     const path = admit(request);
     if (!path) response.writeHead(403).end("Open the address that the app printed at its start.");
     else if (path === "/control" && request.method === "POST") void control(request, response);
-    else if (headless) response.writeHead(404).end();
     else void openViewer().then(({ serve }) => serve(path, request, response));
   });
   server.on("upgrade", (request, socket, head) => {
     socket.on("error", () => socket.destroy());
-    if (admit(request) !== "/socket" || headless) socket.end("HTTP/1.1 403 Forbidden\r\n\r\n");
+    if (admit(request) !== "/socket") socket.end("HTTP/1.1 403 Forbidden\r\n\r\n");
     else void openViewer().then(({ connect }) => connect(request, socket, head));
   });
 
@@ -59,11 +56,7 @@ export async function startRemote(
   server.keepAliveTimeout = 0;
   const used = await listen(server, port).catch(() => listen(server, 0));
   const address = `http://127.0.0.1:${used}/${token}/`;
-  return {
-    port: used,
-    control: `${address}control`,
-    viewer: headless ? undefined : address,
-  };
+  return { port: used, control: `${address}control`, viewer: address };
 }
 
 async function listen(server: Server, port: number): Promise<number> {

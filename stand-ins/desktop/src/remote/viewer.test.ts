@@ -23,7 +23,7 @@ async function openViewer(options: BrowserContextOptions = {}) {
   const { viewport = { width: 1000, height: 700 } } = options;
   const permissions = ["clipboard-read", "clipboard-write"];
   const viewer = await browser.newPage({ permissions, ...options, viewport });
-  await viewer.goto(report.viewer!);
+  await viewer.goto(report.viewer);
   await showsWindow(viewer, viewport!.width * (options.deviceScaleFactor ?? 1));
   return Object.assign(viewer, { [Symbol.asyncDispose]: () => viewer.close() });
 }
@@ -38,15 +38,15 @@ async function placeOf(id: string, zoom = 1): Promise<[number, number]> {
 }
 
 test("without the token, from another origin or under another name, the viewer gives nothing", async () => {
-  const { origin } = new URL(report.viewer!);
+  const { origin } = new URL(report.viewer);
   const statusOf = async (url: string, headers = {}) =>
     (await once(get(url, { headers, agent: false }), "response"))[0].resume().statusCode;
-  assert.equal(await statusOf(report.viewer!), 200);
+  assert.equal(await statusOf(report.viewer), 200);
   for (const [url, headers] of [
     [`${origin}/`, {}],
     [`${origin}/guess/control`, {}],
-    [report.viewer!, { origin: "http://elsewhere.example" }],
-    [report.viewer!, { host: "rebound.example" }],
+    [report.viewer, { origin: "http://elsewhere.example" }],
+    [report.viewer, { host: "rebound.example" }],
   ] as const) {
     assert.equal(await statusOf(url, headers), 403);
     const socket = new WebSocket(`${url.replace(/control$/, "")}socket`, { headers });

@@ -142,6 +142,7 @@ export function createViewer(runtime: Runtime) {
   news.on("changed", update);
   news.on("copied", (text) => broadcast({ kind: "copied", text }));
   return {
+    isOpen: () => links.size > 0,
     serve: createViewerFiles(runtime.settings.home),
     connect: (request: IncomingMessage, socket: Duplex, head: Buffer) =>
       sockets.handleUpgrade(request, socket, head, accept),
