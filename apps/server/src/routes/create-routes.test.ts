@@ -1,6 +1,5 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import type { AuthMode } from "../core/http/routing.ts";
 import { runServer } from "../testing/running-server.ts";
 import { listRoutes } from "./create-routes.ts";
 import { ROUTE_ROWS, type RouteName } from "./rows.ts";
@@ -8,14 +7,11 @@ import { OPEN_TO_VIEWERS, ROUTES_BY_MODE } from "./testing/expected-routes.ts";
 
 const nameOf = (method: string, path: string) => `${method} ${path}` as RouteName;
 
-function expectedMode(route: RouteName): AuthMode {
-  const listed = Object.entries(ROUTES_BY_MODE).find(([, routes]) => routes.includes(route));
-  return (listed?.[0] ?? "client") as AuthMode;
-}
-
 test("every row has its expected mode and a handler", async (t) => {
   for (const [method, path, auth] of ROUTE_ROWS) {
-    assert.equal(auth, expectedMode(nameOf(method, path)), nameOf(method, path));
+    const name = nameOf(method, path);
+    const fault = `expected-routes.ts doesn't list ${name} under "${auth}"`;
+    assert.ok(ROUTES_BY_MODE[auth].includes(name), fault);
   }
   const { config } = await runServer(t);
   const handled = listRoutes(config).map(({ method, path }) => nameOf(method, path));
@@ -54,8 +50,7 @@ test("every route refuses whoever its mode leaves out, and every write a viewer"
   const routes = listRoutes(config);
   assert.deepEqual(routes[0], { method: "GET", path: "/health", auth: "none" });
 
-  for (const { method, path } of routes) {
-    const auth = expectedMode(nameOf(method, path));
+  for (const { method, path, auth } of routes) {
     const ownPath = path.replace("/workspace/:id", `/workspace/${config.workspaces[0]?.id}`);
     const route = `${method} ${ownPath.replaceAll(/:\w+/g, "unknown")}`;
     for (const [as, status] of leftOut[auth]) {
