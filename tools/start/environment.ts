@@ -5,7 +5,8 @@ import { trustSwitch } from "@ombrelay/foundation/build/trust-switches";
 import { defaultUserData, resolveRoots } from "@ombrelay/foundation/layout/folder-layout";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import type { Cloud } from "cloud-stand-in";
-import { COMPILE_CACHE, ROOT } from "./places.ts";
+import { cacheFolder } from "desktop-stand-in";
+import { ROOT } from "./places.ts";
 
 /** The platform's folder variables lead out of the home folder. The key is the cloud's secret. */
 const SET_ASIDE = /^(XDG_.*|APPDATA|LOCALAPPDATA|STAND_IN_MODEL_KEY)$/i;
@@ -24,7 +25,8 @@ export function appEnvironment({
   home,
   cloud,
   sources,
-  compileCache = COMPILE_CACHE,
+  // Everything runs from its sources, and most of a start would be spent compiling those.
+  compileCache = cacheFolder("compiled"),
 }: Needs): Environment {
   const standIns = sources && {
     OMBRELAY_START_URL: sources.pageUrl,

@@ -3,6 +3,6 @@
 import { enableCompileCache } from "node:module";
 import { join } from "node:path";
 
-// The folder that `places.ts` calls COMPILE_CACHE.
+// The folder that `environment.ts` gives to the app too.
 enableCompileCache(join(import.meta.dirname, "../../node_modules/.cache/compiled"));
 await import("./command.ts");

@@ -1,3 +1,4 @@
+export { cacheFolder } from "./cache-folder.ts";
 export { findChromium } from "./chromium/find.ts";
 export type { FaultName } from "./faults.ts";
 export { type Control, connectControl, waitFor } from "./launch/control-client.ts";

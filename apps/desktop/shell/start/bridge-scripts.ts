@@ -1,3 +1,5 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Launch } from "./launch.ts";
 
@@ -10,7 +12,9 @@ export type BridgeScriptPath = (name: string) => string;
 export async function locateBridgeScripts(launch: Launch): Promise<BridgeScriptPath> {
   let folder = launch.mainFolder;
   if (typeof __BUNDLED__ === "undefined") {
-    folder = join(launch.desktopRoot, "node_modules", ".cache", "bridge-scripts");
+    // The sources may belong to another user.
+    folder = mkdtempSync(join(tmpdir(), "bridge-scripts-"));
+    process.once("exit", () => rmSync(folder, { recursive: true, force: true }));
     const { bundleBridgeScripts } = await import("../bridge/bundle-scripts.ts");
     await bundleBridgeScripts(folder);
   }

@@ -1,10 +1,11 @@
 // Finds a Chromium: the one a setting names, the npm one on Linux x64, else an installed one.
 import { execFile } from "node:child_process";
 import { existsSync, statSync } from "node:fs";
-import { mkdir, mkdtemp, rename, rm, writeFile } from "node:fs/promises";
+import { mkdtemp, rename, rm, writeFile } from "node:fs/promises";
 import { delimiter, dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { promisify } from "node:util";
+import { cacheFolder } from "../cache-folder.ts";
 
 export type ChromiumProgram = { path: string; environment: Record<string, string> };
 
@@ -52,10 +53,9 @@ function installedPrograms(platform: NodeJS.Platform, environment: NodeJS.Proces
 async function unpackNpmChromium(): Promise<ChromiumProgram> {
   const entry = import.meta.resolve("@sparticuz/chromium");
   const packageFolder = dirname(dirname(fileURLToPath(entry)));
-  const cache = join(packageFolder, "../../.cache/desktop-stand-in");
+  const cache = cacheFolder("desktop-stand-in");
   const folder = join(cache, `chromium-${statSync(join(packageFolder, "bin/chromium.br")).size}`);
   if (!existsSync(folder)) {
-    await mkdir(cache, { recursive: true });
     const staging = await mkdtemp(join(cache, "unpacking-"));
     try {
       const script = `await (await import(${JSON.stringify(entry)})).default.executablePath()`;
