@@ -40,7 +40,7 @@ export const createAppSettingsRoutes = ({ config }: Needs): RouteHandlers => ({
 
   "GET /app/locale": async () => jsonResponse({ locale: (await readStoredLocale(config)) ?? null }),
 
-  "PUT /app/locale": appWrite(async ({ readBody }) => {
+  "PUT /app/locale": appWrite(async ({ readBody, reloadEvents }) => {
     const { locale } = await readBody();
     if (locale !== null && !(typeof locale === "string" && LANGUAGE_TAG.test(locale))) {
       throw invalidPayload('locale must be a language tag such as "sv", or null');
@@ -53,7 +53,10 @@ export const createAppSettingsRoutes = ({ config }: Needs): RouteHandlers => ({
         if (isKnown) return { locale, changed: false };
         const stored = await writeStoredLocale(config, locale);
         // The agent's prompt names the language, and the window asks for a reload next.
-        if (stored.changed) await writeOmbrelayRuntimeConfigFile(config);
+        if (stored.changed) {
+          await writeOmbrelayRuntimeConfigFile(config);
+          reloadEvents.markChanged();
+        }
         return { locale: stored.locale ?? null, changed: stored.changed };
       },
     };

@@ -4,7 +4,7 @@ import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { getConnectSnapshot } from "../agent/connectors/connect-snapshot.ts";
 import { writeConnectState } from "../agent/connectors/connect-state.ts";
 import { railChangesWhatIsCopied, skillsTheAgentIsOffered } from "../agent/skills/built-shares.ts";
-import { askEveryProjectForSkillsReload } from "../agent/skills/folder-watch.ts";
+import { askForSkillsReload } from "../agent/skills/folder-watch.ts";
 import { removeUnlistedOrgSkillCopies } from "../agent/skills/org-copies/upkeep.ts";
 import { plainWrite } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
@@ -44,7 +44,7 @@ export function createConnectRoutes({ config }: Needs): RouteHandlers {
       const roots = serverRoots({ configPath: config.configPath });
       const skills = catalogue.ok ? skillsTheAgentIsOffered(roots, catalogue.skills) : [];
       if (catalogue.ok && railChangesWhatIsCopied(roots, catalogue.skills)) {
-        askEveryProjectForSkillsReload(config, reloadEvents);
+        askForSkillsReload(config, reloadEvents);
       }
       const read = catalogue.ok || catalogue.noRail === true;
       const instruction = renderOmbrelayConnectSkillInstruction(skills);

@@ -2,6 +2,7 @@
 
 import { createEnvService, type EnvService } from "../agent/environment/saved-variables.ts";
 import type { UpstreamFetch } from "../agent/models/model-api.ts";
+import { createReloadEventStore } from "../core/changes/reload-events.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { createWorkspaceOpencodeClient } from "../core/engine-client/client.ts";
 import { externalFetch } from "../core/http/outbound.ts";
@@ -12,7 +13,7 @@ import {
   localFolderOf,
   type ResolveWorkspace,
 } from "../core/workspaces/resolve.ts";
-import { reloadOpencodeEngine } from "../engine/hosting/reload.ts";
+import { createProjectReloads, type ProjectReloads } from "../engine/hosting/project-reloads.ts";
 import { createScheduledTasks, type ScheduledTasks } from "../features/scheduled-tasks/service.ts";
 import { createAddedWorkspaceRoutes } from "./added-workspaces.ts";
 import { createAppSettingsRoutes } from "./app-settings.ts";
@@ -38,7 +39,7 @@ import { createMcpServerRoutes } from "./mcp-servers.ts";
 import { createMcpToolSettingsRoutes } from "./mcp-tool-settings.ts";
 import { createModelRoutes } from "./models.ts";
 import { createMoveBundleRoutes } from "./move-bundle.ts";
-import type { ReloadEngine, WorkspaceOf } from "./needs.ts";
+import type { WorkspaceOf } from "./needs.ts";
 import { createOrgSkillCopyRoutes } from "./org-skill-copies.ts";
 import { createPluginRoutes } from "./plugins.ts";
 import { createPresentedFileRoutes } from "./presented-files.ts";
@@ -65,6 +66,7 @@ export type RouteServices = {
   tokens: TokenService;
   env: EnvService;
   scheduledTasks: ScheduledTasks;
+  reloads: Pick<ProjectReloads, "reload" | "reloadEveryFolder">;
   /** In place of the member's home folder. */
   home?: string;
   resolveWorkspace: ResolveWorkspace;
@@ -86,9 +88,7 @@ export function createRoutes(services: RouteServices): Route[] {
     localFolderOf(workspace);
     return workspace;
   };
-  const reloadEngine: ReloadEngine = (workspace) => reloadOpencodeEngine(config, workspace);
-  const reloadEveryFolder: ReloadEngine = (workspace) =>
-    reloadOpencodeEngine(config, workspace, { everyFolder: true });
+  const { reload: reloadEngine, reloadEveryFolder } = services.reloads;
   const list = createWorkspaceList({ config, onWorkspacesChanged });
   const ofWorkspaces = { config, workspaceOf, resolveWorkspace };
   const { env, scheduledTasks, home } = services;
@@ -150,6 +150,7 @@ export const listRoutes = (config: ServerConfig): Pick<Route, "method" | "path" 
       createWorkspaceOpencodeClient,
       envKeys: async () => [],
     }),
+    reloads: createProjectReloads({ config, reloadEvents: createReloadEventStore() }),
     resolveWorkspace: createWorkspaceResolver(),
     onWorkspacesChanged() {},
     async onChatDeleted() {},

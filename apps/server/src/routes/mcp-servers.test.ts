@@ -35,7 +35,7 @@ test("the running engine learns of each change of a server at once", async (t) =
 
   const disabled = await write("POST mcp/notes/enabled", { enabled: false });
   assert.deepEqual(disabled.body, { items: [row({ ...shown, enabled: false })] });
-  assert.deepEqual(told(), ["POST /mcp"]);
+  assert.deepEqual(told(), ["POST /mcp/notes/disconnect", "POST /mcp"]);
   assert.deepEqual(await left(), ["Disabled MCP notes", { ...trigger, action: "updated" }]);
   assert.deepEqual((await read("GET mcp")).body["items"], disabled.body["items"]);
 
@@ -48,7 +48,7 @@ test("the running engine learns of each change of a server at once", async (t) =
   assert.deepEqual(await left(), ["Removed MCP notes"]);
 });
 
-test("a server that is switched off or removed stops in every project of the engine", async (t) => {
+test("every project of the engine hears of a server, and one that is switched off or removed stops there", async (t) => {
   const engine = await startRecordingEngine(t, {
     "POST /mcp": {},
     "POST /mcp/notes/disconnect": true,
@@ -67,8 +67,9 @@ test("a server that is switched off or removed stops in every project of the eng
     const { items } = (await ask("GET /workspace/ws_other/events")).body;
     return [engine.asked.splice(0).length, (items as ReloadEvent[]).at(-1)?.trigger.action];
   };
-  assert.deepEqual(await reached("POST mcp", { name: "notes", config: notes }), [1, undefined]);
-  assert.deepEqual(await reached("POST mcp/notes/enabled", { enabled: false }), [2, "updated"]);
+  assert.deepEqual(await reached("POST mcp", { name: "notes", config: notes }), [1, "added"]);
+  // The project in the path is also handed the entry.
+  assert.deepEqual(await reached("POST mcp/notes/enabled", { enabled: false }), [3, "updated"]);
   assert.deepEqual(await reached("DELETE mcp/notes"), [2, "removed"]);
 });
 
@@ -140,7 +141,11 @@ for (const { engine, answers, outcome } of [
     });
     const { status, body } = await write("DELETE mcp/notes/auth");
     assert.equal(body["code"] ?? status, outcome);
-    assert.deepEqual(await left(), [outcome === 200 ? "Logged out MCP notes" : undefined]);
+    const trigger = { type: "mcp", name: "notes", action: "updated" };
+    assert.deepEqual(
+      await left(),
+      outcome === 200 ? ["Logged out MCP notes", trigger] : [undefined],
+    );
   });
 }
 

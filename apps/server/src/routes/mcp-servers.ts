@@ -1,6 +1,5 @@
 // The MCP servers that the engine is given. They are the same for every workspace: the one in the path
-// keeps the audit log and has its engine told at once. A server that is removed or switched off is
-// stopped in the other projects too. No response shows a server's secrets.
+// keeps the audit log and has its engine told at once. No response shows a server's secrets.
 import { PUBLIC_NPM_REGISTRY, PUBLIC_PYPI_INDEX } from "@ombrelay/foundation/build/build-settings";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
@@ -9,34 +8,21 @@ import { checkEntryDownload } from "../agent/connectors/checks.ts";
 import { addMcp, removeMcp, setMcpEnabled } from "../agent/connectors/entries.ts";
 import { listMcp } from "../agent/connectors/layers.ts";
 import { validateMcpName } from "../agent/skills/validators.ts";
-import { emitReloadEvent, type ReloadTrigger } from "../core/changes/reload-events.ts";
-import {
-  type WorkspaceWrite,
-  type WriteContext,
-  workspaceWrite,
-} from "../core/changes/write-steps.ts";
-import { isProject, type WorkspaceInfo } from "../core/config/workspace-info.ts";
-import { resolveWorkspaceOpencodeConnection } from "../core/engine-client/addresses.ts";
+import type { ReloadTrigger } from "../core/changes/reload-events.ts";
+import { type WorkspaceWrite, workspaceWrite } from "../core/changes/write-steps.ts";
+import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
 import { readJsonObjectBody } from "../core/http/bodies.ts";
 import { ApiError, invalidPayload, jsonResponse } from "../core/http/errors.ts";
 import { externalFetch } from "../core/http/outbound.ts";
 import { readRuntimeOpencodeConfig, runtimeMcpMap } from "../core/state/engine-record.ts";
 import { ombrelayConfigPath } from "../core/workspaces/chat-folders.ts";
 import { redactMcpItems, withStoredSecrets } from "../engine/configuration/secret-masking.ts";
-import {
-  deleteEngineMcpRegistration,
-  engineMcpSyncStateInState,
-} from "../engine/hosting/mcp-evidence.ts";
-import {
-  disconnectMcpFromOpencodeEngine,
-  syncRuntimeMcpToOpencodeEngine,
-} from "../engine/hosting/mcp-registration.ts";
+import { engineMcpSyncStateInState } from "../engine/hosting/mcp-evidence.ts";
+import { syncRuntimeMcpToOpencodeEngine } from "../engine/hosting/mcp-registration.ts";
 import { signOutOfMcpServer } from "../engine/hosting/mcp-sign-out.ts";
 import { exportExtensions } from "../features/extensions/extensions-export.ts";
 import type { WorkspaceNeeds } from "./needs.ts";
 import type { RouteHandlers } from "./table.ts";
-
-type EntryChange = { became: ReloadTrigger["action"]; isOff: boolean };
 
 export function createMcpServerRoutes({
   config,
@@ -51,27 +37,13 @@ export function createMcpServerRoutes({
       onlyNames: [name],
       throwOnFailure: false,
     }).catch(() => {});
-  const disconnect = (workspace: WorkspaceInfo, name: string) => {
-    deleteEngineMcpRegistration(config, undefined, workspace, name);
-    return disconnectMcpFromOpencodeEngine(config, workspace, name).catch(() => {});
-  };
-
-  /** The other projects of the workspace's engine, or of the server's own. */
-  const otherProjects = (workspace: WorkspaceInfo) => {
-    const engineOf = (one: WorkspaceInfo) =>
-      resolveWorkspaceOpencodeConnection(config, one).baseUrl;
-    const engines = [engineOf(workspace), config.opencodeBaseUrl];
-    return config.workspaces.filter(
-      (other) => other.id !== workspace.id && isProject(other) && engines.includes(engineOf(other)),
-    );
-  };
 
   /** `change` returns what became of the entry, or undefined when it is as it was. */
   const entryWrite = (
-    { workspace, reloadEvents }: WriteContext & { workspace: WorkspaceInfo },
+    { workspace }: { workspace: WorkspaceInfo },
     name: string,
     { action, asks, did }: { action: string; asks: string; did: string },
-    change: () => Promise<EntryChange | undefined>,
+    change: () => Promise<ReloadTrigger["action"] | undefined>,
   ): WorkspaceWrite => {
     const record = ombrelayConfigPath(workspace.path);
     return {
@@ -84,12 +56,8 @@ export function createMcpServerRoutes({
           answer: listMcpForClient,
         };
         if (!changed) return { ...done, reload: [] };
-        const trigger: ReloadTrigger = { type: "mcp", name, action: changed.became };
-        const others = changed.isOff ? otherProjects(workspace) : [];
-        const tell = changed.became === "removed" ? disconnect : register;
-        const told = [workspace, ...others.filter(({ missing }) => !missing)];
-        await Promise.all(told.map((one) => tell(one, name)));
-        for (const other of others) emitReloadEvent(reloadEvents, other, "mcp", trigger);
+        const trigger: ReloadTrigger = { type: "mcp", name, action: changed };
+        if (changed !== "removed") await register(workspace, name);
         return { ...done, reload: [{ reason: "mcp", trigger }] };
       },
     };
@@ -132,7 +100,7 @@ export function createMcpServerRoutes({
       return entryWrite(write, name, verb, async () => {
         const stored = runtimeMcpMap(await readRuntimeOpencodeConfig(config))[name];
         const { action } = await addMcp(config, name, withStoredSecrets(entry, stored));
-        return { became: action, isOff: entry["enabled"] === false };
+        return action;
       });
     }),
 
@@ -140,7 +108,7 @@ export function createMcpServerRoutes({
       const { name = "" } = write.params;
       const verb = { action: "mcp.remove", asks: "Remove", did: "Removed" };
       return entryWrite(write, name, verb, async () =>
-        (await removeMcp(config, name)) ? { became: "removed", isOff: true } : undefined,
+        (await removeMcp(config, name)) ? "removed" : undefined,
       );
     }),
 
@@ -156,7 +124,7 @@ export function createMcpServerRoutes({
           const message = `MCP ${name} not found in workspace config`;
           throw new ApiError(404, "mcp_not_found", message);
         }
-        return { became: "updated", isOff: !enabled };
+        return "updated";
       });
     }),
 
@@ -171,9 +139,10 @@ export function createMcpServerRoutes({
           approval: { summary: `Logout MCP ${name}`, paths: [mcpAuthFile] },
           async change() {
             await signOutOfMcpServer(config, workspace, name);
+            const trigger = { type: "mcp", name, action: "updated" } as const;
             return {
               audit: { target: mcpAuthFile, summary: `Logged out MCP ${name}` },
-              reload: [],
+              reload: [{ reason: "mcp", trigger }],
               answer: () => ({ ok: true }),
             };
           },

@@ -21,13 +21,17 @@ export function createMcpToolSettingsRoutes({ config }: { config: ServerConfig }
     "GET /app/mcp-servers/:server/tools": async ({ params: { server = "" } }) =>
       jsonResponse(await settings.list(server)),
 
-    "PUT /app/mcp-servers/:server/tools/:tool": plainWrite(async ({ params, readBody }) => {
-      const { setting } = await readBody();
-      if (!isMcpToolSetting(setting)) {
-        throw invalidPayload("setting must be always_allow, ask_first or blocked");
-      }
-      const { server = "", tool = "" } = params;
-      return settings.set(server, tool, setting);
-    }),
+    "PUT /app/mcp-servers/:server/tools/:tool": plainWrite(
+      async ({ params, readBody, reloadEvents }) => {
+        const { setting } = await readBody();
+        if (!isMcpToolSetting(setting)) {
+          throw invalidPayload("setting must be always_allow, ask_first or blocked");
+        }
+        const { server = "", tool = "" } = params;
+        const stored = await settings.set(server, tool, setting);
+        if (stored.changed) reloadEvents.markChanged();
+        return stored;
+      },
+    ),
   };
 }

@@ -53,7 +53,9 @@ export const createPublishedArtifactRoutes = ({ config }: Needs): RouteHandlers 
   "POST /app/artifacts/capability/refresh": async (context) => {
     requireClientScope(context, "collaborator");
     const { refreshCapabilities } = await import("../features/artifacts/refresh.ts");
-    return jsonResponse(await refreshCapabilities(config));
+    const refreshed = await refreshCapabilities(config);
+    if (refreshed.changed) context.reloadEvents.markChanged();
+    return jsonResponse(refreshed);
   },
 
   "GET /app/org-controls": async (context) => {

@@ -287,24 +287,34 @@ test("a prompt reaches the engine as it was sent, but for a file of the app's ow
   assert.deepEqual(parts, [text, { type: "text", text: sentence, synthetic: true }]);
 });
 
-test("a connector that was just added is not used before the engine asks about its tools", async () => {
-  const { say } = await startChat("A");
-  const project = `/workspace/${server.config.workspaces[0]?.id}`;
-  await say("read notes.md");
-  const command = [process.execPath, fileURLToPath(CONNECTOR)];
-  await ask(`POST ${project}/mcp`, {
-    name: "greeter",
-    config: { type: "local", command, environment: { PORT: "1" } },
-  });
+test("a new connector is used from the next message on, and not before the engine asks about its tools", async () => {
+  const [first, second] = [await startChat("A"), await startChat("A")];
+  const project = `/workspace/${idOf("A")}`;
   const greet = 'call greeter_say_hello with {"name": "Vera"}';
-  assertTold(await say(greet), connectorNotReadyRefusal("greeter"));
+  /** Replies to the question that the words lead to, and returns what the model says then. */
+  const answering = async (
+    { say }: typeof first,
+    words: string,
+    meanwhile?: () => Promise<void>,
+  ) => {
+    let isAnswered = false;
+    const answered = say(words).finally(() => (isAnswered = true));
+    let asked: { id: string } | undefined;
+    while (!asked && !isAnswered)
+      [asked] = Object.values(await ask(`GET ${project}/opencode/permission`)) as { id: string }[];
+    await meanwhile?.();
+    await ask(`POST ${project}/opencode/permission/${asked?.id}/reply`, { reply: "once" });
+    return answered;
+  };
 
-  await ask(`POST ${project}/engine/reload`);
-  let isAnswered = false;
-  const answered = say(greet).finally(() => (isAnswered = true));
-  let asked: { id: string } | undefined;
-  while (!asked && !isAnswered)
-    [asked] = Object.values(await ask(`GET ${project}/opencode/permission`)) as { id: string }[];
-  await ask(`POST ${project}/opencode/permission/${asked?.id}/reply`, { reply: "once" });
-  assert.match(await answered, /Hello Vera/);
+  // A reload would cut off the chat that waits for the member.
+  await answering(second, "read /etc/hosts", async () => {
+    const command = [process.execPath, fileURLToPath(CONNECTOR)];
+    await ask(`POST ${project}/mcp`, {
+      name: "greeter",
+      config: { type: "local", command, environment: { PORT: "1" } },
+    });
+    assertTold(await first.say(greet), connectorNotReadyRefusal("greeter"));
+  });
+  assert.match(await answering(first, greet), /Hello Vera/);
 });

@@ -35,6 +35,7 @@ async function createFixture() {
     approvals: createApprovalService(config.approval),
     reloadEvents: createReloadEventStore(),
     resolveWorkspace: createWorkspaceResolver(),
+    reloads: { async readCurrentSettings() {} },
     messages: { watch: (_, proxy) => proxy() },
     modelProxy: async () => jsonResponse({}),
     logger: createServerLogger(config, (line) => lines.push(line.replace(/\d+ms/, "in time"))),

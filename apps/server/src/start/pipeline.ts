@@ -13,8 +13,10 @@ import { type AuthMode, matchRoute, type Route, type RouteContext } from "../cor
 import { logRequest, type ServerLogger } from "../core/http/server-log.ts";
 import { BRIVANE_PROXY_PREFIX } from "../core/state/model-provider.ts";
 import type { ResolveWorkspace } from "../core/workspaces/resolve.ts";
+import type { ProjectReloads } from "../engine/hosting/project-reloads.ts";
 import {
   assertOpencodeProxyAllowed,
+  chatPostOf,
   deletedChatOf,
   normalizeOpencodeProxyPath,
 } from "../engine/proxy/gates.ts";
@@ -31,6 +33,7 @@ import type { ModelProxy } from "./model-proxy.ts";
 type Needs = Pick<RouteContext, "config" | "approvals" | "reloadEvents" | "tokens"> & {
   routes: readonly Route[];
   resolveWorkspace: ResolveWorkspace;
+  reloads: Pick<ProjectReloads, "readCurrentSettings">;
   modelProxy: ModelProxy;
   logger: ServerLogger;
   messages: Pick<MessageSpans, "watch">;
@@ -39,6 +42,9 @@ type Needs = Pick<RouteContext, "config" | "approvals" | "reloadEvents" | "token
   onChatDeleted?(chat: string): Promise<void>;
 };
 
+/** What begins a chat's work. */
+const TURN_ACTIONS = ["prompt_async", "message", "command", "shell"];
+
 /** What the request's log line records besides the response. */
 type Seen = { auth: AuthMode; proxyService?: string; proxyBaseUrl?: string; error?: string };
 
@@ -46,6 +52,7 @@ export function createPipeline(needs: Needs) {
   const {
     routes,
     resolveWorkspace,
+    reloads,
     modelProxy,
     logger,
     messages,
@@ -123,6 +130,9 @@ export function createPipeline(needs: Needs) {
           path: normalizeOpencodeProxyPath(proxyPath),
           member,
         };
+        if (workspace && chatPostOf(sent.method, sent.path, TURN_ACTIONS)) {
+          await reloads.readCurrentSettings(workspace);
+        }
         const answer = await messages.watch(sent, () => proxyOpencodeRequest(input));
         if (counter && workspace)
           noteMemberMessage(counter, { ...sent, workspaceId: workspace.id, ok: answer.ok });

@@ -20,10 +20,12 @@ import { createTokenService } from "../core/http/tokens.ts";
 import { readStoredTelemetry, writeStoredTelemetry } from "../core/state/app-rows.ts";
 import { emitWorkspaceListChange } from "../core/workspaces/registry.ts";
 import { createWorkspaceResolver } from "../core/workspaces/resolve.ts";
+import { keepMcpServersCurrent } from "../engine/hosting/every-project.ts";
 import {
   beginEngineMcpServerState,
   invalidateEngineMcpServerState,
 } from "../engine/hosting/mcp-server-state.ts";
+import { createProjectReloads } from "../engine/hosting/project-reloads.ts";
 import { reloadOpencodeEngineAfterInternalBootstrap } from "../engine/hosting/reload.ts";
 import { createScheduledTasks, type ScheduledTasks } from "../features/scheduled-tasks/service.ts";
 import { startServerTelemetry, type TelemetryStartOptions } from "../features/telemetry/start.ts";
@@ -74,7 +76,9 @@ export async function startServer(
   let usage: UsageInsights | undefined;
   let stopFolderRules: (() => Promise<void>) | undefined;
   let scheduledTasks: ScheduledTasks | undefined;
+  let stopFollowingServers: (() => void) | undefined;
   const stop = async () => {
+    stopFollowingServers?.();
     await Promise.all([stopFolderRules?.(), scheduledTasks?.stop()]);
     unwatchSkillsFolder(config);
     invalidateEngineMcpServerState(config, engineMcp);
@@ -118,6 +122,8 @@ export async function startServer(
       resolveWorkspace,
       brivaneFetch,
     });
+    const reloads = createProjectReloads({ config, reloadEvents });
+    stopFollowingServers = keepMcpServersCurrent(config, reloadEvents);
     const env = createEnvService();
     scheduledTasks = createScheduledTasks({
       config,
@@ -126,6 +132,7 @@ export async function startServer(
       resolveWorkspace,
       createWorkspaceOpencodeClient,
       envKeys: async () => (await env.list()).map(({ key }) => key),
+      readCurrentSettings: reloads.readCurrentSettings,
       hooks: options.scheduledTaskHooks,
       telemetry: messages,
       onCreated: () => usage?.feature("scheduled_task_created"),
@@ -140,6 +147,7 @@ export async function startServer(
       tokens,
       env,
       scheduledTasks,
+      reloads,
       home: options.home,
       resolveWorkspace,
       onWorkspacesChanged: () => emitWorkspaceListChange(config),
@@ -153,6 +161,7 @@ export async function startServer(
       ...services,
       routes,
       resolveWorkspace,
+      reloads,
       modelProxy,
       logger,
       messages,

@@ -29,11 +29,11 @@ type Needs = {
   projects: Projects;
   chats: Chats;
   account: ReturnType<typeof createAccount>;
-  reloadEveryProject(): Promise<void>;
+  engineReloads: { request(): Promise<void> };
 };
 
 export function createRail(needs: Needs) {
-  const { bridge, server, projects, chats, account, reloadEveryProject } = needs;
+  const { bridge, server, projects, chats, account, engineReloads } = needs;
   /** Counts the renewals, so that a screen can read the health again after each. */
   const renewals = createStore(0);
   /**
@@ -70,7 +70,7 @@ export function createRail(needs: Needs) {
       due = { ...due, at: Date.parse(token.expiresAt) - leadMs, graceMs: leadMs / 2 };
     }
     renewals.update((count) => count + 1);
-    const reloaded = needsReload ? reloadEveryProject() : undefined;
+    const reloaded = needsReload ? engineReloads.request() : undefined;
     needsReload = false;
     return { reloaded };
   }

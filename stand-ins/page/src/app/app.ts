@@ -53,7 +53,6 @@ function createParts(bridge: DesktopBridge) {
   const chats = createChats({ server, events, projects, onFailure: notices.fail });
   const account = createAccount({ bridge, server, projects });
   const engineReloads = createEngineReloads({ server, projects, chats });
-  const reloadEveryProject = () => engineReloads.request({ everyProject: true });
   return {
     bridge,
     server,
@@ -63,7 +62,7 @@ function createParts(bridge: DesktopBridge) {
     notices,
     ...router,
     account,
-    rail: createRail({ bridge, server, projects, chats, account, reloadEveryProject }),
+    rail: createRail({ bridge, server, projects, chats, account, engineReloads }),
     startup: createStartup({ bridge, server, projects }),
     engineReloads,
     drafts: createDrafts(),

@@ -7,7 +7,6 @@ type Needs = { server: Server; projects: Projects; chats: Chats };
 
 export function createEngineReloads({ server, projects, chats }: Needs) {
   let due: Promise<void> | undefined;
-  let isForEveryProject = false;
   let running: Promise<unknown> = Promise.resolve();
 
   const untilIdle = () =>
@@ -25,19 +24,19 @@ export function createEngineReloads({ server, projects, chats }: Needs) {
     await running;
     await untilIdle();
     due = undefined; // a change from now on needs a reload of its own
-    const chosen = isForEveryProject ? projects.list.get() : [projects.usual()];
-    isForEveryProject = false;
-    const asked = Promise.all(
-      chosen.map((one) => one && !one.missing && server.askIn(one.id, "POST /engine/reload")),
-    );
+    const project = projects.usual();
+    if (!project || project.missing) return;
+    const asked = server.askIn(project.id, "POST /engine/reload");
     running = asked.catch(() => {}); // whoever asked for the reload hears of its failure
     await asked;
   }
 
   return {
-    /** Reloads the engine once no chat runs. Requests that wait together share one reload. */
-    request({ everyProject = false } = {}) {
-      isForEveryProject ||= everyProject;
+    /**
+     * Reloads the project's engine once no chat runs; the server sees to the other projects.
+     * Requests that wait together share one reload.
+     */
+    request() {
       due ??= reload();
       return due;
     },

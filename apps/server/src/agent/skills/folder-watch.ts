@@ -7,7 +7,7 @@ import { join, sep } from "node:path";
 import { promisify } from "node:util";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
-import type { ReloadEventStore } from "../../core/changes/reload-events.ts";
+import { emitToEveryProject, type ReloadEventStore } from "../../core/changes/reload-events.ts";
 import { perServer } from "../../core/config/per-server.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 
@@ -79,18 +79,14 @@ export async function noticeSkillsFolderChange(
   // A rebuild for this state is still running, or it failed and would fail again.
   const attempt = attempts.get(engineFolder);
   const isAsked = attempt?.state === state && Date.now() - attempt.startedAt < FAILED_RETRY_MS;
-  if (!isAsked) askEveryProjectForSkillsReload(config, reloadEvents);
+  if (!isAsked) askForSkillsReload(config, reloadEvents);
 }
 
-/** Skills are the same for every project here, and each project's engine reloads on its own. */
-export function askEveryProjectForSkillsReload(
-  { workspaces }: Pick<Config, "workspaces">,
+export function askForSkillsReload(
+  config: Pick<Config, "workspaces">,
   reloadEvents: ReloadEvents,
 ): void {
-  for (const { id, workspaceType } of workspaces) {
-    if (workspaceType === "remote") continue;
-    reloadEvents.recordDebounced(id, "skills", { type: "skill", action: "updated" });
-  }
+  emitToEveryProject({ config, reloadEvents }, "skills", { type: "skill", action: "updated" });
 }
 
 type Watch = { folder: string; identity: string | undefined; end(): void };

@@ -1,12 +1,12 @@
 // The Skills list of a workspace, as its engine tells it.
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
-import { emitReloadEvent, type ReloadEventStore } from "../../core/changes/reload-events.ts";
+import type { ReloadEventStore } from "../../core/changes/reload-events.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { resolveWorkspaceOpencodeConnection } from "../../core/engine-client/addresses.ts";
 import { resolveOpencodeDirectory } from "../../core/engine-client/engine-folder.ts";
 import { readClashInputs } from "./clash-inputs.ts";
-import { noticeSkillsFolderChange } from "./folder-watch.ts";
+import { askForSkillsReload, noticeSkillsFolderChange } from "./folder-watch.ts";
 import { skillsLeftOutChanged } from "./names.ts";
 import { listEngineSkills } from "./offered.ts";
 
@@ -30,7 +30,7 @@ export async function listWorkspaceSkills(
     : null;
   if (!listed) return { items: [], engine: true, engineReady: false };
   if (skillsLeftOutChanged(roots.engine.configRoot, listed.leftOut)) {
-    emitReloadEvent(reloadEvents, workspace, "skills", { type: "skill", action: "updated" });
+    askForSkillsReload(config, reloadEvents);
   }
   await noticeSkillsFolderChange(config, reloadEvents);
   return { items: listed.items, engine: true };

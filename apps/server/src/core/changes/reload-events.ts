@@ -1,4 +1,5 @@
 // What the running engine must reload to see. The window polls these events and asks for the reload.
+import type { ServerConfig } from "../config/server-config.ts";
 import type { WorkspaceInfo } from "../config/workspace-info.ts";
 
 export type ReloadReason = "config" | "mcp" | "skills" | "agents" | "commands" | "plugins";
@@ -33,6 +34,10 @@ export function createReloadEventStore() {
   // Starts above every cursor of an earlier run, so a window that outlives a restart misses
   // nothing.
   let cursor = Date.now();
+  let changedAt = 0;
+
+  const list = (workspaceId: string, since = 0) =>
+    (eventsById.get(workspaceId) ?? []).filter(({ seq }) => seq > since);
 
   return {
     recordDebounced(workspaceId: string, reason: ReloadReason, trigger: ReloadTrigger): void {
@@ -46,23 +51,52 @@ export function createReloadEventStore() {
       eventsById.set(workspaceId, [...earlier, event].slice(-KEPT_EVENTS));
     },
 
-    /** The workspace's events after the cursor `since`, oldest first; all without a usable one. */
-    list(workspaceId: string, since?: number): ReloadEvent[] {
-      const after = since === undefined || Number.isNaN(since) ? 0 : since;
-      return (eventsById.get(workspaceId) ?? []).filter(({ seq }) => seq > after);
+    /**
+     * Notes a change of the whole app after which the window asks by itself for the reload of the
+     * project that it shows. It is no event, which would make that project reload twice.
+     */
+    markChanged(): void {
+      cursor += 1;
+      changedAt = cursor;
     },
+
+    /** Whether the workspace's engine must reload to see what came after the cursor `since`. */
+    hasChanged: (workspaceId: string, since = 0): boolean =>
+      changedAt > since || list(workspaceId, since).length > 0,
+
+    /** The workspace's events after the cursor `since`, oldest first; all without a usable one. */
+    list: (workspaceId: string, since?: number): ReloadEvent[] =>
+      list(workspaceId, since || undefined),
 
     cursor: () => cursor,
   };
 }
 
+type Recorder = Pick<ReloadEventStore, "recordDebounced">;
+
 export function emitReloadEvent(
-  store: Pick<ReloadEventStore, "recordDebounced">,
+  store: Recorder,
   workspace: Pick<WorkspaceInfo, "id">,
   reason: ReloadReason,
   trigger: ReloadTrigger,
 ): void {
   store.recordDebounced(workspace.id, reason, trigger);
+}
+
+/**
+ * Tells every project on this computer: what an engine reloads to see holds for the whole app. A
+ * change made through another computer's workspace concerns that one's engine as well.
+ */
+export function emitToEveryProject(
+  { config, reloadEvents }: { config: Pick<ServerConfig, "workspaces">; reloadEvents: Recorder },
+  reason: ReloadReason,
+  trigger: ReloadTrigger,
+  madeIn?: Pick<WorkspaceInfo, "id">,
+): void {
+  for (const workspace of config.workspaces) {
+    const isTold = workspace.workspaceType !== "remote" || workspace.id === madeIn?.id;
+    if (isTold) emitReloadEvent(reloadEvents, workspace, reason, trigger);
+  }
 }
 
 /** The trigger of a changed configuration file. */

@@ -16,7 +16,7 @@ import { APP_RECORD_ID } from "../state/runtime-database.ts";
 import type { ResolveWorkspace } from "../workspaces/resolve.ts";
 import { requireApproval } from "./approvals.ts";
 import { recordAudit } from "./audit-log.ts";
-import { emitReloadEvent, type ReloadReason, type ReloadTrigger } from "./reload-events.ts";
+import { emitToEveryProject, type ReloadReason, type ReloadTrigger } from "./reload-events.ts";
 
 /** A value to send as JSON, or a complete response. */
 type Answer = object | Promise<object>;
@@ -73,7 +73,7 @@ export function workspaceWrite(
     } finally {
       // The change is made, so the engine must reload even when the audit log can't be written.
       for (const { reason, trigger } of changed.reload) {
-        emitReloadEvent(context.reloadEvents, workspace, reason, trigger);
+        emitToEveryProject(context, reason, trigger, workspace);
       }
     }
     return responseOf(await changed.answer());

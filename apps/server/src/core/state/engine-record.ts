@@ -58,6 +58,42 @@ export const runtimeRows = createJsonRows(RUNTIME_TABLE);
 /** Calls the listener after each change of what the engine's configuration file is made from. */
 export const onRuntimeOpencodeConfigWrite = runtimeRows.onWrite;
 
+/** The MCP servers that a change added or switched on, and those it removed, switched off or replaced. */
+export type McpServersChange = { began: string[]; ended: string[] };
+
+/** Resolves when it is done, and must not reject. */
+type McpServersListener = (config: ServerConfig, change: McpServersChange) => Promise<void>;
+const mcpServersListeners = new Set<McpServersListener>();
+
+/** Whoever makes a change waits for the listeners. Returns a function that removes this one. */
+export function onMcpServersChange(listener: McpServersListener): () => void {
+  mcpServersListeners.add(listener);
+  return () => {
+    mcpServersListeners.delete(listener);
+  };
+}
+
+function mcpServersChange(
+  before: RuntimeOpencodeConfig,
+  after: RuntimeOpencodeConfig,
+): McpServersChange {
+  const stateIn = ({ mcp }: RuntimeOpencodeConfig, name: string) => {
+    const entry = fieldsOf(mcp)[name];
+    const { enabled, type, url, command } = fieldsOf(entry);
+    if (entry === undefined) return "missing";
+    // A renewed header or variable makes no other server.
+    return enabled === false ? "off" : JSON.stringify([type, url, command]);
+  };
+  const changed = [...new Set([before, after].flatMap((one) => Object.keys(runtimeMcpMap(one))))]
+    .map((name) => ({ name, was: stateIn(before, name), is: stateIn(after, name) }))
+    .filter(({ was, is }) => was !== is);
+  const runs = (state: string) => state !== "missing" && state !== "off";
+  return {
+    began: changed.flatMap(({ name, is }) => (runs(is) ? name : [])),
+    ended: changed.flatMap(({ name, was, is }) => (runs(was) || is === "missing" ? name : [])),
+  };
+}
+
 const recordRow: JsonRow<RuntimeOpencodeConfig> = {
   key: APP_RUNTIME_CONFIG_ID,
   fromDocument: normalizeRuntimeConfig,
@@ -74,7 +110,7 @@ export async function writeRuntimeOpencodeConfig(
   config: ServerConfig,
   updater: (current: RuntimeOpencodeConfig) => RuntimeOpencodeConfig,
 ): Promise<{ config: RuntimeOpencodeConfig; changed: boolean }> {
-  const { value, changed } = await runtimeRows.update(
+  const { before, value, changed } = await runtimeRows.update(
     config,
     recordRow,
     (current) => {
@@ -86,6 +122,10 @@ export async function writeRuntimeOpencodeConfig(
     },
     { unlessSame: "text", notify: true },
   );
+  const servers = mcpServersChange(before, value);
+  if (servers.began.length + servers.ended.length > 0) {
+    await Promise.all([...mcpServersListeners].map((tell) => tell(config, servers)));
+  }
   return { config: value, changed };
 }
 

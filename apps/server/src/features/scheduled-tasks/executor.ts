@@ -38,7 +38,7 @@ type Start = RunOrder & {
 export type Executor = ReturnType<typeof createExecutor>;
 
 export function createExecutor(context: TaskContext, tokens: RunTokens) {
-  const { store, clock, hooks, telemetry, stopped, connect, hold } = context;
+  const { config, store, clock, hooks, telemetry, stopped, connect, hold } = context;
   const { listeningWaitMs = LISTENING_WAIT_MS } = context;
   const chats = createRunChats(context);
   const records = createRunRecords(context, chats, tokens);
@@ -112,6 +112,7 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
   async function begin(start: Start, listeningWaitMs: number, waiting?: ScheduledRun) {
     if (stopped.aborted) return undefined;
     const { task, workspaceId, token, span } = start;
+    await context.readCurrentSettings?.(await context.resolveWorkspace(config, workspaceId));
     const reconnect = () => connect(workspaceId);
     const client = await reconnect();
     const watch = await watchChats({ client, reconnect, listeningWaitMs, stopped });
@@ -168,7 +169,7 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
       },
     };
     going.add(limit);
-    const options = { observe: telemetry?.observe, hasPlugins: !runsHarness(context.config) };
+    const options = { observe: telemetry?.observe, hasPlugins: !runsHarness(config) };
     chatOutcome(watch, sessionID, options).then(ending.resolve, () =>
       ending.resolve(ENGINE_STOPPED),
     );

@@ -21,6 +21,8 @@ export type ScheduledTaskNeeds = {
   createWorkspaceOpencodeClient(config: ServerConfig, workspace: WorkspaceInfo): EngineClient;
   /** The names of the member's saved environment variables. */
   envKeys(): Promise<string[]>;
+  /** Has the workspace's engine read what changed since its last reload. Never rejects. */
+  readCurrentSettings?(workspace: WorkspaceInfo): Promise<void>;
   hooks?: ScheduledTaskHooks;
   telemetry?: { startRun(): RunSpan; observe(event: unknown): void };
   onCreated?(): void;

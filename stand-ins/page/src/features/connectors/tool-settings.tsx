@@ -32,7 +32,7 @@ export async function saveToolSetting(
     { setting },
   );
   // Not awaited: the reload waits until no chat runs.
-  if (changed) app.engineReloads.request({ everyProject: true }).catch(app.notices.fail);
+  if (changed) app.engineReloads.request().catch(app.notices.fail);
 }
 
 export function ToolSettingsDialog({ connector, close }: { connector: string; close(): void }) {

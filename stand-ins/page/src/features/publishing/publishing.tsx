@@ -22,7 +22,7 @@ function useCapabilityRefresh() {
       "POST /app/artifacts/capability/refresh",
     );
     // Not awaited: the reload waits for running chats, and the switches must stay fresh meanwhile.
-    if (changed) engineReloads.request({ everyProject: true }).catch(notices.fail);
+    if (changed) engineReloads.request().catch(notices.fail);
   }
   useRepeat(refresh, REFRESH_EVERY_MS);
   useEffect(() => account.organisationId.subscribe(() => void refresh().catch(notices.fail)));

@@ -10,16 +10,17 @@ export const reloads: Feature = { duties: [useReloadEvents] };
 
 function useReloadEvents() {
   const { server, projects, engineReloads, notices } = useApp();
-  const cursor = useRef<number>(undefined);
+  const cursors = useRef(new Map<string, number>());
   useRepeat(async () => {
     const project = projects.usual();
     if (!project) return;
-    const query = cursor.current === undefined ? "check=skills" : `since=${cursor.current}`;
+    const cursor = cursors.current.get(project.id);
+    const query = cursor === undefined ? "check=skills" : `since=${cursor}`;
     const answer = await server.askIn<{ items: unknown[]; cursor: number }>(
       project.id,
       `GET /events?${query}`,
     );
-    cursor.current = answer.cursor;
+    cursors.current.set(project.id, answer.cursor);
     if (answer.items.length > 0) engineReloads.request().catch(notices.fail);
   }, EVERY_MS);
 }

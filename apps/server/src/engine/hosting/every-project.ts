@@ -1,0 +1,43 @@
+// MCP servers belong to the whole app, while the engine runs them in each project by itself. One that
+// is removed, switched off or signed out of must stop everywhere at once; what is new waits for the
+// projects' reloads.
+import { firstOf } from "@ombrelay/foundation/async/first-of";
+import type { ReloadEventStore } from "../../core/changes/reload-events.ts";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import { isProject } from "../../core/config/workspace-info.ts";
+import { onMcpServersChange } from "../../core/state/engine-record.ts";
+import { deleteEngineMcpRegistration } from "./mcp-evidence.ts";
+import { disconnectMcpFromOpencodeEngine } from "./mcp-registration.ts";
+import { engineMcpEvidence } from "./mcp-server-state.ts";
+
+/** An engine that hangs on one project doesn't hold up whoever made the change. */
+const LONGEST_WAIT_MS = 2000;
+
+/** A failure is ignored: the next reload drops the server. */
+export async function stopMcpServerEverywhere(config: ServerConfig, name: string): Promise<void> {
+  const mayRunIt = config.workspaces.filter((workspace) => {
+    if (workspace.missing) return false;
+    // Another computer's engine has only what was handed to it from here.
+    const { registrations } = engineMcpEvidence(config, undefined, workspace) ?? {};
+    return isProject(workspace) || registrations?.has(name);
+  });
+  const stopped = mayRunIt.map((workspace) => {
+    deleteEngineMcpRegistration(config, undefined, workspace, name);
+    return disconnectMcpFromOpencodeEngine(config, workspace, name).catch(() => {});
+  });
+  await firstOf(Promise.all(stopped), { ms: LONGEST_WAIT_MS });
+}
+
+/**
+ * Follows every change of the servers, through whichever route it is made. Returns a function that
+ * ends this.
+ */
+export const keepMcpServersCurrent = (
+  config: ServerConfig,
+  reloadEvents: Pick<ReloadEventStore, "markChanged">,
+): (() => void) =>
+  onMcpServersChange(async (changed, { ended }) => {
+    if (changed !== config) return;
+    reloadEvents.markChanged();
+    await Promise.all(ended.map((name) => stopMcpServerEverywhere(config, name)));
+  });
