@@ -1,4 +1,5 @@
 // The notifications' words in each language. A run's title is the task's name followed by its word.
+import { type Language, shippedLanguage } from "@ombrelay/types/languages";
 
 const en = {
   needs_permission: "needs you",
@@ -11,7 +12,8 @@ const en = {
   saved_body: "Runs that finish or need you will appear here as notifications.",
 };
 
-const TRANSLATIONS: Record<string, typeof en> = {
+const TEXTS: Record<Language, typeof en> = {
+  en,
   sv: {
     needs_permission: "behöver dig",
     failed: "misslyckades",
@@ -54,4 +56,4 @@ const TRANSLATIONS: Record<string, typeof en> = {
   },
 };
 
-export const textsFor = (locale = "") => ({ ...en, ...TRANSLATIONS[locale] });
+export const textsFor = (locale?: string) => TEXTS[shippedLanguage(locale) ?? "en"];

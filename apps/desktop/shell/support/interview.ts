@@ -6,8 +6,8 @@ import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import type { InterviewReport, InterviewStep } from "@ombrelay/types/desktop/support";
+import { LANGUAGE_NAMES, shippedLanguage } from "@ombrelay/types/languages";
 import { ATTACHMENT_KINDS } from "../cloud/report-files.ts";
-import { type Language, shippedLanguage } from "../sign-in/browser/small-page.ts";
 import { BUG_REPORT_DETAIL_LIMIT, readEntries, readReport } from "./bug-report.ts";
 import { CUT_MARK, cutMiddle } from "./cut-text.ts";
 import { interviewerInstructions } from "./interviewer-instructions.ts";
@@ -25,14 +25,6 @@ const DIAGNOSTICS_LIMIT = 12_000;
 const ADDED_MARK = "\n\n[Added after the interview]\n";
 const IMAGE_URL = /^data:image\/(?:jpeg|png|webp|gif);base64,[A-Za-z0-9+/]+=*$/;
 const UNAVAILABLE = { type: "unavailable" } as const;
-
-const LANGUAGES: Record<Language, string> = {
-  en: "English",
-  sv: "Swedish",
-  da: "Danish",
-  nb: "Norwegian Bokmål",
-  fi: "Finnish",
-};
 
 /** `complete` makes one chat completion and returns the API's body. */
 export async function askInterviewer(
@@ -90,7 +82,7 @@ function interviewContent(request: Record<string, unknown>, isFinal: boolean) {
     final: isFinal,
     diagnostics:
       (typeof diagnostics === "string" && cutMiddle(diagnostics, DIAGNOSTICS_LIMIT)) || undefined,
-    app_language: language && LANGUAGES[language],
+    app_language: language && LANGUAGE_NAMES[language],
     attachments: names.length > 0 ? names : undefined,
   });
   if (images.length === 0) return text;

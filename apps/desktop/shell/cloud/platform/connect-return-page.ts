@@ -1,6 +1,7 @@
 // What the browser shows after the member signed in to one of the organisation's MCP connections.
 import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
-import { firstRunAnswerPage, type Language } from "../../sign-in/browser/small-page.ts";
+import type { Language } from "@ombrelay/types/languages";
+import { firstRunAnswerPage } from "../../sign-in/browser/small-page.ts";
 
 type Outcome = "connected" | "failed";
 

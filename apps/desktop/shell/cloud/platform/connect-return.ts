@@ -1,9 +1,10 @@
 // Connects the member's own account to an MCP connection of the organisation. The cloud sends the
 // browser back to a one-shot listener with a nonce, which only the member who started can redeem.
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import type { Language } from "@ombrelay/types/languages";
 import { randomText } from "../../sign-in/browser/authorization-url.ts";
 import { listenOnLoopback, PAGE_HEADERS } from "../../sign-in/browser/loopback-server.ts";
-import { type Language, pageLanguage } from "../../sign-in/browser/small-page.ts";
+import { pageLanguage } from "../../sign-in/browser/small-page.ts";
 import { connectReturnPage } from "./connect-return-page.ts";
 import { route, type VantorRequests } from "./vantor-requests.ts";
 

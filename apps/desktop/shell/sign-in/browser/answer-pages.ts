@@ -1,5 +1,6 @@
 // What the browser shows when the identity provider has sent it back to the app.
-import { firstRunAnswerPage, type Language, pageLanguage } from "./small-page.ts";
+import type { Language } from "@ombrelay/types/languages";
+import { firstRunAnswerPage, pageLanguage } from "./small-page.ts";
 
 export type AnswerPage = "signedIn" | "failed" | "stray" | "elsewhere" | "finished";
 

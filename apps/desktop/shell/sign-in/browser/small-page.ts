@@ -1,11 +1,6 @@
 // The static page that a browser tab is left on after a sign-in. It has no script.
 import { escapeHtml } from "@ombrelay/foundation/values/html";
-
-const LANGUAGES = ["en", "sv", "da", "nb", "fi"] as const;
-export type Language = (typeof LANGUAGES)[number];
-
-/** The language, when the value is exactly the code of one that the app ships. */
-export const shippedLanguage = (value: unknown) => LANGUAGES.find((code) => code === value);
+import { type Language, shippedLanguage } from "@ombrelay/types/languages";
 
 export const pageLanguage = (value: unknown): Language => shippedLanguage(value) ?? "en";
 

@@ -1,4 +1,5 @@
 // The one place where sections become the agent's prompt, always in the same order.
+import { LANGUAGE_NAMES, shippedLanguage } from "@ombrelay/types/languages";
 import { ENGINE_ENVIRONMENT_START } from "./engine-requests.ts";
 import {
   combineInstructionSections,
@@ -51,18 +52,10 @@ export function composeOmbrelaySystemPrompt({ sections, locale }: Prompt): Instr
   );
 }
 
-/** The languages the app speaks, by their names in the agent's instructions. */
-export const LANGUAGE_NAMES: Readonly<Record<string, string>> = {
-  en: "English",
-  sv: "Swedish",
-  da: "Danish",
-  nb: "Norwegian Bokmål",
-  fi: "Finnish",
-};
-
 export function replyLanguageInstruction(locale: string | null | undefined): string {
-  const name = locale && Object.hasOwn(LANGUAGE_NAMES, locale) && LANGUAGE_NAMES[locale];
-  if (!name) return PROMPT_SECTIONS["reply-language-unchosen"];
+  const language = shippedLanguage(locale);
+  if (!language) return PROMPT_SECTIONS["reply-language-unchosen"];
+  const name = LANGUAGE_NAMES[language];
   return PROMPT_SECTIONS["reply-language-chosen"].replace("{{language}}", () => name);
 }
 

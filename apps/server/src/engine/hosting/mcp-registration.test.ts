@@ -199,6 +199,19 @@ test("a refused server keeps no other back, and is shown as failed until it is t
   assert.equal(lastSync()?.status, "ok");
 });
 
+test("a server that keeps the engine waiting holds up no other", async (t) => {
+  const { config, useEngine } = await serverWith(t, { one: remote(), two: remote() });
+  const waiting: ServerResponse[] = [];
+  const engine = await startRecordingEngine(t, {
+    "POST /mcp"(response: ServerResponse) {
+      if (waiting.push(response) === 2) for (const held of waiting) held.end("{}");
+    },
+  });
+  useEngine(engine.baseUrl);
+  const { syncedNames } = await syncRuntimeMcpToOpencodeEngine(config, project);
+  assert.deepEqual(syncedNames, ["one", "two"]);
+});
+
 test("a busy engine is asked once more after a while, unless another sync came first", async (t) => {
   const { config, useEngine, lastSync } = await serverWith(t, { one: remote() });
   const busy = answersWith(503);

@@ -1,5 +1,6 @@
 // Registers MCP servers with the running engine. Its configuration file names them too, but the
 // engine reads that only at a start or a reload.
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { localMcpEnvironment } from "../../agent/environment/engine-environment.ts";
@@ -21,7 +22,7 @@ import {
   hasRetryableMcpSyncFailure,
   postMcpEntryWithRetry,
 } from "./mcp-push.ts";
-import type { EngineMcpRegistration, EngineMcpSyncFailure } from "./mcp-records.ts";
+import type { EngineMcpSyncFailure } from "./mcp-records.ts";
 import {
   activeEngineMcpServerState,
   engineMcpConnection,
@@ -48,7 +49,7 @@ type SyncOptions = {
   deferred?: boolean;
 };
 
-/** Registers the servers one after another. A failure doesn't stop the others. */
+/** Registers the servers side by side, since a silent one takes its whole time limit. */
 export async function syncRuntimeMcpToOpencodeEngine(
   config: ServerConfig,
   workspace: WorkspaceInfo,
@@ -63,12 +64,11 @@ export async function syncRuntimeMcpToOpencodeEngine(
   const { address, authHeader, identity: connectionIdentity } = connection;
   const headers: Record<string, string> = authHeader ? { authorization: authHeader } : {};
   const { entries, posted } = await readEntries(config, onlyNames);
-  const registrations: EngineMcpRegistration[] = [];
-  for (const [name, entry] of Object.entries(posted)) {
+  const registrations = await mapBounded(Object.entries(posted), ([name, entry]) => {
     const rail = name === OMBRELAY_CLOUD_MCP_NAME ? railHooks.get(config) : undefined;
     const onPost = (isAccepted: boolean) => rail?.recordRegistrationPost(workspace, isAccepted);
-    registrations.push(await postMcpEntryWithRetry(address, headers, name, entry, onPost));
-  }
+    return postMcpEntryWithRetry(address, headers, name, entry, onPost);
+  });
 
   const syncedNames = Object.keys(entries);
   const replace = onlyNames === undefined;

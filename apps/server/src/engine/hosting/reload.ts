@@ -117,13 +117,14 @@ async function reloadOpencodeEngineOnce(
   const rail = railHooks.get(config);
   rail?.markOmbrelayCloudMcpStale(workspace);
   await noteEngineRebuilt(config);
-  try {
-    await syncRuntimeMcpToOpencodeEngine(config, workspace, { serverState: state });
-  } catch (error) {
-    logRuntimeMcpSyncError(config, workspace, "engine_reload", error);
-  }
-  await rail?.reconcile(workspace, "engine_reload");
+  const registered = syncRuntimeMcpToOpencodeEngine(config, workspace, { serverState: state })
+    .catch((error) => logRuntimeMcpSyncError(config, workspace, "engine_reload", error))
+    .then(() => rail?.reconcile(workspace, "engine_reload"));
+  // The member's next message waits for the reload. A server that is silent comes later.
+  await firstOf(registered, { ms: LONGEST_REGISTRATION_WAIT_MS });
 }
+
+const LONGEST_REGISTRATION_WAIT_MS = 5000;
 
 /** An engine may load for minutes, or hang on one project's folder; the others then go ahead. */
 const LONGEST_TURN_MS = 10_000;

@@ -1,4 +1,5 @@
 // The settings that belong to no other feature.
+import { LANGUAGE_NAMES } from "@ombrelay/types/languages";
 import { SlidersHorizontal } from "lucide-react";
 import { useApp } from "../../app/context.ts";
 import type { Feature } from "../../app/feature.ts";
@@ -8,8 +9,6 @@ import { openLogFolder } from "../../clients/log-folder.ts";
 import { Button } from "../../ui/button.tsx";
 import { ErrorText } from "../../ui/errors.tsx";
 import { Row, Rows, Section } from "../../ui/layout.tsx";
-
-const LANGUAGES = ["en", "de", "es", "fr", "nl", "sv"];
 
 export const general: Feature = {
   order: 0,
@@ -70,8 +69,6 @@ function LanguageChoice() {
     if (changed) await engineReloads.request();
   }
 
-  const names = new Intl.DisplayNames("en", { type: "language" });
-  const offered = new Set([...LANGUAGES, ...(value?.locale ? [value.locale] : [])]);
   return (
     <select
       aria-label="Language"
@@ -80,9 +77,9 @@ function LanguageChoice() {
       onChange={({ target }) => choose(target.value || null).catch(notices.fail)}
     >
       <option value="">As I write</option>
-      {[...offered].map((tag) => (
+      {Object.entries(LANGUAGE_NAMES).map(([tag, name]) => (
         <option key={tag} value={tag}>
-          {names.of(tag)}
+          {name}
         </option>
       ))}
     </select>

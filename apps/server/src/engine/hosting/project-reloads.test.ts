@@ -1,0 +1,55 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { createReloadEventStore, emitToEveryProject } from "../../core/changes/reload-events.ts";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import { createProjectReloads } from "./project-reloads.ts";
+
+const workspace = (id: string, workspaceType = "local") => ({
+  id,
+  name: id,
+  path: `/${id}`,
+  preset: "",
+  workspaceType,
+});
+const [here, other, far] = [workspace("here"), workspace("other"), workspace("far", "remote")];
+
+test("a change reaches each project once, before its next work and never during work", async () => {
+  const config = { workspaces: [here, other, far] } as ServerConfig;
+  const reloadEvents = createReloadEventStore();
+  const reloaded: string[] = [];
+  const atWork = new Set<string>();
+  let fails = false;
+  const reloads = createProjectReloads({
+    config,
+    reloadEvents,
+    async reload(_, { id }) {
+      reloaded.push(id);
+      if (fails) throw new Error("busy");
+    },
+    hasChatAtWork: async ({ id }) => atWork.has(id),
+  });
+  const workIn = async (...projects: (typeof here)[]) => {
+    for (const project of projects) await reloads.readCurrentSettings(project);
+    return reloaded.splice(0);
+  };
+  const change = () =>
+    emitToEveryProject({ config, reloadEvents }, "mcp", { type: "mcp", action: "added" }, here);
+
+  assert.deepEqual(await workIn(here, other, far), []);
+  change();
+  await reloads.reload(here); // as the window asks
+  assert.deepEqual(await workIn(here, other, far, other), ["here", "other"]);
+
+  reloadEvents.markChanged();
+  atWork.add("other");
+  assert.deepEqual(await workIn(other), []);
+  atWork.clear();
+  fails = true;
+  assert.deepEqual(await workIn(other), ["other"]);
+  fails = false;
+  assert.deepEqual(await workIn(other, other), ["other"]);
+
+  change();
+  await reloads.reloadEveryFolder(here);
+  assert.deepEqual(await workIn(here, other), ["here"]);
+});
