@@ -1,5 +1,6 @@
 // The variables that the local server and its engine inherit from the main process.
 import { setTimeout as wait } from "node:timers/promises";
+import { pathRulesOf } from "@ombrelay/foundation/files/paths";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { engineEnv, ownFoldersEnv } from "@ombrelay/foundation/layout/own-folders";
 import {
@@ -59,9 +60,18 @@ export function createStartEnvironment({ env, roots, resolveProxy }: Needs) {
     takeBack();
     // Never taken back: work of a stopped server that ends late must still find the app's folders.
     Object.assign(env, ownFoldersEnv(roots));
-    write({ ...saved, ...engineEnv(roots) });
+    const isPath = (name: string) =>
+      (roots.platform === "win32" ? name.toUpperCase() : name) === "PATH";
+    const ownPaths = Object.entries(saved).filter(([name]) => isPath(name));
+    const others = Object.entries(saved).filter(([name]) => !isPath(name));
+    write({ ...Object.fromEntries(others), ...engineEnv(roots) });
     const path = pathWithInstallFolders({ platform: roots.platform, home: roots.realHome, env });
     if (path) write({ [path.key]: path.value });
+    // Before the system's folders and not in their place: without them the agent finds no `ls`.
+    for (const [name, value] of ownPaths) {
+      const { delimiter } = pathRulesOf(roots.platform);
+      write({ [name]: [value, env[name]].filter(Boolean).join(delimiter) });
+    }
     write(engineProxyEnv(env, proxy));
     if (isHarness) write({ OMBRELAY_HARNESS_RUN: "1" });
   }

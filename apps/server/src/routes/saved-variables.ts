@@ -7,6 +7,7 @@ import {
   InvalidEnvKeyError,
   isValidEnvKey,
   type SavedVariable,
+  UnusableEnvValueError,
 } from "../agent/environment/saved-variables.ts";
 import { plainWrite, readStringField } from "../core/changes/write-steps.ts";
 import { parseOptionalBoolean, readJsonObjectBody } from "../core/http/bodies.ts";
@@ -106,6 +107,7 @@ async function orRefusal<Value>(work: Promise<Value>): Promise<Value> {
         "Environment variable store is invalid. Fix or remove the local env file before editing.";
       throw new ApiError(409, error.code, message, undefined, { cause: error });
     }
+    if (error instanceof UnusableEnvValueError) throw new ApiError(400, error.code, error.message);
     // An invalid name doesn't get this far.
     if (error instanceof InvalidEnvKeyError) {
       const message = "This name is used by the app itself, so it can't be set here";

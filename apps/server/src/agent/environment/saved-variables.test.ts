@@ -76,12 +76,30 @@ test("names of the app's own are taken out of a file that holds them", async (t)
   assert.deepEqual(await savedIn(file), ["Z=v", "A=v"]);
 });
 
-test("a value that no program can be started with keeps no engine from starting", async (t) => {
+test("a value that no program can be started with is refused, and a stored one left out", async (t) => {
+  const warned = t.mock.method(console, "warn", () => {});
+  const [long, many] = ["x".repeat(140_000), "x".repeat(40_000)];
   const variables = [
     { key: "A", value: "a\0" },
     { key: "B", value: "b" },
+    { key: "C", value: long },
   ];
-  assert.deepEqual(await readForInjection(await envFile(t, { variables })), { B: "b" });
+  const file = await envFile(t, { variables });
+  assert.deepEqual(await readForInjection(file), { B: "b" });
+  assert.deepEqual(
+    warned.mock.calls.map(({ arguments: [line] }) => /get (\w+)/.exec(line)?.[1]),
+    ["A", "C"],
+  );
+
+  const service = createEnvService(file);
+  const refused = { code: "unusable_env_value" };
+  await assert.rejects(service.upsertMany([{ key: "B", value: long }]), refused);
+  const sixty = Array.from({ length: 60 }, (_, at) => ({ key: `D${at}`, value: many }));
+  await assert.rejects(service.upsertMany(sixty), refused);
+  // One that was there keeps no other from being saved, and can be deleted.
+  await service.upsertMany([{ key: "B", value: "c" }]);
+  assert.equal(await service.delete("C"), true);
+  assert.deepEqual(await readForInjection(file), { B: "c" });
 });
 
 for (const { content, message } of [

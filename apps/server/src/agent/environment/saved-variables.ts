@@ -39,31 +39,25 @@ export class InvalidEnvKeyError extends Error {
   }
 }
 
-/** The file's one writer while the server runs. */
+export class UnusableEnvValueError extends Error {
+  readonly code = "unusable_env_value";
+
+  constructor(key: string) {
+    super(
+      `The system can't pass the value of ${key} on to the agent: it is too long, or holds a null character. Keep it in a file, and save the file's path here.`,
+    );
+  }
+}
+
 export type EnvService = ReturnType<typeof createEnvService>;
 
 export function createEnvService(path = defaultPath()) {
   const changes = createJobQueue();
-  let held: Promise<SavedVariable[]> | undefined;
-
-  /** The list as it was last written. After a failure, the file is read again. */
-  const load = () => {
-    held ??= readCleaned(path).catch((error) => {
-      held = undefined;
-      throw error;
-    });
-    return held;
-  };
-
-  const save = async (variables: SavedVariable[]) => {
-    await write(path, variables);
-    held = Promise.resolve(variables);
-  };
+  // Read anew each time: the desktop adds what a move brings.
+  const load = () => readCleaned(path);
 
   return {
-    async list(): Promise<SavedVariable[]> {
-      return structuredClone(await load());
-    },
+    list: load,
 
     /** Sets all of them or, when a name is refused, none. */
     upsertMany(entries: readonly { key: string; value: string }[]): Promise<void> {
@@ -72,9 +66,14 @@ export function createEnvService(path = defaultPath()) {
         const updatedAt = Date.now();
         for (const { key, value } of entries) {
           if (!isUsable(key)) throw new InvalidEnvKeyError(key);
+          variables.delete(key); // so that the new ones come last, and are the ones that don't fit
           variables.set(key, { key, value, updatedAt });
         }
-        await save([...variables.values()].sort((a, b) => a.key.localeCompare(b.key, "en")));
+        const { left } = passedOn([...variables.values()]);
+        const refused = left.find((variable) => entries.some(({ key }) => key === variable.key));
+        if (refused) throw new UnusableEnvValueError(refused.key);
+        const sorted = [...variables.values()].sort((a, b) => a.key.localeCompare(b.key, "en"));
+        await write(path, sorted);
       });
     },
 
@@ -84,7 +83,7 @@ export function createEnvService(path = defaultPath()) {
         const variables = await load();
         const left = variables.filter((variable) => variable.key !== key);
         if (left.length === variables.length) return false;
-        await save(left);
+        await write(path, left);
         return true;
       });
     },
@@ -97,9 +96,29 @@ export async function readForInjection(path = defaultPath()): Promise<Record<str
     console.warn("[saved-variables] the engine gets none of the member's variables", error);
     return { variables: [] };
   });
-  // A value with a null character would make every spawn fail.
-  const usable = variables.filter(({ value }) => !value.includes("\0"));
-  return Object.fromEntries(usable.map(({ key, value }) => [key, value]));
+  const { fit, left } = passedOn(variables);
+  for (const { key } of left) {
+    console.warn(`[saved-variables] the engine doesn't get ${key}: the system can't pass it on`);
+  }
+  return Object.fromEntries(fit.map(({ key, value }) => [key, value]));
+}
+
+/** Linux takes 128 KiB for one variable, and Windows 32,767 characters. */
+const LONGEST = process.platform === "win32" ? 32_000 : 125_000;
+/** All together. The rest of the environment needs room too, and macOS takes 1 MiB in all. */
+const MOST = 500_000;
+
+/** The variables with which a program can be started, and those that would make every start fail. */
+function passedOn(variables: readonly SavedVariable[]) {
+  const [fit, left]: SavedVariable[][] = [[], []];
+  let taken = 0;
+  for (const variable of variables) {
+    const size = Buffer.byteLength(`${variable.key}=${variable.value}`) + 1;
+    const isUsable = size <= LONGEST && taken + size <= MOST && !variable.value.includes("\0");
+    if (isUsable) taken += size;
+    (isUsable ? fit : left)!.push(variable);
+  }
+  return { fit: fit!, left: left! };
 }
 
 const defaultPath = () => serverRoots().server.envFile;
