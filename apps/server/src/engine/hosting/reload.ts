@@ -1,6 +1,5 @@
 // Reloads the running engine: makes it drop its state and read the current settings, then checks
 // again what it has loaded.
-import { setTimeout as wait } from "node:timers/promises";
 import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { createJobQueue, type JobQueue } from "@ombrelay/foundation/async/job-queue";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
@@ -17,6 +16,7 @@ import {
   parseOpencodeErrorBody,
   resolveOpencodeDirectory,
 } from "../../core/engine-client/engine-folder.ts";
+import { engineStateAfterNoAnswer } from "../../core/engine-client/restarts.ts";
 import { ApiError } from "../../core/http/errors.ts";
 import { loopbackFetch } from "../../core/http/outbound.ts";
 import { ombrelayRuntimeConfigFilePath } from "../configuration/file.ts";
@@ -104,7 +104,7 @@ async function reloadOpencodeEngineOnce(
     try {
       await dispose(address, authHeader).catch(async (error: unknown) => {
         if (error instanceof ApiError) throw error;
-        if (isManaged) refuseUnlessRunning(await managedEngineStateAfterNoAnswer(config));
+        if (isManaged) refuseUnlessRunning(await engineStateAfterNoAnswer(config));
         throw engineUnreachableError(baseUrl, error);
       });
       if (isManaged) await recheck(config, { baseUrl, authorization: authHeader, directory }, held);
@@ -204,21 +204,6 @@ async function dispose(address: URL, authorization: string | undefined): Promise
   if (response.ok) return;
   const details = { status: response.status, body };
   throw new ApiError(502, "opencode_reload_failed", "OpenCode reload failed", details);
-}
-
-const EXIT_SEEN_WAIT_MS = 1000;
-const EXIT_SEEN_POLL_MS = 50;
-
-/** The engine's state once its supervision has had time to see an exit. */
-async function managedEngineStateAfterNoAnswer(
-  config: Pick<ServerConfig, "managedEngineState">,
-): Promise<ManagedEngineState | undefined> {
-  const read = () => config.managedEngineState?.();
-  for (let waited = 0; read() === "running" && waited < EXIT_SEEN_WAIT_MS; ) {
-    await wait(EXIT_SEEN_POLL_MS);
-    waited += EXIT_SEEN_POLL_MS;
-  }
-  return read();
 }
 
 function refuseUnlessRunning(state: ManagedEngineState | undefined): void {

@@ -13,13 +13,13 @@ import { serve } from "../../core/http/listener.ts";
 import { parseWorkspaceMount, parseWorkspaceOpencodeMount, proxyOpencodeRequest } from "./proxy.ts";
 
 /** A listener that forwards everything to the engine at `baseUrl`, and what it noted of the call. */
-async function startProxy(t: TestContext, baseUrl: string) {
+async function startProxy(t: TestContext, baseUrl: string, managed: Partial<ServerConfig> = {}) {
   const call: RequestCall = {};
   const workspace = {
     ...{ id: "ws_1", name: "Site", path: "/projects/50% off", preset: "starter" },
     ...{ workspaceType: "local", baseUrl, opencodeUsername: "me", opencodePassword: "secret" },
   };
-  const config = { workspaces: [workspace] } as unknown as ServerConfig;
+  const config = { workspaces: [workspace], ...managed } as unknown as ServerConfig;
   const { port, stop } = await serve({
     hostname: "127.0.0.1",
     port: 0,
@@ -37,7 +37,7 @@ async function startProxy(t: TestContext, baseUrl: string) {
     },
   });
   t.after(stop);
-  return { call, address: `http://127.0.0.1:${port}/opencode` };
+  return { call, workspace, address: `http://127.0.0.1:${port}/opencode` };
 }
 
 test("The engine is told its own credentials and the folder, and nothing of who asks", async (t) => {
@@ -288,3 +288,23 @@ for (const { path, canonical, short } of [
     assert.deepEqual(read(parseWorkspaceMount(path)), short);
   });
 }
+
+test("a message that meets a crashed engine waits for the next one", async (t) => {
+  const [crashed, next] = [
+    await startRecordingEngine(t),
+    await startRecordingEngine(t, { "POST /session/ses_1/message": { ok: 1 } }),
+  ];
+  crashed.stop();
+  const states = ["running", "running", "restarting", "restarting"] as const;
+  let asked = 0;
+  const { address, workspace } = await startProxy(t, crashed.baseUrl, {
+    managedEngineState() {
+      const state = states[asked++] ?? "running";
+      if (state === "restarting") workspace.baseUrl = next.baseUrl;
+      return state;
+    },
+  });
+  const sent = { method: "POST", body: "{}" };
+  const answer = await fetch(`${address}/session/ses_1/message`, sent);
+  assert.deepEqual([answer.status, next.asked[0]?.body], [200, "{}"]);
+});

@@ -1,5 +1,6 @@
 // Forwards a request to a workspace's engine and streams the response back.
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { isMemberRequest, MEMBER_HEADER } from "../../core/desktop-slots/member-request.ts";
@@ -9,9 +10,14 @@ import {
   percentEncoded,
   resolveWorkspaceOpencodeConnection,
 } from "../../core/engine-client/addresses.ts";
+import { aboutSilence } from "../../core/engine-client/advice.ts";
 import { resolveOpencodeDirectory } from "../../core/engine-client/engine-folder.ts";
 import { isEventStream } from "../../core/engine-client/event-stream.ts";
 import { exchange, handOver } from "../../core/engine-client/exchange.ts";
+import {
+  engineStateAfterNoAnswer,
+  engineStateAfterRestart,
+} from "../../core/engine-client/restarts.ts";
 import { REQUEST_BODY_MAX_BYTES_PROXY, readBoundedBody } from "../../core/http/bodies.ts";
 import { ApiError, jsonResponse, type RequestCall } from "../../core/http/errors.ts";
 import type { HttpRequest, HttpResponse } from "../../core/http/messages.ts";
@@ -72,8 +78,7 @@ export async function proxyOpencodeRequest({
   proxyPath = url.pathname,
   call,
 }: ProxyInput): Promise<HttpResponse> {
-  const engine = workspace && resolveWorkspaceOpencodeConnection(config, workspace);
-  if (!workspace || !engine?.baseUrl) {
+  if (!workspace || !resolveWorkspaceOpencodeConnection(config, workspace).baseUrl) {
     const message = "OpenCode base URL is missing for this workspace";
     throw new ApiError(400, "opencode_unconfigured", message);
   }
@@ -89,7 +94,6 @@ export async function proxyOpencodeRequest({
   const folder = confined.header ?? (sent ? undefined : resolveOpencodeDirectory(workspace));
   const directory = folder ? percentEncoded(folder) : sent;
   if (directory) headers.push(DIRECTORY_HEADER, directory);
-  if (engine.authHeader) headers.push("authorization", engine.authHeader);
 
   const method = request.method.toUpperCase();
   let body = method === "GET" || method === "HEAD" ? undefined : await bodyOf(request);
@@ -104,17 +108,29 @@ export async function proxyOpencodeRequest({
     body = await withoutPlenvoFileParts(method, promptRoutePath(proxyPath), body, findRoots);
   }
 
-  const origin = engineOrigin(engine.baseUrl);
   const path = (proxyPath.replace(/^\/opencode/, "") || "/") + confined.search;
-  const outgoing = { origin, path, method, headers, body };
+  const { signal } = request;
+  await engineStateAfterRestart(config, signal);
+  /** Looked up for each try, since an engine that was started again has another address. */
+  const outgoing = () => {
+    const { baseUrl, authHeader } = resolveWorkspaceOpencodeConnection(config, workspace);
+    const own = authHeader ? [...headers, "authorization", authHeader] : headers;
+    return { origin: engineOrigin(baseUrl), path, method, headers: own, body };
+  };
   try {
     // The engine responds to a command only when its turn is done. Its event stream reports the
     // progress.
     if (method === "POST" && isCommand(proxyPath)) {
-      await handOver(outgoing);
+      await handOver(outgoing());
       return jsonResponse({ ok: true, accepted: true });
     }
-    const answer = await exchange(outgoing, request.signal);
+    const answer = await exchange(outgoing(), signal).catch(async (error) => {
+      // Nothing was sent, so it can be sent again.
+      if (errorCodeOf(error) !== "ECONNREFUSED") throw error;
+      if ((await engineStateAfterNoAnswer(config)) !== "restarting") throw error;
+      await engineStateAfterRestart(config, signal);
+      return exchange(outgoing(), signal);
+    });
     if (answer.status < 500) {
       const isMasked = answer.ok && tellsSettings(segments) && !isMemberRequest(request);
       return sanitizeProxyResponse(isMasked ? await withMaskedSecrets(answer) : answer);
@@ -123,8 +139,12 @@ export async function proxyOpencodeRequest({
     call.errorType = failure.type;
     return sanitizeProxyResponse(failure.response);
   } catch (error) {
-    call.errorType = engineFailureType(error, request.signal.aborted);
-    throw error;
+    call.errorType = engineFailureType(error, signal.aborted);
+    const state = config.managedEngineState?.();
+    if (!state || signal.aborted || error instanceof ApiError) throw error;
+    const { advice } = aboutSilence(state);
+    const message = `The agent's engine gave no answer. ${advice}`;
+    throw new ApiError(503, "opencode_unreachable", message, undefined, { cause: error });
   }
 }
 
