@@ -59,8 +59,8 @@ test("the member's own configuration is for the window alone, and a project's fo
   assert.deepEqual(projects, { path: own, exists: false, content: null });
   const far = { id: "rem_far", name: "", path: site, preset: "remote", workspaceType: "remote" };
   config.workspaces.push(far);
-  const { body: refused } = await ask(`GET /workspace/${far.id}/opencode-config`);
-  assert.equal(refused["code"], "workspace_unauthorized");
+  const { body: remote } = await ask(`GET /workspace/${far.id}/opencode-config`);
+  assert.deepEqual(remote, { path: `${site}/opencode.jsonc`, exists: false, content: null });
   assert.equal((await save("{}")).body["code"], "project_config_not_written");
   assert.equal((await save({}, "global")).body["code"], "invalid_payload");
 });

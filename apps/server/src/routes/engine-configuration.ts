@@ -4,12 +4,12 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import { workspaceWrite } from "../core/changes/write-steps.ts";
+import { isProject } from "../core/config/workspace-info.ts";
 import { isMemberRequest } from "../core/desktop-slots/member-request.ts";
 import { ApiError, invalidPayload, jsonResponse } from "../core/http/errors.ts";
 import { readRawOpencodeConfig } from "../core/workspaces/chat-folders.ts";
 import {
   assertGlobalOpencodeConfigAllowed,
-  localFolderOf,
   normalizeOpencodeScope,
   resolveOpencodeConfigFilePath,
 } from "../core/workspaces/resolve.ts";
@@ -37,11 +37,15 @@ export const createEngineConfigurationRoutes = ({
     const workspace = await workspaceOf(context);
     const scope = normalizeOpencodeScope(context.url.searchParams.get("scope"));
     assertGlobalOpencodeConfigAllowed(scope, context.request);
-    const folder = scope === "global" ? "" : localFolderOf(workspace);
-    const path = resolveOpencodeConfigFilePath(scope, folder);
-    const file =
-      scope === "global" ? await readRawOpencodeConfig(path) : { exists: false, content: null };
-    return jsonResponse({ path, ...file });
+    if (scope === "global") {
+      const path = resolveOpencodeConfigFilePath(scope, "");
+      return jsonResponse({ path, ...(await readRawOpencodeConfig(path)) });
+    }
+    // The names of another computer's files can't be looked up here.
+    const path = isProject(workspace)
+      ? resolveOpencodeConfigFilePath(scope, workspace.path)
+      : `${workspace.path}/opencode.jsonc`;
+    return jsonResponse({ path, exists: false, content: null });
   },
 
   "POST /workspace/:id/opencode-config": workspaceWrite(

@@ -32,7 +32,8 @@ export type ListenerHandle = { port: number; stop(): Promise<void> };
 export async function serve(options: ListenerOptions): Promise<ListenerHandle> {
   const { hostname, port, fetch, idleTimeout } = options;
   let address = "";
-  const server = createServer(async (incoming, response) => {
+  // A missing Host header is refused with an explanation, like a foreign one.
+  const server = createServer({ requireHostHeader: false }, async (incoming, response) => {
     response.on("error", logResponseError);
     try {
       // A pipelined request waits for its socket: before that, a client's disconnect can't be

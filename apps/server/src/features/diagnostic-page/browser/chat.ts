@@ -64,7 +64,8 @@ export function createChat(workspaceId: string) {
     clearTimeline();
     addCheckpoint("prompt.submitted", text.length > 120 ? `${text.slice(0, 120)}...` : text);
     showRun("running");
-    connectSse().catch(() => {});
+    // Its status would hide what becomes of the prompt.
+    connectSse({ tellsStatus: false }).catch(() => {});
     addEntry({ role: "user", content: text });
     box.value = "";
     try {
@@ -111,17 +112,18 @@ export function createChat(workspaceId: string) {
   let stream: AbortController | undefined;
 
   /** Follows the engine's events until either side ends the stream. */
-  async function connectSse() {
+  async function connectSse({ tellsStatus = true } = {}) {
     if (stream) return;
+    const tell = (...status: Parameters<typeof setStatus>) => tellsStatus && setStatus(...status);
     stream = new AbortController();
     const { signal } = stream;
-    setStatus("Connecting SSE...", "neutral");
+    tell("Connecting SSE...", "neutral");
     addCheckpoint("sse.connecting");
     try {
       const headers = { Authorization: `Bearer ${readToken()}` };
       const response = await fetch(`${engine}/event`, { headers, signal });
       if (!response.ok || !response.body) throw new Error(`sse_failed: ${response.status}`);
-      setStatus("SSE connected", "good");
+      tell("SSE connected", "good");
       addCheckpoint("sse.connected");
       await readAll(response.body, takeEvent);
     } catch (error) {
@@ -129,7 +131,7 @@ export function createChat(workspaceId: string) {
     } finally {
       stream = undefined;
     }
-    setStatus("SSE disconnected", "neutral");
+    tell("SSE disconnected", "neutral");
     addCheckpoint("sse.disconnected");
     showRun("idle");
   }
@@ -154,7 +156,7 @@ export function createChat(workspaceId: string) {
       onClick("delete-session", deleteSession, "delete failed");
       onClick("send-prompt", sendPrompt, "Prompt failed");
       onClick("turn-into-skill", turnIntoSkill);
-      onClick("connect-sse", connectSse, "SSE failed");
+      onClick("connect-sse", () => connectSse(), "SSE failed");
       onClick("stop-sse", () => stream?.abort());
     },
   };
