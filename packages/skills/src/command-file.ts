@@ -1,8 +1,7 @@
 // An engine command's file as the desktop reads and writes it: optional front matter, then the prompt.
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
-import { parse } from "yaml";
-import { splitFrontmatter } from "./front-matter.ts";
+import { splitFrontmatter, valuesOf } from "./front-matter.ts";
 
 type Settings = { description?: string; agent?: string; model?: string; subtask?: true };
 
@@ -21,7 +20,7 @@ function settingsOf(fields: Record<string, unknown>): Settings {
 export function parseOpencodeCommandFile(name: string, raw: string) {
   const failure = (what: string) => new Error(`OpenCode command "${name}" ${what}.`);
   const { block, body } = splitFrontmatter(raw);
-  const fields: unknown = parse(block ?? "", { logLevel: "error" }) ?? {};
+  const fields = valuesOf(block ?? "");
   if (!isRecord(fields)) throw failure("frontmatter must be a YAML mapping");
   const template = body.trim();
   if (!template) throw failure(block === undefined ? "is empty" : "is missing its prompt body");

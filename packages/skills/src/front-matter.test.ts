@@ -7,6 +7,8 @@ test("the block at the start of a file is parted from its text", () => {
     { text: "---\nname: a\n---\nHi", data: { name: "a" }, body: "Hi" },
     { text: "\uFEFF---\r\nname: a\r\n---\r\n\r\nHi", data: { name: "a" }, body: "\r\nHi" },
     { text: "---\n# nothing yet\n---\nHi", data: {}, body: "Hi" },
+    // A template's placeholder is a map whose key is a map.
+    { text: "---\nname: {{ it }}\n---\nHi", data: { name: {} }, body: "Hi" },
     { text: "Hi\n---\nname: a\n---\n", data: {}, body: "Hi\n---\nname: a\n---\n" },
     // What follows the dashes is never taken for a language.
     { text: "---js\nname: a\n---\n", data: {}, body: "---js\nname: a\n---\n" },
@@ -15,8 +17,13 @@ test("the block at the start of a file is parted from its text", () => {
   ]) {
     assert.deepEqual(parseFrontmatter(text), { data, body }, JSON.stringify(text));
   }
-  assert.throws(() => parseFrontmatter("---\nname: a\nname: b\n---\n"), /unique/);
-  // The parser's time grows with the square of the keys.
+  for (const [block, fault] of [
+    ["name: a\nname: b", /unique at line 3, column 1/],
+    ["tools:\n  read: 1\n  read: 2", /unique at line 4, column 3/],
+    ["name: a: b", /at line 2, column 7/],
+  ] as const) {
+    assert.throws(() => parseFrontmatter(`---\n${block}\n---\n`), fault);
+  }
   const keys = Array.from({ length: 9000 }, (_, at) => `a${at}: 1`).join("\n");
   assert.throws(() => parseFrontmatter(`---\n${keys}\n---\n`), /longer than 64 KiB/);
 });

@@ -1,7 +1,17 @@
 // The YAML block at the start of a skill's, a command's or a plugin's Markdown file.
 import { KIB } from "@ombrelay/foundation/values/amounts";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
-import { type Document, isMap, isNode, parse, parseDocument, stringify } from "yaml";
+import {
+  type Document,
+  isMap,
+  isNode,
+  isScalar,
+  LineCounter,
+  type ParsedNode,
+  parseDocument,
+  stringify,
+  visit,
+} from "yaml";
 
 /**
  * No line folding, so that each value stays on its key's line, where the line-based reader expects
@@ -9,7 +19,7 @@ import { type Document, isMap, isNode, parse, parseDocument, stringify } from "y
  */
 const WRITTEN = { lineWidth: 0 } as const;
 
-/** Many times what any block needs. A few hundred thousand keys would take the parser minutes. */
+/** Many times what any block needs. */
 const LONGEST_BLOCK = 64 * KIB;
 
 export type FrontMatter = { data: Record<string, unknown>; body: string };
@@ -31,14 +41,61 @@ export function splitFrontmatter(text: string) {
  */
 export function parseFrontmatter(text: string): FrontMatter {
   const { raw, block, body } = splitFrontmatter(text);
-  const data: unknown =
-    block === undefined ? undefined : (parse(block, { logLevel: "error" }) ?? {});
+  const data = block === undefined ? undefined : valuesOf(block);
   return isRecord(data) ? { data, body } : { data: {}, body: raw };
 }
 
-/** The start of the message about an invalid block. The rest of a parser's message quotes the file. */
-export const frontmatterFault = (error: unknown): string =>
-  String(error instanceof Error ? error.message : error).split("\n", 1)[0]!;
+/** What the block holds, which is a record when it is valid. Throws for text that isn't YAML. */
+export function valuesOf(block: string): unknown {
+  const document = parseBlock(block);
+  // No reader looks for a key that is a list or a map, and turning many into texts takes seconds.
+  visit(document, {
+    Map(_, map) {
+      map.items = map.items.filter(({ key }) => isScalar(key));
+    },
+  });
+  return document.toJS() ?? {};
+}
+
+/**
+ * Parses in time that grows only with the block's length, because anyone may have written it and this
+ * thread also draws the windows.
+ */
+function parseBlock(block: string, { intAsBigInt = false } = {}): Document {
+  const lineCounter = new LineCounter();
+  const invalid = (fault: string, offset: number) => {
+    const { line, col } = lineCounter.linePos(offset);
+    // The block begins on the file's second line.
+    return new Error(`${fault} at line ${line + 1}, column ${col}.`);
+  };
+  // The parser would compare each key with all others, and quote the block for each error.
+  const options = { uniqueKeys: false, prettyErrors: false, lineCounter, intAsBigInt };
+  const document = withoutStackTraces(() => parseDocument(block, options));
+  const [error] = document.errors;
+  if (error) throw invalid(error.message, error.pos[0]);
+  visit(document, {
+    Map(_, { items }) {
+      const keys = new Set();
+      for (const { key } of items as { key: ParsedNode }[]) {
+        const name = isScalar(key) ? key.value : key;
+        if (keys.has(name)) throw invalid("Map keys must be unique", key.range[0]);
+        keys.add(name);
+      }
+    },
+  });
+  return document;
+}
+
+/** An invalid block can hold a fault at each character, and the traces take most of the time. */
+function withoutStackTraces<Result>(work: () => Result): Result {
+  const { stackTraceLimit } = Error;
+  Error.stackTraceLimit = 0;
+  try {
+    return work();
+  } finally {
+    Error.stackTraceLimit = stackTraceLimit;
+  }
+}
 
 export const buildFrontmatter = (data: Record<string, unknown>): string =>
   fenced(stringify(data, WRITTEN));
@@ -50,12 +107,7 @@ const fenced = (yaml: string) => `---\n${yaml.trimEnd()}\n---\n`;
  * stay as their author wrote them: read and written anew, a version 1.10 would become 1.1.
  */
 export function changeFrontmatter(text: string, changes: Record<string, unknown>): string {
-  const document: Document = parseDocument(splitFrontmatter(text).block ?? "", {
-    logLevel: "error",
-    intAsBigInt: true,
-  });
-  const [error] = document.errors;
-  if (error) throw error;
+  const document = parseBlock(splitFrontmatter(text).block ?? "", { intAsBigInt: true });
   if (!isMap(document.contents)) document.contents = document.createNode({});
   for (const [key, value] of Object.entries(changes)) {
     if (value === undefined) document.delete(key);

@@ -1,14 +1,11 @@
 // What is written for a plugin's text files. Skills, agents and commands get their front matter
 // rewritten into the engine's form.
 import { posix } from "node:path";
+import { messageOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textsIn } from "@ombrelay/foundation/values/texts";
 import { MAX_DESCRIPTION } from "@ombrelay/skills/draft-rules";
-import {
-  buildFrontmatter,
-  frontmatterFault,
-  parseFrontmatter,
-} from "@ombrelay/skills/front-matter";
+import { buildFrontmatter, parseFrontmatter } from "@ombrelay/skills/front-matter";
 import { onOneLine } from "@ombrelay/skills/front-matter-lines";
 import { ApiError } from "../../core/http/errors.ts";
 import {
@@ -40,7 +37,7 @@ export function readingFrontmatterOf<Result>(file: string, read: () => Result): 
   try {
     return read();
   } catch (cause) {
-    const message = `The plugin can't be installed, because the front matter of "${file}" can't be read. ${frontmatterFault(cause)}`;
+    const message = `The plugin can't be installed, because the front matter of "${file}" can't be read. ${messageOf(cause)}`;
     throw new ApiError(500, "internal_error", message, undefined, { cause });
   }
 }

@@ -1,6 +1,7 @@
 // Works out everything that an install will write. Whatever can be refused is refused here, before
 // the first write.
 import { inPool } from "@ombrelay/foundation/async/map-bounded";
+import { ownTurn } from "@ombrelay/foundation/async/own-turn";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import type { McpConfig } from "@ombrelay/types/mcp-config";
 import type { PluginFileReader } from "../../core/desktop-slots/plugin-file-reader.ts";
@@ -99,6 +100,7 @@ async function stepsFor(object: CloudConfigObject, from: Source): Promise<Step[]
   }
   const { rawSourceText: source } = version;
   if (source === null) return [];
+  await ownTurn();
   const { path, text } = readingFrontmatterOf(sourceNameOf(object), () =>
     textFileOf(object, { kind, source, namespace }),
   );

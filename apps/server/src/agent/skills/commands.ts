@@ -5,13 +5,12 @@ import { basename, join } from "node:path";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { entriesIfPresent } from "@ombrelay/foundation/files/look-up";
-import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import {
   buildFrontmatter,
   changeFrontmatter,
   type FrontMatter,
-  frontmatterFault,
   parseFrontmatter,
 } from "@ombrelay/skills/front-matter";
 import type { CommandFileCommand } from "@ombrelay/types/desktop/command-files";
@@ -155,8 +154,7 @@ async function readCommandFile(path: string): Promise<CommandFile | undefined> {
 const warned = new Set<string>();
 
 function warnUnreadable(path: string, error: unknown): void {
-  const fault = frontmatterFault(error);
-  const warning = `[commands] skipped ${path}, whose front matter could not be read: ${fault}`;
+  const warning = `[commands] skipped ${path}, whose front matter could not be read: ${messageOf(error)}`;
   if (warned.has(warning)) return;
   warned.add(warning);
   console.warn(warning);

@@ -94,7 +94,7 @@ export async function parseSkillEntry(
 export function extractTriggerFromBody(body: string): string {
   let isUnderHeading = false;
   for (const line of body.split(/\r?\n/).map((line) => line.trim())) {
-    const heading = /^#{1,6}\s+(.*)$/.exec(line)?.[1];
+    const heading = /^#{1,6}\s+(.*)$/s.exec(line)?.[1];
     if (heading !== undefined) {
       isUnderHeading = heading.toLowerCase() === "when to use";
     } else if (isUnderHeading) {

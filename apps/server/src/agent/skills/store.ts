@@ -5,12 +5,9 @@ import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { unlessMissing } from "@ombrelay/foundation/files/look-up";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { messageOf } from "@ombrelay/foundation/values/errors";
 import { textOf } from "@ombrelay/foundation/values/texts";
-import {
-  changeFrontmatter,
-  frontmatterFault,
-  parseFrontmatter,
-} from "@ombrelay/skills/front-matter";
+import { changeFrontmatter, parseFrontmatter } from "@ombrelay/skills/front-matter";
 import { skillName } from "@ombrelay/skills/front-matter-lines";
 import { skillFoldersIn } from "@ombrelay/skills/skill-folders";
 import { ApiError } from "../../core/http/errors.ts";
@@ -63,7 +60,7 @@ function readable(content: string) {
   try {
     return parseFrontmatter(content);
   } catch (error) {
-    const message = `The skill's front matter can't be read. ${frontmatterFault(error)}`;
+    const message = `The skill's front matter can't be read. ${messageOf(error)}`;
     throw new ApiError(400, "invalid_skill_content", message, undefined, { cause: error });
   }
 }

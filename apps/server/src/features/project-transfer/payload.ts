@@ -1,7 +1,8 @@
 // Parses a document to import, such as one that this app exported.
+import { messageOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { textOf } from "@ombrelay/foundation/values/texts";
-import { frontmatterFault, parseFrontmatter } from "@ombrelay/skills/front-matter";
+import { parseFrontmatter } from "@ombrelay/skills/front-matter";
 import type { CommandFileCommand } from "@ombrelay/types/desktop/command-files";
 import type { SkillToSave } from "../../agent/skills/store.ts";
 import {
@@ -101,7 +102,7 @@ function readable(file: string) {
   try {
     return parseFrontmatter(file);
   } catch (error) {
-    const message = `A command's front matter can't be read. ${frontmatterFault(error)}`;
+    const message = `A command's front matter can't be read. ${messageOf(error)}`;
     throw new ApiError(400, "invalid_workspace_import_payload", message, undefined, {
       cause: error,
     });

@@ -3,6 +3,7 @@
 
 import { posix } from "node:path";
 import { inPool } from "@ombrelay/foundation/async/map-bounded";
+import { ownTurn } from "@ombrelay/foundation/async/own-turn";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
@@ -111,6 +112,7 @@ function readComponents(
   );
   return inPool(files, FILES_AT_ONCE, async ({ objectType, path }, failed) => {
     const rawSourceText = await repository.read(path, failed);
+    await ownTurn();
     const { data } = readingFrontmatterOf(path, () => parseFrontmatter(rawSourceText));
     const skillName = nonBlank(data.name) ?? posix.basename(posix.dirname(path));
     const versionId = repository.files.get(path) ?? path;
