@@ -27,7 +27,7 @@ test("what stands in the target stays, also where a file meets a folder", async 
   assert.equal(await readFile(join(target, "folder"), "utf8"), "mine");
 });
 
-test("what vanishes during the copy fails it, unless the source is known to change", async (t) => {
+test("an entry that can't be copied fails the copy, unless the caller goes on without it", async (t) => {
   const { source, target } = await createFolders(t);
   await writeFile(join(source, "stays"), "");
   // Called between the listing and the copy.
@@ -39,8 +39,11 @@ test("what vanishes during the copy fails it, unless the source is known to chan
     await make(join(source, "goes"));
     await assert.rejects(copyFolder(source, target, { leavesOut }), { code: "ENOENT" });
     await make(join(source, "goes"));
-    await copyFolder(source, target, { leavesOut, isChanging: true });
+    const skipped: string[] = [];
+    const onFailure = (path: string) => void skipped.push(path);
+    await copyFolder(source, target, { leavesOut, onFailure });
     assert.deepEqual(await readdir(target), ["stays"]);
+    assert.deepEqual(skipped, [join(source, "goes")]);
   }
 });
 

@@ -13,8 +13,8 @@ type Choice = {
   leavesOut?(path: string): boolean;
   /** Called for each copy, so that the checked file is the one that stays. */
   mayStay?(copy: string): Promise<boolean>;
-  /** For a source that others may write meanwhile: what is gone by its turn is skipped. */
-  isChanging?: boolean;
+  /** Called for an entry that can't be copied. Unless it throws, the entry is skipped. */
+  onFailure?(path: string, error: unknown): undefined;
 };
 
 /**
@@ -24,14 +24,12 @@ type Choice = {
 export async function copyFolder(
   source: string,
   target: string,
-  { leavesOut = () => false, mayStay = async () => true, isChanging = false }: Choice = {},
+  { leavesOut = () => false, mayStay = async () => true, onFailure = fail }: Choice = {},
 ): Promise<void> {
   const files: { from: string; to: string }[] = [];
-  const ifVanished = (error: unknown): undefined => {
-    if (!isChanging || errorCodeOf(error) !== "ENOENT") throw error;
-  };
+  const skipping = (path: string) => (error: unknown) => onFailure(path, error);
   const walk = async (folder: string, copy: string) => {
-    const entries = await readdir(folder, { withFileTypes: true }).catch(ifVanished);
+    const entries = await readdir(folder, { withFileTypes: true }).catch(skipping(folder));
     if (!entries || !(await makeFolder(copy))) return;
     for (const entry of entries) {
       const from = join(folder, entry.name);
@@ -44,9 +42,13 @@ export async function copyFolder(
   await walk(source, target);
 
   await mapBounded(files, async ({ from, to }) => {
-    const isCopied = await copyNew(from, to).catch(ifVanished);
-    if (isCopied && !(await mayStay(to))) await removeRetrying(to);
+    const isCopied = await copyNew(from, to).catch(skipping(from));
+    if (isCopied && !(await mayStay(to).catch(skipping(from)))) await removeRetrying(to);
   });
+}
+
+function fail(_path: string, error: unknown): undefined {
+  throw error;
 }
 
 const unlessTaken = (made: Promise<unknown>): Promise<boolean> =>

@@ -1,10 +1,8 @@
 // Removes entries that another program may still hold open, and folders that are read-only. A link
 // is removed, never its target.
-import { mkdir, readdir, rm } from "node:fs/promises";
-import { join } from "node:path";
+import { rm } from "node:fs/promises";
 import { retryOnCodes, type Sleep } from "../async/retry.ts";
 import { errorCodeOf } from "../values/errors.ts";
-import { entryAt } from "./look-up.ts";
 import { makeWritable } from "./make-writable.ts";
 import { MOVE_BACKOFF_MS, RENAME_RETRY_CODES } from "./private-files.ts";
 
@@ -37,12 +35,3 @@ export const removeRetrying = (
   // Not `rm`'s own `maxRetries`, whose retries multiply with each level of folders.
   return retryOnCodes(() => remove(path), { codes, delaysMs: MOVE_BACKOFF_MS, sleep });
 };
-
-/** Leaves an empty folder at the path, even if it was a link to a folder. */
-export async function emptyFolder(folder: string): Promise<void> {
-  const found = await entryAt(folder);
-  if (found?.isSymbolicLink()) await removeRetrying(folder);
-  await mkdir(folder, { recursive: true });
-  const names = await readdir(folder);
-  await Promise.all(names.map((name) => removeRetrying(join(folder, name))));
-}

@@ -37,7 +37,8 @@ export function recordSkillsFolderBuilt(engineFolder: string, state: string): vo
 const look = promisify(lstat);
 
 /**
- * Fingerprints a folder by its entries' sizes and times, without reading files or following links.
+ * Fingerprints a folder by its entries' sizes, times and permissions, without reading files or
+ * following links. A file that was closed to the member is copied once they have opened it.
  */
 export async function skillsFolderState(folder: string): Promise<string> {
   const lines: string[] = [];
@@ -56,7 +57,9 @@ export async function skillsFolderState(folder: string): Promise<string> {
   }
   const described = await mapBounded(files, async (path) => {
     const found = await look(join(folder, path)).catch(() => undefined);
-    return found ? `${path} ${found.size} ${found.mtimeMs}` : `${path} ?`;
+    if (!found) return `${path} ?`;
+    const { size, mtimeMs, mode, uid } = found;
+    return `${path} ${size} ${mtimeMs} ${mode} ${uid}`;
   });
   return lines.concat(described).sort().join("\n");
 }

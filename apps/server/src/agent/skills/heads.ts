@@ -2,6 +2,7 @@
 // anything into the skills folder, and a huge file must not block the server.
 import { readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { refusedAccessMessage } from "@ombrelay/foundation/files/refused-access";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { textOf } from "@ombrelay/foundation/values/texts";
@@ -18,6 +19,8 @@ export type SkillHead = {
   description: string;
   /** False for a file that can't be read or parsed here; the engine may still parse it. */
   isRead: boolean;
+  /** For a file that is closed to the member: what opens it. */
+  refusal?: string;
 };
 
 export async function readSkillHead(path: string): Promise<SkillHead> {
@@ -25,8 +28,9 @@ export async function readSkillHead(path: string): Promise<SkillHead> {
     const { data } = parseFrontmatter(await readSkillFile(path, SKILL_HEAD_BYTES));
     const name = textOf(data["name"])?.trim() || null;
     return { name, description: textOf(data["description"]) ?? "", isRead: true };
-  } catch {
-    return { name: null, description: "", isRead: false };
+  } catch (error) {
+    const refusal = refusedAccessMessage(error);
+    return { name: null, description: "", isRead: false, ...(refusal && { refusal }) };
   }
 }
 

@@ -1,11 +1,12 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
-import { mkdir, mkdtemp, realpath, rm, symlink } from "node:fs/promises";
+import { chmod, mkdir, mkdtemp, realpath, symlink } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import test, { after, beforeEach } from "node:test";
+import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { recordSharesBuilt } from "./built-shares.ts";
@@ -35,12 +36,12 @@ const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 after(async () => {
   server.closeAllConnections();
   server.close();
-  await rm(base, { recursive: true });
+  await removeRetrying(base);
 });
 
 beforeEach(async () => {
   engine = { "/skill": [], "/config": {} };
-  await rm(base, { recursive: true });
+  await removeRetrying(base);
   await mkdir(skills, { recursive: true });
 });
 
@@ -103,6 +104,27 @@ test("an engine that fails either question gives no list", async () => {
     engine = answers;
     assert.equal(await list(), null);
   }
+});
+
+test("a skill that the member may not read is listed with what opens it", {
+  skip: process.getuid?.() === 0 && "to root no file is closed",
+}, async () => {
+  const closed = await write(join(skills, "letters", "SKILL.md"), skillMd("letters"));
+  const closedFolder = join(skills, "notes");
+  await write(join(closedFolder, "SKILL.md"), skillMd("notes"));
+  await write(join(skills, "whole", "SKILL.md"), skillMd("whole"));
+  await mkdir(join(skills, "whole", "parts"), { mode: 0 });
+  for (const path of [closed, closedFolder]) await chmod(path, 0);
+  const rows = (await list())?.items.map(({ name, description }) => [name, description]);
+  assert.deepEqual(
+    rows?.sort(),
+    [closed, closedFolder].map((path) => [
+      path === closed ? "letters" : "notes",
+      `${path} is closed to you. To open it, run in a terminal: chmod u+rwX '${path}'`,
+    ]),
+  );
+  await chmod(skills, 0);
+  assert.match((await list())?.items[0]?.description ?? "", /skills is closed to you/);
 });
 
 test("what the agent doesn't get is listed with the reason", async () => {

@@ -44,7 +44,7 @@ export async function listEngineSkills({
   if (!loaded) return null;
   const shares = { rail: rail.shares, installed };
   const canClash = rail.org.size > 0 || shares.rail.length > 0 || installed.length > 0;
-  const { named, nameless, refused } = await readContentSkills(roots, canClash);
+  const { named, nameless, closed, refused } = await readContentSkills(roots, canClash);
 
   const ownNames = new Set<string>();
   const clashes: (NamedSkill & { plugin: string })[] = [];
@@ -75,6 +75,17 @@ export async function listEngineSkills({
       const link = { name, description: "", path: join(skills, name, "SKILL.md") };
       return unused("yours", link, { reason: "link", refused });
     }),
+    // The page has no reason word for these, so the description says what is wrong.
+    ...closed
+      .filter(({ path }) => loaded.every((skill) => skill.path !== path))
+      .map(
+        ({ path, refusal }): EngineSkillItem => ({
+          name: basename(dirname(path)),
+          description: refusal,
+          path,
+          group: "yours",
+        }),
+      ),
     ...nameless.map((skill) => {
       const named = { ...skill, name: basename(dirname(skill.path)) };
       return unused("yours", named, { reason: "no_name" });
@@ -97,7 +108,7 @@ const unused = (
 
 /**
  * The member's own skills. `named` are those whose names can clash, and is empty unless `canClash`.
- * A linked skill has its path through Your content.
+ * `closed` are those that the member may not read. A linked skill has its path through Your content.
  */
 async function readContentSkills(roots: Roots, canClash: boolean) {
   const { folders, refused } = await contentSkillFolders(roots);
@@ -121,7 +132,13 @@ async function readContentSkills(roots: Roots, canClash: boolean) {
     if (await isUneditedBundledSkill(folder)) return [];
     return headsOf(paths).flatMap(({ name, ...head }) => (name === null ? [] : { name, ...head }));
   });
-  return { named: named.flat(), nameless: headsOf(outer).filter(hasNoSkillName), refused };
+  const outerHeads = headsOf(outer);
+  return {
+    named: named.flat(),
+    nameless: outerHeads.filter(hasNoSkillName),
+    closed: outerHeads.flatMap(({ path, refusal }) => (refusal ? [{ path, refusal }] : [])),
+    refused,
+  };
 }
 
 /**

@@ -1,15 +1,20 @@
 // What the engine's copies are made from: the skill folders of Your content and the files in them.
-import { open, readdir } from "node:fs/promises";
+import { open } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
+import { entriesIfPresent } from "@ombrelay/foundation/files/look-up";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { type SkillCopyRefusal, skillToCopy } from "@ombrelay/skills/copy-scan";
 import { isSkillMdName } from "@ombrelay/skills/names";
 import { namesFrontmatterLanguage } from "@ombrelay/skills/refusals";
 
-/** Every SKILL.md below the folder, depth first. Skips links and unreadable folders. */
+/**
+ * Every SKILL.md below the folder, depth first. Skips links. A folder that can't be read counts as a
+ * skill, whose SKILL.md can't be read either.
+ */
 export async function findSkillFiles(folder: string): Promise<string[]> {
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  const entries = await entriesIfPresent(folder).catch(() => undefined);
+  if (!entries) return [join(folder, "SKILL.md")];
   const found: string[] = [];
   for (const entry of entries) {
     const path = join(folder, entry.name);
@@ -27,10 +32,14 @@ export type ContentSkillFolders = {
   refused: { name: string; refused: SkillCopyRefusal }[];
 };
 
-/** The entries of Your content's skills folder that are folders or links. */
+/**
+ * The entries of Your content's skills folder that are folders or links. If it can't be read, it is
+ * the only one itself, so that whoever reads it reports why.
+ */
 export async function contentSkillFolders(roots: Roots): Promise<ContentSkillFolders> {
   const { skills } = roots.content;
-  const entries = await readdir(skills, { withFileTypes: true }).catch(() => []);
+  const entries = await entriesIfPresent(skills).catch(() => undefined);
+  if (!entries) return { folders: [{ name: "", source: skills }], refused: [] };
   const found: ContentSkillFolders = { folders: [], refused: [] };
   const judged = await mapBounded(entries, async (entry) => {
     const path = join(skills, entry.name);

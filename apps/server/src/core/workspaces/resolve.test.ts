@@ -67,28 +67,26 @@ test("a remote workspace is answered as recorded, and lends no folder of this co
   }
 });
 
-test("the first project resolved has the repair done, once a run and never on a read-only server", async () => {
+test("the first project resolved has the repair tried, once a run and never on a read-only server", async (t) => {
+  t.mock.method(console, "warn", () => {});
   const config = await serverOf([
     { id: "rem_1", workspaceType: "remote" },
     { id: "ws_1", path: "/data/site" },
   ]);
   const repaired: string[] = [];
-  let fails = true;
   const resolveWorkspace = createWorkspaceResolver({
     async repair(_config, workspace) {
       repaired.push(workspace.id);
-      if (fails) throw new Error("The commands folder can't be read.");
+      throw new Error("The commands folder can't be read.");
     },
   });
 
   await resolveWorkspace({ ...config, readOnly: true }, "ws_1");
   await resolveWorkspace(config, "rem_1");
   assert.deepEqual(repaired, []);
-  await assert.rejects(resolveWorkspace(config, "ws_1"), /commands folder/);
-  fails = false;
   await Promise.all([resolveWorkspace(config, "ws_1"), resolveWorkspace(config, "ws_1")]);
   await resolveWorkspace(config, "ws_1");
-  assert.deepEqual(repaired, ["ws_1", "ws_1"]);
+  assert.deepEqual(repaired, ["ws_1"]);
 });
 
 test("the member's global configuration file is for the app's own window", async () => {

@@ -1,5 +1,6 @@
 // Resolves the workspace id in a request to a workspace that the request may act on.
 import { resolve, sep } from "node:path";
+import { optionalStep } from "@ombrelay/foundation/async/optional-step";
 import { firstExisting } from "@ombrelay/foundation/files/first-existing";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { findWorkspace } from "@ombrelay/foundation/workspaces/ids";
@@ -19,14 +20,15 @@ type Needs = {
 
 /** The resolver of one server run. It runs the repair when it first resolves a project. */
 export function createWorkspaceResolver({ repair }: Needs = {}): ResolveWorkspace {
-  let repaired: Promise<void> | undefined;
+  let repaired: Promise<unknown> | undefined;
   return async (config, id) => {
     const workspace = resolveWorkspaceWithoutBootstrap(config, id);
     if (repair && !config.readOnly && workspace.workspaceType !== "remote") {
-      repaired ??= repair(config, workspace).catch((error) => {
-        repaired = undefined; // the next request tries again
-        throw error;
-      });
+      repaired ??= optionalStep(
+        "the repair of old commands",
+        () => repair(config, workspace),
+        null,
+      );
       await repaired;
     }
     return workspace;

@@ -3,6 +3,7 @@
 import { readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { createJobQueue, type JobQueue } from "@ombrelay/foundation/async/job-queue";
+import { makeAnew } from "@ombrelay/foundation/files/make-anew";
 import { ensurePrivateFile, replaceFileWhole } from "@ombrelay/foundation/files/private-files";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import {
@@ -87,7 +88,7 @@ async function writeBoth(config: ServerConfig, path: string): Promise<boolean> {
  */
 async function writeIfChanged(path: string, text: string): Promise<boolean> {
   const held = await readFile(path, "utf8").catch(() => undefined);
-  if (held !== text) await replaceFileWhole(path, text);
+  if (held !== text) await makeAnew(path, () => replaceFileWhole(path, text));
   else await ensurePrivateFile(path);
   return held !== text;
 }

@@ -1,15 +1,18 @@
 // Fills the engine's configuration folder with copies of the member's skills, commands and
 // AGENTS.md, of the app's skills, and of installed plugins' files. When two sources have the same
-// path, the earlier wins.
+// path, the earlier wins. What can't be read is left out.
 import { constants } from "node:fs";
 import { copyFile, lstat, readdir } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { copyFolder } from "@ombrelay/foundation/files/copy-folder";
+import { isDiskFull } from "@ombrelay/foundation/files/disk-full";
+import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
 import { unlessMissing } from "@ombrelay/foundation/files/look-up";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
+import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { hasSkillFile } from "@ombrelay/skills/copy-scan";
 import { copiesLeftOut } from "../../agent/skills/built-shares.ts";
 import { isUneditedBundledSkill, readSkillName } from "../../agent/skills/heads.ts";
@@ -66,16 +69,12 @@ export async function fillEngineFolder(
   const skills = join(folder, "skills");
   const own = await copyOwnSkills(roots, skills, org);
   if (config.bundledSkillsDir) await copyShippedSkills(config.bundledSkillsDir, skills);
-  for (const name of ["command", "commands"]) {
-    await copyIfFolder(join(content.root, name), join(folder, name));
-  }
+  await copyFolders(content.root, ["command", "commands"], folder);
 
   const sharesLeftOut = copiesLeftOut(shares, own.ownNames);
   const foldersLeftOut = sharesLeftOut.map(({ file }) => dirname(file));
   const leavesOut = (path: string) => foldersLeftOut.some((left) => isOrLiesIn(left, path));
-  for (const name of ENGINE_CONFIG_LINKED_DIRS) {
-    await copyIfFolder(join(agent.plugins, name), join(folder, name), leavesOut);
-  }
+  await copyFolders(agent.plugins, ENGINE_CONFIG_LINKED_DIRS, folder, leavesOut);
   const agentsFileCopied = await copyIfThere(content.agentsFile, join(folder, "AGENTS.md"));
   return { ...own, sharesLeftOut, agentsFileCopied };
 }
@@ -106,7 +105,7 @@ async function copyOwnSkills(roots: Roots, skills: string, org: OrganisationName
 async function copyOwnFolder(source: string, copy: string) {
   // The shipped skill of that name takes its place.
   if (await isUneditedBundledSkill(source)) return [];
-  await copyFolder(source, copy, { mayStay, isChanging: true });
+  await copyFolder(source, copy, { mayStay, onFailure: leaveOut });
   return mapBounded(await findSkillFiles(copy), async (path) => ({
     folder: dirname(path),
     // The Skills list reads the source too. It takes no name from a hard link, while a copy has one,
@@ -122,26 +121,42 @@ async function copyShippedSkills(shipped: string, skills: string): Promise<void>
     const copy = join(skills, entry.name);
     if (!entry.isDirectory() || !(await hasSkillFile(source)) || (await entryExists(copy)))
       continue;
-    await copyFolder(source, copy, { mayStay });
+    await copyFolder(source, copy, { mayStay, onFailure: leaveOut });
   }
 }
 
 const mayStay = async (copy: string) => !(await mayRunAsCode(copy));
 
-async function copyIfFolder(
-  source: string,
+/** Copies those of the named folders that are in `parent`. */
+async function copyFolders(
+  parent: string,
+  names: readonly string[],
   target: string,
   leavesOut?: (path: string) => boolean,
 ): Promise<void> {
-  const found = await lstat(source).catch(unlessMissing);
-  if (!found?.isDirectory()) return;
-  // A save that is under way has a temporary file here, which is renamed at any moment.
-  await copyFolder(source, target, { leavesOut, mayStay, isChanging: true });
+  const choice = { leavesOut, mayStay, onFailure: leaveOut };
+  try {
+    for (const name of names) {
+      const source = join(parent, name);
+      const found = await lstat(source).catch(unlessMissing);
+      if (found?.isDirectory()) await copyFolder(source, join(target, name), choice);
+    }
+  } catch (error) {
+    leaveOut(parent, error);
+  }
 }
 
 /** Whether there was a file to copy. */
 const copyIfThere = (source: string, target: string): Promise<boolean> =>
   copyFile(source, target, constants.COPYFILE_FICLONE).then(
     () => true,
-    (error) => unlessMissing(error) ?? false,
+    (error) => leaveOut(source, error) ?? false,
   );
+
+/** One file that the member may not read, for instance, must not keep the engine from starting. */
+function leaveOut(path: string, error: unknown): undefined {
+  if (isDiskFull(error)) throw error;
+  // The temporary file of a save that was under way is gone by now.
+  if (errorCodeOf(error) === "ENOENT") return;
+  console.warn(`[engine-config-root] the agent does without ${path}:`, explainFailure(error));
+}

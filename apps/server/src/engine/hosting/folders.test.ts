@@ -1,18 +1,19 @@
 import assert from "node:assert/strict";
 import {
+  chmod,
   link,
   mkdir,
   mkdtemp,
   readdir,
   readFile,
   realpath,
-  rm,
   symlink,
   writeFile,
 } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { dirname, join, relative, sep } from "node:path";
+import { basename, dirname, join, relative, sep } from "node:path";
 import { type TestContext, test } from "node:test";
+import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { type Roots, resolveRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { BUNDLED_SKILL_STAMP } from "@ombrelay/skills/names";
@@ -47,7 +48,7 @@ async function filesIn(folder: string): Promise<Files> {
 
 async function createPlace(t: TestContext) {
   const root = await realpath(await mkdtemp(join(tmpdir(), "engine-folders-")));
-  t.after(() => rm(root, { recursive: true }));
+  t.after(() => removeRetrying(root));
   const places = { home: join(root, "home"), userData: join(root, "app") };
   const roots: Roots = resolveRoots({ platform: process.platform, env: {}, ...places });
   const config = { bundledSkillsDir: join(root, "shipped") } as ServerConfig;
@@ -144,18 +145,85 @@ test("the engine finds what the app gives it, and nothing else", async (t) => {
 });
 
 test("a rebuild that fails leaves the engine its folder as it was", async (t) => {
-  const { roots, rebuild } = await createPlace(t);
+  const { roots, config, rebuild } = await createPlace(t);
   const folder = dirname(roots.engine.configRoot);
   await write(roots.content.root, { "commands/tidy.md": "old" });
   assert.equal((await rebuild()).agentsFileCopied, false);
 
-  await write(roots.content.root, { "commands/tidy.md": "new", "AGENTS.md/file": "no file" });
-  await assert.rejects(rebuild());
+  await write(roots.content.root, { "commands/tidy.md": "new" });
+  const diskFull = Object.assign(new Error("no space left"), { code: "ENOSPC" });
+  let isFull = true;
+  registerSkillSources(config, {
+    async readCatalog() {
+      if (isFull) throw diskFull;
+      return { ok: false };
+    },
+  });
+  await assert.rejects(rebuild(), diskFull);
   assert.deepEqual(await filesIn(folder), { "opencode/commands/tidy.md": "old" });
 
-  await rm(roots.content.agentsFile, { recursive: true });
+  isFull = false;
   await Promise.all([rebuild(), rebuild()]);
   assert.deepEqual(await filesIn(folder), { "opencode/commands/tidy.md": "new" });
+});
+
+test("what can't be read is left out, and told", {
+  skip: process.getuid?.() === 0 && "to root no file is closed",
+}, async (t) => {
+  const warn = t.mock.method(console, "warn", () => {});
+  const { roots, rebuild } = await createPlace(t);
+  const { content, agent, engine } = roots;
+  const closed = [
+    join(content.skills, "letters", "SKILL.md"),
+    join(content.skills, "notes", "parts"),
+    join(content.root, "commands", "tidy.md"),
+    agent.plugins,
+  ];
+  await write(content.root, {
+    "AGENTS.md/file": "no file",
+    "commands/sweep.md": "mine",
+    "commands/tidy.md": "mine",
+    "skills/letters/SKILL.md": skill("letters"),
+    "skills/notes/SKILL.md": skill("notes"),
+    "skills/notes/parts/a.txt": "a",
+  });
+  await write(agent.plugins, { "commands/gift.md": "a plugin's" });
+  for (const path of closed) await chmod(path, 0);
+
+  assert.equal((await rebuild()).agentsFileCopied, false);
+  const told = warn.mock.calls.map((call) => call.arguments.join(" "));
+  for (const path of [content.agentsFile, ...closed]) {
+    assert.ok(
+      told.some((line) => line.includes(`does without ${path}:`)),
+      path,
+    );
+  }
+  assert.deepEqual(await filesIn(engine.configRoot), {
+    "commands/sweep.md": "mine",
+    "skills/notes/SKILL.md": skill("notes"),
+  });
+});
+
+test("the engine gets new folders where its own can't be used", async (t) => {
+  t.mock.method(console, "warn", () => {});
+  const { roots, rebuild } = await createPlace(t);
+  const { configRoot, home, managedConfig, tmp } = roots.engine;
+  await write(roots.content.root, { "AGENTS.md": "Be brief." });
+  for (const path of [configRoot, `${configRoot}.next`, `${configRoot}.old`, home, tmp]) {
+    await write(dirname(path), { [basename(path)]: "no folder" });
+  }
+  await mkdir(managedConfig, { mode: 0 });
+  await rebuild();
+  assert.deepEqual(await filesIn(configRoot), { "AGENTS.md": "Be brief." });
+  for (const folder of [home, managedConfig, tmp]) assert.deepEqual(await filesIn(folder), {});
+
+  // Its files belong to the agent, so they are kept.
+  await write(tmp, { "report.txt": "the agent's" });
+  await chmod(tmp, 0o500);
+  await rebuild();
+  const kept = (await readdir(dirname(tmp))).filter((name) => name.startsWith("tmp"));
+  const files = kept.map((name) => filesIn(join(dirname(tmp), name)).catch(() => ({})));
+  assert.ok((await Promise.all(files)).some((found) => "report.txt" in found));
 });
 
 test("the shipped packages are placed anew only when others are there", async (t) => {

@@ -1,8 +1,9 @@
 // Rebuilds the engine's folders before every start and reload, from the app's own content only.
 // They contain no links, and nothing of an engine that the member installed.
-import { mkdir } from "node:fs/promises";
+import { dirname } from "node:path";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
-import { emptyFolder, removeRetrying } from "@ombrelay/foundation/files/remove-entries";
+import { emptyFolder, ensureUsableFolder, makeAnew } from "@ombrelay/foundation/files/make-anew";
+import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { type Roots, serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { recordSharesBuilt, shareLeftOut } from "../../agent/skills/built-shares.ts";
 import { readClashInputs } from "../../agent/skills/clash-inputs.ts";
@@ -48,15 +49,15 @@ async function rebuild(config: ServerConfig, roots: Roots): Promise<EngineConfig
   const next = `${root}.next`;
   const state = await skillsFolderState(roots.content.skills);
   recordSkillsFolderAttempt(root, state);
+  for (const folder of [dirname(root), tmp]) await ensureUsableFolder(folder);
   for (const folder of [home, managedConfig, next]) await emptyFolder(folder);
-  await mkdir(tmp, { recursive: true });
 
   const { rail, installed } = await readClashInputs(config, roots);
   const shares = { rail: rail.shares, installed };
   const built = await fillEngineFolder(next, { roots, config, org: rail.org, shares })
     .then(async (filled) => {
       await noteDefinitionNames(root, next);
-      await putInPlace(next, root);
+      await makeAnew(root, () => putInPlace(next, root));
       return filled;
     })
     // Remove a partial build, which would keep a full disk full.

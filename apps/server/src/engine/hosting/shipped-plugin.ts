@@ -3,6 +3,7 @@
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { copyFolder } from "@ombrelay/foundation/files/copy-folder";
+import { emptyFolder } from "@ombrelay/foundation/files/make-anew";
 import { moveRetrying } from "@ombrelay/foundation/files/private-files";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { entryExists } from "../../core/real-paths/real-paths.ts";
@@ -19,7 +20,7 @@ export async function placeShippedEnginePlugin(shipped: string, folder: string):
 
   const copy = `${folder}.plugin`;
   try {
-    await removeRetrying(copy);
+    await emptyFolder(copy);
     await copyFolder(join(shipped, PACKAGES), copy);
     await mkdir(folder, { recursive: true });
     // Removed first and written last, so that after a crash in between the next start copies

@@ -1,7 +1,8 @@
 import { mkdir, readdir } from "node:fs/promises";
 import { join } from "node:path";
+import { emptyFolder } from "@ombrelay/foundation/files/make-anew";
 import { moveRetrying } from "@ombrelay/foundation/files/private-files";
-import { emptyFolder, removeRetrying } from "@ombrelay/foundation/files/remove-entries";
+import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 
 /** What the engine installs into its configuration folder itself. */
 export const ENGINE_OWN_FILES: readonly string[] = [
