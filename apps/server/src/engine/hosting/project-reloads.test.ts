@@ -19,6 +19,7 @@ test("a change reaches each project once, before its next work and never during 
   const reloaded: string[] = [];
   const atWork = new Set<string>();
   let fails = false;
+  let signIns = "";
   const reloads = createProjectReloads({
     config,
     reloadEvents,
@@ -27,6 +28,7 @@ test("a change reaches each project once, before its next work and never during 
       if (fails) throw new Error("busy");
     },
     hasChatAtWork: async ({ id }) => atWork.has(id),
+    readSignIns: async () => signIns,
   });
   const workIn = async (...projects: (typeof here)[]) => {
     for (const project of projects) await reloads.readCurrentSettings(project);
@@ -48,6 +50,9 @@ test("a change reaches each project once, before its next work and never during 
   assert.deepEqual(await workIn(other), ["other"]);
   fails = false;
   assert.deepEqual(await workIn(other, other), ["other"]);
+
+  signIns = "notes";
+  assert.deepEqual(await workIn(here, other, here, other), ["here", "other"]);
 
   change();
   await reloads.reloadEveryFolder(here);

@@ -1,6 +1,9 @@
 // Connectors, plugins, skills, commands, language and models hold for the whole app, while the engine
 // keeps an instance for each project. The window asks for the reload of the project that it shows;
 // any other one is reloaded here before its next work begins.
+import { readFile } from "node:fs/promises";
+import { parseJsonObject } from "@ombrelay/foundation/files/json-object";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import type { ReloadEventStore } from "../../core/changes/reload-events.ts";
@@ -14,6 +17,7 @@ type Needs = {
   reloadEvents: Pick<ReloadEventStore, "cursor" | "hasChanged">;
   reload?: typeof reloadOpencodeEngine;
   hasChatAtWork?(workspace: WorkspaceInfo): Promise<boolean>;
+  readSignIns?(): Promise<string>;
 };
 
 export type ProjectReloads = ReturnType<typeof createProjectReloads>;
@@ -23,20 +27,24 @@ export function createProjectReloads({
   reloadEvents,
   reload = reloadOpencodeEngine,
   hasChatAtWork = (workspace) => isAtWork(config, workspace),
+  readSignIns = () => connectorSignIns(config),
 }: Needs) {
-  /** By project: the newest reload, and the last event that it takes in. */
-  const newest = new Map<string, { cursor: number; done: Promise<void> }>();
+  type Reload = { cursor: number; signIns: Promise<string>; done: Promise<void> };
+  /** By project: the newest reload, with the last event and the sign-ins that it takes in. */
+  const newest = new Map<string, Reload>();
+  const signInsAtStart = readSignIns();
 
   function reloadNoting(workspace: WorkspaceInfo, everyFolder: boolean): Promise<void> {
     const cursor = reloadEvents.cursor();
+    const signIns = readSignIns();
     const done = reload(config, workspace, { everyFolder });
     const reloaded = everyFolder ? config.workspaces.map(({ id }) => id) : [workspace.id];
     for (const id of reloaded) {
-      const [before, entry] = [newest.get(id), { cursor, done }];
+      const [before, entry] = [newest.get(id), { cursor, signIns, done }];
       newest.set(id, entry);
       done.catch(() => {
         // The changes are still to be read.
-        if (newest.get(id) === entry) newest.set(id, { cursor: before?.cursor ?? 0, done });
+        if (newest.get(id) === entry) newest.set(id, { ...entry, cursor: before?.cursor ?? 0 });
       });
     }
     return done;
@@ -52,8 +60,10 @@ export function createProjectReloads({
      */
     async readCurrentSettings(workspace: WorkspaceInfo): Promise<void> {
       const last = newest.get(workspace.id);
-      const isDue = reloadEvents.hasChanged(workspace.id, last?.cursor);
       try {
+        const isDue =
+          reloadEvents.hasChanged(workspace.id, last?.cursor) ||
+          (await readSignIns()) !== (await (last?.signIns ?? signInsAtStart));
         if (!isDue) await last?.done;
         else if (!(await hasChatAtWork(workspace))) await reloadNoting(workspace, false);
       } catch (error) {
@@ -64,6 +74,17 @@ export function createProjectReloads({
       }
     },
   };
+}
+
+/**
+ * The connectors that the member is signed in to. The engine connects only the project in which a
+ * sign-in was made. A renewed token is no new sign-in.
+ */
+async function connectorSignIns({ configPath }: ServerConfig): Promise<string> {
+  const { mcpAuthFile } = serverRoots({ configPath }).files;
+  const stored = parseJsonObject(await readFile(mcpAuthFile, "utf8").catch(() => ""));
+  const signIns = Object.entries(fieldsOf(stored));
+  return JSON.stringify(signIns.map(([name, held]) => [name, Object.keys(fieldsOf(held)).sort()]));
 }
 
 async function isAtWork(config: ServerConfig, workspace: WorkspaceInfo): Promise<boolean> {
