@@ -1,5 +1,6 @@
 // Sends to the maker's telemetry relay, as the signed-in member or anonymously.
 import { withoutTrailingSlashes } from "@ombrelay/foundation/values/addresses";
+import { DEFAULT_LIMITS } from "./queue.ts";
 
 export const SIGNALS = ["traces", "logs", "metrics"] as const;
 
@@ -15,14 +16,14 @@ type TransportNeeds = {
   getIdentity(): Identity | null | Promise<Identity | null>;
   /** Asked at the last moment: the level may have fallen while a batch waited for the identity. */
   maySend?(): boolean | Promise<boolean>;
+  timeoutMs?: number | undefined;
 };
 
 export type RelayTransport = ReturnType<typeof createRelayTransport>;
 
-const SEND_TIMEOUT_MS = 3000;
-
 export function createRelayTransport(needs: TransportNeeds) {
   const { tesselApiUrl, fetch, getIdentity, maySend = () => true } = needs;
+  const { timeoutMs = DEFAULT_LIMITS.timeoutMs } = needs;
   const base = withoutTrailingSlashes(tesselApiUrl);
 
   async function identity(): Promise<Identity | null> {
@@ -34,8 +35,7 @@ export function createRelayTransport(needs: TransportNeeds) {
   }
 
   const post = async (path: string, headers: Record<string, string>, body: string) =>
-    (await maySend()) &&
-    postJson(fetch, `${base}/v1/${path}`, { headers, body, timeoutMs: SEND_TIMEOUT_MS });
+    (await maySend()) && postJson(fetch, `${base}/v1/${path}`, { headers, body, timeoutMs });
 
   return {
     signedIn: async (): Promise<boolean> => (await identity()) !== null,

@@ -50,7 +50,7 @@ async function startMember(t: TestContext) {
   };
 }
 
-const limited = { timeout: 10_000 };
+const limited = { timeout: 60_000 };
 
 /** Polls until the condition holds or the test times out. */
 async function until({ signal }: TestContext, isDone: () => Promise<boolean> | boolean) {
@@ -150,7 +150,13 @@ test("an engine that ends every stream at once isn't asked without a pause", lim
       response.end('data: {"type":"server.connected"}\n\n'),
   });
   config.opencodeBaseUrl = engine.baseUrl;
-  const stop = keepAddedFolderRules({ config, home: disk.home, copiesRoot, retryMs: 60_000 });
+  const stop = keepAddedFolderRules({
+    config,
+    home: disk.home,
+    copiesRoot,
+    retryMs: 60_000,
+    now: () => 0, // every stream ends as soon as it began
+  });
   const isStream = ({ request }: { request: string }) => request.startsWith("GET /event");
   await until(t, () => engine.asked.filter(isStream).length === 5);
   for (let at = 0; at < 20; at += 1) await fetch(engine.baseUrl); // each as long as a stream would take

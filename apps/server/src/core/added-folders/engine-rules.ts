@@ -91,6 +91,7 @@ type KeeperOptions = {
   /** Holds each chat's copies of files first changed in its added folders. */
   copiesRoot: string;
   retryMs?: number;
+  now?: () => number;
 };
 
 /**
@@ -102,6 +103,7 @@ export function keepAddedFolderRules({
   home,
   copiesRoot,
   retryMs = 2_000,
+  now = () => performance.now(),
 }: KeeperOptions): () => Promise<void> {
   const stopping = new AbortController();
   const { signal } = stopping;
@@ -136,9 +138,9 @@ export function keepAddedFolderRules({
 
   async function keep() {
     for (let shortStreams = 0; !signal.aborted; ) {
-      const began = performance.now();
+      const began = now();
       const isReloaded = await followEngine().catch(() => false);
-      shortStreams = performance.now() - began < SHORT_MS ? shortStreams + 1 : 0;
+      shortStreams = now() - began < SHORT_MS ? shortStreams + 1 : 0;
       // Reconnect at once after a reload: the deletion of a chat in between would be missed.
       if (isReloaded && shortStreams < MOST_SHORT_STREAMS) continue;
       // An engine that is down, or restarts at another address, is looked for again.

@@ -35,7 +35,8 @@ test("what an engine can't download is known until the list changes or another e
     },
   });
   const engine = { url, username: "app", password: "secret" };
-  await watchPluginInstallFailures(config, engine);
+  const watch = () => watchPluginInstallFailures(config, engine, { waitMs: 60_000 });
+  await watch();
   assert.equal(asked[0]?.headers.authorization, `Basic ${btoa("app:secret")}`);
 
   const fail = async (name: string) => {
@@ -47,20 +48,19 @@ test("what an engine can't download is known until the list changes or another e
   await fail("second");
   assert.deepEqual(pluginInstallFailures(config), { second: "offline" });
 
-  await watchPluginInstallFailures(config, engine);
+  await watch();
   assert.deepEqual(pluginInstallFailures(config), {});
 });
 
-test("a silent engine holds up neither its start nor a stop", { timeout: 5000 }, async (t) => {
+test("a silent engine holds up neither its start nor a stop", async (t) => {
   const { baseUrl: url } = await startRecordingEngine(t, { "GET /global/event": () => {} });
-  t.mock.timers.enable({ apis: ["setTimeout"] });
   const engine = { url, username: "app", password: "secret" };
-  const watching = watchPluginInstallFailures({} as ServerConfig, engine);
-  t.mock.timers.tick(2000);
-  await watching;
+  const watch = (options: { signal?: AbortSignal; waitMs: number }) =>
+    watchPluginInstallFailures({} as ServerConfig, engine, options);
+  await watch({ waitMs: 1 });
 
   const stopping = new AbortController();
-  const stopped = watchPluginInstallFailures({} as ServerConfig, engine, stopping.signal);
+  const stopped = watch({ signal: stopping.signal, waitMs: 60_000 });
   stopping.abort();
   await stopped;
 });

@@ -25,13 +25,13 @@ type StartedEngine = { url: string; username: string; password: string };
 export async function watchPluginInstallFailures(
   config: ServerConfig,
   { url, username, password }: StartedEngine,
-  signal?: AbortSignal,
+  { signal, waitMs = OPEN_WAIT_MS }: { signal?: AbortSignal | undefined; waitMs?: number } = {},
 ): Promise<void> {
   const reasons = new Map<string, string>();
   failures.set(config, reasons);
 
   const opened = Promise.withResolvers<void>();
-  const timer = setTimeout(opened.resolve, OPEN_WAIT_MS);
+  const timer = setTimeout(opened.resolve, waitMs);
   signal?.addEventListener("abort", () => opened.resolve());
   async function listen() {
     const authorization = basicCredentials(username, password) ?? "";

@@ -112,7 +112,7 @@ export async function prepareManagedEngine(
           }),
         });
         onSpawn?.(engine.pid);
-        await watchPluginInstallFailures(config, engine, signal);
+        await watchPluginInstallFailures(config, engine, { signal });
         await assertEngineIsolated({
           baseUrl: engine.url,
           authorization: basicCredentials(engine.username, engine.password),

@@ -101,6 +101,7 @@ test("the server's records go to the relay as the member's, and those above a fa
     options: {
       target: { tesselApiUrl: address, environment: "staging" },
       readCeiling: () => ceiling.promise,
+      limits: { timeoutMs: 60_000 },
     },
     getAccessToken: () => async () => "member-token",
     getOrganisation: () => "org-1",

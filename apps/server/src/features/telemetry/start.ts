@@ -84,6 +84,7 @@ export function startServerTelemetry({
     createRelayTransport({
       tesselApiUrl: target.tesselApiUrl,
       fetch: externalFetch,
+      timeoutMs: limits?.timeoutMs,
       maySend: () => remembered.then(() => level.current() !== "off"),
       async getIdentity() {
         const [token, organisation] = await Promise.all([getAccessToken()?.(), getOrganisation()]);

@@ -12,8 +12,8 @@ const MAX_SKILLS_LENGTH = 150_000;
 
 type Turn = { directory: string; provider: string; model: string };
 
-export async function readSteering(turn: Turn): Promise<PromptSections> {
-  const signal = AbortSignal.timeout(WAIT_MS);
+export async function readSteering(turn: Turn, { waitMs = WAIT_MS } = {}): Promise<PromptSections> {
+  const signal = AbortSignal.timeout(waitMs);
   const ask = (path: string) =>
     callLocalServer(`/experimental/connect/${path}`, { signal }).then(fieldsOf, () => undefined);
   const [state, skills] = await Promise.all([
