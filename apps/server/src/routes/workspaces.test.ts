@@ -145,6 +145,21 @@ test("a forgotten project keeps its folder, and the server no longer serves it",
   assert.ok(existsSync(site));
 });
 
+test("a removed project's scratch folder goes, but not while its folder is listed a second time", async (t) => {
+  const { config, ask, folder, project } = await withProject(t);
+  const scratch = join(folder, "scratch", project.id);
+  await mkdir(scratch, { recursive: true });
+  Object.assign(config, { scratchRoot: join(folder, "scratch") });
+  config.workspaces.push({ ...project, id: "ws_again" });
+  for (const { id, isKept } of [
+    { id: "ws_again", isKept: true },
+    { id: project.id, isKept: false },
+  ]) {
+    await ask(`DELETE /workspaces/${id}`, { as: "host" });
+    assert.equal(existsSync(scratch), isKept, id);
+  }
+});
+
 test("a project's engine reads its settings again when the project becomes the active one", async (t) => {
   const { config, ask, project } = await withProject(t);
   const { baseUrl, asked } = await startRecordingEngine(t, { "POST /instance/dispose": true });

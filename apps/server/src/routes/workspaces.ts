@@ -2,7 +2,6 @@
 
 import { resolve } from "node:path";
 import { asTextList } from "@ombrelay/foundation/values/texts";
-import { normalizeWorkspacePath } from "@ombrelay/foundation/workspaces/ids";
 import { projectFolderKey } from "../core/added-folders/project-folders.ts";
 import {
   auditChange,
@@ -12,16 +11,14 @@ import {
   type WriteContext,
 } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
-import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
-import { isProject } from "../core/config/workspace-info.ts";
+import { isProject, type WorkspaceInfo } from "../core/config/workspace-info.ts";
 import { resolveWorkspaceOpencodeConnection } from "../core/engine-client/addresses.ts";
 import { parseOptionalBoolean, readOptionalJsonBody } from "../core/http/bodies.ts";
 import { ApiError, invalidPayload, jsonResponse } from "../core/http/errors.ts";
 import type { RouteHandler } from "../core/http/routing.ts";
 import { verifyToken } from "../core/http/tokens.ts";
-import { forgetPublishedWorkspace } from "../core/state/published-artifacts.ts";
-import { deleteArtifacts } from "../core/state/workspace-artifacts.ts";
-import { markMissingWorkspaces } from "../core/workspaces/registry.ts";
+import { deleteBelongings } from "../core/workspaces/belongings.ts";
+import { isProjectFolder, markMissingWorkspaces } from "../core/workspaces/registry.ts";
 import { writeOmbrelayRuntimeConfigFile } from "../engine/configuration/file.ts";
 import type { ReloadEngine, WorkspaceOf } from "./needs.ts";
 import { otherFoldersOf } from "./project-folder.ts";
@@ -147,17 +144,12 @@ export function createWorkspaceRoutes(needs: Needs): RouteHandlers {
       const left = config.workspaces.filter(({ id }) => id !== workspace.id);
       const deleted = left.length < config.workspaces.length;
       config.workspaces = left;
-      if (deleted && workspace.workspaceType !== "remote") {
+      if (isProject(workspace) && !isProjectFolder(left, workspace.path)) {
         const isBroader = (root: string) => resolve(root) !== workspace.path;
         config.authorizedRoots = config.authorizedRoots.filter(isBroader);
       }
       const answer = await list.save();
-      if (deleted) {
-        await deleteArtifacts(config, workspace.id);
-        const { path } = workspace;
-        if (isProject(workspace))
-          await forgetPublishedWorkspace(config, [path, await normalizeWorkspacePath(path)]);
-      }
+      if (deleted) await deleteBelongings(config, workspace);
       await auditChange(context, workspace, {
         action: "workspace.delete",
         target: "workspace",

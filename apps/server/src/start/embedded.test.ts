@@ -188,7 +188,8 @@ test("without an engine to manage, the server is there with a scratch folder for
     assert.equal(managedOpencode, null);
     assert.equal(config.managedEngineState, undefined);
     assert.equal((await fetch(`${url}/health`)).status, 200);
-    assert.equal((await readdir(scratchRoot)).length, config.workspaces.length);
+    // A start without projects may be one whose list was lost.
+    assert.equal((await readdir(scratchRoot)).length, 1);
     await stop();
   }
 });

@@ -1,5 +1,5 @@
 // The server as part of the desktop's own process.
-import { mkdir } from "node:fs/promises";
+import { optionalStep } from "@ombrelay/foundation/async/optional-step";
 import type { TelemetryLevel } from "@ombrelay/telemetry";
 import { engineServerUrl } from "../agent/environment/engine-environment.ts";
 import { cleanOrgSkillCopiesAtStart } from "../agent/skills/org-copies/upkeep.ts";
@@ -16,7 +16,7 @@ import {
   setPluginFileReader,
 } from "../core/desktop-slots/plugin-file-reader.ts";
 import { type PrintPort, setPrintPort } from "../core/desktop-slots/print-port.ts";
-import { syncScratchDirs } from "../core/workspaces/chat-folders.ts";
+import { finishRemovals, makeScratchDirs } from "../core/workspaces/chat-folders.ts";
 import { markMissingWorkspaces, onWorkspaceListChange } from "../core/workspaces/registry.ts";
 import type { ManagedOpencodeServer } from "../engine/hosting/process.ts";
 import { watchEngineModels } from "../features/telemetry/models-watch.ts";
@@ -149,18 +149,20 @@ export async function startEmbeddedServer(
 }
 
 /**
- * Keeps one scratch folder for each of the server's projects. Returns a function that stops the
- * sync.
+ * Gives each of the server's projects a scratch folder, also those added later. Returns a function
+ * that stops this.
  */
 async function keepScratchDirs(config: ServerConfig, root: string): Promise<() => void> {
   config.scratchRoot = root;
-  await mkdir(root, { recursive: true });
-  await syncScratchDirs(root, config.workspaces);
+  const makeMissing = () =>
+    optionalStep(
+      "a project's scratch folder",
+      () => makeScratchDirs(root, config.workspaces),
+      null,
+    );
+  await makeMissing();
+  await optionalStep("deleting what removed projects left", () => finishRemovals(root), null);
   return onWorkspaceListChange((changed) => {
-    // Syncing to another server's list would delete this server's folders.
-    if (changed !== config) return;
-    syncScratchDirs(root, config.workspaces).catch((error: unknown) => {
-      console.warn("[scratch] could not sync the scratch directories", error);
-    });
+    if (changed === config) void makeMissing();
   });
 }

@@ -3,8 +3,15 @@ import { mkdir, mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { workspaceIdForPath } from "@ombrelay/foundation/workspaces/ids";
-import { ensureWorkspaceFiles, opencodeConfigPath, syncScratchDirs } from "./chat-folders.ts";
+import {
+  ensureWorkspaceFiles,
+  finishRemovals,
+  makeScratchDirs,
+  opencodeConfigPath,
+  removeScratchDir,
+} from "./chat-folders.ts";
 import { buildWorkspaceInfos } from "./entries.ts";
 
 let folder = "";
@@ -19,28 +26,27 @@ const projects = (...paths: string[]) =>
     "/",
   );
 
-test("the scratch root holds the folders of the newest projects, and whatever isn't one of them", async () => {
+test("scratch folders are made for the listed projects, and only a removed project's is deleted", async () => {
   const root = join(folder, "scratch");
   const [a, b, c] = [workspaceIdForPath("/a"), workspaceIdForPath("/b"), workspaceIdForPath("/c")];
-  const others = ["notes.txt", "ws_ABCDEF012345", "ws_0123"];
-  await mkdir(join(root, b, "work"), { recursive: true });
-  for (const name of others) await mkdir(join(root, name));
-
   const remote = { id: "rem_1", name: "", path: "/c", preset: "", workspaceType: "remote" };
-  await syncScratchDirs(root, [...(await projects("/a", "/b")), remote]);
-  await writeFile(join(root, b, "work", "draft.txt"), "kept");
-  assert.deepEqual(new Set(await readdir(root)), new Set([...others, a, b]));
+  await makeScratchDirs(root, [...(await projects("/a", "/b")), remote]);
+  for (const id of [a, b]) await writeFile(join(root, id, "draft.txt"), "kept");
 
-  // Changes in quick succession: the first must not remove what the second keeps.
-  const lists = [await projects("/a"), await projects("/b", "/c")];
-  await Promise.all(lists.map((list) => syncScratchDirs(root, list)));
-  assert.deepEqual(new Set(await readdir(root)), new Set([...others, b, c]));
-  assert.deepEqual(await readdir(join(root, b, "work")), ["draft.txt"]);
+  // The list has lost "/b".
+  await makeScratchDirs(root, await projects("/a", "/c"));
+  await removeScratchDir(root, "/a");
+  await removeScratchDir(root, "/never/used");
+  await makeScratchDirs(root, await projects("/a"));
+  assert.deepEqual(await readdir(join(root, a)), []);
+  assert.deepEqual(await readdir(join(root, b)), ["draft.txt"]);
 
-  await rm(root, { recursive: true });
-  await assert.rejects(syncScratchDirs(root, []), { code: "ENOENT" });
-  await syncScratchDirs(root, await projects("/a"));
-  assert.deepEqual(await readdir(root), [a]);
+  // A crash interrupted this deletion.
+  await mkdir(join(root, "removed-1", "work"), { recursive: true });
+  await finishRemovals(root);
+  const isDone = async () => (await readdir(root)).length === 3;
+  while (!(await isDone())) await nextTurn();
+  assert.deepEqual(new Set(await readdir(root)), new Set([a, b, c]));
 });
 
 test("a folder is addressed by the engine configuration it has, its own before the hidden one", async () => {

@@ -1,13 +1,15 @@
 // The folders and files that the app derives from a project's folder. None of them is inside that
 // folder.
-import { mkdir, readdir, rm } from "node:fs/promises";
+import { randomUUID } from "node:crypto";
+import { mkdir, readdir } from "node:fs/promises";
 import { join } from "node:path";
-import { createJobQueue, type JobQueue } from "@ombrelay/foundation/async/job-queue";
 import { firstExisting } from "@ombrelay/foundation/files/first-existing";
-import { readIfPresent } from "@ombrelay/foundation/files/look-up";
+import { readIfPresent, unlessMissing } from "@ombrelay/foundation/files/look-up";
+import { moveRetrying } from "@ombrelay/foundation/files/private-files";
+import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { folderRecordFile } from "@ombrelay/foundation/workspaces/folder-record";
-import { SCRATCH_DIR_NAME, workspaceIdForPath } from "@ombrelay/foundation/workspaces/ids";
+import { workspaceIdForPath } from "@ombrelay/foundation/workspaces/ids";
 import { isProject, type WorkspaceInfo } from "../config/workspace-info.ts";
 import { ApiError } from "../http/errors.ts";
 
@@ -24,25 +26,41 @@ export const scratchDirsFor = foldersInRoot;
 export const inboxDirForWorkspace = folderInRoot;
 export const inboxDirsFor = foldersInRoot;
 
-type ScratchRoot = { newest: readonly WorkspaceInfo[]; runs: JobQueue };
-const scratchRoots = new Map<string, ScratchRoot>();
+/** Makes the projects' scratch folders. One whose project isn't listed stays: a list can be lost. */
+export async function makeScratchDirs(
+  root: string,
+  workspaces: readonly WorkspaceInfo[],
+): Promise<void> {
+  const folders = scratchDirsFor(root, workspaces);
+  await Promise.all(folders.map((folder) => mkdir(folder, { recursive: true })));
+}
+
+/** Begins the name of a scratch folder that is being deleted. */
+const REMOVED = "removed-";
 
 /**
- * Makes the projects' scratch folders and removes those of projects that are gone, with all they
- * hold. Each run takes the newest list, so that a late one never removes a new project's folder.
+ * For a project that the member removed. The folder is gone at once, also for a project that is
+ * added again right away; deleting what it holds can take longer.
  */
-export function syncScratchDirs(root: string, workspaces: readonly WorkspaceInfo[]): Promise<void> {
-  const known = scratchRoots.get(root) ?? { newest: workspaces, runs: createJobQueue() };
-  known.newest = workspaces;
-  scratchRoots.set(root, known);
-  return known.runs.run(async () => {
-    const wanted = scratchDirsFor(root, known.newest);
-    await Promise.all(wanted.map((folder) => mkdir(folder, { recursive: true })));
-    const left = (await readdir(root))
-      .filter((name) => SCRATCH_DIR_NAME.test(name))
-      .map((name) => join(root, name))
-      .filter((folder) => !wanted.includes(folder));
-    await Promise.all(left.map((folder) => rm(folder, { recursive: true, force: true })));
+export async function removeScratchDir(root: string, folder: string): Promise<void> {
+  const removed = join(root, REMOVED + randomUUID());
+  const found = await moveRetrying(scratchDirForWorkspace(root, folder), removed).then(
+    () => true,
+    unlessMissing,
+  );
+  if (found) deleteInBackground(removed);
+}
+
+/** Deletes what an earlier run didn't get to. */
+export async function finishRemovals(root: string): Promise<void> {
+  for (const name of await readdir(root)) {
+    if (name.startsWith(REMOVED)) deleteInBackground(join(root, name));
+  }
+}
+
+function deleteInBackground(folder: string): void {
+  removeRetrying(folder).catch((error: unknown) => {
+    console.warn("[scratch] could not delete the files of a removed project", error);
   });
 }
 

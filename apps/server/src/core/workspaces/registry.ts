@@ -1,6 +1,7 @@
 // The workspaces of a running server, the active one first: which folders are reachable, and the
 // listeners for changes of the list.
 import { type FolderProbe, isReachableFolder } from "@ombrelay/foundation/files/reachable-folder";
+import { projectFolderKey } from "../added-folders/project-folders.ts";
 import type { ServerConfig } from "../config/server-config.ts";
 import { isProject, type WorkspaceInfo } from "../config/workspace-info.ts";
 import { persistServerWorkspaceState } from "./server-file.ts";
@@ -21,6 +22,13 @@ export function onWorkspaceListChange(listener: ChangeListener): () => void {
 export function emitWorkspaceListChange(config: ServerConfig): void {
   for (const listener of listeners) listener(config);
 }
+
+/** Whether a project has the folder. Older versions could list one folder twice. */
+export const isProjectFolder = (workspaces: readonly WorkspaceInfo[], folder: string): boolean =>
+  workspaces.some(
+    (workspace) =>
+      isProject(workspace) && projectFolderKey(workspace.path) === projectFolderKey(folder),
+  );
 
 /** The workspace whose folder the managed engine starts in. */
 export const findManagedEngineWorkspace = (workspaces: readonly WorkspaceInfo[]) =>

@@ -1,0 +1,25 @@
+import { normalizeWorkspacePath } from "@ombrelay/foundation/workspaces/ids";
+import type { ServerConfig } from "../config/server-config.ts";
+import { isProject, type WorkspaceInfo } from "../config/workspace-info.ts";
+import { forgetPublishedWorkspace } from "../state/published-artifacts.ts";
+import { deleteArtifacts } from "../state/workspace-artifacts.ts";
+import { removeScratchDir } from "./chat-folders.ts";
+import { isProjectFolder } from "./registry.ts";
+
+/**
+ * Deletes what the app kept for a workspace that the member removed. Besides Reset, nothing else
+ * may: a project that no list names can be one whose list was lost.
+ */
+export async function deleteBelongings(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+): Promise<void> {
+  await deleteArtifacts(config, workspace.id);
+  const { path } = workspace;
+  if (!isProject(workspace) || isProjectFolder(config.workspaces, path)) return;
+  await forgetPublishedWorkspace(config, [path, await normalizeWorkspacePath(path)]);
+  if (!config.scratchRoot) return;
+  await removeScratchDir(config.scratchRoot, path).catch((error: unknown) => {
+    console.warn("[scratch] could not delete the scratch folder of a removed project", error);
+  });
+}
