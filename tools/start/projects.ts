@@ -21,7 +21,11 @@ export async function listProjects(roots: Roots, workspace: string | undefined) 
   const entries = folders.map((folder) => projectEntry(folder));
   const selectedId = entries[0]?.id;
   if (!selectedId) return;
-  const list = createListFile({ path: roots.desktop.workspacesFile, recover: async () => [] });
+  const list = createListFile({
+    path: roots.desktop.workspacesFile,
+    recover: async () => [],
+    tellOfLoss() {},
+  });
   await list.change(({ workspaces, activeId }) => ({
     selectedId,
     watchedId: selectedId,

@@ -49,9 +49,12 @@ export const projectPathOf = (entry: WorkspaceEntry): string =>
 export const localPathsOf = ({ workspaces }: WorkspaceList): string[] =>
   workspaces.map(projectPathOf).filter(Boolean);
 
+export const isSameFolder = (a: string, b: string): boolean =>
+  normalizeWorkspacePathKey(a) === normalizeWorkspacePathKey(b);
+
 /** Whether the two entries have one id or name one folder. */
 export const isSameWorkspace = (a: WorkspaceEntry, b: WorkspaceEntry): boolean =>
-  a.id === b.id || normalizeWorkspacePathKey(a.path) === normalizeWorkspacePathKey(b.path);
+  a.id === b.id || isSameFolder(a.path, b.path);
 
 /** The entries that are neither known nor a repeat of an earlier one. */
 export function newEntries(

@@ -5,9 +5,14 @@ import { writePrivateFile } from "@ombrelay/foundation/files/private-files";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { jsonIn, jsonText } from "@ombrelay/foundation/values/json-text";
 
-type JsonFile =
+export type JsonFile =
   | { found: "missing" | "unreadable"; value?: undefined; error: unknown }
-  | { found: "whole" | "trailing-data" | "damaged"; value: unknown; text: string };
+  | {
+      found: "whole" | "trailing-data" | "damaged";
+      value: unknown;
+      text: string;
+      error?: undefined;
+    };
 
 /** Never throws and never writes. A damaged file has no value. */
 export async function readJsonFile(path: string): Promise<JsonFile> {

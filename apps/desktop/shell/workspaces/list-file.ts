@@ -5,29 +5,37 @@ import { isDeepStrictEqual } from "node:util";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { ensurePrivateFile, writePrivateFile } from "@ombrelay/foundation/files/private-files";
 import type { WorkspaceEntry, WorkspaceList } from "@ombrelay/types/desktop/workspaces";
-import { readJsonFile, warnOfTrailingData, writePrivateJson } from "./json-file.ts";
+import { type JsonFile, readJsonFile, warnOfTrailingData, writePrivateJson } from "./json-file.ts";
 import { listOfStored, repairList, storedFormOf } from "./list-form.ts";
+import { damagedCopyOf, type TellOfLostList } from "./lost-lists.ts";
 
 type Needs = {
   path: string;
-  /** The projects to begin with while the file doesn't exist, the one to select first. */
-  recover(): Promise<WorkspaceEntry[]>;
+  /**
+   * The projects that are known from elsewhere, for a list that was lost; the one to select first.
+   * None when the list isn't there because there never was one.
+   */
+  recover(file: JsonFile): Promise<WorkspaceEntry[]>;
+  tellOfLoss: TellOfLostList;
 };
 
 type Change = (list: WorkspaceList) => WorkspaceList | Promise<WorkspaceList>;
 
 export type ListFile = ReturnType<typeof createListFile>;
 
-export function createListFile({ path, recover }: Needs) {
+export function createListFile({ path, recover, tellOfLoss }: Needs) {
   const writes = createJobQueue();
-  const damagedCopy = `${path}.damaged`;
+  const damagedCopy = damagedCopyOf(path);
 
   async function load() {
     // The file holds tokens, and an older version may have left it readable by others.
     await ensurePrivateFile(path);
     const file = await readJsonFile(path);
     const stored = listOfStored(file.value);
-    const workspaces = file.found === "missing" ? await recover() : [];
+    const isThere = file.found === "whole" || file.found === "trailing-data";
+    const workspaces = isThere ? [] : await recover(file);
+    const isLost = workspaces.length > 0 || file.found === "damaged" || file.found === "unreadable";
+    if (isLost) tellOfLoss(path, file);
     const id = workspaces[0]?.id;
     const list = id
       ? { selectedId: id, watchedId: id, activeId: id, workspaces }
@@ -42,10 +50,7 @@ export function createListFile({ path, recover }: Needs) {
       // Writing now would replace the member's list with one built from nothing.
       if (file.found === "unreadable") throw file.error;
       const written = storedFormOf(await next(list));
-      if (file.found === "damaged") {
-        await writePrivateFile(damagedCopy, file.text);
-        console.warn(`[workspaces] the list was damaged; its text is kept in ${damagedCopy}`);
-      }
+      if (file.found === "damaged") await writePrivateFile(damagedCopy, file.text);
       await writePrivateJson(path, written);
       if (file.found === "trailing-data") warnOfTrailingData(path);
       if (file.found === "missing" && list.workspaces.length > 0) logRecovery(list);
@@ -54,10 +59,11 @@ export function createListFile({ path, recover }: Needs) {
   }
 
   return {
-    /** A file that is missing, damaged or unreadable reads as the empty list. */
+    /** A list that was lost reads as the projects that are known from elsewhere. */
     async read(): Promise<WorkspaceList> {
-      const { list, needsRepair } = await load();
-      return needsRepair ? change((repaired) => repaired) : list;
+      const { file, list, needsRepair } = await load();
+      const isSaved = !needsRepair || file.found === "unreadable";
+      return isSaved ? list : change((repaired) => repaired);
     },
 
     /** Reads the list once the changes before have ended, and writes what `next` makes of it. */

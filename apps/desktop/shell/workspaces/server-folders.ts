@@ -1,7 +1,8 @@
-// The folders that the local server's own configuration file names. The file is only read, and no
-// folder is looked at: a network share whose host is gone could hold that up for a minute.
-import { resolve } from "node:path";
+// The folders that the local server's own files name. The files are only read, and no folder is
+// looked at: a network share whose host is gone could hold that up for a minute.
+import { join, resolve } from "node:path";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
+import { PROJECT_FOLDERS_FILE } from "@ombrelay/foundation/layout/server-files";
 import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
 import { defaultWorkspaceName } from "@ombrelay/foundation/workspaces/folder-record";
@@ -10,18 +11,19 @@ import { buildEntry, newEntries } from "./entries.ts";
 import { readJsonFile } from "./json-file.ts";
 import { normalizeRecoveredWorkspacePath } from "./paths.ts";
 
-async function serverProjects(roots: Roots): Promise<Record<string, unknown>[]> {
+async function serverWorkspaces(roots: Roots): Promise<Record<string, unknown>[]> {
   const { workspaces } = fieldsOf((await readJsonFile(roots.server.configFile)).value);
-  if (!Array.isArray(workspaces)) return [];
-  return workspaces.filter(isRecord).filter(({ workspaceType }) => workspaceType !== "remote");
+  return Array.isArray(workspaces) ? workspaces.filter(isRecord) : [];
 }
+
+const isRemote = ({ workspaceType }: Record<string, unknown>) => workspaceType === "remote";
 
 /** The server's projects as entries of the desktop's list, under the server's ids. */
 export async function serverFolders(roots: Roots): Promise<WorkspaceEntry[]> {
-  const entries = (await serverProjects(roots)).flatMap((project) => {
+  const entries = (await serverWorkspaces(roots)).flatMap((project) => {
     const id = nonBlank(project.id);
     const stored = normalizeRecoveredWorkspacePath(project.path, roots.platform);
-    if (!id || !stored) return [];
+    if (!id || !stored || isRemote(project)) return [];
     const path = resolve(stored);
     return buildEntry({
       id,
@@ -34,9 +36,26 @@ export async function serverFolders(roots: Roots): Promise<WorkspaceEntry[]> {
   return newEntries(entries);
 }
 
+/** The folders of every project that the server ran with last, from what it tells the engine. */
+export async function lastServedFolders({ server, platform }: Roots): Promise<string[]> {
+  const { value } = await readJsonFile(join(server.runtimeDir, PROJECT_FOLDERS_FILE));
+  return Object.keys(fieldsOf(value)).map((path) =>
+    normalizeRecoveredWorkspacePath(path, platform),
+  );
+}
+
+/** The server's remote workspaces, for a list that has lost its own. */
+export async function serverRemoteWorkspaces(roots: Roots): Promise<WorkspaceEntry[]> {
+  return (await serverWorkspaces(roots)).filter(isRemote).flatMap((workspace) => {
+    const id = nonBlank(workspace.id);
+    return id ? buildEntry({ ...workspace, id }) : [];
+  });
+}
+
 /** The folders that projects use besides their own. */
 export async function serverExtraFolders(roots: Roots): Promise<string[]> {
-  return (await serverProjects(roots))
+  return (await serverWorkspaces(roots))
+    .filter((workspace) => !isRemote(workspace))
     .flatMap(({ extraFolders }) => (Array.isArray(extraFolders) ? extraFolders : []))
     .map((folder) => normalizeRecoveredWorkspacePath(folder, roots.platform))
     .filter(Boolean);

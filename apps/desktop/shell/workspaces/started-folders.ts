@@ -4,8 +4,6 @@ import { access } from "node:fs/promises";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
-import type { WorkspaceEntry } from "@ombrelay/types/desktop/workspaces";
-import { newEntries, projectEntry } from "./entries.ts";
 import { readJsonFile, warnOfTrailingData, writePrivateJson } from "./json-file.ts";
 import {
   normalizeLocalWorkspacePath,
@@ -46,8 +44,8 @@ export function createStartedFolders(roots: Roots) {
         if (kept.length < all.length) await write(Object.fromEntries(kept));
       }),
 
-    /** An entry for each folder that still exists, the one started last first. */
-    async recoverWorkspaces(): Promise<WorkspaceEntry[]> {
+    /** Those that still exist, the one started last first. */
+    async existing(): Promise<string[]> {
       const found: { folder: string; updatedAt: number }[] = [];
       for (const [name, entry] of Object.entries((await read()).folders)) {
         if (!storedForm(name)) continue;
@@ -58,8 +56,7 @@ export function createStartedFolders(roots: Roots) {
           () => {},
         );
       }
-      found.sort((a, b) => b.updatedAt - a.updatedAt);
-      return newEntries(found.map(({ folder }) => projectEntry(folder)));
+      return found.sort((a, b) => b.updatedAt - a.updatedAt).map(({ folder }) => folder);
     },
   };
 }

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { existsSync } from "node:fs";
-import { mkdir, readFile, stat, symlink } from "node:fs/promises";
+import { mkdir, readFile, rm, stat, symlink } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { folderRecordFile } from "@ombrelay/foundation/workspaces/folder-record";
@@ -103,33 +103,52 @@ test("an older list is repaired once: its tail, its remote ids and its repeats",
   assert.equal((await stat(file)).ino, ino);
 });
 
-test("a damaged list is kept aside, and an unreadable one is never replaced", async (t) => {
-  const { home, roots, store, call } = await createDesktop(t);
+test("a lost list is rebuilt from the started folders and the server's list, and the member is told", async (t) => {
+  const told: string[] = [];
+  const showMessageBox = async ({ detail = "" }) => ({ response: told.push(detail) });
+  const { home, roots, store, call } = await createDesktop(t, { showMessageBox });
   const file = roots.desktop.workspacesFile;
-  await put(file, '{"workspaces": [{"id": "ws_1"');
-  assert.deepEqual(await call("workspaceBootstrap"), EMPTY);
-  await call("workspaceSetSelected", "a");
-  assert.equal(await readFile(`${file}.damaged`, "utf8"), '{"workspaces": [{"id": "ws_1"');
+  const [a, b, c] = [join(home, "a"), join(home, "b"), join(home, "c")];
+  for (const folder of [a, b]) await mkdir(folder);
+  const started = { [a]: { updatedAt: 5 }, [b]: { updatedAt: 9 }, [`${b}/`]: null, "~/gone": {} };
+  await put(roots.desktop.serverTokensFile, { workspaces: started });
+  const far = { id: "rem_far", workspaceType: "remote", baseUrl: "http://far:1" };
+  const workspaces = [far, { id: "ws_c", path: c }, { id: "ws_b", path: b, name: "Bees" }];
+  await put(roots.server.configFile, { workspaces });
+  const served = { [a]: [], [join(home, "unplugged")]: [] };
+  await put(join(roots.server.runtimeDir, "project-folders.json"), served);
+  const rebuilt = ["Bees", "a", "unplugged", "c", "Workspace"];
+
+  for (const { lose, says } of [
+    { lose: () => rm(file, { force: true }), says: `${file} is gone` },
+    { lose: () => put(file, '{"workspaces": [{"id"'), says: `kept as ${file}.damaged` },
+  ]) {
+    const { store } = await createDesktop(t, { roots, showMessageBox });
+    await lose();
+    const list = await store.readWorkspaceState();
+    assert.deepEqual([namesIn(list), list.selectedId], [rebuilt, "ws_b"]);
+    assert.deepEqual(await readJson(file), list);
+    await store.readWorkspaceState();
+    assert.equal(told.splice(0).join().split(says).length, 2);
+  }
+  assert.equal(await readFile(`${file}.damaged`, "utf8"), '{"workspaces": [{"id"');
   await call("resetOmbrelayState");
   assert.deepEqual([file, `${file}.damaged`].filter(existsSync), []);
 
   // A link to itself can't be read by any user, but could be written over.
   await symlink(file, file);
-  assert.deepEqual(await call("workspaceBootstrap"), EMPTY);
+  assert.deepEqual(namesIn(await call("workspaceBootstrap")), rebuilt);
   await assert.rejects(call("workspaceSetSelected", "a"), { code: "ELOOP" });
-  await put(roots.server.configFile, { workspaces: [{ id: "ws_1", path: join(home, "site") }] });
-  assert.deepEqual(await store.listLocalWorkspacePaths(), [join(home, "site")]);
+  assert.deepEqual(await store.listLocalWorkspacePaths(), [b, a, join(home, "unplugged"), c]);
+  assert.match(told.join(), /ELOOP.*can't save changes/s);
 });
 
-test("a lost list is rebuilt from the folders that were started, the latest first", async (t) => {
-  const { home, roots, call } = await createDesktop(t);
-  const [a, b] = [join(home, "a"), join(home, "b")];
-  for (const folder of [a, b]) await mkdir(folder);
-  const started = { [a]: { updatedAt: 5 }, [b]: { updatedAt: 9 }, [`${b}/`]: null, "~/gone": {} };
-  await put(roots.desktop.serverTokensFile, { workspaces: started });
-  await call("workspaceBootstrap");
-  const list = await readJson(roots.desktop.workspacesFile);
-  assert.deepEqual([namesIn(list), list.watchedId], [["b", "a"], workspaceIdForPath(b)]);
+test("before the first project there is no list, and nothing to tell", async (t) => {
+  const { home, roots, store, call } = await createDesktop(t);
+  assert.deepEqual(await call("workspaceBootstrap"), EMPTY);
+  // As after the move of an older installation's data.
+  await put(roots.server.configFile, { workspaces: [{ id: "ws_1", path: join(home, "site") }] });
+  assert.equal(await store.adoptServerFolders(), 1);
 });
 
 test("the server's projects are adopted once each, and the selection stays", async (t) => {

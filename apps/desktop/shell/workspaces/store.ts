@@ -10,6 +10,7 @@ import type { WorkspaceEntry, WorkspaceList } from "@ombrelay/types/desktop/work
 import type { ShowMessageBox } from "./archive/plugin-consent.ts";
 import { type BootstrapSettingsNeeds, createBootstrapSettings } from "./bootstrap-settings.ts";
 import {
+  isSameFolder,
   isSameWorkspace,
   localPathsOf,
   newEntries,
@@ -17,11 +18,18 @@ import {
   projectPathOf,
 } from "./entries.ts";
 import { createFolderRecords } from "./folder-records.ts";
+import { type JsonFile, readJsonFile } from "./json-file.ts";
 import { createListFile } from "./list-file.ts";
+import { createLostListNotice } from "./lost-lists.ts";
 import { normalizeLocalWorkspacePath } from "./paths.ts";
 import { createRemoteWorkspaces, type InternetFetch } from "./remote-workspaces.ts";
 import { requiredText } from "./required-text.ts";
-import { serverExtraFolders, serverFolders } from "./server-folders.ts";
+import {
+  lastServedFolders,
+  serverExtraFolders,
+  serverFolders,
+  serverRemoteWorkspaces,
+} from "./server-folders.ts";
 import { createStartedFolders } from "./started-folders.ts";
 
 type Needs = BootstrapSettingsNeeds & { fetch: InternetFetch; showMessageBox: ShowMessageBox };
@@ -36,19 +44,28 @@ export function createWorkspaceStore({ fetch, showMessageBox, ...needs }: Needs)
   const records = createFolderRecords(roots);
   const bootstrap = createBootstrapSettings(needs);
   const startedFolders = createStartedFolders(roots);
-  const list = createListFile({
-    path: roots.desktop.workspacesFile,
-    recover: async () =>
-      process.env.OMBRELAY_DESKTOP_DISABLE_WORKSPACE_RECOVERY === "1"
-        ? []
-        : startedFolders.recoverWorkspaces(),
-  });
+  const tellOfLoss = createLostListNotice(showMessageBox);
+  const list = createListFile({ path: roots.desktop.workspacesFile, recover, tellOfLoss });
+
+  async function recover({ found }: JsonFile): Promise<WorkspaceEntry[]> {
+    if (process.env.OMBRELAY_DESKTOP_DISABLE_WORKSPACE_RECOVERY === "1") return [];
+    const started = await startedFolders.existing();
+    if (found === "missing" && started.length === 0) return [];
+    const known = await serverFolders(roots);
+    const projects = [...started, ...(await lastServedFolders(roots))].map(
+      (folder) => known.find(({ path }) => isSameFolder(path, folder)) ?? projectEntry(folder),
+    );
+    return [...newEntries([...projects, ...known]), ...(await serverRemoteWorkspaces(roots))];
+  }
 
   const findEntry = async (id: string) =>
     (await list.read()).workspaces.find((entry) => entry.id === id);
 
   /** Adds the server's projects that the list lacks, and returns how many those were. */
   async function adoptServerFolders(): Promise<number> {
+    const { configFile } = roots.server;
+    const file = await readJsonFile(configFile);
+    if (file.found !== "whole" && file.found !== "missing") tellOfLoss(configFile, file);
     const missing = newEntries(await serverFolders(roots), (await list.read()).workspaces);
     if (missing.length === 0) return 0;
     await list.change(({ workspaces, ...ids }) => ({

@@ -24,16 +24,21 @@ import {
 import type { CliOptions, ServerConfig, SettingSource } from "../core/config/server-config.ts";
 import { isProject } from "../core/config/workspace-info.ts";
 import { buildWorkspaceInfos, type WorkspaceEntry } from "../core/workspaces/entries.ts";
-import { readServerConfigFile } from "../core/workspaces/server-file.ts";
+import {
+  type readDesktopServerFile,
+  readServerConfigFile,
+} from "../core/workspaces/server-file.ts";
 import { listOf, numberOf } from "./command-line.ts";
 
 /** A blank text counts as not given, wherever it comes from. */
 export async function resolveServerConfig(
   options: CliOptions,
   env: Environment = process.env,
+  readFile: typeof readDesktopServerFile = readServerConfigFile,
 ): Promise<ServerConfig> {
   const configPath = options.configPath?.trim() || serverRoots({ env }).server.configFile;
-  const file = await readServerConfigFile(configPath);
+  const stored = await readFile(configPath);
+  const file = stored ?? {};
   const set = (variable: string) => environmentValue(env, variable);
 
   const host = firstText(options.host, set("OMBRELAY_HOST"), file["host"]);
@@ -64,6 +69,7 @@ export async function resolveServerConfig(
     tokenSource: token?.source ?? "generated",
     hostTokenSource: hostToken?.source ?? "generated",
     configPath,
+    ...(!stored && { isFileUnread: true }),
     approval: {
       mode: mode === "auto" ? "auto" : "manual",
       timeoutMs: options.approvalTimeoutMs ?? numberOf(timeoutMs) ?? DEFAULT_TIMEOUT_MS,

@@ -18,6 +18,7 @@ import {
 import { type PrintPort, setPrintPort } from "../core/desktop-slots/print-port.ts";
 import { finishRemovals, makeScratchDirs } from "../core/workspaces/chat-folders.ts";
 import { markMissingWorkspaces, onWorkspaceListChange } from "../core/workspaces/registry.ts";
+import { readDesktopServerFile } from "../core/workspaces/server-file.ts";
 import type { ManagedOpencodeServer } from "../engine/hosting/process.ts";
 import { watchEngineModels } from "../features/telemetry/models-watch.ts";
 import { serverTelemetryOf } from "../features/telemetry/running.ts";
@@ -76,7 +77,7 @@ export async function startEmbeddedServer(
   setPrintPort(options.print ?? null);
   setPluginFileReader(options.readPluginFile ?? null);
 
-  const config = await resolveServerConfig(options);
+  const config = await resolveServerConfig(options, process.env, readDesktopServerFile);
   const { tesselApiOrigins, orgSkillsRoot, bundledSkillsDir, enginePluginDir } = options;
   Object.assign(config, { tesselApiOrigins, orgSkillsRoot, bundledSkillsDir, enginePluginDir });
   const { brivaneAccessToken } = options;

@@ -6,9 +6,6 @@ import { pathKeyOf } from "@ombrelay/foundation/files/paths";
 import { jsonText } from "@ombrelay/foundation/values/json-text";
 import { isProject, type WorkspaceInfo } from "../config/workspace-info.ts";
 
-/** Lies beside the engine's runtime configuration file. */
-export const PROJECT_FOLDERS_FILE = "project-folders.json";
-
 /** The one form in which two folders are compared. */
 export const projectFolderKey = pathKeyOf;
 

@@ -18,6 +18,8 @@ export type ServerConfig = {
   tokenSource: SettingSource;
   hostTokenSource: SettingSource;
   configPath: string;
+  /** The file was there but couldn't be read, so nothing may be saved over what it holds. */
+  isFileUnread?: true;
   approval: { mode: "manual" | "auto"; timeoutMs: number };
   corsOrigins: string[];
   workspaces: WorkspaceInfo[];

@@ -1,10 +1,10 @@
 // The folders and files that the app derives from a project's folder. None of them is inside that
 // folder.
 import { randomUUID } from "node:crypto";
-import { mkdir, readdir } from "node:fs/promises";
+import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { firstExisting } from "@ombrelay/foundation/files/first-existing";
-import { readIfPresent, unlessMissing } from "@ombrelay/foundation/files/look-up";
+import { entriesIfPresent, readIfPresent, unlessMissing } from "@ombrelay/foundation/files/look-up";
 import { moveRetrying } from "@ombrelay/foundation/files/private-files";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
@@ -53,7 +53,7 @@ export async function removeScratchDir(root: string, folder: string): Promise<vo
 
 /** Deletes what an earlier run didn't get to. */
 export async function finishRemovals(root: string): Promise<void> {
-  for (const name of await readdir(root)) {
+  for (const { name } of await entriesIfPresent(root)) {
     if (name.startsWith(REMOVED)) deleteInBackground(join(root, name));
   }
 }

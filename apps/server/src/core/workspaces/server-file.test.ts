@@ -1,14 +1,18 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtemp, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { chmod, mkdtemp, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { after, before, test } from "node:test";
 import { workspaceIdForPath } from "@ombrelay/foundation/workspaces/ids";
 import { resolveServerConfig } from "../../start/configuration.ts";
-import { persistServerWorkspaceState, readServerConfigFile } from "./server-file.ts";
+import {
+  persistServerWorkspaceState,
+  readDesktopServerFile,
+  readServerConfigFile,
+} from "./server-file.ts";
 
 let folder = "";
 before(async () => {
@@ -17,6 +21,9 @@ before(async () => {
 after(() => rm(folder, { recursive: true }));
 
 const startedWith = (configPath: string) => resolveServerConfig({ workspaces: [], configPath }, {});
+
+const startedByDesktop = (configPath: string) =>
+  resolveServerConfig({ workspaces: [], configPath }, {}, readDesktopServerFile);
 
 const project = (path: string) => ({
   id: workspaceIdForPath(path),
@@ -77,6 +84,32 @@ for (const { kind, text, error } of [
     assert.equal(await readFile(path, "utf8"), text);
   });
 }
+
+test("the desktop starts without a damaged file, and keeps it beside the new one", async () => {
+  const path = join(folder, "hurt.json");
+  await writeFile(path, '{"workspaces": [');
+  const config = await startedByDesktop(path);
+  config.workspaces.push(project("/data/a"));
+  assert.equal(await persistServerWorkspaceState(config), true);
+  assert.equal((await startedWith(path)).workspaces.length, 1);
+  assert.equal(await readFile(`${path}.damaged`, "utf8"), '{"workspaces": [');
+});
+
+test("the desktop starts without an unreadable file, and never saves over what it holds", {
+  skip: process.getuid?.() === 0 && "to root no file is closed",
+}, async () => {
+  const path = join(folder, "closed.json");
+  const text = JSON.stringify({ workspaces: [project("/data/a")] });
+  await writeFile(path, text, { mode: 0 });
+  const config = await startedByDesktop(path);
+  await assert.rejects(persistServerWorkspaceState(config), {
+    message: /run in a terminal: chmod/,
+  });
+  // The member does as told, but the running server doesn't know what the file holds.
+  await chmod(path, 0o600);
+  await assert.rejects(persistServerWorkspaceState(config), { message: /Restart the app/ });
+  assert.equal(await readFile(path, "utf8"), text);
+});
 
 test("a server killed at any moment leaves a file that holds every answered write", async () => {
   const path = join(folder, "killed.json");

@@ -2,8 +2,9 @@
 import { readFile } from "node:fs/promises";
 import { resolve } from "node:path";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
-import { replaceFileWhole } from "@ombrelay/foundation/files/private-files";
-import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
+import { moveRetrying, replaceFileWhole } from "@ombrelay/foundation/files/private-files";
+import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
 import { jsonText } from "@ombrelay/foundation/values/json-text";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { type ParseError, parse } from "jsonc-parser";
@@ -13,17 +14,16 @@ import { serializeWorkspaceConfigEntry } from "./entries.ts";
 
 /** The file's top-level object; an empty one when there is no file. */
 export async function readServerConfigFile(path: string): Promise<Record<string, unknown>> {
-  const refusal = (error: string) =>
-    new ApiError(422, "invalid_json", `Failed to parse server config ${path}. ${error}`, {
-      path,
-      error,
-    });
+  const refusal = (error: string, cause?: unknown) => {
+    const message = `Failed to parse server config ${path}. ${error}`;
+    return new ApiError(422, "invalid_json", message, { path, error }, { cause });
+  };
   let text: string;
   try {
     text = new TextDecoder().decode(await readFile(path));
   } catch (error) {
     if (errorCodeOf(error) === "ENOENT") return {};
-    throw refusal(String(error));
+    throw refusal(explainFailure(error), error);
   }
   let value: unknown;
   try {
@@ -33,6 +33,24 @@ export async function readServerConfigFile(path: string): Promise<Record<string,
   }
   if (!isRecord(value)) throw refusal("It holds no JSON object.");
   return value;
+}
+
+/**
+ * For the desktop, which has a list of the projects itself and must start without this file too.
+ * Undefined for a file that can't be read. A damaged one is renamed and counts as missing: nobody
+ * there would repair it by hand so that changes can be saved.
+ */
+export async function readDesktopServerFile(
+  path: string,
+): Promise<Record<string, unknown> | undefined> {
+  try {
+    return await readServerConfigFile(path);
+  } catch (error) {
+    console.warn(`[ombrelay-server] starting without the stored settings: ${messageOf(error)}`);
+    if (!(error instanceof ApiError) || error.cause !== undefined) return undefined;
+    await moveRetrying(path, `${path}.damaged`);
+    return {};
+  }
 }
 
 /**
@@ -53,6 +71,10 @@ export async function persistServerWorkspaceState(config: ServerConfig): Promise
   if (!path) return false;
   await writes.run(async () => {
     const stored = await readServerConfigFile(path);
+    if (config.isFileUnread) {
+      const message = `${path} can be read again. Restart the app, so that what it holds about your projects isn't lost.`;
+      throw new ApiError(409, "restart_needed", message);
+    }
     const workspaces = config.workspaces.map(serializeWorkspaceConfigEntry);
     const roots = config.authorizedRoots.filter((root) => root.trim()).map((root) => resolve(root));
     const content = { ...stored, workspaces, authorizedRoots: [...new Set(roots)] };
