@@ -38,8 +38,8 @@ export async function writeSkillFile(path: string, content: string): Promise<Ski
   try {
     // Opened only to be judged. The text replaces the file whole, so a crash can't leave it empty.
     const file = await openRegularFile(path, constants.O_WRONLY);
-    const { mode } = await file.stat().finally(() => file.close());
-    await replaceOrdinaryFile(path, text, mode & 0o777);
+    await file.close();
+    await replaceOrdinaryFile(path, text);
   } catch (error) {
     return refused(linkRefusalOf(error));
   }

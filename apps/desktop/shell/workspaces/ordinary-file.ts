@@ -1,13 +1,10 @@
 import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
-import { renameWithRetry, replaceFileWhole } from "@ombrelay/foundation/files/private-files";
+import { replaceMemberFile } from "@ombrelay/foundation/files/member-files";
+import { renameWithRetry } from "@ombrelay/foundation/files/private-files";
 
-/** Replaces a file whole, with the system's usual permissions for it and for folders it has to make. */
-export async function replaceOrdinaryFile(
-  path: string,
-  contents: string | Uint8Array,
-  mode = 0o666,
-) {
+/** Replaces a file whole, with the system's usual permissions for a new one and for new folders. */
+export async function replaceOrdinaryFile(path: string, contents: string | Uint8Array) {
   await mkdir(dirname(path), { recursive: true });
-  await replaceFileWhole(path, contents, { mode, move: renameWithRetry });
+  await replaceMemberFile(path, contents, { move: renameWithRetry });
 }

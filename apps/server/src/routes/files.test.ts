@@ -168,5 +168,5 @@ test("a write whose audit entry fails is reported as done, and the failure is lo
   const logged = t.mock.method(console, "error", () => {});
   await mkdir(auditLogPath(id), { recursive: true });
   assert.equal((await write("POST files/content", { path: "a.md", content: "x" })).status, 200);
-  assert.match(String(logged.mock.calls[0]?.arguments[0]), /could not audit the write of .*a\.md/);
+  assert.match(String(logged.mock.calls[0]?.arguments[0]), /could not audit "Wrote a\.md"/);
 });

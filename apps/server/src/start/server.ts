@@ -1,5 +1,7 @@
 // Assembles one running server, and stops its parts in order.
 import { firstOf } from "@ombrelay/foundation/async/first-of";
+import { optionalStep } from "@ombrelay/foundation/async/optional-step";
+import { removeLeftTemporaryFiles } from "@ombrelay/foundation/files/temporary-files";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import type { ScheduledTaskHooks } from "@ombrelay/types/scheduled-tasks";
 import { createEnvService } from "../agent/environment/saved-variables.ts";
@@ -92,6 +94,7 @@ export async function startServer(
   try {
     const approvals = createApprovalService(config.approval);
     const reloadEvents = createReloadEventStore();
+    await optionalStep("removing old temporary files", removeLeftTemporaryFiles, undefined);
     watchSkillsFolder(config, reloadEvents);
     joinLayers(config);
     const tokens = createTokenService(config);

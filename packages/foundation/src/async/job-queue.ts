@@ -15,3 +15,21 @@ export function createJobQueue() {
 }
 
 export type JobQueue = ReturnType<typeof createJobQueue>;
+
+/** A queue for each key: jobs of one key run one after another, others at the same time. */
+export function createJobQueues() {
+  const queues = new Map<string, { queue: JobQueue; jobs: number }>();
+  return {
+    async run<Result>(key: string, job: () => Result | Promise<Result>): Promise<Result> {
+      const entry = queues.get(key) ?? { queue: createJobQueue(), jobs: 0 };
+      queues.set(key, entry);
+      entry.jobs += 1;
+      try {
+        return await entry.queue.run(job);
+      } finally {
+        entry.jobs -= 1;
+        if (entry.jobs === 0) queues.delete(key);
+      }
+    },
+  };
+}

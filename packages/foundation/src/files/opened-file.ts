@@ -5,8 +5,11 @@ import { type FileHandle, open, readlink, realpath, stat } from "node:fs/promise
 import { isOrLiesIn } from "./paths.ts";
 
 /** Fails with "ELOOP" for a link, and doesn't wait for a pipe's writer. Windows has neither flag. */
-export const openWithoutFollowing = (path: string): Promise<FileHandle> =>
-  open(path, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0));
+export const openWithoutFollowing = (
+  path: string,
+  access: number = constants.O_RDONLY,
+): Promise<FileHandle> =>
+  open(path, access | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0));
 
 export const isSameFile = (one: BigIntStats, other: BigIntStats | undefined): boolean =>
   one.dev === other?.dev && one.ino === other.ino;
@@ -20,10 +23,10 @@ export async function mismatchOf(
 ) {
   const isInside = (place: string) => isOrLiesIn(root, place) && !isOrLiesIn(place, root);
   const real = await realpath(path).catch(() => undefined);
-  if (real === undefined || !isInside(real)) return "outside";
   // A folder on the way may be swapped with a link before each look and back after it. On Linux the
-  // system itself tells where the opened file lies.
-  if (!isInside(await readlink(`/proc/self/fd/${fd}`).catch(() => real))) return "outside";
-  const named = await stat(real, { bigint: true }).catch(() => undefined);
+  // system itself tells where the opened file lies, or lay when it was removed.
+  const place = await readlink(`/proc/self/fd/${fd}`).catch(() => real);
+  if ([real, place].some((one) => one !== undefined && !isInside(one))) return "outside";
+  const named = real ? await stat(real, { bigint: true }).catch(() => undefined) : undefined;
   return isSameFile(opened, named) ? undefined : "replaced";
 }

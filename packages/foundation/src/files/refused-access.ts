@@ -2,13 +2,16 @@
 import { accessSync, constants, lstatSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname } from "node:path";
-import { causeChainOf, fieldOf } from "../values/errors.ts";
+import { causeChainOf, errorCodeOf, fieldOf } from "../values/errors.ts";
 import { isOrLiesIn } from "./paths.ts";
 
 const REFUSED: readonly unknown[] = ["EACCES", "EPERM", "EROFS"];
 
 /** What changes a folder's list of names, for which the file's own permissions don't matter. */
 const OF_THE_FOLDER: readonly unknown[] = ["mkdir", "rename", "rm", "rmdir", "unlink"];
+
+export const isRefusedAccess = (failure: unknown): boolean =>
+  REFUSED.includes(errorCodeOf(failure));
 
 /** A sentence for the member about the file; undefined when the failure is another one. */
 export function refusedAccessMessage(failure: unknown): string | undefined {

@@ -84,6 +84,8 @@ export function resolveOwnLayout(input: LayoutInput) {
       orchestratorDir: dataMoved ? old.server.orchestratorDir : join(serverDir, "orchestrator"),
       /** The runtime's compile cache of the server's code, which speeds up the next start. */
       compiledCodeDir: join(serverDir, "compiled-code"),
+      /** Names the temporary files that are being written in the member's folders. */
+      temporaryFilesDir: join(serverDir, "temporary-files"),
     },
     bootstrap: {
       file: set("OMBRELAY_DESKTOP_BOOTSTRAP_PATH") ?? bootstrapFile,

@@ -1,5 +1,5 @@
-import { randomUUID } from "node:crypto";
-import { readFile, rename, rm, writeFile } from "node:fs/promises";
+import { readFile, rename, writeFile } from "node:fs/promises";
+import { withTemporaryFile } from "@ombrelay/foundation/files/temporary-files";
 
 /** The file's text, or undefined when it cannot be read. */
 export const textAt = (path: string): Promise<string | undefined> =>
@@ -15,12 +15,12 @@ export async function writeInPlace(
   content: string | Buffer[],
   isWhole = (found: string) => found === contentAsText(content),
 ): Promise<void> {
-  const temporary = `${path}.${randomUUID()}.tmp`;
   try {
-    await writeFile(temporary, content, { flag: "wx", flush: true });
-    await rename(temporary, path);
+    await withTemporaryFile(path, async (temporary) => {
+      await writeFile(temporary, content, { flag: "wx", flush: true });
+      await rename(temporary, path);
+    });
   } catch (error) {
-    await rm(temporary, { force: true });
     const found = await textAt(path);
     if (found === undefined || !isWhole(found)) throw error;
   }

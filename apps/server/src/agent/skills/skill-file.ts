@@ -1,5 +1,4 @@
 // Reads and writes a skill's SKILL.md. Checks are made on the opened file, never on its path.
-import { constants } from "node:fs";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { NotOwnFileError, openRegularFile } from "@ombrelay/skills/regular-file";
 import { ApiError } from "../../core/http/errors.ts";
@@ -12,8 +11,8 @@ const NOT_REGULAR = "skill_file_not_regular";
 export const isSkillFileRefusal = (error: unknown): boolean =>
   error instanceof ApiError && (error.code === IS_LINK || error.code === NOT_REGULAR);
 
-const openSkillFile = (path: string, access?: number) =>
-  openRegularFile(path, access).catch((error) => {
+const openSkillFile = (path: string) =>
+  openRegularFile(path).catch((error) => {
     if (!(error instanceof NotOwnFileError)) throw error;
     const code = error.refusal ? IS_LINK : NOT_REGULAR;
     throw new ApiError(422, code, error.message, undefined, { cause: error });
@@ -33,20 +32,18 @@ export async function readSkillFile(path: string, maxBytes?: number): Promise<st
 
 /** Replaces the file whole. Returns whether it existed. */
 export async function writeSkillFile(path: string, content: string): Promise<"added" | "updated"> {
-  const mode = await modeOfWritable(path);
-  await replaceFile(path, content, { mode });
-  return mode === undefined ? "added" : "updated";
+  const isThere = await judgeSkillFile(path);
+  await replaceFile(path, content);
+  return isThere ? "updated" : "added";
 }
 
-/** The permissions of a file that may be replaced; none where there is no file. */
-async function modeOfWritable(path: string): Promise<number | undefined> {
+/** Whether there is a file, which is then one that a save may replace. */
+async function judgeSkillFile(path: string): Promise<boolean> {
   try {
-    // Opened for writing, so that a file its owner made read-only fails here and is not replaced.
-    const file = await openSkillFile(path, constants.O_RDWR);
-    const { mode } = await file.stat().finally(() => file.close());
-    return mode & 0o777;
+    await (await openSkillFile(path)).close();
+    return true;
   } catch (error) {
-    if (errorCodeOf(error) === "ENOENT") return undefined;
+    if (errorCodeOf(error) === "ENOENT") return false;
     throw error;
   }
 }

@@ -111,13 +111,15 @@ test("a write to a workspace is asked for, made, logged, announced and answered"
   assert.deepEqual([event?.reason, event?.trigger.path], ["commands", path]);
 });
 
-test("a change whose audit entry can't be written still reaches the engine", async (t) => {
+test("a change whose audit entry can't be written counts as made, and reaches the engine", async (t) => {
+  const logged = t.mock.method(console, "error", () => {});
   const { context, workspace } = await send({ body: '{"name": "review"}' });
   const log = auditLogPath(workspace.id);
   await rm(log, { force: true });
   await mkdir(log, { recursive: true });
   t.after(() => rm(log, { recursive: true }));
-  await assert.rejects(async () => handlers["POST /workspace/:id/commands"](context));
+  assert.equal((await handlers["POST /workspace/:id/commands"](context)).status, 200);
+  assert.match(String(logged.mock.calls[0]?.arguments[0]), /"Upserted command review"/);
   assert.equal(context.reloadEvents.list(workspace.id).length, 1);
 });
 

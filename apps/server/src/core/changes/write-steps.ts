@@ -68,13 +68,9 @@ export function workspaceWrite(
     }
     const changed = await planned.change();
     if (isResponse(changed)) return changed;
-    try {
-      if (changed.audit) await auditChange(context, workspace, { action, ...changed.audit });
-    } finally {
-      // The change is made, so the engine must reload even when the audit log can't be written.
-      for (const { reason, trigger } of changed.reload) {
-        emitToEveryProject(context, reason, trigger, workspace);
-      }
+    if (changed.audit) await auditChange(context, workspace, { action, ...changed.audit });
+    for (const { reason, trigger } of changed.reload) {
+      emitToEveryProject(context, reason, trigger, workspace);
     }
     return responseOf(await changed.answer());
   };
@@ -124,21 +120,28 @@ export function ensureWritable({ readOnly }: Pick<ServerConfig, "readOnly">): vo
   if (readOnly) throw new ApiError(403, "read_only", "Server is read-only");
 }
 
-/** Adds a change to the workspace's log, in the name of whoever made the request. */
-export function auditChange(
+/**
+ * Adds a change to the workspace's log, in the name of whoever made the request. The change is made
+ * already, so it must not be reported as failed when the log can't be written.
+ */
+export async function auditChange(
   { actor }: Pick<RouteContext, "actor">,
   workspace: Pick<WorkspaceInfo, "id" | "path">,
   { action, target, summary }: { action: string; target: string; summary: string },
 ): Promise<void> {
-  return recordAudit(workspace.path, {
-    id: randomUUID(),
-    workspaceId: workspace.id,
-    actor: actor ?? { type: "remote" },
-    action,
-    target,
-    summary,
-    timestamp: Date.now(),
-  });
+  try {
+    await recordAudit(workspace.path, {
+      id: randomUUID(),
+      workspaceId: workspace.id,
+      actor: actor ?? { type: "remote" },
+      action,
+      target,
+      summary,
+      timestamp: Date.now(),
+    });
+  } catch (error) {
+    console.error(`[ombrelay-server] could not audit "${summary}":`, error);
+  }
 }
 
 /** A field's trimmed text; empty when there is none. */

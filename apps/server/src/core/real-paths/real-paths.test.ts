@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import {
+  chmod,
   mkdir,
   mkdtemp,
   readFile,
@@ -110,6 +111,39 @@ test("only the file that was judged is opened", async () => {
   await assert.rejects(openInside(root, path), { message: leaves });
   await assert.rejects(openInside(root, at("out", "secret")), { message: leaves });
   assert.equal(await readFile(at("out", "secret"), "utf8"), "secret");
+});
+
+test("a file that another program keeps replacing can be opened", async () => {
+  const [path, next] = [at("sub", "file"), at("sub", "next")];
+  let isOver = false;
+  async function replace() {
+    while (!isOver) {
+      await writeFile(next, "text");
+      await rename(next, path);
+    }
+  }
+  const replacing = replace();
+  try {
+    for (let round = 0; round < 30; round += 1) {
+      const file = await openInside(root, await resolveRealReadPath(root, "sub/file"));
+      assert.equal(await file?.readFile("utf8"), "text");
+      await file?.close();
+    }
+  } finally {
+    isOver = true;
+    await replacing;
+  }
+});
+
+const asRoot = process.getuid?.() === 0 && "to root no file is closed";
+
+test("a file that may not be read is not taken for a missing one", { skip: asRoot }, async () => {
+  await chmod(at("sub", "file"), 0);
+  const refused = { code: /EACCES|EPERM/, path: at("sub", "file") };
+  await assert.rejects(openInside(root, at("sub", "file")), refused);
+  await chmod(at("sub"), 0);
+  await assert.rejects(resolveRealReadPath(root, "sub/file"), refused);
+  await chmod(at("sub"), 0o700);
 });
 
 test("a pipe never holds an open", { skip: process.platform === "win32" }, async () => {

@@ -2,10 +2,11 @@
 // folders and may plant a link, or swap a folder for one, so every path is checked by its real
 // path.
 import { constants } from "node:fs";
-import { type FileHandle, lstat, realpath } from "node:fs/promises";
+import { type FileHandle, lstat, mkdir, realpath } from "node:fs/promises";
 import { basename, dirname, join, resolve, sep } from "node:path";
-import { openWithoutFollowing } from "@ombrelay/foundation/files/opened-file";
+import { mismatchOf, openWithoutFollowing } from "@ombrelay/foundation/files/opened-file";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
+import { isRefusedAccess } from "@ombrelay/foundation/files/refused-access";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { ApiError } from "../http/errors.ts";
 
@@ -19,18 +20,24 @@ const NAME_MAX = 255;
 
 export const invalidPath = (message: string) => new ApiError(400, "invalid_path", message);
 const leavesRoot = () => invalidPath("Path leaves the workspace through a link");
+const alwaysReplaced = () =>
+  new ApiError(409, "file_busy", "Another program keeps replacing the file. Try again later.");
 
-/** The system refuses to look up a path. */
+/** The system can't look up a path. */
 export class CannotLookAt extends ApiError {
-  /** Whether the failure is permanent, so that retrying can't help. */
-  readonly repeats: boolean;
+  /** No folder can hold a file of that name. */
+  readonly isTooLong: boolean;
 
   constructor(code: string | undefined, cause?: unknown) {
     super(400, "invalid_path", "Path cannot be looked at", undefined, { cause });
     this.name = "CannotLookAt";
-    this.repeats = ["EACCES", "EPERM", "ENAMETOOLONG"].includes(code ?? "");
+    this.isTooLong = code === "ENAMETOOLONG";
   }
 }
+
+/** A refused access stays as it is, since the member is told how to open that path. */
+const failedLook = (error: unknown) =>
+  isRefusedAccess(error) ? error : new CannotLookAt(errorCodeOf(error), error);
 
 const isMissing = (error: unknown) => ["ENOENT", "ENOTDIR"].includes(errorCodeOf(error) ?? "");
 
@@ -42,7 +49,7 @@ export async function strictRealPath(path: string): Promise<string> {
       return join(await realpath(current), ...missing);
     } catch (error) {
       if (errorCodeOf(error) === "ELOOP") throw invalidPath("Path goes round in links");
-      if (!isMissing(error)) throw new CannotLookAt(errorCodeOf(error), error);
+      if (!isMissing(error)) throw failedLook(error);
     }
     // A write through such a link would create the file it names. Any other entry has only just
     // appeared, and its real path is its name below its folder's.
@@ -81,15 +88,12 @@ export async function resolveRealChildPath(root: string, child: string): Promise
   return assertInside(root, await strictRealPath(childByName(root, child)));
 }
 
-/**
- * For reading a file. A path that this server is never allowed to look up is returned as given:
- * opening it fails too, so the file reads as missing.
- */
+/** For reading a file. One with a name that no folder can hold reads as missing. */
 export async function resolveRealReadPath(root: string, child: string): Promise<string> {
   try {
     return await resolveRealChildPath(root, child);
   } catch (error) {
-    if (error instanceof CannotLookAt && error.repeats) return childByName(root, child);
+    if (error instanceof CannotLookAt && error.isTooLong) return childByName(root, child);
     throw error;
   }
 }
@@ -100,7 +104,7 @@ export async function resolveRealEntryPath(root: string, child: string): Promise
   const entry = join(await strictRealPath(dirname(named)), basename(named));
   await assertInside(root, entry);
   await lstat(entry).catch((error) => {
-    if (!isMissing(error)) throw new CannotLookAt(errorCodeOf(error), error);
+    if (!isMissing(error)) throw failedLook(error);
   });
   return entry;
 }
@@ -114,34 +118,43 @@ export async function assertParentUnmoved(path: string): Promise<void> {
   if ((await strictRealPath(folder)) !== folder) throw leavesRoot();
 }
 
-const UNREADABLE = ["ENOENT", "ENOTDIR", "EISDIR", "EACCES", "EPERM", "ENAMETOOLONG"];
+/** Makes the missing folders above a path that was resolved earlier. */
+export async function makeFoldersAbove(path: string): Promise<void> {
+  // Through a folder swapped for a link, they would be made outside.
+  await assertParentUnmoved(path);
+  await mkdir(dirname(path), { recursive: true }).catch((error) => {
+    if (!["EEXIST", "ENOTDIR"].includes(errorCodeOf(error) ?? "")) throw error;
+    throw invalidPath("Path goes through a file, which can't hold other files");
+  });
+  await assertParentUnmoved(path);
+}
 
-/**
- * Opens a path from `resolveRealReadPath`; undefined when there is nothing to read. The caller
- * closes it.
- */
+const ABSENT = ["ENOENT", "ENOTDIR", "EISDIR", "ENAMETOOLONG"];
+/** Another program may replace the file each time before it is judged. */
+const MOST_OPENS = 100;
+
+/** Opens a path from `resolveRealReadPath`; undefined when nothing is there. The caller closes it. */
 export async function openInside(root: string, path: string): Promise<FileHandle | undefined> {
-  let file: FileHandle;
-  try {
-    file = await openWithoutFollowing(path);
-  } catch (error) {
-    const code = errorCodeOf(error) ?? "";
-    if (code === "ELOOP") throw leavesRoot();
-    if (UNREADABLE.includes(code)) return undefined;
-    throw error;
-  }
-  try {
-    // The path may point elsewhere by now, so check the file that was actually opened.
-    const opened = await file.stat({ bigint: true });
-    const named = await realpath(path)
-      .then((real) => assertInside(root, real))
-      .then((real) => lstat(real, { bigint: true }))
-      .catch(() => undefined);
-    if (named?.dev !== opened.dev || named.ino !== opened.ino) throw leavesRoot();
-    return file;
-  } catch (error) {
+  for (let opens = 1; ; opens += 1) {
+    const file = await openWithoutFollowing(path).catch((error) => {
+      const code = errorCodeOf(error) ?? "";
+      if (code === "ELOOP") throw leavesRoot();
+      if (!ABSENT.includes(code)) throw error;
+    });
+    if (!file) return undefined;
+    try {
+      // The path may point elsewhere by now, so check the file that was actually opened.
+      const opened = await file.stat({ bigint: true });
+      const mismatch = await mismatchOf(file, opened, path, await strictRealPath(root));
+      if (mismatch === "outside") throw leavesRoot();
+      // Linux has told where the opened file lay, so an older version may be read as well.
+      if (!mismatch || process.platform === "linux") return file;
+      if (opens === MOST_OPENS) throw alwaysReplaced();
+    } catch (error) {
+      await file.close();
+      throw error;
+    }
     await file.close();
-    throw error;
   }
 }
 

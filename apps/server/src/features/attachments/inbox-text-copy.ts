@@ -3,6 +3,7 @@ import { rm } from "node:fs/promises";
 import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { digestOfFile } from "@ombrelay/foundation/files/digest";
+import { entryAt } from "@ombrelay/foundation/files/look-up";
 import type {
   Conversion,
   ConversionJob,
@@ -14,7 +15,6 @@ import {
 } from "../../agent/attachment-extractors/convert-off-thread.ts";
 import { type CopyKind, kindOf } from "../../agent/attachment-extractors/copies/kinds.ts";
 import { copyPlaceFor } from "../../agent/attachment-extractors/copies/places.ts";
-import { accessibleEntryAt } from "../files/file-state.ts";
 import { walkTree } from "../files/walk.ts";
 
 // A member may attach forty files at once, whose workers would together take gigabytes. A PDF is held
@@ -42,7 +42,7 @@ async function convert(job: ConversionJob, kind: CopyKind): Promise<Conversion |
   const source = await sourceAt(job.original, kind);
   const conversion = await convertOffThread(job, { waitMs: LIMIT_MS });
   try {
-    const wasRemoved = source && !(await accessibleEntryAt(job.original));
+    const wasRemoved = source && !(await entryAt(job.original));
     if (wasRemoved) await removeUnlessKept(source, job.directory);
   } catch (error) {
     console.error("[ombrelay-server] could not remove the text copy of a removed file:", error);
@@ -61,18 +61,17 @@ type Source = { kind: CopyKind; size: number | undefined; digest: string };
 
 async function sourceAt(path: string, kind?: CopyKind): Promise<Source | undefined> {
   if (!kind) return undefined;
-  const size = (await accessibleEntryAt(path))?.size;
+  const size = (await entryAt(path))?.size;
   const digest = await digestIfReadable(path);
   return digest === undefined ? undefined : { kind, size, digest };
 }
 
 async function removeUnlessKept({ kind, size, digest }: Source, directory: string) {
   for (const kept of await keptFiles(directory)) {
-    if ((await accessibleEntryAt(kept))?.size === size && (await digestIfReadable(kept)) === digest)
-      return;
+    if ((await entryAt(kept))?.size === size && (await digestIfReadable(kept)) === digest) return;
   }
   const copy = copyPlaceFor(directory, digest, kind);
-  if (await accessibleEntryAt(copy)) await rm(copy, { recursive: true, force: true });
+  if (await entryAt(copy)) await rm(copy, { recursive: true, force: true });
 }
 
 const digestIfReadable = (path: string) => digestOfFile(path).catch(() => undefined);

@@ -6,12 +6,14 @@ import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import { requireApproval } from "../../core/changes/approvals.ts";
+import { auditChange } from "../../core/changes/write-steps.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { ApiError } from "../../core/http/errors.ts";
 import type { RouteContext } from "../../core/http/routing.ts";
 import {
   assertParentUnmoved,
   invalidPath,
+  makeFoldersAbove,
   resolveRealChildPath,
   resolveRealReadPath,
   strictRealPath,
@@ -19,11 +21,10 @@ import {
 import { replaceFile } from "../../core/real-paths/replace-file.ts";
 import { inboxDirForWorkspace } from "../../core/workspaces/chat-folders.ts";
 import { ATTACHMENTS_DIR, INBOX_DIR } from "../../opencode-plugins/present/scratch-and-inbox.ts";
-import { accessibleEntryAt } from "../files/file-state.ts";
+import { existingEntryAt } from "../files/file-state.ts";
 import { fileResponse, openFile } from "../files/read-file.ts";
 import { normalizeWorkspaceRelativePath } from "../files/relative-path.ts";
 import { type FoundEntry, walkTree } from "../files/walk.ts";
-import { auditDoneWrite, makeFoldersAbove } from "../files/write-file.ts";
 import { serverTelemetryOf } from "../telemetry/running.ts";
 import { makeInboxTextCopy, removeInboxFile } from "./inbox-text-copy.ts";
 import { markFromInternet } from "./internet-mark.ts";
@@ -75,7 +76,7 @@ async function listInbox(inbox: Inbox) {
     return true;
   });
   const items = await mapBounded(files, async ({ path, fullPath }) => {
-    const entry = await accessibleEntryAt(fullPath);
+    const entry = await existingEntryAt(fullPath);
     const named = { id: encodeInboxId(path), path, name: posix.basename(path) };
     return entry ? [{ ...named, size: entry.size, updatedAt: entry.mtimeMs }] : [];
   });
@@ -104,7 +105,7 @@ export async function uploadAttachment(
   const target = await resolveRealChildPath(inbox.folder, path);
   // A file in the place of the text copies' folder would make every later copy fail.
   const isReserved = path.toLowerCase() === ATTACHMENTS_DIR;
-  if (isReserved || (await accessibleEntryAt(target))?.isDirectory()) {
+  if (isReserved || (await existingEntryAt(target))?.isDirectory()) {
     throw invalidPath("The inbox has a folder of that name. Rename the file and attach it again.");
   }
   const action = "workspace.inbox.upload";
@@ -124,7 +125,7 @@ export async function uploadAttachment(
     });
   }
   const summary = `Uploaded ${path} to inbox`;
-  await auditDoneWrite(context, workspace, { action, target, summary });
+  await auditChange(context, workspace, { action, target, summary });
 
   const directory = await attachmentsFolderOf(inbox);
   const job = { original: target, name: file.name || path, mime: file.mime, directory };
@@ -153,7 +154,7 @@ export async function removeAttachment(
 async function findStored(workspace: WorkspaceInfo, path: string) {
   for (const inbox of inboxDirsOf(workspace)) {
     const target = await resolveRealReadPath(inbox.boundary, join(inbox.folder, path));
-    const entry = await accessibleEntryAt(target);
+    const entry = await existingEntryAt(target);
     if (entry?.isFile()) return { inbox, target };
     if (entry) break;
   }

@@ -1,7 +1,8 @@
 // Lists a workspace's tree, a page at a time.
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
+import { entryAt } from "@ombrelay/foundation/files/look-up";
 import { byCodeUnits } from "@ombrelay/foundation/values/texts";
-import { accessibleEntryAt, fileRevision } from "./file-state.ts";
+import { fileRevision } from "./file-state.ts";
 import { normalizeWorkspaceRelativePath } from "./relative-path.ts";
 import { type FoundEntry, walkTree } from "./walk.ts";
 
@@ -75,7 +76,7 @@ function createPage(limit: number) {
 
 /** No item for an entry that has gone since the walk. */
 async function describe({ path, kind, fullPath }: FoundEntry) {
-  const entry = await accessibleEntryAt(fullPath);
+  const entry = await entryAt(fullPath);
   if (!entry) return [];
   const state = { size: kind === "dir" ? 0 : entry.size, mtimeMs: entry.mtimeMs };
   return [{ path, kind, ...state, revision: fileRevision(state) }];

@@ -21,10 +21,10 @@ export function entryKindOf(entry: Stats): "file" | "dir" | "other" {
   return entry.isDirectory() ? "dir" : "other";
 }
 
-const ABSENT = ["ENOENT", "ENOTDIR", "EACCES", "EPERM", "ENAMETOOLONG"];
+const ABSENT = ["ENOENT", "ENOTDIR", "ENAMETOOLONG"];
 
-/** The entry at a real path; undefined when there is none that this server may look at. */
-export const accessibleEntryAt = (realPath: string): Promise<Stats | undefined> =>
+/** The entry at a real path, if there is one. Throws where this server may not look. */
+export const existingEntryAt = (realPath: string): Promise<Stats | undefined> =>
   lstat(realPath).catch((error) => {
     if (ABSENT.includes(errorCodeOf(error) ?? "")) return undefined;
     throw error;

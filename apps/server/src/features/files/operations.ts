@@ -5,10 +5,14 @@ import { messageOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { requireApproval } from "../../core/changes/approvals.ts";
 import { invalidPayload } from "../../core/http/errors.ts";
-import { entryExists, resolveRealEntryPath } from "../../core/real-paths/real-paths.ts";
+import {
+  entryExists,
+  makeFoldersAbove,
+  resolveRealEntryPath,
+} from "../../core/real-paths/real-paths.ts";
 import { parseBatchList } from "./batches.ts";
 import { asText, normalizeWorkspaceRelativePath } from "./relative-path.ts";
-import { makeFoldersAbove, type Writer } from "./write-file.ts";
+import type { Writer } from "./write-file.ts";
 
 type Operation = ReturnType<typeof parseOperation>;
 

@@ -8,7 +8,7 @@ import {
   resolveRealChildPath,
   resolveRealReadPath,
 } from "../../core/real-paths/real-paths.ts";
-import { accessibleEntryAt, assertWithinLimit, entryKindOf } from "./file-state.ts";
+import { assertWithinLimit, entryKindOf, existingEntryAt } from "./file-state.ts";
 import { contentTypeForPath, isSupportedWorkspaceTextFilePath } from "./file-types.ts";
 import { decodeText, fileNotFound, fileResponse, openFile, readWholeFile } from "./read-file.ts";
 import { normalizeWorkspaceRelativePath } from "./relative-path.ts";
@@ -31,7 +31,7 @@ export async function readText(root: string, path: string) {
 }
 
 export async function statEntry(root: string, path: string) {
-  const entry = await accessibleEntryAt(await resolveRealReadPath(root, path));
+  const entry = await existingEntryAt(await resolveRealReadPath(root, path));
   if (!entry) return { ok: true, path, exists: false };
   const { size, mtimeMs: updatedAt } = entry;
   return { ok: true, path, exists: true, kind: entryKindOf(entry), size, updatedAt };

@@ -1,10 +1,11 @@
 // Turns the links and paths that the window found in a chat into items it can preview.
 import { isAbsolute, posix, relative } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
+import { entryAt } from "@ombrelay/foundation/files/look-up";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
 import { isInsideFolder, resolveRealChildPath } from "../../core/real-paths/real-paths.ts";
-import { accessibleEntryAt, entryKindOf } from "./file-state.ts";
+import { entryKindOf } from "./file-state.ts";
 import { artifactPreviewForPath, contentTypeForPath } from "./file-types.ts";
 import { normalizeWorkspaceRelativePath } from "./relative-path.ts";
 
@@ -45,7 +46,7 @@ async function fileItem(root: string, named: string) {
   if (!value) return undefined;
   // A link that leads out of the workspace counts as nothing there.
   const entry = await resolveRealChildPath(root, value)
-    .then(accessibleEntryAt)
+    .then(entryAt)
     .catch(() => undefined);
   return {
     id: `file:${value.toLowerCase()}`,

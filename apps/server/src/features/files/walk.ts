@@ -1,6 +1,7 @@
 import { readdir } from "node:fs/promises";
 import { sep } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
+import { isTemporaryName } from "@ombrelay/foundation/files/temporary-files";
 import { normalizeResolvedRelativePath } from "./relative-path.ts";
 
 export type FoundEntry = {
@@ -20,8 +21,8 @@ export async function walkTree(root: string, visit: (entry: FoundEntry) => boole
   async function list(folder: Pick<FoundEntry, "path" | "fullPath">) {
     const inner: FoundEntry[] = [];
     for (const one of await readdir(folder.fullPath, { withFileTypes: true }).catch(() => [])) {
-      if (!one.isFile() && !one.isDirectory()) continue;
       const { name } = one;
+      if (!(one.isFile() || one.isDirectory()) || isTemporaryName(name)) continue;
       const shown = name.includes("\\") ? normalizeResolvedRelativePath(name) : name;
       if (!shown) continue;
       const entry: FoundEntry = {

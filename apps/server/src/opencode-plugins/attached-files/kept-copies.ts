@@ -1,8 +1,8 @@
 // The attached bytes are kept in a folder for each chat, where the agent's tools can reach them.
-import { randomUUID } from "node:crypto";
-import { lstat, rename, rm, writeFile } from "node:fs/promises";
+import { lstat, rename, writeFile } from "node:fs/promises";
 import { extname, join } from "node:path";
 import { digestOfFile } from "@ombrelay/foundation/files/digest";
+import { withTemporaryFile } from "@ombrelay/foundation/files/temporary-files";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { fileNameForWorkspaceId } from "@ombrelay/foundation/workspaces/ids";
 import { makeFolderInInbox } from "../../agent/attachment-extractors/copies/places.ts";
@@ -35,13 +35,10 @@ export async function keepCopy(
       return path;
     }
   }
-  const temporary = join(folder, `${randomUUID()}.tmp`);
-  try {
+  await withTemporaryFile(path, async (temporary) => {
     await writeFile(temporary, bytes, { flag: "wx", flush: true });
     await rename(temporary, path);
-  } finally {
-    await rm(temporary, { force: true });
-  }
+  });
   return path;
 }
 
