@@ -130,16 +130,16 @@ test("an answer whose source breaks never passes for a whole one", async (t) => 
     await new Promise(setImmediate);
     throw new Error("The disk went away");
   }
-  const { address } = await start(t, ({ url }) =>
-    url.endsWith("/web")
-      ? new Response(ReadableStream.from(half()))
-      : createResponse({ content: Readable.from(half()) }),
-  );
-  for (const path of ["/web", "/node"]) {
-    const answer = await fetch(address + path);
-    await assert.rejects(answer.text(), { message: "terminated" });
+  const shrunk = () => Readable.from([Buffer.from("half")]);
+  const { address } = await start(t, ({ url }) => {
+    if (url.endsWith("/web")) return new Response(ReadableStream.from(half()));
+    if (url.endsWith("/node")) return createResponse({ content: Readable.from(half()) });
+    return createResponse({ headers: { "Content-Length": "8" }, content: shrunk() });
+  });
+  for (const path of ["/web", "/node", "/shrunk"]) {
+    await assert.rejects(async () => (await fetch(address + path)).text(), TypeError);
   }
-  assert.equal(log.mock.callCount(), 2);
+  assert.equal(log.mock.callCount(), 3);
 });
 
 test("a source that broke before its answer was written fails that answer alone", async (t) => {

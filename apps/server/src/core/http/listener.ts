@@ -209,9 +209,12 @@ function sendBatched(send: () => void): void {
 }
 
 function writeStream(answer: HttpResponse, source: Readable, response: ServerResponse): void {
+  // A file that shrinks while it is sent leaves some, for which the client would go on waiting.
+  let missingBytes = Number(answer.headers.get("Content-Length") ?? 0);
+  const isWhole = () => source.readableEnded && missingBytes <= 0;
   whenClosed(response, () => source.destroy());
   whenClosed(source, () => {
-    if (source.readableEnded || response.closed) return;
+    if (isWhole() || response.closed) return;
     respondWithFailure(source.errored ?? new Error("The answer's source ended early"), response);
   });
   if (!writeHead(answer, response)) return;
@@ -222,8 +225,11 @@ function writeStream(answer: HttpResponse, source: Readable, response: ServerRes
   // Corked, so that a short response goes out in one write. An idle stream's headers are flushed
   // below.
   response.cork();
-  source.on("data", (chunk) => void (response.write(chunk) || source.pause()));
-  source.once("end", () => response.end());
+  source.on("data", (chunk) => {
+    missingBytes -= chunk.length;
+    if (!response.write(chunk)) source.pause();
+  });
+  source.once("end", () => isWhole() && response.end());
   response.on("drain", () => source.resume());
   setImmediate(() => {
     if (!isWritable(response)) return;
