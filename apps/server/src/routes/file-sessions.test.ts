@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { randomUUID } from "node:crypto";
 import { readdir } from "node:fs/promises";
 import { type TestContext, test } from "node:test";
 import { createFileSessionStore } from "../features/files/session-store.ts";
@@ -74,8 +75,11 @@ test("the store drops expired sessions, the soonest to expire when full, and the
 });
 
 test("the catalog pages in the locale's order, without links, .git and node_modules", async (t) => {
-  const names = ["a.txt", "B.txt", "c.txt", "src/.git", "src/deep/x", "src2/x"];
-  const unlisted = [".git/HEAD", "src/node_modules/x"];
+  // Windows drops a blank at a name's end.
+  const blanks = process.platform === "win32" ? [" 1"] : [" ", " 1", "1 "];
+  const names = [...blanks, "a.txt", "B.txt", "c.txt", "src/.git", "src/deep/x", "src2/x"];
+  const halfWritten = `a.txt.tmp-${randomUUID()}`;
+  const unlisted = [".git/HEAD", "src/node_modules/x", halfWritten];
   const files = Object.fromEntries([...names, ...unlisted].map((name) => [name, "12"]));
   const { call, linkOut } = await runWithSession(t, files);
   await linkOut("out");
@@ -83,7 +87,8 @@ test("the catalog pages in the locale's order, without links, .git and node_modu
 
   const paged: unknown[] = [];
   for (let after: unknown = ""; after !== undefined; ) {
-    const { items, total, nextAfter } = await page(`includeDirs=false&limit=1&after=${after}`);
+    const query = `includeDirs=false&limit=1&after=${encodeURIComponent(String(after))}`;
+    const { items, total, nextAfter } = await page(query);
     assert.equal(total, names.length - paged.length);
     paged.push(...items.map(({ path }) => path));
     after = nextAfter;

@@ -3,7 +3,7 @@ import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { entryAt } from "@ombrelay/foundation/files/look-up";
 import { byCodeUnits } from "@ombrelay/foundation/values/texts";
 import { fileRevision } from "./file-state.ts";
-import { normalizeWorkspaceRelativePath } from "./relative-path.ts";
+import { normalizeListedPath, normalizeWorkspaceRelativePath } from "./relative-path.ts";
 import { type FoundEntry, walkTree } from "./walk.ts";
 
 const FILE_SESSION_CATALOG_DEFAULT_LIMIT = 2000;
@@ -13,12 +13,11 @@ const UNLISTED_FOLDERS = [".git", "node_modules"];
 type CatalogQuery = { prefix?: string; after?: string; includeDirs: boolean; limit: number };
 
 export function parseCatalogQuery(query: URLSearchParams): CatalogQuery {
-  const pathIn = (name: string) =>
-    query.get(name)?.trim() ? normalizeWorkspaceRelativePath(query.get(name)) : undefined;
+  const [prefix, after] = [query.get("prefix"), query.get("after")];
   const limit = wholeNumberIn(query, "limit") || FILE_SESSION_CATALOG_DEFAULT_LIMIT;
   return {
-    prefix: pathIn("prefix"),
-    after: pathIn("after"),
+    prefix: prefix?.trim() ? normalizeWorkspaceRelativePath(prefix) : undefined,
+    after: after ? normalizeListedPath(after) : undefined,
     includeDirs: query.get("includeDirs") !== "false",
     limit: Math.min(limit, FILE_SESSION_CATALOG_MAX_LIMIT),
   };

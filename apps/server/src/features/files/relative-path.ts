@@ -6,8 +6,11 @@ import { invalidPath } from "../../core/real-paths/real-paths.ts";
 export const asText = (value: unknown): string => (isRecord(value) ? "" : String(value ?? ""));
 
 /** The path with single slashes between its parts. Throws 400 when it is empty or has a dot part. */
-export function normalizeWorkspaceRelativePath(value: unknown): string {
-  const text = asText(value).trim();
+export const normalizeWorkspaceRelativePath = (value: unknown): string =>
+  normalizeListedPath(asText(value).trim());
+
+/** The same for a path from one of this server's lists, where names may begin or end with a blank. */
+export function normalizeListedPath(text: string): string {
   if (text.includes("\0")) throw invalidPath("Path contains null byte");
   const path = normalizeResolvedRelativePath(text.replace(/^[\\/]*(?:\.[\\/])?/, ""));
   if (path === undefined) throw invalidPath("Path traversal is not allowed");
