@@ -51,7 +51,7 @@ test("a project that is added again is selected, with all that was set on it", a
 
 test("a folder that can't be a project is refused, and nothing is made", async (t) => {
   const server = await runServer(t);
-  const { config, folder, ask } = server;
+  const { config, folder, site, ask } = server;
   const machine = join(folder, "machine");
   await mkdir(machine, { recursive: true });
   await symlink(machine, join(folder, "link"));
@@ -71,7 +71,7 @@ test("a folder that can't be a project is refused, and nothing is made", async (
     [existsSync(join(machine, "new")), existsSync(join(folder, "none"))],
     [false, false],
   );
-  const checked = await addLocal(server, { folderPath: import.meta.dirname, check: true });
+  const checked = await addLocal(server, { folderPath: site, check: true });
   assert.deepEqual(checked.body, { ok: true });
   assert.equal(config.workspaces.length, 1);
 

@@ -1,6 +1,6 @@
 // Starts and stops one headless Chromium. It also ends by itself when its pipe closes, so none
 // outlives the app, however the app ends.
-import { spawn } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { mkdirSync } from "node:fs";
 import type { Readable, Writable } from "node:stream";
@@ -38,6 +38,14 @@ export type ChromiumOptions = {
   debugging: boolean;
 };
 
+/** Without its sandbox Chromium only starts when told so. */
+function canSandbox(): boolean {
+  if (process.getuid?.() === 0) return false;
+  // On Linux it needs a user namespace, which most containers and some distributions refuse.
+  const namespace = ["--user", "--map-root-user", "true"];
+  return process.platform !== "linux" || spawnSync("unshare", namespace).status === 0;
+}
+
 export function spawnChromium({ program, profile, switches, debugging }: ChromiumOptions) {
   mkdirSync(profile, { recursive: true });
   const args = [
@@ -45,8 +53,7 @@ export function spawnChromium({ program, profile, switches, debugging }: Chromiu
     ...SWITCHES,
     `--user-data-dir=${profile}`,
     ...(debugging ? ["--remote-debugging-port=0"] : []),
-    // Chromium's sandbox refuses to start as root.
-    ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+    ...(canSandbox() ? [] : ["--no-sandbox"]),
   ];
   const child = spawn(program.path, args, {
     env: { ...process.env, ...program.environment },

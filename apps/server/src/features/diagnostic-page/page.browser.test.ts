@@ -4,7 +4,7 @@ import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { json } from "node:stream/consumers";
 import { type TestContext, test } from "node:test";
-import chromiumForLinux from "@sparticuz/chromium";
+import { findChromium } from "desktop-stand-in";
 import { type Browser, chromium } from "playwright-core";
 import { runServer } from "../../testing/running-server.ts";
 
@@ -45,12 +45,9 @@ test("a chat begun with the address's token grows as the answer comes and outliv
   await shows("Uploaded");
 });
 
-/** The packaged browser where it runs, else the machine's own. */
 async function startBrowser(): Promise<Browser> {
-  if (process.platform !== "linux") return chromium.launch({ channel: "chrome" });
-  const executablePath = await chromiumForLinux.executablePath();
-  // Containers often run as root, where the browser's own sandbox can't start.
-  return chromium.launch({ executablePath, args: ["--no-sandbox"] });
+  const { path: executablePath, environment } = await findChromium();
+  return chromium.launch({ executablePath, env: { ...process.env, ...environment } });
 }
 
 async function startEngine(t: TestContext) {
