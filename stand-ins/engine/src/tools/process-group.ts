@@ -18,6 +18,8 @@ export function startGroup<Input extends "ignore" | "pipe">(
   // Windows has no such groups; there the tree of a program is ended.
   const isHead = process.platform !== "win32";
   const streams: SpawnOptions = { stdio: [input, "pipe", "pipe"], windowsHide: true };
+  // First, since the engine may be killed as soon as the program runs.
+  if (isHead) keeper ??= startKeeper();
   const child = spawn(program, args, { ...options, ...streams, detached: isHead });
   const { pid } = child;
   if (pid !== undefined && isHead) {
@@ -76,8 +78,7 @@ let keeper: Socket | undefined;
  * then.
  */
 function tellKeeper() {
-  keeper ??= startKeeper();
-  keeper.write(`${[...living].join(" ")}\n`);
+  keeper?.write(`${[...living].join(" ")}\n`);
 }
 
 function startKeeper() {
