@@ -44,10 +44,11 @@ function asNobody(): SpawnOptions | undefined {
 }
 
 async function run(options: SpawnOptions = { cwd: CHECKOUT }) {
-  const child = spawn("bash", [".ci/run", "--as-is"], { ...options, stdio: "inherit" });
+  // In a process group of its own, which a signal ends as a whole.
+  const own: SpawnOptions = { detached: true, stdio: ["ignore", "inherit", "inherit"] };
+  const child = spawn("bash", [".ci/run", "--as-is"], { ...options, ...own });
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
-    // The terminal sends Ctrl-C to both.
-    process.on(signal, () => signal !== "SIGINT" && child.kill(signal));
+    process.on(signal, () => process.kill(-child.pid!, signal));
   }
   const [code, signal] = await once(child, "exit");
   return code ?? 128 + constants.signals[signal as NodeJS.Signals];
