@@ -135,6 +135,17 @@ test("a killed engine is followed by a new one, and requests go there", async (t
   assert.equal(runs(last), false);
 });
 
+test("a start names the engine's file that is closed to the member", {
+  skip: process.getuid?.() === 0 && "to root no file is closed",
+}, async (t) => {
+  t.mock.method(console, "error", () => {});
+  const { folder, start } = await createDesktop(t);
+  const database = join(folder, "machine", "engine", "data", "opencode", "opencode.db");
+  await mkdir(dirname(database), { recursive: true });
+  await writeFile(database, "", { mode: 0 });
+  await assert.rejects(start(), ({ cause }) => cause.path === database);
+});
+
 test("a restarted engine counts as having the artifact tools that are offered then", async (t) => {
   for (const name of ["error", "info"] as const) t.mock.method(console, name, () => {});
   const { start } = await createDesktop(t);

@@ -2,12 +2,15 @@
 import { messageOf } from "../values/errors.ts";
 import { DISK_FULL_MESSAGE, isDiskFull } from "./disk-full.ts";
 import { refusedAccessMessage } from "./refused-access.ts";
+import { wrongKindMessage } from "./wrong-kind.ts";
 
-/** A full disk or a file that is closed to the member, as a code and a sentence. */
+/** What the member can do something about, as a code and a sentence. */
 export function memberCanMend(failure: unknown): { code: string; message: string } | undefined {
   if (isDiskFull(failure)) return { code: "disk_full", message: DISK_FULL_MESSAGE };
-  const message = refusedAccessMessage(failure);
-  return message === undefined ? undefined : { code: "access_refused", message };
+  const refused = refusedAccessMessage(failure);
+  if (refused !== undefined) return { code: "access_refused", message: refused };
+  const wrongKind = wrongKindMessage(failure);
+  return wrongKind === undefined ? undefined : { code: "wrong_kind", message: wrongKind };
 }
 
 /** The failure's message for the member. What they can mend comes first. */

@@ -1,5 +1,7 @@
 import assert from "node:assert/strict";
+import { chmod } from "node:fs/promises";
 import { test } from "node:test";
+import { temporaryFolder } from "../testing/temporary-folder.ts";
 import { isReachableFolder } from "./reachable-folder.ts";
 
 test("a folder that is silent counts as gone, and is asked once however often the list is", async () => {
@@ -17,4 +19,13 @@ test("a folder that is silent counts as gone, and is asked once however often th
   assert.equal(await waiting, true);
   assert.equal(await isReachableFolder("/share", probe), true);
   assert.equal(asked, 2);
+});
+
+test("a folder that this user can't enter counts as gone", {
+  skip: process.getuid?.() === 0 && "to root no folder is closed",
+}, async (t) => {
+  const folder = await temporaryFolder(t);
+  assert.equal(await isReachableFolder(folder), true);
+  await chmod(folder, 0o600);
+  assert.equal(await isReachableFolder(folder), false);
 });

@@ -1,3 +1,4 @@
+import { access, constants } from "node:fs/promises";
 import { firstOf } from "../async/first-of.ts";
 import { isExistingDirectory } from "./private-files.ts";
 
@@ -8,10 +9,16 @@ export const REACHABILITY_TIMEOUT_MS = 2000;
 
 const runningProbes = new Map<string, Promise<boolean>>();
 
-/** Whether the path turns out to be a folder within the time limit. */
+/** A folder that this user can't enter is as good as none: no program can work in it. */
+const canBeEntered: FolderProbe = async (folder) => {
+  await access(folder, constants.X_OK);
+  return isExistingDirectory(folder);
+};
+
+/** Whether the path turns out within the time limit to be a folder that can be entered. */
 export async function isReachableFolder(
   folder: string,
-  probe: FolderProbe = isExistingDirectory,
+  probe: FolderProbe = canBeEntered,
   timeoutMs = REACHABILITY_TIMEOUT_MS,
 ): Promise<boolean> {
   // A hanging probe holds one of the few threads that do all file work, so callers share it.

@@ -1,7 +1,7 @@
 // Explains a file that the system refuses to this user: which one it is, whose, and what mends it.
 import { accessSync, constants, lstatSync } from "node:fs";
 import { homedir } from "node:os";
-import { dirname } from "node:path";
+import { dirname, isAbsolute } from "node:path";
 import { causeChainOf, errorCodeOf, fieldOf } from "../values/errors.ts";
 import { isOrLiesIn } from "./paths.ts";
 
@@ -17,7 +17,8 @@ export const isRefusedAccess = (failure: unknown): boolean =>
 export function refusedAccessMessage(failure: unknown): string | undefined {
   for (const link of causeChainOf(failure)) {
     const [code, path] = [fieldOf(link, "code"), fieldOf(link, "path")];
-    if (!REFUSED.includes(code) || typeof path !== "string" || !path) continue;
+    // A program that wasn't found on the search path is named without its folder.
+    if (!REFUSED.includes(code) || typeof path !== "string" || !isAbsolute(path)) continue;
     if (code === "EROFS") return `${path} is on a drive that can only be read.`;
     return adviceFor(culpritOf(path, OF_THE_FOLDER.includes(fieldOf(link, "syscall"))));
   }
@@ -57,7 +58,10 @@ function adviceFor(path: string): string {
     return `${path} is closed to you. To open it, run in a terminal: chmod u+rwX ${quoted}`;
   }
   // In the member's own home, a program that ran as root left it. Elsewhere it may be others' work.
-  if (found.uid === 0 && isOrLiesIn(homedir(), path)) {
+  const isRoots = (entry: string) => isOrLiesIn(homedir(), entry) && lookAt(entry)?.uid === 0;
+  if (isRoots(path)) {
+    // It left the folder above as well, whose other files would be refused next.
+    if (isRoots(dirname(path))) return adviceFor(dirname(path));
     return `${path} belongs to root. To make it yours, run in a terminal: sudo chown -R "$USER" ${quoted}`;
   }
   return `${path} belongs to another user, and you may not change it. Ask its owner, or use another folder.`;

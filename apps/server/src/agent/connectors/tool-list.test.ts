@@ -79,7 +79,7 @@ test("a local server that stays silent is ended after 15 seconds", async (t) => 
 
 test("a program that can't be started is a failure", async () => {
   const list = (command: unknown) => listMcpServerTools({ type: "local", command });
-  await assert.rejects(list(["no-such-program"]), { code: "ENOENT" });
+  await assert.rejects(list(["no-such-program"]), { message: /^spawn no-such-program/ });
   await assert.rejects(list([7]), { message: "The server has no command." });
 });
 

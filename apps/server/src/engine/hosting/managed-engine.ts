@@ -1,7 +1,9 @@
 // The server's own engine: started in the app's folders with the app's settings, refused when it has
 // loaded anything else, and made the one that requests go to.
-import { mkdir } from "node:fs/promises";
-import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { access, constants, mkdir, readdir } from "node:fs/promises";
+import { join } from "node:path";
+import { type Roots, serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import {
   buildManagedOpencodeEnv,
   engineServerUrl,
@@ -131,6 +133,7 @@ export async function prepareManagedEngine(
             `[engine-isolation] the engine stopped while it started; its last output: ${output}`,
           );
         }
+        if (error instanceof Error) error.cause ??= await findClosedEntry(roots);
         await engine?.close();
         throw error;
       } finally {
@@ -156,6 +159,21 @@ export async function prepareManagedEngine(
       if (identity) clearTrustedOpencodeProcess(config, identity);
     },
   };
+}
+
+/**
+ * The refusal of what is closed to this user in the engine's folders, such as its database after a
+ * start as root. The engine's own message may not name the file.
+ */
+async function findClosedEntry({ engine }: Roots): Promise<unknown> {
+  for (const folder of [engine.data, engine.state, engine.cache]) {
+    const names = await readdir(folder).catch(() => []);
+    for (const path of [folder, ...names.map((name) => join(folder, name))]) {
+      const refusal = await access(path, constants.R_OK | constants.W_OK).catch((error) => error);
+      if (refusal && errorCodeOf(refusal) !== "ENOENT") return refusal;
+    }
+  }
+  return undefined;
 }
 
 /** Writes the engine's configuration, and reads what every engine of this run may inherit. */

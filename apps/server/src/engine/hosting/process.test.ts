@@ -79,7 +79,14 @@ const failing: Failing[] = [
       output: "The database is locked.\n",
     },
   },
-  { title: "isn't there", options: { bin: "/no/engine" }, error: { kind: "spawn_failed" } },
+  {
+    title: "isn't there",
+    options: { bin: "no-engine" },
+    error: {
+      kind: "spawn_failed",
+      message: "Failed to start OpenCode server: no-engine is not installed",
+    },
+  },
   {
     title: "has no folder to work in",
     options: { cwd: "/no/folder" },

@@ -1,6 +1,7 @@
 // Starts the engine with fresh credentials, and returns a handle to reach, watch and stop it.
-import { existsSync } from "node:fs";
+import { accessSync, constants } from "node:fs";
 import type { Readable } from "node:stream";
+import { isNotInstalled } from "@ombrelay/foundation/process/not-installed";
 import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
 import { newSecret } from "@ombrelay/foundation/values/secrets";
 import { launchOf } from "../../agent/connectors/launch.ts";
@@ -109,10 +110,10 @@ async function startOnce(
   try {
     engine = startEngineChild(launchOf(command, args, env), { cwd, env });
   } catch (error) {
-    throw notStarted(error, cwd);
+    throw notStarted(error, command, cwd);
   }
   try {
-    const url = await untilReady(engine, { cwd, timeoutMs, signal });
+    const url = await untilReady(engine, { command, cwd, timeoutMs, signal });
     const { child, isAlive, onExit, lastOutput, end } = engine;
     return {
       url,
@@ -132,23 +133,30 @@ async function startOnce(
   }
 }
 
-/**
- * The system reports "not found" for the program also when it is the working folder that is
- * missing.
- */
-function notStarted(error: unknown, cwd: string | undefined): ManagedOpencodeStartError {
-  const isFolderMissing = errorCodeOf(error) === "ENOENT" && cwd !== undefined && !existsSync(cwd);
-  const reason = isFolderMissing ? `the folder ${cwd} is missing` : messageOf(error);
-  const message = `Failed to start OpenCode server: ${reason}`;
-  return new ManagedOpencodeStartError("spawn_failed", message, "", { cause: error });
+function notStarted(error: unknown, command: string, cwd: string | undefined) {
+  const failure = (reason: string, cause = error) => {
+    const message = `Failed to start OpenCode server: ${reason}`;
+    return new ManagedOpencodeStartError("spawn_failed", message, "", { cause });
+  };
+  try {
+    // The system blames the program also for a working folder that can't be entered.
+    if (cwd !== undefined) accessSync(cwd, constants.X_OK);
+  } catch (refusal) {
+    const isMissing = errorCodeOf(refusal) === "ENOENT";
+    return failure(isMissing ? `the folder ${cwd} is missing` : messageOf(refusal), refusal);
+  }
+  return failure(isNotInstalled(error, command) ? `${command} is not installed` : messageOf(error));
 }
 
-type Waiting = Pick<ManagedOpencodeOptions, "cwd" | "signal"> & { timeoutMs: number };
+type Waiting = Pick<ManagedOpencodeOptions, "cwd" | "signal"> & {
+  command: string;
+  timeoutMs: number;
+};
 
 /** The address from the line in which the engine says that it listens. */
 async function untilReady(
   { child, streams, onExit }: EngineChild,
-  { cwd, timeoutMs, signal }: Waiting,
+  { command, cwd, timeoutMs, signal }: Waiting,
 ): Promise<string> {
   const { promise, resolve, reject } = Promise.withResolvers<string>();
   const settled = new AbortController();
@@ -177,7 +185,7 @@ async function untilReady(
     settled.signal.addEventListener("abort", () => stream.off("data", take));
   };
   streams.forEach(read);
-  child.once("error", (error) => reject(notStarted(error, cwd)));
+  child.once("error", (error) => reject(notStarted(error, command, cwd)));
   onExit(({ code }) => {
     const output = withoutControlSequences(written);
     const said = output.trim() ? `\n${output}` : "";

@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
-import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { isNotInstalled } from "@ombrelay/foundation/process/not-installed";
 
 const LIMIT_MS = 120_000;
 const MAX_OUTPUT_CHARS = 30_000;
@@ -34,7 +34,7 @@ export async function runProgram(
   try {
     await once(child, "close");
   } catch (error) {
-    if (errorCodeOf(error) !== "ENOENT") throw error;
+    if (!isNotInstalled(error, program)) throw error;
     throw new Error(`The file can't be run: the program it needs is not installed (${program}).`);
   } finally {
     stopped.removeEventListener("abort", stop);

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { readdir, writeFile } from "node:fs/promises";
+import { mkdir, readdir, writeFile } from "node:fs/promises";
 import { join, relative } from "node:path";
 import { after, test } from "node:test";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
@@ -89,8 +89,12 @@ test("a program is ended at its time limit, its output is cut, and a missing one
   assert.match(endless, /^It was stopped after/);
   const long = await runProgram(node('console.log("x".repeat(1e6))'), options);
   assert.match(long, /^x{30000}\n\(The rest of the output was left out/);
-  await assert.rejects(
-    runProgram(["no-such-program"], options),
-    /not installed \(no-such-program\)/,
-  );
+  const closed = join(disk.a, "closed");
+  await mkdir(closed, { mode: 0 });
+  for (const PATH of [disk.a, closed]) {
+    await assert.rejects(
+      runProgram(["no-such-program"], { ...options, env: { PATH } }),
+      /not installed \(no-such-program\)/,
+    );
+  }
 });
