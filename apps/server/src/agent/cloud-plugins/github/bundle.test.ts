@@ -74,11 +74,13 @@ test("the preview names what will be installed, and warns of what won't", async 
     "kit/.mcp.json": { mcpServers: { notes: { command: "new" } } },
     "kit/skills/a/SKILL.md": "---\nname: report\ndescription: Writes it\n---\n",
     "kit/skills/a/run.sh": "",
+    "kit/skills/a-b/SKILL.md": "Alone in its folder",
     "kit/x.md": "An agent",
     "commands/outside.md": "",
   });
   assert.deepEqual(preview.components, [
     { type: "mcp", name: "notes", description: null },
+    { type: "skill", name: "a-b", description: null },
     { type: "skill", name: "report", description: "Writes it" },
     { type: "agent", name: "x", description: null },
   ]);

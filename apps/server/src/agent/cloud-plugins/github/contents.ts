@@ -45,9 +45,14 @@ const inRoot = (root: string, paths: string[]) =>
     .filter((path) => !path.split("/").includes(".."))
     .map((path) => root + path);
 
-function filesBelow({ files }: Repository, folder: string): string[] {
-  const prefix = folder === "" ? "" : folder.replace(/\/*$/, "/");
-  return [...files.keys()].filter((path) => path.startsWith(prefix));
+/** The files in the folders, at any depth. Looks at each file once, since both can be thousands. */
+function filesBelow({ files }: Repository, folders: readonly string[]): string[] {
+  const wanted = new Set(folders.map((folder) => folder.replace(/\/*$/, "")));
+  const isBelow = (path: string): boolean => {
+    const folder = path.slice(0, Math.max(path.lastIndexOf("/"), 0));
+    return wanted.has(folder) || (folder !== "" && isBelow(folder));
+  };
+  return [...files.keys()].filter(isBelow);
 }
 
 /** The command or agent files: those declared, else those in the usual folder. */
@@ -57,22 +62,23 @@ export function collectMarkdown(
   usual: string,
 ): string[] {
   const paths = readPathList(declared);
-  const found = inRoot(root, paths.length > 0 ? paths : [usual]).flatMap((path) =>
-    repository.files.has(path) ? [path] : filesBelow(repository, path),
-  );
+  const places = inRoot(root, paths.length > 0 ? paths : [usual]);
+  const named = places.filter((path) => repository.files.has(path));
+  const found = [...named, ...filesBelow(repository, places)];
   return sortedUnique(found.filter((path) => path.endsWith(".md")));
 }
 
 export function collectSkills({ repository, root }: PluginFolder, declared: unknown) {
   const folders = inRoot(root, readPathList(declared));
-  const below = sortedUnique(
-    (folders.length > 0 ? folders : [`${root}skills`]).flatMap((at) => filesBelow(repository, at)),
-  );
+  const below = filesBelow(repository, folders.length > 0 ? folders : [`${root}skills`]).sort();
   const paths = below.filter((path) => path.endsWith("/SKILL.md"));
-  const withExtras = paths
-    .map((path) => posix.dirname(path))
-    .filter((folder) => below.filter((path) => path.startsWith(`${folder}/`)).length > 1)
-    .map((folder) => posix.basename(folder));
+  // In sorted order, a folder's files are neighbours.
+  const withExtras = below.flatMap((path, at) => {
+    if (!path.endsWith("/SKILL.md")) return [];
+    const folder = posix.dirname(path);
+    const hasExtras = [at - 1, at + 1].some((next) => below[next]?.startsWith(`${folder}/`));
+    return hasExtras ? [posix.basename(folder)] : [];
+  });
   const warning = `Some skills bundle extra files beyond SKILL.md (${withExtras.join(", ")}). Only SKILL.md is installed for now.`;
   return { paths, warnings: withExtras.length > 0 ? [warning] : [] };
 }
