@@ -3,12 +3,15 @@ import {
   environmentValue,
 } from "@ombrelay/foundation/process/environment-values";
 import { COPIES_ROOT_ENV } from "../../agent/environment/engine-variables.ts";
-import { isChatFolder } from "../../core/added-folders/chat-folder.ts";
+import { chatFolderIn, isChatFolder } from "../../core/added-folders/chat-folder.ts";
+import { nfc } from "../../core/added-folders/inside.ts";
+import { projectFolderKey } from "../../core/added-folders/project-folders.ts";
 import {
   AddedFoldersUnreadable,
   chatCopiesDir,
   readChatFoldersStrict,
 } from "../../core/added-folders/read-record.ts";
+import { realPathNow } from "../../core/added-folders/real-place.ts";
 import { pluginPath } from "./engine-settings.ts";
 
 /** What the member decided about folders for one chat. */
@@ -38,12 +41,17 @@ export async function readChatReach(
   if (!chat) return { ...none, copies: undefined };
   const root = environmentValue(env, COPIES_ROOT_ENV);
   const copies = root && chatCopiesDir(root, chat);
+  // The chat's own folder stays its own when the member adds it, or takes it off again.
+  const home = pluginPath("OMBRELAY_MEMBER_HOME", env);
+  const own = home && projectFolderKey(nfc(realPathNow(chatFolderIn(home), ".")));
+  const isOther = (folder: string) => projectFolderKey(folder) !== own;
   try {
     const entry = await readChatFoldersStrict(chat, env);
     const isScheduled = entry.scheduled === true;
-    const added = isScheduled ? [] : entry.folders;
-    const allowed = isScheduled ? [] : [...entry.folders, ...entry.aliases];
-    return { added, allowed, removed: entry.removed, copies, isScheduled, isUnreadable: false };
+    const added = isScheduled ? [] : entry.folders.filter(isOther);
+    const allowed = isScheduled ? [] : [...added, ...entry.aliases];
+    const removed = entry.removed.filter(isOther);
+    return { added, allowed, removed, copies, isScheduled, isUnreadable: false };
   } catch (error) {
     if (!(error instanceof AddedFoldersUnreadable)) throw error;
     return { ...none, copies, isUnreadable: true };

@@ -93,6 +93,24 @@ test("a chat without a project reaches the folders added to it, until they are t
   assert.equal(await read("../B/notes.md", chat), runRefusal(disk.b));
 });
 
+test("the chat's own folder stays its own, whether it was added or taken off", async () => {
+  for (const entry of [{ folders: [disk.chat] }, { removed: [disk.chat] }]) {
+    await disk.setChats({ one: entry });
+    const command = `rm ${disk.chat}/old.md; cat notes.md`;
+    assert.equal(await refusal("bash", { command }, { directory: disk.chat }), undefined);
+  }
+});
+
+test("a chat that names its folder by the home's link or by its real path has its added folders", async () => {
+  const link = join(disk.home, "home-link");
+  await symlink(disk.home, link);
+  await disk.setChats({ one: { folders: [disk.b] } });
+  const env = { ...disk.env, OMBRELAY_MEMBER_HOME: link };
+  for (const directory of [disk.chat, disk.chat.replace(disk.home, link)]) {
+    assert.equal(await read("../B/notes.md", { directory, env }), undefined);
+  }
+});
+
 test("records that can't be read open nothing", async () => {
   const chat = { directory: disk.chat };
   const docs = join(disk.home, "docs");
