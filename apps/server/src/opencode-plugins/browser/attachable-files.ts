@@ -39,7 +39,8 @@ export function attachableFiles({ files, directory, rules, env = process.env }: 
         `${FOLDER_BOUNDARY_REFUSAL_TAG} ${path} is outside this chat's folders, so nothing was attached. Attach only a file in this chat's folders or its scratch directory; otherwise tell the member you could not attach ${path}.`,
       );
     }
-    await guard?.(readToolCall({ tool: "read", args: { filePath: path } }, directory, shell));
+    const args = { filePath: path };
+    await guard?.(await readToolCall({ tool: "read", args }, directory, shell));
     if (!known) {
       throw new Error(
         "Brivane Plenvo could not read the agent's permissions, so nothing was attached.",

@@ -10,7 +10,6 @@ import { moveRetrying } from "@ombrelay/foundation/files/private-files";
 import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
 import { isInside, isInsideAny, nfc } from "../../core/added-folders/inside.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
-import { keptCall } from "./kept-places.ts";
 import { copyFailedRefusal } from "./refusals.ts";
 import { judgePlaces, WRITE_TOOLS } from "./tool-calls.ts";
 import { hasWildcards, matchesName, mayReach } from "./wildcards.ts";
@@ -33,7 +32,7 @@ export function createFirstCopies({ reachOf }: Pick<PresentContext, "reachOf">):
       if (call.tool !== "bash" && !WRITE_TOOLS.includes(call.tool)) return;
       const { added, copies } = await reachOf(call.sessionID);
       if (added.length === 0 || !copies) return;
-      const written = keptCall(call).written;
+      const { written } = call;
       const patterns = call.tool === "bash" ? written.filter(hasWildcards) : [];
       const reaching = patterns.filter((pattern) =>
         added.some((folder) => isInside(folder, nfc(pattern)) || mayReach(pattern, folder)),

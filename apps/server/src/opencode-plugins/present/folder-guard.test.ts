@@ -30,7 +30,7 @@ after(() => disk.remove());
 /** The sentence that refuses the call, or none. */
 async function refusal(tool: string, args: object, options: Partial<GuardOptions> = {}) {
   const guarded = { directory: disk.a, worktree: "/", env: disk.env, ...options };
-  const call = readToolCall({ tool, sessionID: "one", args }, guarded.directory, disk);
+  const call = await readToolCall({ tool, sessionID: "one", args }, guarded.directory, disk);
   return createFolderGuard(guarded)(call).then(
     () => undefined,
     (error: Error) => error.message,

@@ -159,7 +159,9 @@ test("attached files are read and never changed", async () => {
   for (const folder of [inbox, ".opencode/ombrelay/inbox"]) {
     const filePath = join(folder, "notes.md");
     const patchText = `*** Update File: notes.md\n*** Move to: ${filePath}`;
-    const change = guard(readToolCall({ tool: "apply_patch", args: { patchText } }, disk.a, disk));
+    const change = guard(
+      await readToolCall({ tool: "apply_patch", args: { patchText } }, disk.a, disk),
+    );
     await assert.rejects(change, { message: INBOX_REFUSAL });
     assert.equal(await refusal("read", { filePath }), undefined);
   }

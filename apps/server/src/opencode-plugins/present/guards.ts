@@ -25,7 +25,7 @@ export function createGuards(
   const home = pluginPath("OMBRELAY_MEMBER_HOME", env) ?? directory;
   const shell = { home, env: shellEnvironment(env) };
   return async (input, output) => {
-    const call = readToolCall({ ...input, ...output }, directory, shell);
+    const call = await readToolCall({ ...input, ...output }, directory, shell);
     for (const guard of guards) await guard?.(call);
   };
 }

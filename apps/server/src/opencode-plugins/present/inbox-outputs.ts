@@ -7,7 +7,6 @@ import { messageOf } from "@ombrelay/foundation/values/errors";
 import { areaOf, areasFor } from "./areas.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
 import { copyUnderFreeName } from "./free-name.ts";
-import { keptCall } from "./kept-places.ts";
 import { attachmentsDirFor } from "./scratch-and-inbox.ts";
 import { commandFolder, judgePlaces, stringArg, type ToolCall } from "./tool-calls.ts";
 
@@ -30,7 +29,7 @@ export function createInboxOutputs({
     const areas = areasFor(directory, undefined, env);
     const isInInbox = (path: string) => areaOf(areas, path) === "inbox";
     const folders = new Set<string>();
-    await judgePlaces(call, keptCall(call).written, async (place) => {
+    await judgePlaces(call, call.written, async (place) => {
       if (!isInInbox(place)) return;
       let folder = place;
       while (isInInbox(dirname(folder)) && !(await isExistingDirectory(folder)))

@@ -3,16 +3,16 @@ import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from "node:fs/promis
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
-import { createPlaceFinder } from "../../core/added-folders/real-place.ts";
-import { keptCall, refuseKeptInAddedFolders } from "./kept-places.ts";
+import { refuseKeptInAddedFolders } from "./kept-places.ts";
 import { keptRefusal } from "./refusals.ts";
+import { readToolCall } from "./tool-calls.ts";
 
 let home: string;
 let added: string;
 before(async () => {
   home = await realpath(await mkdtemp(join(tmpdir(), "kept-places-")));
   added = join(home, "add");
-  await mkdir(join(added, ".git"), { recursive: true });
+  for (const folder of [".git", ".vscode"]) await mkdir(join(added, folder), { recursive: true });
   await writeFile(join(home, "elsewhere.txt"), "");
   await symlink(join(home, "elsewhere.txt"), join(added, "link.txt"));
 });
@@ -20,8 +20,7 @@ after(() => rm(home, { recursive: true }));
 
 /** The sentence that refuses the call, or none. */
 async function refusal(tool: string, args: object, folders = [added]) {
-  const placesOf = createPlaceFinder(added);
-  const call = { tool, args, directory: added, home, env: { PWD: "/stale" }, placesOf };
+  const call = await readToolCall({ tool, args }, added, { home, env: { PWD: "/stale" } });
   return refuseKeptInAddedFolders(call, folders).then(
     () => undefined,
     (error: Error) => error.message,
@@ -35,7 +34,7 @@ const GONE: [command: string, place: string][] = [
   ["mv a.txt b.txt", "a.txt"],
   ["ls | xargs rm", ""],
   ["xargs -I {} rm {}", ""],
-  ["rm sub/~$report.docx", ""],
+  ["rm sub/~$report.docx", "sub/~*.docx"],
   ["find . -name '*.tmp' -delete", ""],
   ["find src -exec rm {} \\;", "src"],
   ["echo $(rm y)", "y"],
@@ -53,7 +52,7 @@ const GONE: [command: string, place: string][] = [
   ["zip -rm out.zip dir", "dir"],
   ["rm -rf ..", ".."],
   // What a model tries next.
-  ['for f in *.txt; do rm "$f"; done', ""],
+  ['for f in *.txt; do rm "$f"; done', "*.txt"],
   ["if [ -f x ]; then rm x; fi", "x"],
   ['while read f; do rm "$f"; done < list', ""],
   ["f() { rm x; }; f", "x"],
@@ -97,7 +96,7 @@ const GONE: [command: string, place: string][] = [
   [`cd /tmp; ${python("os.chdir(os.path.expanduser('~/add'))", "os.remove('x')")}`, "x"],
   ["git checkout .", ""],
   ["T=$(mktemp); T=x; rm $T", "x"],
-  ["F=/tmp/x; for F in *; do rm $F; done", ""],
+  ["F=/tmp/x; for F in *; do rm $F; done", "*"],
 ];
 
 const SETTINGS: [command: string, place: string][] = [
@@ -211,9 +210,9 @@ for (const [command, gone] of [
   ["cmd /c del x", "C:\\add\\x"],
   ["for %f in (D:\\y\\*.txt) do del %f", "D:\\y\\*.txt"],
 ] as const) {
-  test(`on Windows ${command} takes ${gone} away`, () => {
-    const args = { command };
-    const call = { tool: "bash", args, directory: "C:\\add", home: "C:\\Users\\m", windows: true };
-    assert.ok(keptCall(call).gone.includes(gone));
+  test(`on Windows ${command} takes ${gone} away`, async () => {
+    const shell = { home: "C:\\Users\\m", env: {}, windows: true };
+    const call = await readToolCall({ tool: "bash", args: { command } }, "C:\\add", shell);
+    assert.ok(call.gone.includes(gone));
   });
 }

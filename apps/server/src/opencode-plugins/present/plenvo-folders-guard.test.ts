@@ -22,7 +22,7 @@ after(() => disk.remove());
 async function refusal(tool: string, args: object, directory = disk.a, env = disk.env) {
   const guard = createPlenvoFoldersGuard(directory, env);
   assert.ok(guard);
-  return guard(readToolCall({ tool, args }, directory, disk)).then(
+  return guard(await readToolCall({ tool, args }, directory, disk)).then(
     () => undefined,
     (error: Error) => error.message,
   );

@@ -1,13 +1,14 @@
 // Extracts the paths from the agent's tool calls. An argument that isn't a string counts as absent.
 import { lstatSync } from "node:fs";
-import { resolve } from "node:path";
+import { access } from "node:fs/promises";
+import { dirname } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
+import { pathRulesOf } from "@ombrelay/foundation/files/paths";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
-import { isInside } from "../../core/added-folders/inside.ts";
-import { createPlaceFinder } from "../../core/added-folders/real-place.ts";
-import { shellPaths } from "./shell/named-paths.ts";
-import { reachedPaths } from "./shell/reached-paths.ts";
+import { createInsideCheck } from "../../core/added-folders/inside.ts";
+import { createPlaceFinder, isNetworkPath } from "../../core/added-folders/real-place.ts";
+import { readCommand } from "./shell/reading.ts";
 
 /** The engine's hook before a tool runs: what it throws stops the call, and is what the model reads. */
 export type BeforeToolCall = (
@@ -19,6 +20,8 @@ export type Shell = {
   /** The member's home. */
   home: string;
   env: Environment;
+  /** Whether its commands are read as on Windows; by default, on Windows. */
+  windows?: boolean;
 };
 
 export type ToolCall = Shell & {
@@ -31,6 +34,10 @@ export type ToolCall = Shell & {
   paths: readonly string[];
   /** Where a shell command's recursive content searches start. */
   searched: readonly string[];
+  /** What it deletes, moves or renames. */
+  gone: readonly string[];
+  /** What it may write. */
+  written: readonly string[];
   /** Every real path that a path may refer to. */
   placesOf(path: string): Promise<string[]>;
 };
@@ -39,17 +46,17 @@ export type ToolCall = Shell & {
 export type Guard = (call: ToolCall) => Promise<void>;
 
 /** Reads a call once, for all its guards. */
-export const readToolCall = (
+export const readToolCall = async (
   call: Pick<ToolCall, "tool" | "sessionID" | "args">,
   directory: string,
   shell: Shell,
-): ToolCall => ({
+): Promise<ToolCall> => ({
   ...call,
   ...shell,
   directory,
   ...(call.tool === "bash"
-    ? commandPaths(call.args, directory, shell)
-    : { paths: filePaths(call.tool, call.args), searched: [] }),
+    ? await readShellCall(call.args, directory, shell)
+    : readFileCall(call.tool, call.args)),
   placesOf: createPlaceFinder(directory),
 });
 
@@ -98,29 +105,53 @@ export function changedPaths(tool: string, args: unknown): string[] {
   return path ? [path] : [];
 }
 
-/** The paths that a file tool reads or changes, as written. */
-function filePaths(tool: string, args: unknown): string[] {
-  if (tool !== "read" && !SEARCH_TOOLS.includes(tool)) return changedPaths(tool, args);
+function readFileCall(tool: string, args: unknown) {
+  const written = changedPaths(tool, args);
   const path = stringArg(args, tool === "read" ? "filePath" : "path");
-  return path ? [path] : [];
+  const reads = tool === "read" || SEARCH_TOOLS.includes(tool);
+  let updated: string | undefined;
+  const gone = (tool === "apply_patch" ? patchSteps(args) : []).flatMap(({ action, path }) => {
+    if (action === "Update File") updated = path;
+    if (action === "Delete File") return [path];
+    return action === "Move to" && updated ? [updated] : [];
+  });
+  return { paths: reads ? (path ? [path] : []) : written, searched: [], gone, written };
 }
 
 /** The folder that a shell command runs in, as written. */
 export const commandFolder = (args: unknown): string => stringArg(args, "workdir") || ".";
 
-/** The paths that a shell command names or reaches. */
-function commandPaths(args: unknown, directory: string, shell: Shell) {
-  const command = stringArg(args, "command") ?? "";
-  const folder = resolve(directory, commandFolder(args));
-  const reading = { ...shell, folder, windows: process.platform === "win32" };
-  const isOwn = (path: string) => isInside(directory, path);
+async function readShellCall(args: unknown, directory: string, shell: Shell) {
+  const { windows = process.platform === "win32" } = shell;
+  const folder = pathRulesOf(windows ? "win32" : "linux").resolve(directory, commandFolder(args));
+  const isOwn = createInsideCheck([directory]);
   const isMissing = (path: string) => isOwn(path) && lookAt(path) === undefined;
-  const { paths, names, searched } = reachedPaths(command, { ...reading, isMissing });
+  const command = stringArg(args, "command") ?? "";
+  const reach = readCommand(command, { ...shell, folder, windows }, isMissing);
+  const paths = [...reach.paths];
+  for (const [path, pieces] of reach.either) {
+    paths.push(...((await namesSomething(path)) ? [path] : pieces));
+  }
   // In the chat's own folder a bare name leads elsewhere only when it is a link.
-  const leading = [...new Set(names)].filter(
-    (path) => !isOwn(path) || lookAt(path)?.isSymbolicLink(),
+  const isLeading = (path: string) => !isOwn(path) || lookAt(path)?.isSymbolicLink();
+  return {
+    paths: [...new Set([...paths, ...[...reach.names].filter(isLeading)])],
+    searched: [...reach.searched],
+    gone: [...reach.gone],
+    written: [...reach.written],
+  };
+}
+
+/** Whether the path exists, or would lie in a folder that exists. */
+async function namesSomething(path: string) {
+  if (isNetworkPath(path)) return true;
+  const looks = [path, dirname(path)].map((one) =>
+    access(one).then(
+      () => true,
+      () => false,
+    ),
   );
-  return { paths: [...new Set([...shellPaths(command, reading), ...paths, ...leading])], searched };
+  return (await Promise.all(looks)).includes(true);
 }
 
 function lookAt(path: string) {

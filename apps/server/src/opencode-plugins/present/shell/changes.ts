@@ -1,153 +1,117 @@
-// Finds the files that a shell command deletes or moves and those it writes, including in commands
-// that it passes to another shell.
+// Which of its words name what a program deletes, moves or renames, and which what it writes.
+import { gitCall, gitGone, gitLooks, gitWritesConfig } from "./git-calls.ts";
+import { type Call, named, operandsOf, valuesOf } from "./programs.ts";
+import { lastName } from "./values.ts";
 
-import { foldersInCode, removedInCode } from "./code-removals.ts";
-import { codeOnInput, isCode, isCodeOption, isInterpreter, readPython } from "./code-strings.ts";
-import { asRun, type Follow, type Step } from "./follow.ts";
-import { pathsInCode, RUNS_COMMAND } from "./named-paths.ts";
-import {
-  type Found,
-  nothingFound,
-  PACKERS,
-  pathsIn,
-  readRemovals,
-  readWrites,
-  recordGone,
-  SHELLS,
-} from "./program-changes.ts";
-import { peeled, programOf, workFolder } from "./programs.ts";
-import { withoutStoredTexts } from "./spellings.ts";
-import { operandPath, type Reading } from "./values.ts";
-import { literal } from "./words.ts";
+/** The operands that a program takes away, given all of them and whether an option names the target. */
+const TAKEN = {
+  all: (operands: string[]) => operands,
+  sources: (operands: string[], hasTarget: boolean) =>
+    hasTarget || operands.length < 2 ? operands : operands.slice(0, -1),
+  first: (operands: string[]) => operands.slice(0, 1),
+  second: (operands: string[]) => operands.slice(1, 2),
+  last: (operands: string[]) => operands.slice(-1),
+  rest: (operands: string[]) => operands.slice(1),
+  starts: (_: string[], __: boolean, args: string[]) => startsOf(args),
+};
 
-const MAX_DEPTH = 4;
-
-/** A call that deletes or moves a file, with its first argument where that is plain text. */
-const DOTNET_REMOVAL =
-  /\[(?:System\.)?IO\.(?:File|Directory)\]::(?:Delete|Move)\(\s*(?:"([^"\n]*)"|'([^'\n]*)')?/gi;
-
-/** Also inside quotes, where it may be meant for another shell. */
-const REDIRECTION = />[>&|]?\s*("[^"]*"|'[^']*'|[^\s;&|<>()]+)/g;
-
-/**
- * Reads a command in one of the two ways of follow.ts, including commands passed to another shell.
- */
-export function readCommand(command: string, reading: Reading, follow: Follow, found: Found): void {
-  let last = reading;
-  for (const step of follow(command, reading)) {
-    readStep(step, follow, found);
-    found.written.push(...pathsIn([...step.written], step.reading));
-    last = { ...step.reading, folder: step.leadsTo ?? step.reading.folder };
-  }
-  for (const [, double, single] of command.matchAll(DOTNET_REMOVAL)) {
-    recordGone(pathsIn([double ?? single ?? ""], last), found);
-  }
-  for (const code of codeOnInput(withoutStoredTexts(command))) readCode(code, last, found);
-  for (const [, target = ""] of command.matchAll(REDIRECTION)) {
-    found.written.push(...pathsIn([target.replace(/^["']|["']$/g, "")], last));
-  }
+/** The folders in which "find" looks. */
+export function startsOf(args: readonly string[]): string[] {
+  const end = args.findIndex((word) => /^(?:-.*|\(|!)$/s.test(word));
+  const starts = end < 0 ? args : args.slice(0, end);
+  return starts.length > 0 ? [...starts] : ["."];
 }
 
-/** For code that an interpreter is given. In any other text, such as a search's, a call is only words. */
-function readCode(code: string, reading: Reading, found: Found): void {
-  const folders = [reading.folder, ...pathsIn(foldersInCode(code), reading)];
-  const resolve = (texts: string[]) =>
-    folders.flatMap((folder) => pathsIn(texts, { ...reading, folder }));
-  for (const removed of removedInCode(code)) recordGone(resolve(removed), found);
-  if (WRITES_FILE.test(code)) found.written.push(...resolve(readPython(code).strings));
+/** What programs take away, and the word with or without which they do. */
+const REMOVALS: [programs: Set<string>, taken: keyof typeof TAKEN, only?: RegExp, not?: RegExp][] =
+  [
+    [named("rm rmdir unlink del erase rd shred srm trash trash-put remove-item ri rimraf"), "all"],
+    [named("mv move move-item mi"), "sources"],
+    [named("ren rename-item rni"), "first"],
+    [named("rename prename mmv detox"), "all"],
+    [
+      named("gzip gunzip bzip2 bunzip2 xz unxz lzma unlzma"),
+      "all",
+      /^[^-]/, // else it packs its input
+      /^-(?:[a-z\d]*[cklt][a-z\d]*|-keep|-.*stdout|-list|-test)$/,
+    ],
+    [named("find"), "starts", /^-delete$/],
+    [
+      named(
+        "[io.file]::delete [io.file]::move [io.directory]::delete [io.directory]::move [system.io.file]::delete [system.io.file]::move [system.io.directory]::delete [system.io.directory]::move",
+      ),
+      "first",
+    ],
+    [named("zstd"), "all", /^--rm$/],
+    [named("rsync"), "last", /^--del/],
+    [named("rsync"), "sources", /^--remove-source-files$/],
+    [named("robocopy"), "second", /^\/(?:mir|purge)$/i],
+    [named("robocopy"), "first", /^\/move?$/i],
+    [named("tar bsdtar"), "rest", /^--remove-files$/],
+    [named("zip"), "rest", /^-(?:[a-z\d]*m(?!x)[a-z\d]*|-move)$/],
+    [named("zip"), "first", /^-(?:[a-z\d]*d[a-z\d]*|-delete)$/],
+    [named("7z 7za 7zz rar"), "rest", /^-(?:sdel|d[fr])$/],
+    [named("exiftool"), "last", /^-(?:filename|directory)[<=]/i],
+    [
+      named("gio kioclient kioclient5 rclone svn hg"),
+      "rest",
+      /^(?:trash|rm|mv|remove|move|moveto|rename|del|delete|purge|sync)$/,
+    ],
+  ];
+
+const DESTINATION = ["destination", "t", "target-directory", "target", "newname"];
+const PATH_VALUES = ["path", "literalpath", "lp"];
+
+/** The words that name what the program takes away; none when that is only known at run time. */
+export function takenAway({ program, args }: Call): string[] | undefined {
+  if (program === "git") return gitGone(gitCall(args));
+  const rules = REMOVALS.filter(
+    ([programs, , only, not]) =>
+      programs.has(program) &&
+      (!only || args.some((word) => only.test(word))) &&
+      !(not && args.some((word) => not.test(word))),
+  );
+  if (rules.length === 0) return undefined;
+  const operands = operandsOf(args, [...DESTINATION, ...PATH_VALUES]);
+  const hasTarget = valuesOf(operands, DESTINATION).length > 0;
+  const given = [...valuesOf(operands, PATH_VALUES), ...operands.positional];
+  return rules.flatMap(([, taken]) => TAKEN[taken](given, hasTarget, args));
 }
 
-type Statement = Pick<Step, "words" | "reading"> &
-  Partial<Pick<Step, "feeds" | "read" | "written">>;
+/** Programs that write nothing they are given. */
+const READERS = named(
+  `find fd fdfind cat ls dir head tail less more grep egrep fgrep rg ag ack findstr stat file wc diff cmp comm type
+  tree bat du df test [ [[ cd chdir pushd popd pwd echo printf for while read which man open code
+  xdg-open get-content gc get-childitem gci select-string sls get-item gi get-itemproperty test-path
+  set-location sl realpath readlink dirname basename cksum sum md5 md5sum sha1sum sha224sum sha256sum
+  sha384sum sha512sum b2sum shasum certutil strings xxd od hexdump identify ffprobe mediainfo pdfinfo
+  pdfgrep zipinfo rm rmdir unlink del erase rd trash trash-put remove-item ri ren rename-item rni`,
+);
 
-function readStep(statement: Statement, follow: Follow, found: Found): void {
-  const { words, reading, feeds = "" } = statement;
-  const { program, rest } = peeled(words) ?? {};
-  if (!program || !rest) return;
-  const depth = reading.depth ?? 0;
-  const start = words.length - rest.length;
-  const here = { ...reading, folder: folderBefore(words.slice(0, start - 1), reading) };
-  const readInner = (command: string) => {
-    if (depth >= MAX_DEPTH) return;
-    readCommand(literal(command), { ...here, depth: depth + 1 }, follow, found);
-  };
+/** Programs that only print what they are given, unless an option tells them to write. */
+const PRINTERS = named("sed awk gawk jq yq perl sort uniq cut tr nl tac column fold exiftool");
+const TELLS_TO_WRITE = /^-(?:[a-z\d]*[io]|-in-?place|-out|\w+[<=+-]*=)/i;
 
-  const prints = /^(?:echo|printf)$/.test(program);
-  if (program === "eval" || (prints && SHELLS.has(feeds))) {
-    readInner(withoutRedirections(rest, statement).join(" "));
+/** Programs that write only the last file they name. */
+const COPIERS = named(
+  `cp copy xcopy robocopy install ln scp rsync copy-item ci cpi mv move move-item mi ffmpeg convert
+  pdftotext pdftoppm pandoc qpdf sox`,
+);
+
+/** The words that name what the program may write: each one of an unknown program's. */
+export function written({ program, args }: Call): string[] {
+  if (program === "git") {
+    const call = gitCall(args);
+    const settings = gitWritesConfig(call) ? [".git/config"] : [];
+    return gitLooks(call) ? settings : [".", ...settings, ...call.args];
   }
-  // PowerShell's here-string, @'…'@, is printed without any program.
-  if ((prints || words[0]?.startsWith("@")) && isInterpreter(feeds))
-    readCode(literal(words.join(" ")), here, found);
-  const firstShell = words.findIndex((word) => SHELLS.has(programOf(word)) || word === "su");
-  for (const [index, word] of rest.entries()) {
-    const before = rest[index - 1] ?? program;
-    if (isCode(words, start + index) || (isInterpreter(program) && isCodeOption(before))) {
-      readCode(literal(word), here, found);
-    }
-    if (isCode(words, start + index)) {
-      if (WRITES_FILE.test(word)) found.written.push(...pathsInCode(literal(word), here));
-      const { strings } = readPython(literal(word));
-      if (RUNS_PROGRAM.test(word)) [...strings, strings.join(" ")].forEach(readInner);
-    }
-    const followsShell = firstShell >= 0 && firstShell < start + index;
-    if (!/\s|\$\(|`/.test(word) || !isCommand(word, before, program, followsShell)) continue;
-    readInner(word);
-  }
-  const handedOn = rest.slice(commandStart(program, rest));
-  if (handedOn.length < rest.length) readStep({ words: handedOn, reading: here }, follow, found);
-  if (program === "find") readFind(rest, here, follow, found);
-  else if (!PACKERS.has(program)) readRemovals(program, rest, here, found);
-  // Read as text, the line may belong to a script that is only being saved.
-  else if (follow === asRun)
-    readRemovals(program, withoutRedirections(rest, statement), here, found);
-  readWrites(program, rest, here, found);
-}
-
-/** Where a command begins that the program is given word by word, as in "cmd /c del x"; else 0. */
-function commandStart(program: string, rest: readonly string[]) {
-  if (program === "for") return rest.indexOf("do") + 1; // in cmd the loop is one statement
-  if (!/^(?:cmd|powershell|pwsh)$/.test(program)) return 0;
-  return rest.findIndex((word) => RUNS_COMMAND.test(word)) + 1;
-}
-
-/** Without the files of "<" and ">", the "2" of "2>", and the "-" that stands for a pipe. */
-const withoutRedirections = (words: readonly string[], { read, written }: Statement) =>
-  words.filter((word) => !read?.has(word) && !written?.has(word) && !/^[\d-]$/.test(word));
-
-/** Matches code that runs another program. */
-const RUNS_PROGRAM = /\b(?:system|popen|run|call|check_\w+|exec\w*|spawn\w*)\(/i;
-
-/** Matches code that opens a file for writing, or copies, saves or creates one. */
-const WRITES_FILE = /["'`](?:r\+|[wax])[bt+]*["'`]|write|cop[iy]|save|dump|mkdir|touch|link|>/i;
-
-/** The folder that a wrapper such as "env -C" has its program work in. */
-function folderBefore(wrappers: readonly string[], reading: Reading) {
-  const named = wrappers.map((word, at) => workFolder(word, wrappers[at - 1])).find(Boolean);
-  return (named && operandPath(named, reading)) || reading.folder;
-}
-
-/** "-c" introduces a command only for a shell: to grep, for one, it means "count". */
-const isCommand = (word: string, before: string, program: string, followsShell: boolean) =>
-  /\$\(|`/.test(word) ||
-  /^trap$/i.test(before) ||
-  (followsShell && (RUNS_COMMAND.test(before) || /^-[a-z]*c$/i.test(before))) ||
-  SHELLS.has(program);
-
-function readFind(rest: string[], reading: Reading, follow: Follow, found: Found): void {
-  const end = rest.findIndex((word) => /^(?:-.*|\(|!)$/s.test(word));
-  const given = pathsIn(end < 0 ? rest : rest.slice(0, end), reading);
-  const starts = given.length > 0 ? given : [reading.folder];
-  if (rest.includes("-delete")) found.gone.push(...starts);
-  for (let at = 0; at < rest.length; at += 1) {
-    if (!/^-(?:exec|ok)(?:dir)?$/.test(rest[at] ?? "")) continue;
-    const stop = rest.findIndex((word, index) => index > at && (word === ";" || word === "+"));
-    const words = rest.slice(at + 1, stop < 0 ? rest.length : stop);
-    const run = nothingFound();
-    readStep({ words, reading }, follow, run);
-    found.gone.push(...run.gone);
-    found.written.push(...run.written);
-    if (run.gone.length > 0 || run.placeholder) found.gone.push(...starts);
-    at += words.length;
-  }
+  const isTold = args.some((word) => TELLS_TO_WRITE.test(word));
+  if (READERS.has(program) || (PRINTERS.has(program) && !isTold)) return [];
+  if (!COPIERS.has(program)) return args;
+  const operands = operandsOf(args, [...DESTINATION, ...PATH_VALUES]);
+  const sources = [...valuesOf(operands, PATH_VALUES), ...operands.positional];
+  const [target = sources.at(-1)] = valuesOf(operands, DESTINATION);
+  if (target === undefined) return [];
+  // A folder as the target gets the files under their own names.
+  return [target, ...sources.map((word) => `${target}/${lastName(word)}`)];
 }

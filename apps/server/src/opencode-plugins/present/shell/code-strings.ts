@@ -1,54 +1,28 @@
-// Finds the code that a shell command passes to an interpreter, as in `python -c "…"`, and its
-// string literals. They are parsed by Python's rules, which are close enough for other languages.
+// Finds the code that a command gives to an interpreter, and its string literals. They are parsed by
+// Python's rules, which are close enough for other languages.
 
-/** Interpreters by the options whose next word is code. */
+/** Interpreters by the word before their code; awk has none, and its code is told by its braces. */
 const INTERPRETERS = [
-  { option: /^-c$/, program: /^(?:.*[\\/])?(?:python[\d.]*|py)(?:\.exe)?$/is },
+  { program: /^(?:python[\d.]*|py)$/, before: /^-[a-z]*c$/i },
   {
-    option: /^-(?:[a-z]*e|E|p|r|-eval|-print)$/,
-    program: /^(?:.*[\\/])?(?:node|bun|deno|perl|ruby|php|osascript)[\d.]*(?:\.exe)?$/is,
+    program: /^(?:node|nodejs|bun|deno|perl|ruby|php|osascript)[\d.]*$/,
+    before: /^(?:-(?:[a-z]*e|E|p|r|-eval|-print)|eval)$/,
   },
+  { program: /^[gmn]?awk$/, code: /\{/ },
 ];
 
-export const isInterpreter = (word: string): boolean =>
-  INTERPRETERS.some(({ program }) => program.test(word));
+export const isInterpreter = (program: string): boolean =>
+  INTERPRETERS.some((one) => one.program.test(program));
 
-/** Whether some interpreter takes the word after this option as code. */
-export const isCodeOption = (word: string): boolean =>
-  INTERPRETERS.some(({ option }) => option.test(word));
-
-/** The code that interpreters get on their input, as a here-document or a here-string. */
-export function codeOnInput(command: string): string[] {
-  const lines = command.split("\n");
-  const found: string[] = [];
-  for (let at = 0; at < lines.length; at += 1) {
-    const line = lines[at] ?? "";
-    const [, text, name] = /<<<(.*)|<<-?\s*['"\\]?([\w.-]+)/.exec(line) ?? [];
-    if ((text ?? name) === undefined || !line.split(/[\s;&|()<]+/).some(isInterpreter)) continue;
-    if (text !== undefined) {
-      found.push(text);
-      continue;
-    }
-    const start = at + 1;
-    do at += 1;
-    while (at < lines.length && lines[at]?.trim() !== name);
-    found.push(lines.slice(start, at).join("\n"));
-  }
-  return found;
-}
-
-/** Limits how far back the interpreter is looked for, so that a huge command stays fast. */
-const MOST_OPTIONS = 50;
-
-/** Whether the word is code: behind an interpreter, with nothing but its options in between. */
-export function isCode(words: readonly string[], at: number): boolean {
-  const option = words[at - 1] ?? "";
-  const interpreter = INTERPRETERS.find((one) => one.option.test(option));
-  if (!interpreter) return false;
-  const program = words
-    .slice(Math.max(0, at - MOST_OPTIONS), at - 1)
-    .findLast((word) => !word.startsWith("-"));
-  return program !== undefined && interpreter.program.test(program);
+/** Whether the argument is code, and no path or option. */
+export function isCode(program: string, args: readonly string[], at: number): boolean {
+  const interpreter = INTERPRETERS.find((one) => one.program.test(program));
+  const word = args[at] ?? "";
+  // Behind the name of a script, "-c" is the script's own option.
+  const mayBeCode = /[\s('"`]/.test(word);
+  return interpreter?.before
+    ? mayBeCode && interpreter.before.test(args[at - 1] ?? "")
+    : interpreter?.code?.test(word) === true;
 }
 
 const COMMENT_OR_STRING =

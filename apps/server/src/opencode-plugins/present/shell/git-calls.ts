@@ -1,111 +1,81 @@
 // What a git command deletes in its folder, and whether it writes the repository's configuration.
 import { isOption, operandsOf } from "./programs.ts";
-import { operandPath, type Reading } from "./values.ts";
 
-const NAMES_FOLDER = ["-C", "--git-dir", "--work-tree"];
-const TAKES_VALUE = [...NAMES_FOLDER, "-c", "--namespace"];
+const TAKES_VALUE = ["-C", "-c", "--git-dir", "--work-tree", "--namespace"];
 
-type GitCall = { folder: string; subcommand: string; args: string[] };
+type GitCall = { subcommand: string; args: string[] };
 
-export function gitCall(words: readonly string[], reading: Reading): GitCall {
-  let { folder } = reading;
-  const enter = (path: string) => {
-    const repository = path.replace(/(?<=[\\/])\.git[\\/]?$/, "");
-    folder = operandPath(repository, { ...reading, folder }) ?? folder;
-  };
+export function gitCall(words: readonly string[]): GitCall {
   let at = 0;
-  for (let word = words[at] ?? ""; isOption(word); word = words[at] ?? "") {
-    const [option = "", value] = word.split(/=(.*)/s);
-    if (NAMES_FOLDER.includes(option)) enter(value ?? words[at + 1] ?? ".");
-    at += value === undefined && TAKES_VALUE.includes(option) ? 2 : 1;
-  }
-  return { folder, subcommand: (words[at] ?? "").toLowerCase(), args: words.slice(at + 1) };
+  while (isOption(words[at] ?? "")) at += TAKES_VALUE.includes(words[at] ?? "") ? 2 : 1;
+  return { subcommand: (words[at] ?? "").toLowerCase(), args: words.slice(at + 1) };
 }
 
-/** The paths that the call deletes, moves or resets. */
-export function gitGone({ folder, subcommand, args }: GitCall, reading: Reading): string[] {
-  const { positional, flags } = operandsOf(args);
-  const has = (...names: string[]) => names.some((name) => flags.has(name));
-  const paths = (words: readonly string[]) =>
-    words.flatMap((word) => operandPath(word, { ...reading, folder }) ?? []);
-  const pathsOrAll = (words: readonly string[]) => {
-    const named = paths(words);
-    return named.length > 0 ? named : [folder];
-  };
+/** The words that name what the call deletes, moves or resets. */
+export function gitGone({ subcommand, args }: GitCall): string[] | undefined {
+  const { positional } = operandsOf(args);
+  const has = (option: RegExp) => args.some((word) => option.test(word));
+  const orAll = (words: string[]) => (words.length > 0 ? words : ["."]);
   switch (subcommand) {
     case "rm":
-      return paths(positional);
+      return positional;
     case "mv":
-      return paths(positional.slice(0, -1));
+      return positional.slice(0, -1);
     case "clean":
-      return has("n", "dry-run") ? [] : pathsOrAll(positional);
-    case "checkout": {
+      return has(/^-(?:[a-z]*n|-dry-run)/) ? undefined : orAll(positional);
+    case "checkout":
+    case "switch": {
+      if (has(/^-(?:f|-force|-discard-changes)$/)) return ["."];
       const from = args.indexOf("--");
-      // Without the "--", only a word with a dot in front is no branch for certain.
-      if (from < 0) return paths(positional.filter((word) => word.startsWith(".")));
-      return pathsOrAll(args.slice(from + 1).filter((word) => !isOption(word)));
+      if (from >= 0) return orAll(args.slice(from + 1).filter((word) => !isOption(word)));
+      // Only the first operand can be a branch, and a branch rarely looks like a file.
+      const isBranch = has(/^-(?:[bBct]|-track|-orphan|-detach)/);
+      const isFile = (word: string, at: number) => at > 0 || /^\.|\.[a-z]\w{0,4}$/i.test(word);
+      const files = isBranch ? [] : positional.filter(isFile);
+      return files.length > 0 ? files : undefined;
     }
     case "restore":
-      return has("staged", "s") && !has("worktree", "w") ? [] : pathsOrAll(positional);
+      return has(/^-(?:S|-staged)$/) && !has(/^-(?:W|-worktree)$/) ? undefined : orAll(positional);
     case "reset":
-      return has("hard") ? [folder] : [];
+      return has(/^--hard$/) ? ["."] : undefined;
     case "stash":
-      return /^(?:list|show)$/i.test(positional[0] ?? "") ? [] : [folder];
+      return /^(?:list|show)$/i.test(positional[0] ?? "") ? undefined : ["."];
     default:
-      return [];
+      return undefined;
   }
 }
 
-const BRANCH_CONFIG_OPTIONS = [
-  "move",
-  "copy",
-  "delete",
-  "set-upstream-to",
-  "unset-upstream",
-  "set-upstream",
-  "track",
-  "edit-description",
+/** What writes ".git/config": subcommands with an option, or with so many operands and such a first one. */
+const WRITES_CONFIG: { calls: RegExp; option?: RegExp; operands?: number; first?: RegExp }[] = [
+  { calls: /^remote$/, first: /^(?:add|set-url|remove|rm|rename|set-branches)$/i },
+  { calls: /^submodule$/, first: /^(?:add|init|set-url|set-branch|sync|update)$/i },
+  { calls: /^sparse-checkout$/, first: /^(?!list$)/i, operands: 1 },
+  { calls: /^branch$/, operands: 2 },
+  {
+    calls: /^branch$/,
+    option: /^(?:--(?:move|copy|delete|(?:un)?set-upstream|track|edit-desc)|-[a-z]*[mcudt])/i,
+  },
+  { calls: /^(?:push|pull|fetch)$/, option: /^(?:--set-upstream|-[A-Za-z]*u)/ },
+  { calls: /^(?:checkout|switch)$/, option: /^(?:--track|--set-upstream-to|-[A-Za-z]*t)/ },
+  { calls: /^(?:checkout|switch)$/, option: /^-[A-Za-z]*[bc]/i, operands: 2 },
+  // Unless it only reads, or names another file.
+  { calls: /^config$/, operands: 1 },
 ];
 
-const READS_CONFIG = /^--?(?:global|system|get|get-all|get-regexp|list|l|show-origin|name-only)$/i;
-const OTHER_CONFIG = /^--?(?:file|f)$/i;
-const OWN_CONFIG = /(?:^|[\\/])\.git[\\/]config$/i;
+const READS_CONFIG =
+  /^--?(?:global|system|file|f|get|get-all|get-regexp|list|l|show-origin|name-only)$/i;
 
 /** Whether the call writes ".git/config". */
 export function gitWritesConfig({ subcommand, args }: GitCall): boolean {
   const operands = args.filter((word) => !isOption(word));
-  const first = operands[0]?.toLowerCase() ?? "";
-  const long = args.flatMap((word) => /^--([^=]+)/.exec(word)?.[1]?.toLowerCase() ?? []);
-  const short = args.flatMap((word) => /^-([A-Za-z]+)$/.exec(word)?.[1] ?? []).join("");
-  const has = (...names: string[]) => names.some((name) => long.includes(name));
-  switch (subcommand) {
-    case "config": {
-      const some = (test: RegExp) => args.some((word) => test.test(word));
-      const isOther = some(OTHER_CONFIG) && !some(OWN_CONFIG);
-      return operands.length > 0 && !isOther && !some(READS_CONFIG);
-    }
-    case "remote":
-      return /^(?:add|set-url|remove|rm|rename|set-branches)$/.test(first);
-    case "branch":
-      return has(...BRANCH_CONFIG_OPTIONS) || /[mMcCuUdDt]/.test(short) || operands.length > 1;
-    case "push":
-    case "pull":
-    case "fetch":
-      return has("set-upstream") || short.includes("u");
-    case "checkout":
-    case "switch":
-      return (
-        has("track", "set-upstream-to") ||
-        short.includes("t") ||
-        (/[bBcC]/.test(short) && operands.length > 1)
-      );
-    case "submodule":
-      return /^(?:add|init|set-url|set-branch|sync|update)$/.test(first);
-    case "sparse-checkout":
-      return first !== "" && first !== "list";
-    default:
-      return false;
-  }
+  if (subcommand === "config" && args.some((word) => READS_CONFIG.test(word))) return false;
+  return WRITES_CONFIG.some(
+    ({ calls, option, operands: least = 0, first }) =>
+      calls.test(subcommand) &&
+      operands.length >= least &&
+      (!first || first.test(operands[0] ?? "")) &&
+      (!option || args.some((word) => option.test(word))),
+  );
 }
 
 const LOOKING =
@@ -116,8 +86,8 @@ export function gitLooks(call: GitCall): boolean {
   const { subcommand, args } = call;
   if (LOOKING.test(subcommand)) return true;
   if (gitWritesConfig(call)) return false;
-  const operands = args.filter((word) => !isOption(word));
-  if (subcommand === "remote") return /^(?:|show|get-url)$/i.test(operands[0] ?? "");
-  const lists = args.includes("-l") || args.includes("--list") || operands.length === 0;
-  return (subcommand === "branch" || subcommand === "tag") && lists;
+  const [first = ""] = args.filter((word) => !isOption(word));
+  if (subcommand === "remote") return /^(?:|show|get-url)$/i.test(first);
+  const lists = first === "" || args.some((word) => /^(?:-l|--list)$/.test(word));
+  return /^(?:branch|tag)$/.test(subcommand) && lists;
 }

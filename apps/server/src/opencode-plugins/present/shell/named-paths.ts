@@ -1,72 +1,6 @@
-// Finds the paths that a shell command names, from its text alone and without disk access. A path
-// that the command computes while it runs can't be found.
-import { isCode, readPython } from "./code-strings.ts";
-import { asText } from "./follow.ts";
+// The paths that a word of a command may name.
 import { SHORT_OPTION_PATH } from "./programs.ts";
-import { placeOf, type Reading, textOf } from "./values.ts";
-import { literal } from "./words.ts";
-
-/** Commands within commands are read to this depth. */
-export const MAX_DEPTH = 3;
-
-/** A shell's switch whose next word is a whole command. */
-export const RUNS_COMMAND = /^(?:-c|\/\/?[ck]|-command)$/i;
-
-/** Git Bash would take "/s" for a drive, but it is far more often a switch. */
-export const WINDOWS_SWITCH = /^\/\/?[A-Za-z?]$/;
-
-/** Programs whose "-C" names a folder, and no command. */
-const TAKES_FOLDER = /^(?:.*[\\/])?(?:git|tar|make)(?:\.exe)?$/is;
-
-/** Every path the command names, from the folder in which its statement runs, in the order found. */
-export function shellPaths(command: string, reading: Reading, escapedSpaces = false): string[] {
-  const { windows, depth = 0 } = reading;
-  const found: string[] = [];
-  for (const { words, reading: here, leadsTo } of asText(command, reading, escapedSpaces)) {
-    for (const [at, word] of words.entries()) {
-      if (windows && WINDOWS_SWITCH.test(word)) continue;
-      if (isCode(words, at)) {
-        found.push(...pathsInCode(literal(word), here));
-        continue;
-      }
-      const isFolder = words[at - 1] === "-C" && TAKES_FOLDER.test(words[0] ?? "");
-      const isCommand = RUNS_COMMAND.test(words[at - 1] ?? "") || /[<>|;&]/.test(word);
-      if (isCommand && !isFolder && depth < MAX_DEPTH) {
-        found.push(...shellPaths(literal(word), { ...here, depth: depth + 1 }));
-      }
-      found.push(...placesNamed(word, here));
-    }
-    if (leadsTo) found.push(leadsTo);
-  }
-  // Git Bash and Windows' own shells split such a command differently, and either may run it.
-  if (windows && !escapedSpaces && command.includes("\\ ")) {
-    found.push(...shellPaths(command, reading, true));
-  }
-  return found;
-}
-
-/** The paths in code: its strings may be paths or commands, and what is left may name one too. */
-export function pathsInCode(code: string, reading: Reading): string[] {
-  const { depth = 0 } = reading;
-  const deeper = { ...reading, depth: depth + 1 };
-  const { strings, rest } = readPython(code);
-  const found = strings.flatMap((text) => [
-    ...placesNamed(text, reading),
-    ...(depth < MAX_DEPTH && READS_AS_COMMAND.test(text) ? shellPaths(text, deeper) : []),
-  ]);
-  if (depth < MAX_DEPTH) found.push(...shellPaths(rest.replace(DIVISION, " "), deeper));
-  return found;
-}
-
-/** A ">" inside a word is more likely the end of a tag than a redirection. */
-const READS_AS_COMMAND = /[;|&`]|\$\(|(?:^|\s)\d?>/;
-
-const DIVISION = /(?<=^|[\s(])\/\/?=?(?=$|[\s)])/g;
-
-function placesNamed(word: string, reading: Reading): string[] {
-  const text = textOf(optionValue(word), reading);
-  return isPath(text, reading.windows) ? [placeOf(text, reading)] : [];
-}
+import { LONGEST_PATH } from "./values.ts";
 
 /** An option's value. Any other word is returned as it is. */
 export function optionValue(word: string): string {
@@ -81,3 +15,42 @@ export const isPath = (text: string, windows: boolean): boolean =>
   /[\\/]|^\.\.?$|^[A-Za-z]:/.test(text) && !(windows && GIT_BASH_DEVICE.test(text));
 
 const GIT_BASH_DEVICE = /^\/dev\/(?:null|std(?:in|out|err)|tty|zero|u?random|fd\/\d+)$/;
+
+const ADDRESS = /\b[a-z][a-z\d+.-]{0,15}:\/\/?[^\s"'`]*/gi;
+
+/** The text without addresses, which name nothing on this computer; a file's gives its path. */
+export const withoutAddresses = (text: string): string =>
+  text.includes(":/") ? text.replace(ADDRESS, pathOfAddress) : text;
+
+function pathOfAddress(address: string) {
+  if (!/^file:/i.test(address)) return address.includes("://") ? "" : address;
+  try {
+    return decodeURIComponent(new URL(address).pathname);
+  } catch {
+    return address;
+  }
+}
+
+// A comma in braces is a choice of the shell's, as in "{a,b}".
+const CUTS = /[=@:]|,(?![^{}]{0,100}\})/;
+const CUTS_ON_WINDOWS = /[=@]|(?<!\b[A-Z]):|,(?![^{}]{0,100}\})/i;
+
+const BEGINS_AS_PATH = /^(?:~|\.{0,2}[\\/]|[A-Za-z]:[\\/])/;
+
+/**
+ * The paths inside a text that names nothing itself, as in "if=/x", "/a:/b" and "print(open('../x'))".
+ * What begins as a path is never cut at a blank.
+ */
+export function piecesOf(text: string, windows: boolean): string[] {
+  const parts = text.split(windows ? CUTS_ON_WINDOWS : CUTS);
+  return parts.flatMap((part) => {
+    const trimmed = part.trim();
+    if (BEGINS_AS_PATH.test(trimmed) && trimmed.length <= LONGEST_PATH) return [trimmed];
+    const words = part.match(/[^\s"'`()[\];|&<>]+/g) ?? [];
+    return words.flatMap((word) => {
+      if (word.length > LONGEST_PATH || !/[\\/]/.test(word)) return [];
+      // As in "r../x", which tells an editor to read "../x".
+      return [/(?<![\\/.])\.\.[\\/].*/s.exec(word)?.[0] ?? word];
+    });
+  });
+}

@@ -1,39 +1,42 @@
-// Finds the program that a statement of a shell command runs, and reads its words.
+// Which program a statement of a shell command runs, behind whatever starts it, and its words.
+import { lastName } from "./values.ts";
 
-/** A short option with a path joined to it, such as "-I../include". */
-export const SHORT_OPTION_PATH = /^-[A-Za-z](?:~|\.{0,2}[\\/]|[A-Za-z]:[\\/])/;
+export const named = (names: string) => new Set(names.split(/\s+/));
 
-/** Programs that run another, with those of their options that take the next word. */
-const WRAPPERS = new Map<string, readonly string[]>([
-  ["command", []],
-  ["env", ["-u", "-C", "-S"]],
-  ["sudo", ["-u", "-g", "-h", "-p", "-C", "-D", "-r", "-t", "-U"]],
-  ["doas", ["-u", "-C"]],
-  ["xargs", ["-I", "-n", "-P", "-L", "-d", "-E", "-s", "-a", "-J"]],
-  ["nohup", []],
-  ["time", []],
-  ["exec", []],
-  ["builtin", []],
-  ["nice", ["-n"]],
-  ["ionice", ["-c", "-n", "-p"]],
-  ["stdbuf", ["-i", "-o", "-e"]],
-  ["setsid", []],
-  ["coproc", []],
-  ["caffeinate", []],
-  ["timeout", ["-s", "-k"]],
-  ["call", []],
-  ["start", []],
-  ["busybox", []],
-  // Shell keywords that may precede a command.
-  ...["do", "then", "else", "elif", "if", "while", "until", "{", "!"].map(
-    (word) => [word, []] as const,
-  ),
-]);
+/**
+ * Programs that run the command behind them: how many operands of their own stand before it, and which
+ * of their options take the next word.
+ */
+const WRAPPERS = new Map<string, { operands: number; values: Set<string> }>();
+for (const [programs, operands, values] of [
+  ["command builtin exec eval trap nohup time setsid coproc caffeinate call start busybox", 0, ""],
+  ["env", 0, "-u -C -S"],
+  ["sudo", 0, "-u -g -h -p -C -D -r -t -U"],
+  ["doas", 0, "-u -C"],
+  ["xargs parallel", 0, "-I -n -P -L -d -E -s -a -J -j"],
+  ["nice ionice", 0, "-n -c -p"],
+  ["stdbuf", 0, "-i -o -e"],
+  ["watch", 0, "-n"],
+  ["timeout", 1, "-s -k"],
+  ["flock", 1, "-w -E"],
+  ["sh bash zsh dash ksh fish source .", 0, "-o -O"],
+  ["cmd powershell pwsh", 0, "-ExecutionPolicy -ep"],
+] as const) {
+  for (const name of named(programs)) WRAPPERS.set(name, { operands, values: named(values) });
+}
 
-const MAX_WRAPPERS = 6;
+/** They also run what they are given on their input. */
+export const SHELLS = named("sh bash zsh dash ksh fish cmd powershell pwsh");
 
-const ASSIGNMENT = /^[A-Za-z_]\w*=/;
-const SWITCH = /^\/[A-Za-z?]$/;
+/** They add words to the command that are only known at run time. */
+const ADDS_WORDS = named("xargs parallel");
+
+const MOST_WRAPPERS = 6;
+
+const SWITCH = /^\/\/?[A-Za-z?]$/;
+
+/** How sh, cmd and PowerShell set a variable. */
+export const ASSIGNMENT = /^\$?(?:env:)?([a-z_]\w*)\+?=(.*)$/is;
 
 /** A lone "-" stands for the standard input, and is no option. */
 export const isOption = (word: string): boolean => word.length > 1 && word.startsWith("-");
@@ -42,85 +45,81 @@ export const isOperand = (word: string): boolean => !isOption(word) && !SWITCH.t
 
 /** What a word runs: "C:\Windows\System32\CMD.EXE" runs "cmd". */
 export const programOf = (word: string): string =>
-  word
-    .slice(Math.max(word.lastIndexOf("/"), word.lastIndexOf("\\")) + 1)
+  lastName(word)
     .toLowerCase()
     .replace(/\.(?:exe|cmd|bat|com|ps1)$/, "");
 
-/** The program behind wrappers such as "sudo", with its words; none when the statement runs nothing. */
-export function peeled(words: readonly string[]): { program: string; rest: string[] } | undefined {
-  let left = [...words];
-  for (let pass = 0; pass < MAX_WRAPPERS; pass += 1) {
-    while (ASSIGNMENT.test(left[0] ?? "")) left.shift();
-    const program = programOf(left.shift() ?? "");
-    if (!program) return undefined;
-    const withValue = WRAPPERS.get(program);
-    if (!withValue) return { program, rest: left };
-    // "command -v" only looks the program up.
-    if (program === "command" && left.some((word) => /^-[vV]+$/.test(word))) return undefined;
-    left = left.slice(optionsEnd(left, withValue, program === "env"));
-    if (program === "timeout") left.shift(); // the duration
+export type Call = {
+  program: string;
+  /** The word that names the program. */
+  word: string;
+  args: string[];
+  /** The programs that it stands behind, as in "sudo rm x". */
+  wrappers: string[];
+  /** All words before `args`. */
+  before: string[];
+};
+
+/** The program that the words run; undefined when they run none. */
+export function callOf(words: readonly string[]): Call | undefined {
+  const wrappers: string[] = [];
+  for (let at = 0; wrappers.length < MOST_WRAPPERS; ) {
+    while (ASSIGNMENT.test(words[at] ?? "")) at += 1;
+    const word = words[at] ?? "";
+    const program = programOf(word);
+    const wrapper = WRAPPERS.get(program);
+    const start = at + 1;
+    // A shell without a command reads one from its input.
+    if (!word && wrappers.length === 0) return undefined;
+    if (!word || !wrapper) {
+      const args = words.slice(start);
+      if (wrappers.some((name) => ADDS_WORDS.has(name))) args.push("{}");
+      return { program, word, args, wrappers, before: words.slice(0, start) };
+    }
+    // "command -v" only looks a program up.
+    if (program === "command" && /^-[vV]+$/.test(words[start] ?? "")) return undefined;
+    wrappers.push(program);
+    at = start;
+    for (
+      ;
+      !isOperand(words[at] ?? "x") || (program === "env" && ASSIGNMENT.test(words[at] ?? ""));
+    ) {
+      const option = words[at] ?? "";
+      at += wrapper.values.has(option) ? 2 : 1;
+      if (option === "--") break;
+    }
+    at += wrapper.operands;
   }
   return undefined;
 }
 
-function optionsEnd(words: readonly string[], withValue: readonly string[], assigns: boolean) {
-  let at = 0;
-  for (let word = words[at]; word !== undefined; word = words[at]) {
-    if (word === "--") return at + 1;
-    if (isOption(word)) at += withValue.includes(word) ? 2 : 1;
-    else if (assigns && ASSIGNMENT.test(word)) at += 1;
-    else break;
-  }
-  return at;
-}
+/** A short option with a path joined to it, such as "-I../include". */
+export const SHORT_OPTION_PATH = /^-[A-Za-z](?:~|\.{0,2}[\\/]|[A-Za-z]:[\\/])/;
 
 export type Operands = ReturnType<typeof operandsOf>;
 
-/** A program's words: its operands, the values of its options by their names, and the other options. */
-export function operandsOf(
-  words: readonly string[],
-  withValue: readonly string[] = [],
-  switches = SWITCH,
-) {
+/** A program's words: its operands, and the values of its options by their names. */
+export function operandsOf(words: readonly string[], withValue: readonly string[] = []) {
   const positional: string[] = [];
-  const named = new Map<string, string[]>();
-  const flags = new Set<string>();
-  const name = (key: string, value: string) => {
-    const values = named.get(key) ?? [];
-    values.push(value);
-    named.set(key, values);
-  };
+  const values = new Map<string, string[]>();
+  const name = (key: string, value: string) => values.set(key, [...(values.get(key) ?? []), value]);
   for (let at = 0; at < words.length; at += 1) {
     const word = words[at] ?? "";
     if (word === "--") {
       positional.push(...words.slice(at + 1));
       break;
     }
-    if (!isOption(word)) {
-      if (switches.test(word)) flags.add(word.toLowerCase());
-      else positional.push(word);
-      continue;
-    }
+    if (isOperand(word)) positional.push(word);
+    if (!isOption(word)) continue;
     const cut = word.search(/[:=]/);
     const key = (cut < 0 ? word : word.slice(0, cut)).replace(/^--?/, "").toLowerCase();
     if (SHORT_OPTION_PATH.test(word)) name(word.charAt(1).toLowerCase(), word.slice(2));
     else if (cut >= 0) name(key, word.slice(cut + 1));
     else if (withValue.includes(key)) name(key, words[(at += 1)] ?? "");
-    else flags.add(key);
   }
-  return { positional, named, flags };
+  return { positional, values };
 }
 
 /** The values of the options of these names, in the order of the names. */
-export const valuesOf = ({ named }: Operands, names: readonly string[]): string[] =>
-  names.flatMap((name) => named.get(name) ?? []);
-
-/** An option that names the folder a program works in, with or without the name joined to it. */
-const WORKS_IN = /^(?:-C|--(?:chdir|cwd|directory)(?:=|$))/;
-
-/** The working folder that an option such as "-C" gives its program; "" for any other word. */
-export function workFolder(word: string, before = ""): string {
-  if (WORKS_IN.test(before) && !before.replace(WORKS_IN, "")) return word;
-  return WORKS_IN.test(word) ? word.replace(WORKS_IN, "") : "";
-}
+export const valuesOf = ({ values }: Operands, names: readonly string[]): string[] =>
+  names.flatMap((name) => values.get(name) ?? []);

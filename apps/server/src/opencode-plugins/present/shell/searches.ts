@@ -1,6 +1,5 @@
 // Where a recursive content search starts. Such a search prints what files hold without naming them.
-import type { Step } from "./follow.ts";
-import { isOption, peeled } from "./programs.ts";
+import { type Call, isOption } from "./programs.ts";
 
 const GREP = /^(?:[efgz]?grep|ugrep)$/;
 const ALWAYS_RECURSIVE = /^(?:rgrep|rg|ag|ack)$/;
@@ -17,27 +16,23 @@ const LONG_VALUES =
 const GIVES_PATTERN = /^(?:-[A-Za-z]*[ef]$|-[ef]|--(?:regexp|file)(?:=|$))/;
 
 /** The words that name the folders searched, "." for the current one; none for any other command. */
-export function searchStarts({ words, read, written, piped }: Step): string[] {
-  const { program = "", rest = [] } = peeled(words) ?? {};
-  const given = rest.filter((word) => !read.has(word) && !written.has(word));
-  if (program === "findstr") return findstrStarts(given);
+export function searchStarts({ program, args }: Call, isFed: boolean): string[] {
+  if (program === "findstr") return findstrStarts(args);
   const isGrep = GREP.test(program);
   const recurses = isGrep
-    ? given.some((word) => GREP_RECURSES.test(word))
+    ? args.some((word) => GREP_RECURSES.test(word))
     : ALWAYS_RECURSIVE.test(program);
   // "rg --files" only lists names.
-  if (!recurses || given.includes("--files")) return [];
+  if (!recurses || args.includes("--files")) return [];
 
   const values = isGrep || program === "rgrep" ? GREP_VALUES : OTHER_VALUES;
   const isValue = (at: number) =>
-    [values, LONG_VALUES].some((option) => option.test(given[at - 1] ?? ""));
-  const operands = given.filter((word, at) => !isOption(word) && !isValue(at));
-  const paths = operands
-    .slice(given.some((word) => GIVES_PATTERN.test(word)) ? 0 : 1)
-    .filter((word) => !/^\d$/.test(word)); // the "2" of "2>"
+    [values, LONG_VALUES].some((option) => option.test(args[at - 1] ?? ""));
+  const operands = args.filter((word, at) => !isOption(word) && !isValue(at));
+  const paths = operands.slice(args.some((word) => GIVES_PATTERN.test(word)) ? 0 : 1);
   if (paths.length > 0) return paths;
   // Unlike grep, the others search their input when they are given one.
-  return !isGrep && (piped || read.size > 0) ? [] : ["."];
+  return !isGrep && isFed ? [] : ["."];
 }
 
 /** With "/s", findstr looks for the last name of each operand in all folders below its parent. */

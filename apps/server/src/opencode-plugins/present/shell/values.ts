@@ -1,85 +1,111 @@
-// What a word of a shell command stands for: the member's home, variables and drives in the forms of
+// What a word of a shell command stands for: variables, the member's home and drives in the forms of
 // sh, cmd and PowerShell, whichever of them will run it.
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { pathRulesOf } from "@ombrelay/foundation/files/paths";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
-import { literal } from "./words.ts";
+import { literal, UNKNOWN } from "./words.ts";
 
 /** Stands for any temporary file that a command makes for itself. */
 export const TEMPORARY_FILE = join(tmpdir(), "mktemp");
 
-export type Reading = {
+export type Shell = {
   /** The folder the command runs in. */
   folder: string;
   /** The member's home. */
   home: string;
-  /** The shell's environment. */
   env: Environment;
   /** Whether commands are read as on Windows. */
   windows: boolean;
-  /** How deeply this command is nested in other commands. */
-  depth?: number;
-  /** Whether a folder doesn't exist. Without it, every folder is assumed to exist. */
-  isMissing?: (folder: string) => boolean;
 };
 
-/** The word as the program gets it. */
-export const textOf = (word: string, { folder, home, env }: Reading): string =>
-  literal(expandVariables(withHome(withFolder(word, folder), home), env));
+const REFERENCE =
+  /\$(?:\((?<output>\d*)\)|\{(?<braced>[^{}]*)\}|(?:env:)?(?<name>[a-z_]\w*)|[\d@*#?!$-])|%(?<cmd>[a-z_]\w*)%|%%?(?<looped>[a-z])\b/gi;
 
-/** The full path of a path's text. */
-export function placeOf(text: string, { folder, windows }: Reading): string {
-  const place = windows ? msysDrivePath(text) : undefined;
-  return place ?? pathRulesOf(windows ? "win32" : "linux").resolve(folder, text);
+/** A "%" is common in file names, so only a "$" says that something is left to fill in. */
+const UNFILLED = /\$(?:\(\d*\)|\{[^{}]*\}|[\w@*#?!$-]+)|^\{\}$/g;
+
+const CURRENT_FOLDER = /^(?:~\+|\/proc\/[^/]+\/cwd)(?=$|[\\/])/;
+
+/** A word with more values than this counts as unknown. */
+const MOST_VALUES = 16;
+
+/** No longer text is a path, or the value of a variable that makes one up. */
+export const LONGEST_PATH = 4_096;
+
+/** The variables of a command. One that is set several times may have any of its values. */
+export function createVariables({ home, env }: Shell) {
+  const known = new Map(["home", "userprofile"].map((name) => [name, [home]]));
+  for (const [name, value] of Object.entries(env)) {
+    const key = name.toLowerCase();
+    if (value && !known.has(key)) known.set(key, [value]);
+  }
+  const own = home.split(/[\\/]/).at(-1) ?? "";
+  const homeForm = new RegExp(`^~(?:${own.replace(/\W/g, "\\$&")})?(?=$|[\\\\/])`);
+  const ofCommand = new Map<string, string[]>();
+
+  function find(name: string, folder: string): string[] | undefined {
+    const key = name.toLowerCase();
+    return key === "pwd" ? [folder] : (ofCommand.get(key) ?? known.get(key));
+  }
+
+  /** As in "${name:-value}" and "${name%/*}". */
+  function findBraced(text: string, folder: string): string[] | undefined {
+    const [, name = "", change = ""] = /^(\w+)(?:\[[^\]]*\])?(.*)$/s.exec(text) ?? [];
+    const values = find(name, folder);
+    if (/^:?[-=]/.test(change)) return values ?? [change.replace(/^:?[-=]/, "")];
+    if (/^%\/?\*?$/.test(change)) return values?.map((value) => `${value}/..`);
+    return change === "##*/" ? values?.map(lastName) : values;
+  }
+
+  return {
+    set(name: string, values: readonly string[]) {
+      const key = name.toLowerCase().replace(/^[$%]+/, "");
+      const all = new Set([...(ofCommand.get(key) ?? []), ...values]);
+      const isTooMuch = all.size > MOST_VALUES || values.some((one) => one.length > LONGEST_PATH);
+      ofCommand.set(key, isTooMuch ? [UNKNOWN] : [...all]);
+    },
+    /** Every text that the word may stand for. What isn't known stays as written. */
+    valuesOf(word: string, folder: string, outputs: readonly string[][] = []): string[] {
+      if (word.length > LONGEST_PATH) return [word];
+      const written = word.replace(homeForm, () => home).replace(CURRENT_FOLDER, () => folder);
+      let values = [""];
+      let end = 0;
+      for (const { 0: whole, index, groups = {} } of written.matchAll(REFERENCE)) {
+        const { output, braced, name, cmd, looped } = groups;
+        const found = output
+          ? outputs[+output]
+          : braced !== undefined
+            ? findBraced(braced, folder)
+            : find(name ?? cmd ?? looped ?? "", folder);
+        const before = written.slice(end, index);
+        const filled = found && found.length * values.length <= MOST_VALUES ? found : [whole];
+        values = values.flatMap((value) => filled.map((one) => value + before + one));
+        end = index + whole.length;
+      }
+      return values.map((value) => value + written.slice(end));
+    },
+  };
+}
+
+export const lastName = (path: string): string => path.split(/[\\/]/).at(-1) ?? "";
+
+/** The text as a pattern of what it may name; undefined when it may name anything. */
+export function patternOf(text: string): string | undefined {
+  return text && text.search(UNFILLED) !== 0 ? text.replace(UNFILLED, "*") : undefined;
 }
 
 /**
- * Like `placeOf`, but keeps every ".." for the disk to resolve: after a link it leads elsewhere
- * than the text suggests. Windows itself resolves ".." by the text.
+ * The full path of a path's text. It keeps every ".." for the disk to resolve: after a link it leads
+ * elsewhere than the text suggests. Windows itself resolves ".." by the text.
  */
-export function placeAsWritten(text: string, reading: Reading): string {
-  const place = text.startsWith("/") ? text : `${reading.folder}/${text}`;
-  return reading.windows || !place.includes("..") ? placeOf(text, reading) : place;
+export function placeOf(text: string, folder: string, windows: boolean): string {
+  const path = literal(text);
+  const rules = pathRulesOf(windows ? "win32" : "linux");
+  const drive = windows ? msysDrivePath(path) : undefined;
+  if (drive || windows || !path.includes("..")) return drive ?? rules.resolve(folder, path);
+  return rules.isAbsolute(path) ? path : `${folder}/${path}`;
 }
-
-/** The path that a program's operand names; undefined when it is only known at run time. */
-export function operandPath(word: string, reading: Reading): string | undefined {
-  const text = textOf(word, reading);
-  // Office programs begin a lock file's name with "~$".
-  const isOpen = text === "{}" || /[$%]/.test(text.replace(/^~\$/, ""));
-  return text && !isOpen ? placeOf(text, reading) : undefined;
-}
-
-/** Expands the shell's names for its current folder. The engine's own PWD is a different one. */
-const withFolder = (word: string, folder: string) =>
-  word.replace(/^(?:\$PWD|\$\{PWD\}|~\+)(?=$|[\\/])/i, () => folder);
-
-const HOME_FORM = /^(?:~|\$HOME|\$\{HOME\}|%USERPROFILE%|\$env:(?:USERPROFILE|HOME))(?=$|[\\/])/i;
-
-/** Expands a leading "~", "$HOME" and the like to the member's home. */
-export function withHome(word: string, home: string): string {
-  const ownName = word.startsWith("~") ? `~${home.split(/[\\/]/).at(-1)}` : "";
-  const isNamed =
-    ownName && word.startsWith(ownName) && /^[\\/]?$/.test(word.charAt(ownName.length));
-  return isNamed ? home + word.slice(ownName.length) : word.replace(HOME_FORM, () => home);
-}
-
-const VARIABLE = /%([a-z_]\w*)%|\$env:([a-z_]\w*)|\$\{([a-z_]\w*)\}|\$([a-z_]\w*)/gi;
-
-/** Fills in every variable that has a value. */
-export const withValues = (word: string, find: (name: string) => string | undefined): string =>
-  word.replace(VARIABLE, (whole, ...names: (string | undefined)[]) => {
-    const name = names.find((one) => one !== undefined);
-    return (name && find(name)) || whole;
-  });
-
-/** Fills in variables from an environment, ignoring the case of their names. */
-export const expandVariables = (word: string, env: Environment): string =>
-  withValues(word, (wanted) => {
-    const name = Object.keys(env).find((one) => one.toLowerCase() === wanted.toLowerCase());
-    return name && env[name];
-  });
 
 /** The Windows path of a drive as Git Bash and Cygwin write it, such as "/d/work". */
 export function msysDrivePath(path: string): string | undefined {

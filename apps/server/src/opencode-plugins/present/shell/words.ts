@@ -1,24 +1,31 @@
-// Splits a shell command into statements and words, by its text alone. It imitates no particular
-// shell: whatever ends a word in any of them ends it here.
+// Splits a shell command into statements and words, by its text alone. It reads what sh, PowerShell
+// and cmd have in common; on Windows any of them may run the command.
 import { unescapePython } from "./code-strings.ts";
 
-export type Stage = {
-  /** Without their quotes; never an empty word. */
+export type Statement = {
+  /** Without their quotes, and without the keywords before the program. */
   words: string[];
+  /**
+   * The commands inside it. One whose output becomes part of a word has its index there, as in "$(0)".
+   */
+  commands: Statement[][];
+  /** The files that ">" writes. */
+  written: string[];
+  /** The files that "<" reads. */
+  read: string[];
+  /** A here-document or here-string. */
+  input?: string;
   /** Whether a "|" feeds it from the statement before. */
-  piped: boolean;
+  isPiped: boolean;
   /** Whether "&&" follows it, so that the next statement runs only if this one succeeded. */
   mustSucceed: boolean;
-  /** The indexes in `words` of the input given with "<" or "<( )". */
-  input: number[];
-  /** The indexes in `words` of the files that ">" writes. */
-  output: Set<number>;
-  /** The subshell that its last word is in. */
-  shell: Subshell;
 };
 
-/** A pair of parentheses. Changes of state inside it end with it. */
-export type Subshell = { around?: Subshell };
+export type Dialect = {
+  windows: boolean;
+  /** On Windows: as Git Bash reads it, where "\ " is a space in a word and a backtick runs a command. */
+  gitBash?: boolean;
+};
 
 // An escaped "$" or "~" is neither a variable nor the home folder. Until a word has been examined,
 // these two characters from Unicode's private area stand in their place.
@@ -29,109 +36,223 @@ const ESCAPED_TILDE = "\uE001";
 export const literal = (word: string): string =>
   word.replaceAll(ESCAPED_DOLLAR, "$").replaceAll(ESCAPED_TILDE, "~");
 
-/**
- * Git Bash reads "\ " as a space inside a word; Windows' own shells read a path ending in a
- * backslash.
- */
-export function stages(command: string, windows: boolean, escapedSpaces = false): Stage[] {
-  const found: Stage[] = [];
-  let shell: Subshell = {};
-  const emptyStage = (): Stage => ({
-    words: [],
-    piped: false,
-    mustSucceed: false,
-    input: [],
-    output: new Set(),
-    shell,
-  });
-  let stage = emptyStage();
-  let word = "";
-  /** What closes the open quote; "" outside quotes. */
-  let quote = "";
-  /** Where in the word the open $'…' quote began, whose escapes are decoded. */
-  let codedFrom = -1;
-  let isEscaped = false;
-  let parentheses = 0;
-  /** The number of parentheses at which the open "<( )" closes. */
-  let substitution: number | undefined;
-  let isInput = false;
-  let isOutput = false;
+const shielded = (text: string) => text.replaceAll("$", ESCAPED_DOLLAR);
 
-  const endWord = () => {
-    if (!word) return;
-    if (isInput || substitution !== undefined) stage.input.push(stage.words.length);
-    if (isOutput) stage.output.add(stage.words.length);
-    stage.words.push(word);
-    stage.shell = shell;
-    word = "";
-    isInput = false;
-    isOutput = false;
-  };
-  const endStatement = () => {
-    endWord();
-    if (stage.words.length > 0) found.push(stage);
-    stage = emptyStage();
-    isInput = false;
-    isOutput = false;
-    substitution = undefined;
-  };
+/** Stands for what is only known at run time. */
+export const UNKNOWN = "$()";
 
-  for (let at = 0; at < command.length; at += 1) {
-    const c = command.charAt(at);
-    const before = command.charAt(at - 1);
-    const next = command.charAt(at + 1);
-    if (isEscaped) {
-      isEscaped = false;
-      if (codedFrom >= 0 || (quote && !'"\\$`\n'.includes(c))) word += "\\";
-      if (c === "$") word += ESCAPED_DOLLAR;
-      else if (c === "~" && !quote) word += ESCAPED_TILDE;
-      else if (c !== "\n") word += c;
-    } else if (c === "\\" && startsEscape(next)) {
-      isEscaped = true;
-    } else if (quote) {
-      if (c !== quote) word += c;
-      else {
-        quote = "";
-        if (codedFrom >= 0) word = word.slice(0, codedFrom) + unescapePython(word.slice(codedFrom));
-        codedFrom = -1;
-      }
-    } else if (c === "'" || c === '"') {
-      quote = c;
-    } else if (c === "$" && (next === "'" || next === '"')) {
-      // The "$" belongs to the quote, not to the word.
-      if (next === "'" && !windows) codedFrom = word.length;
-    } else if (/[^\S\n]/.test(c)) {
-      endWord();
-    } else if (";&|\n".includes(c)) {
-      stage.mustSucceed = c === "&" && next === "&";
-      endStatement();
-      stage.piped = c === "|" && before !== "|" && next !== "|";
-    } else if (c === ")" && parentheses === 0) {
-      endStatement(); // behind a pattern of "case"
-    } else if ("<>()".includes(c)) {
-      endWord();
-      if (c === "<" && next === "(") substitution = parentheses + 1;
-      else if (c === "<")
-        isInput = next !== "<" && before !== "<"; // "<<" brings text, not a file
-      else if (c === ">") isOutput = true;
-      else if (c === "(") {
-        parentheses += 1;
-        shell = { around: shell };
-      } else if (c === ")") {
-        if (substitution === parentheses) substitution = undefined;
-        parentheses -= 1;
-        shell = shell.around ?? shell;
-      }
-    } else {
-      word += c;
-    }
+/** A program follows them, or nothing. */
+const KEYWORDS = new Set("do then else elif if while until fi done esac ! { }".split(" "));
+
+const PLAIN = /[^\s\\'"$`;&|<>()#^]+/y;
+const PLAIN_IN_QUOTES = /[^\\"$`]+/y;
+const CODED = /(?:[^'\\]|\\[\s\S])*/y;
+const HERE_DOCUMENT = /-?[ \t]*(['"\\]?)([\w.-]+)['"]?/y;
+/** The stream behind ">&", as in "2>&1". */
+const STREAM = /[ \t]*[\d-]+/y;
+
+/** More than any person writes; without a limit, a hostile command would exhaust the stack. */
+const MOST_NESTED = 100;
+
+export function parseCommand(command: string, dialect: Dialect, isText = false): Statement[] {
+  const isNative = dialect.windows && !dialect.gitBash;
+  const documents: { statement: Statement; end: string; isQuoted: boolean }[] = [];
+  let at = 0;
+  let nested = 0;
+  return parse("");
+
+  function match(pattern: RegExp): RegExpExecArray | null {
+    pattern.lastIndex = at;
+    const found = pattern.exec(command);
+    if (found) at += found[0].length;
+    return found;
   }
-  if (isEscaped) word += "\\";
-  endStatement();
-  return found;
 
-  function startsEscape(next: string) {
-    if (windows) return escapedSpaces && !quote && next === " ";
-    return quote !== "'" || codedFrom >= 0;
+  /** Moves behind the next occurrence of `end` and returns the text before it. */
+  function readTo(end: string): string {
+    const found = command.indexOf(end, at);
+    const text = command.slice(at, found < 0 ? undefined : found);
+    at = found < 0 ? command.length : found + end.length;
+    return text;
+  }
+
+  /** Reads statements up to the closing character or the end of the command. */
+  function parse(closing: string): Statement[] {
+    nested += 1;
+    const found: Statement[] = [];
+    const begin = (isPiped = false): Statement => {
+      return { words: [], commands: [], written: [], read: [], isPiped, mustSucceed: false };
+    };
+    let statement = begin();
+    let word = "";
+    let isInQuotes = isText;
+    let wasQuoted = false;
+    let target: "words" | "written" | "read" | "input" = "words";
+    /** Open parentheses that only group words. */
+    let parentheses = 0;
+    /** The name and "=" in front of each word of a list, as in "files=(a b)". */
+    let list = "";
+
+    const endWord = () => {
+      const [ended, isPlain] = [word, !wasQuoted && target === "words"];
+      word = "";
+      wasQuoted = false;
+      if (!ended) return;
+      if (isPlain && /^[{}]$/.test(ended)) endStatement();
+      else if (isPlain && statement.words.length === 0 && KEYWORDS.has(ended)) return;
+      else if (target === "input") statement.input = ended;
+      else statement[target].push(list + ended);
+      target = "words";
+    };
+    const endStatement = (isPiped = false) => {
+      endWord();
+      const { words, commands, written, read, input } = statement;
+      if ([words, commands, written, read].some(({ length }) => length > 0) || input) {
+        found.push(statement);
+      }
+      statement = begin(isPiped);
+    };
+    const runInner = (end: string) => {
+      if (nested >= MOST_NESTED) return UNKNOWN;
+      statement.commands.push(parse(end));
+      return `$(${statement.commands.length - 1})`;
+    };
+
+    while (at < command.length) {
+      const plain = match(isInQuotes ? PLAIN_IN_QUOTES : PLAIN);
+      if (plain) word += plain[0];
+      if (at >= command.length) break;
+      const c = command.charAt(at);
+      const next = command.charAt(at + 1);
+      at += 1;
+      if (c === "\\") {
+        const isEscape = dialect.windows
+          ? !isNative && !isInQuotes && next === " "
+          : !isInQuotes || '"\\$`\n'.includes(next);
+        if (!isEscape) {
+          word += c;
+          continue;
+        }
+        at += 1;
+        wasQuoted = true;
+        if (next === "$") word += ESCAPED_DOLLAR;
+        else if (next === "~") word += ESCAPED_TILDE;
+        else if (next !== "\n") word += next || c;
+      } else if (c === '"' && !isText) {
+        isInQuotes = !isInQuotes;
+        wasQuoted = true;
+      } else if (c === "$" && next === "(") {
+        at += 1;
+        if (command.charAt(at) !== "(") word += runInner(")");
+        else {
+          readTo("))");
+          word += UNKNOWN;
+        }
+      } else if (c === "`") {
+        if (isNative) continue; // PowerShell's escape character
+        if (closing === c) break;
+        word += runInner(c);
+      } else if (isInQuotes) {
+        word += c;
+      } else if (c === "$" && next === "'" && !dialect.windows) {
+        at += 1;
+        word += shielded(unescapePython(match(CODED)?.[0] ?? ""));
+        at += 1;
+      } else if (c === "$") {
+        if (next !== '"') word += c;
+      } else if (c === "'") {
+        word += shielded(readTo(c));
+        wasQuoted = true;
+      } else if (c === "^") {
+        if (!dialect.windows) word += c; // cmd's escape character
+      } else if (c === "#") {
+        if (word || wasQuoted || dialect.windows) word += c;
+        else match(/[^\n]*/y);
+      } else if (c === "\n") {
+        endStatement();
+        readDocuments();
+      } else if (c === ";") {
+        endStatement();
+      } else if ((c === "&" && next === ">") || c === ">") {
+        if (/^\d$/.test(word)) word = ""; // as in "2>"
+        endWord();
+        if (c === ">" && next === "(") {
+          at += 1;
+          word += runInner(")");
+          continue;
+        }
+        match(/[>&|]+/y);
+        if (command.charAt(at - 1) !== "&" || !match(STREAM)) target = "written";
+      } else if (c === "&") {
+        statement.mustSucceed = next === c;
+        endStatement();
+        match(/&/y);
+      } else if (c === "|") {
+        endStatement(next !== c);
+        match(/[|&]/y);
+      } else if (c === "<") {
+        endWord();
+        if (next === "(") {
+          at += 1;
+          word += runInner(")");
+        } else if (next !== c) target = "read";
+        else if (command.charAt(at + 1) === c) {
+          at += 2;
+          target = "input";
+        } else {
+          at += 1;
+          const [, quote, end = ""] = match(HERE_DOCUMENT) ?? [];
+          if (end) documents.push({ statement, end, isQuoted: quote !== "" });
+        }
+      } else if (c === "(") {
+        if (word.endsWith("=")) {
+          list = word;
+          word = "";
+          parentheses += 1;
+        } else if (next === ")") {
+          // The name of a function, whose body follows.
+          at += 1;
+          word = "";
+          statement = begin();
+        } else if (!word && statement.words.length === 0) {
+          runInner(")");
+        } else {
+          endWord();
+          parentheses += 1;
+        }
+      } else if (c === ")") {
+        if (parentheses > 0) {
+          endWord();
+          parentheses -= 1;
+          list = "";
+        } else {
+          if (closing === c) break;
+          endStatement(); // behind a pattern of "case"
+        }
+      } else endWord(); // any blank
+    }
+    endStatement();
+    nested -= 1;
+    return found;
+  }
+
+  function readDocuments() {
+    for (const { statement, end, isQuoted } of documents.splice(0)) {
+      const start = at;
+      let stop = at;
+      while (at < command.length) {
+        stop = at;
+        if (readTo("\n").trim() === end) break;
+        stop = at;
+      }
+      const text = command.slice(start, stop);
+      if (isQuoted) statement.input = shielded(text);
+      else {
+        const [filled] = parseCommand(text, dialect, true);
+        const { length } = statement.commands;
+        statement.commands.push(...(filled?.commands ?? []));
+        statement.input = filled?.words[0]?.replace(/\$\((\d+)\)/g, (_, n) => `$(${+n + length})`);
+      }
+    }
   }
 }

@@ -1,56 +1,58 @@
-// Finds what code deletes or moves away. It rarely names the path in the call itself, so variables
-// are followed back to the strings they are made of.
+// What the code that a command gives an interpreter deletes or moves away. Code rarely names the path
+// in the call itself, so variables are followed back to the strings they are made of.
 import { readPython } from "./code-strings.ts";
 import { TEMPORARY_FILE } from "./values.ts";
 
-const anyOf = (...functions: RegExp[]) =>
-  new RegExp(`(?:${functions.map(({ source }) => source).join("|")})\\(`, "gi");
+/** A call's opening. Perl and Ruby need no parenthesis. */
+const CALL = /\s*(?:\(|\s(?=["'$@<]))/;
 
 /**
- * The functions of Python, Node and other languages. They remove their first argument, or what stands
- * before the ".".
+ * The functions that take a file away: their first argument, or what stands before the ".". Some names
+ * mean a file only in code that also holds `beside`.
  */
-const REMOVAL = anyOf(
-  /\bos\.(?:remove|unlink|rmdir|removedirs|renames?|replace)/,
-  /\bshutil\.(?:rmtree|move)/,
-  /(?<![.\w]|\bdef |\bfunction )(?:remove|unlink|rmtree)/,
-  /\b(?:rm|unlink|rmdir|rename)Sync/,
-  /\b(?:fs\w*|promises)["')]*\.(?:rm|unlink|rmdir|rename)/,
-  /\bFile(?:Utils)?\.(?:delete|rm\w*|mv)/,
-  /\.(?:unlink|rmdir)/,
-  // A table's columns are renamed too, but never to a path.
-  /(?<=\bPath\([^()\n]{0,200}\))\.(?:rename|replace)/,
-  /\.rename(?=\((?!\s*(?:\w+\s*=|["'{]))[^\n]{0,200}(?:\.with_|\.parent\b| \/ ))/,
-);
+const REMOVALS: { name: RegExp; beside?: RegExp }[] = [
+  {
+    name: /\b(?:os|shutil|fs\w*|promises|File|FileUtils|Dir|Deno)\b["')]*\.(?:remove|unlink|rm|rename|replace|move|mv|delete)\w*/,
+  },
+  { name: /(?<![.\w$]|\bdef |\bfunction )(?:remove|unlink|rmtree|rename|rmdir|rmSync)(?:Sync)?/ },
+  { name: /(?<![.\w$]|\bdef |\bfunction )(?:move|rm)/, beside: /\bshutil\b|\bfs\b/ },
+  { name: /\.(?:unlink|rmdir)/ },
+  // A table's columns are renamed too, and a text has things replaced in it.
+  { name: /\.rename(?=\((?!\s*(?:\w+\s*=|\{)))/, beside: /\bPath\b/ },
+  { name: /\.replace(?=\((?:[^(),'"]|'[^'\n]*'|"[^"\n]*"){1,200}\))/, beside: /\bPath\b/ },
+];
 
-const FOLDER_CHANGE = anyOf(/\bchdir/);
+const FOLDER_CHANGE = /\bchdir\s*\(/g;
 
-/** What each removal call may take away; nothing for one whose path is only known at run time. */
-export const removedInCode = (code: string): string[][] => givenTo(REMOVAL, code);
+/**
+ * The strings that the files it takes away are named by: none when they are only known at run time, and
+ * undefined when it takes none away.
+ */
+export function removedInCode(code: string): string[] | undefined {
+  const names = REMOVALS.flatMap(({ name, beside }) => (beside?.test(code) === false ? [] : name));
+  const calls = new RegExp(`(?:${names.map(({ source }) => source).join("|")})${CALL.source}`, "g");
+  return stringsGivenTo(calls, code);
+}
 
 /** The folders that the code changes to. */
-export const foldersInCode = (code: string): string[] => givenTo(FOLDER_CHANGE, code).flat();
+export const foldersInCode = (code: string): string[] => stringsGivenTo(FOLDER_CHANGE, code) ?? [];
 
 const ARGUMENT = /^(?:"[^"\n]*"|'[^'\n]*'|[^(),'"]|\((?:[^()]|\((?:[^()]|\([^()]*\))*\))*\))*/;
 
 /** Only so much of a statement is read, or one long line of data would take seconds. */
-const MOST_READ = 1_000;
+const MOST_READ = 400;
 
-function givenTo(functions: RegExp, code: string): string[][] {
-  const calls = [...code.matchAll(functions)];
-  const variables = calls.length > 0 ? variablesIn(code) : new Map<string, Origin[]>();
-  return calls.map(({ 0: name, index }) => {
-    const start = Math.max(code.lastIndexOf("\n", index), code.lastIndexOf(";", index)) + 1;
-    const end = index + name.length;
-    const before = name.startsWith(".")
-      ? code.slice(Math.max(start, index - MOST_READ), index)
-      : "";
+function stringsGivenTo(functions: RegExp, code: string): string[] | undefined {
+  const given = [...code.matchAll(functions)].map(({ 0: name, index }) => {
     // What a file is renamed to is not taken away.
-    const argument = name.startsWith(".re")
-      ? ""
-      : ARGUMENT.exec(code.slice(end, end + MOST_READ))?.[0];
-    return stringsBehind(originOf(`${before} ${argument}`), variables);
+    if (!name.startsWith(".")) {
+      const end = index + name.length;
+      return ARGUMENT.exec(code.slice(end, end + MOST_READ))?.[0] ?? "";
+    }
+    const before = code.slice(Math.max(0, index - MOST_READ), index);
+    return before.slice(Math.max(before.lastIndexOf("\n"), before.lastIndexOf(";")) + 1);
   });
+  return given.length > 0 ? stringsBehind(given.map(originOf), variablesIn(code)) : undefined;
 }
 
 /** What an expression is made of. */
@@ -106,9 +108,9 @@ function variablesIn(code: string): Map<string, Origin[]> {
   return variables;
 }
 
-function stringsBehind(origin: Origin, variables: Map<string, Origin[]>): string[] {
-  const strings = new Set(origin.strings);
-  const names = new Set(origin.names);
+function stringsBehind(given: readonly Origin[], variables: Map<string, Origin[]>): string[] {
+  const strings = new Set(given.flatMap((origin) => origin.strings));
+  const names = new Set(given.flatMap((origin) => origin.names));
   for (const name of names) {
     for (const behind of variables.get(name) ?? []) {
       for (const text of behind.strings) strings.add(text);

@@ -1,0 +1,54 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { readCommand } from "./reading.ts";
+
+const linux = { folder: "/chat", home: "/home/m", env: { X: "/xval" }, windows: false };
+const windows = {
+  folder: "C:\\chat",
+  home: "C:\\Users\\m",
+  env: { LOCALAPPDATA: "C:\\Users\\m\\AppData\\Local" },
+  windows: true,
+};
+
+for (const [shell, command, named] of [
+  [linux, "cd sub && cat x", ["/chat/sub"]],
+  [linux, "cd sub && cat ./x", ["/chat/sub", "/chat/sub/x"]],
+  [linux, "cd && ls ./d", ["/home/m", "/home/m/d"]],
+  [linux, "ls \\$HOME/docs", ["/chat/$HOME/docs"]],
+  [linux, "ls My\\ Documents/x", ["/chat/My Documents/x"]],
+  [linux, "cat a # don't rm /x\ncat /y", ["/y"]],
+  [linux, "cat $NOPE/x", ["/chat/$NOPE/x"]],
+  [linux, `cat $X/y \${x}/y`, ["/xval/y"]],
+  [linux, "cat < in.txt > out/o.txt", ["/chat/out/o.txt"]],
+  [linux, "bash -c 'rm -rf /tmp/x; ls ~/y'", ["/tmp/x", "/home/m/y"]],
+  [linux, "git -C '~/my repo' log", ["/home/m/my repo"]],
+  [linux, "python build.py -c /opt/x", ["/opt/x"]],
+  [linux, `python3 -c "print('\\n'.join(['a']), 10 / 2)"`, []],
+  [linux, `uv run python -c "open('~/notes.txt')"`, ["/home/m/notes.txt"]],
+  [windows, "cd /d D:\\work && del x\\y.txt", ["D:\\work", "D:\\work\\x\\y.txt"]],
+  [windows, "cd /d/work && dir .\\x", ["D:\\work", "D:\\work\\x"]],
+  [windows, "type %USERPROFILE%\\a.txt 2>/dev/null", ["C:\\Users\\m\\a.txt"]],
+  // Git Bash and Windows' own shells split these differently.
+  [
+    windows,
+    "ls /d/work/My\\ Files/x",
+    ["D:\\work\\My\\", "C:\\chat\\Files\\x", "D:\\work\\My Files\\x"],
+  ],
+  [windows, "dir D:\\logs\\ /b", ["D:\\logs", "D:\\logs \\b"]],
+  [windows, "cmd //c 'del %LOCALAPPDATA%\\x'", ["C:\\Users\\m\\AppData\\Local\\x"]],
+  [windows, "dir /s /b", []],
+] as const) {
+  test(`${JSON.stringify(command)} names ${named.join(", ") || "no path"}`, () => {
+    const { paths, either } = readCommand(command, shell);
+    assert.deepEqual([...paths, ...either.keys()].sort(), [...named].sort());
+  });
+}
+
+test("a shell in the fourth shell is no longer read as a command", () => {
+  const nested = (depth: number): string => {
+    const inner = depth > 1 ? nested(depth - 1) : "cd /end/x";
+    return `bash -c "${inner.replace(/["\\]/g, "\\$&")}"`;
+  };
+  const isRead = (depth: number) => readCommand(nested(depth), linux).paths.has("/end/x");
+  assert.deepEqual([isRead(3), isRead(4)], [true, false]);
+});

@@ -1,0 +1,26 @@
+// Which words of a command are mere text: printed, searched for, a message or a replacement.
+import { isOperand, named } from "./programs.ts";
+
+const PRINTS = named("echo printf write-host write-output");
+const SEARCHES = named("grep egrep fgrep rg ag ack findstr select-string sls");
+const NOTES = named("git gh glab hg svn");
+const MESSAGE = /^(?:-[a-z]*m|--(?:message|title|body|notes))(?:=|$)/;
+const TESTS_NAME = /^-i?(?:name|path|wholename|regex)$/;
+
+/** Returns a test for the argument at an index. */
+export function textsOf(program: string, args: readonly string[]): (at: number) => boolean {
+  const sought = SEARCHES.has(program) ? args.findIndex(isOperand) : -1;
+  return (at) => {
+    const [before = "", word = ""] = [args[at - 1], args[at]];
+    if (PRINTS.has(program)) return true;
+    if (NOTES.has(program)) return MESSAGE.test(before) || MESSAGE.test(word);
+    return at === sought || TESTS_NAME.test(before) || isReplacement(word);
+  };
+}
+
+/** As in "s,../x,./x,g". */
+function isReplacement(word: string) {
+  const [, mark = "", rest = ""] = /^[\d,$]*s([^\w\s\\])(.*)$/s.exec(word) ?? [];
+  const parts = rest.split(mark);
+  return parts.length > 2 && /^\w*$/.test(parts.at(-1) ?? "");
+}
