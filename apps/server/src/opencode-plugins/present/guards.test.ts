@@ -117,11 +117,35 @@ for (const command of [
   "cd $(mktemp -d) && unzip x.zip && ls B",
   "ssh host 'cd ~ && ls B'",
   'curl "https://example.com/?from=../B&to=x"',
+  "cd ~; du -sh *",
+  `cat > src/x.ts <<'EOF'\nimport { b } from "../../B";\nEOF`,
+  "sed -i 's|\\.\\./B|@b|' notes.md",
+  `python3 -c "open('x.ts', 'a').write(open('notes.md').read().replace('../B', '@b'))"`,
+  "make # don't touch ../B",
 ]) {
   test(`${JSON.stringify(command)} passes`, async () => {
     assert.equal(await refusal("bash", { command }), undefined);
   });
 }
+
+test("a name with a blank is never taken for the name before the blank", async () => {
+  const own = join(disk.home, "B 2026");
+  await disk.put("B 2026/notes.md");
+  await disk.setProjects({ [disk.b]: [], [own]: [] });
+  const guards = createGuards({ directory: own, worktree: disk.home, env: disk.env });
+  const run = (command: string) => guards({ tool: "bash" }, { args: { command } });
+  for (const command of [
+    `cat "${own}/notes.md"`,
+    `mkdir -p "${own}/new/folder"`,
+    `tool --out="${own}/new/x" -v "${own}":/x`,
+    `F="${own}/notes.md"; bash -c "cat '$F'"`,
+    `duckdb "select * from '${own}/x.csv'"`,
+  ]) {
+    await run(command);
+    await assert.rejects(run(command.replaceAll(own, disk.b)), /outside this project's folders/);
+  }
+  await disk.setProjects({ [disk.a]: [], [disk.b]: [], [disk.chat]: [] });
+});
 
 test("in a project inside a repository, a command may enter a folder it has just made, or each of its own, and leave it", async () => {
   const guards = createGuards({ directory: disk.a, worktree: disk.home, env: disk.env });

@@ -25,10 +25,13 @@ export function startsOf(args: readonly string[]): string[] {
 /** What programs take away, and the word with or without which they do. */
 const REMOVALS: [programs: Set<string>, taken: keyof typeof TAKEN, only?: RegExp, not?: RegExp][] =
   [
-    [named("rm rmdir unlink del erase rd shred srm trash trash-put remove-item ri rimraf"), "all"],
+    [
+      named("rm rmdir unlink del erase rd shred srm trash trash-put remove-item ri rimraf del-cli"),
+      "all",
+    ],
     [named("mv move move-item mi"), "sources"],
     [named("ren rename-item rni"), "first"],
-    [named("rename prename mmv detox"), "all"],
+    [named("rename prename mmv zmv detox"), "all"],
     [
       named("gzip gunzip bzip2 bunzip2 xz unxz lzma unlzma"),
       "all",
@@ -43,6 +46,7 @@ const REMOVALS: [programs: Set<string>, taken: keyof typeof TAKEN, only?: RegExp
       "first",
     ],
     [named("zstd"), "all", /^--rm$/],
+    [named("fdupes jdupes"), "all", /^-[a-z]*d/i],
     [named("rsync"), "last", /^--del/],
     [named("rsync"), "sources", /^--remove-source-files$/],
     [named("robocopy"), "second", /^\/(?:mir|purge)$/i],

@@ -25,6 +25,18 @@ export function isCode(program: string, args: readonly string[], at: number): bo
     : interpreter?.code?.test(word) === true;
 }
 
+const STRING = /[rbf]?(?:"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'|\/(?:\\.|[^/\\\n])*\/\w*)/.source;
+
+/** Printing, searching and replacing: their strings are text, and name nothing. */
+const TEXT_CALL = new RegExp(
+  `\\b(?:print\\w*|log|puts|replace\\w*|g?sub|split|match|includes|\\w+s_?with)\\(\\s*${STRING}(?:,\\s*${STRING})?`,
+  "gi",
+);
+
+/** The strings that may be paths or commands. */
+export const stringsIn = (code: string): string[] =>
+  readPython(code.replace(TEXT_CALL, "")).strings;
+
 const COMMENT_OR_STRING =
   /#[^\n]*|([rbuf]{0,2})(?:('''|""")((?:\\[\s\S]|(?!\2)[^\\])*)(?:\2|\\?$)|(['"`])((?:\\[\s\S]|(?!\4)[^\\\n])*)(?:\4|(?=\n)|\\?$))/gi;
 

@@ -4,7 +4,7 @@ import { readPython } from "./code-strings.ts";
 import { TEMPORARY_FILE } from "./values.ts";
 
 /** A call's opening. Perl and Ruby need no parenthesis. */
-const CALL = /\s*(?:\(|\s(?=["'$@<]))/;
+const CALL = /\s*(?:\(|\s(?=["'$@<]|glob\b|POSIX\b))/;
 
 /**
  * The functions that take a file away: their first argument, or what stands before the ".". Some names
@@ -12,14 +12,20 @@ const CALL = /\s*(?:\(|\s(?=["'$@<]))/;
  */
 const REMOVALS: { name: RegExp; beside?: RegExp }[] = [
   {
-    name: /\b(?:os|shutil|fs\w*|promises|File|FileUtils|Dir|Deno)\b["')]*\.(?:remove|unlink|rm|rename|replace|move|mv|delete)\w*/,
+    name: /\b(?:os|shutil|fs\w*|promises|File|FileUtils|Dir|Deno|send2trash)\b["')]*\.(?:send2trash|remove|unlink|rm|rename|replace|move|mv|delete)\w*/,
   },
-  { name: /(?<![.\w$]|\bdef |\bfunction )(?:remove|unlink|rmtree|rename|rmdir|rmSync)(?:Sync)?/ },
-  { name: /(?<![.\w$]|\bdef |\bfunction )(?:move|rm)/, beside: /\bshutil\b|\bfs\b/ },
+  {
+    name: /(?<![.\w$]|\bdef |\bfunction )(?:remove|unlink|rmtree|rename|rmdir|rmSync|send2trash)(?:Sync)?/,
+  },
+  { name: /(?<![.\w$]|\bdef |\bfunction )(?:move|rm)/, beside: /\b(?:shutil|fs|File::Copy)\b/ },
+  { name: /\bdelete/, beside: /\bFinder\b/ },
   { name: /\.(?:unlink|rmdir)/ },
   // A table's columns are renamed too, and a text has things replaced in it.
   { name: /\.rename(?=\((?!\s*(?:\w+\s*=|\{)))/, beside: /\bPath\b/ },
-  { name: /\.replace(?=\((?:[^(),'"]|'[^'\n]*'|"[^"\n]*"){1,200}\))/, beside: /\bPath\b/ },
+  {
+    name: /\.replace(?=\((?:[^(),'"]|'[^'\n]*'|"[^"\n]*"|\([^()]*\)){1,200}\))/,
+    beside: /\bPath\b/,
+  },
 ];
 
 const FOLDER_CHANGE = /\bchdir\s*\(/g;

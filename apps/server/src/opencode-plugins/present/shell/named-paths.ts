@@ -35,7 +35,14 @@ function pathOfAddress(address: string) {
 const CUTS = /[=@:]|,(?![^{}]{0,100}\})/;
 const CUTS_ON_WINDOWS = /[=@]|(?<!\b[A-Z]):|,(?![^{}]{0,100}\})/i;
 
-const BEGINS_AS_PATH = /^(?:~|\.{0,2}[\\/]|[A-Za-z]:[\\/])/;
+const PATH_START = /(?:~|\.{0,2}[\\/]|[A-Za-z]:[\\/])/.source;
+const BEGINS_AS_PATH = new RegExp(`^${PATH_START}`);
+
+/** In a text, a path with a blank stands in quotes. */
+const WORDS = new RegExp(
+  `(?<=")${PATH_START}[^"\\n]*(?=")|(?<=')${PATH_START}[^'\\n]*(?=')|[^\\s"'\`()[\\];|&<>]+`,
+  "g",
+);
 
 /**
  * The paths inside a text that names nothing itself, as in "if=/x", "/a:/b" and "print(open('../x'))".
@@ -46,7 +53,7 @@ export function piecesOf(text: string, windows: boolean): string[] {
   return parts.flatMap((part) => {
     const trimmed = part.trim();
     if (BEGINS_AS_PATH.test(trimmed) && trimmed.length <= LONGEST_PATH) return [trimmed];
-    const words = part.match(/[^\s"'`()[\];|&<>]+/g) ?? [];
+    const words = part.match(WORDS) ?? [];
     return words.flatMap((word) => {
       if (word.length > LONGEST_PATH || !/[\\/]/.test(word)) return [];
       // As in "r../x", which tells an editor to read "../x".

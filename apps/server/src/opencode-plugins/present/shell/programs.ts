@@ -16,7 +16,8 @@ for (const [programs, operands, values] of [
   ["xargs parallel", 0, "-I -n -P -L -d -E -s -a -J -j"],
   ["nice ionice", 0, "-n -c -p"],
   ["stdbuf", 0, "-i -o -e"],
-  ["watch", 0, "-n"],
+  ["watch strace xvfb-run chronic npx bunx", 0, "-n -p"],
+  ["uv poetry pipenv pnpm", 1, ""], // as in "uv run"
   ["timeout", 1, "-s -k"],
   ["flock", 1, "-w -E"],
   ["sh bash zsh dash ksh fish source .", 0, "-o -O"],

@@ -4,18 +4,9 @@
 import { hasWildcards } from "../wildcards.ts";
 import { startsOf, takenAway, written } from "./changes.ts";
 import { foldersInCode, removedInCode } from "./code.ts";
-import { isCode, isInterpreter, readPython } from "./code-strings.ts";
+import { isCode, isInterpreter, stringsIn } from "./code-strings.ts";
 import { isPath, optionValue, piecesOf, withoutAddresses } from "./named-paths.ts";
-import {
-  ASSIGNMENT,
-  type Call,
-  callOf,
-  isOperand,
-  isOption,
-  named,
-  programOf,
-  SHELLS,
-} from "./programs.ts";
+import { ASSIGNMENT, type Call, callOf, isOperand, isOption, named, SHELLS } from "./programs.ts";
 import { searchStarts } from "./searches.ts";
 import { textsOf } from "./texts.ts";
 import {
@@ -78,16 +69,16 @@ type Printed = { texts: string[]; words: string[] };
 type Given = {
   /** What the program gets on its input: the text if it is known, else the words of what prints it. */
   input: string[];
+  isGuess: boolean;
   isFed: boolean;
   mustSucceed: boolean;
 };
 
+const NOTHING_GIVEN: Given = { input: [], isGuess: false, isFed: false, mustSucceed: false };
+
 const CHANGES_FOLDER = named("cd chdir pushd popd set-location sl");
 const READS_VARIABLE = named("read mapfile readarray");
 const LISTS = named("ls dir du stat");
-
-/** Their commands run on another computer or in a container. */
-const WORKS_ELSEWHERE = named("ssh docker podman kubectl");
 
 /** What programs print, from their operands, their input and the folder they run in. */
 const PRINTED = new Map<string, (operands: string, input: string[], folder: string) => string[]>([
@@ -163,7 +154,12 @@ function createReader(
     const reads = statement.read.map(fill);
     const text = statement.input === undefined ? [] : [fill(statement.input)];
     const piped = isPiped ? (printed.texts.length > 0 ? printed.texts : printed.words) : [];
-    const given = { input: [...text, ...piped], isFed: isPiped || reads.length > 0, mustSucceed };
+    const given = {
+      input: [...text, ...piped],
+      isGuess: isPiped && printed.texts.length === 0,
+      isFed: isPiped || reads.length > 0,
+      mustSucceed,
+    };
 
     for (const word of [...words, ...text]) said.push([word, folder]);
     for (const word of [...writes, ...reads]) name(word, folder);
@@ -211,7 +207,11 @@ function createReader(
       if (/\s/.test(text)) readText(text, deeper);
     }
     if (SHELLS.has(program) || wrappers.some((one) => SHELLS.has(one))) {
+      const before = reach.gone.size;
       for (const text of given.input) readText(text, deeper);
+      if (given.isGuess) for (const text of given.input.flatMap(stringsIn)) readText(text, deeper);
+      // What another program makes a shell remove can't be told.
+      if (given.isGuess && reach.gone.size > before) takeAway([], folder);
     }
     if (isInterpreted) for (const text of given.input) readCode(text, scope);
     for (const file of [word, ...(isInterpreted ? args : [])]) {
@@ -248,22 +248,12 @@ function createReader(
     let { folder } = scope;
     const isText = textsOf(program, args);
     const found = RUNS_ON_FILES.get(program);
-    const isRunner =
-      !isInterpreter(program) &&
-      !WORKS_ELSEWHERE.has(program) &&
-      !/^(?:which|man|echo)$/.test(program);
     const words = [...before, ...args];
     for (const [index, one] of words.entries()) {
       const at = index - before.length;
       const previous = words[index - 1] ?? "";
       if (at >= 0 && found?.test(one)) {
         readOnFiles(program, args.slice(0, at), args.slice(at + 1), scope);
-        break;
-      }
-      // As in "uv run bash -c x".
-      const inner = at >= 0 && isRunner ? programOf(one) : "";
-      if (SHELLS.has(inner) || isInterpreter(inner)) {
-        readWords(args.slice(at), scope, { input: [], isFed: false, mustSucceed: false });
         break;
       }
       if (at >= 0 && isCode(program, args, at)) readCode(one, scope);
@@ -285,7 +275,7 @@ function createReader(
     const starts = program === "find" ? startsOf(before) : [UNKNOWN];
     const filled = command.flatMap((word) => (word === "{}" ? starts : word));
     const words = command.includes("{}") ? filled : [...filled, ...starts];
-    readWords(words, scope, { input: [], isFed: false, mustSucceed: false });
+    readWords(words, scope, NOTHING_GIVEN);
   }
 
   /** The folder that the target leads to, unless the shell would stay where it is. */
@@ -309,7 +299,7 @@ function createReader(
 
   function readCode(code: string, scope: Scope) {
     const text = literal(code);
-    const { strings } = readPython(text);
+    const strings = stringsIn(text);
     for (const one of strings) {
       if (isPath(one, windows))
         for (const path of placesOf(one, scope.folder)) reach.paths.add(path);
