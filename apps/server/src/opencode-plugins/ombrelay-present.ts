@@ -61,7 +61,9 @@ export async function ombrelayPresent(input: PluginInput) {
 
     async event({ event }) {
       const chat = idleChatOf(event);
-      if (chat) await sendFollowUp(chat);
+      if (!chat) return;
+      for (const { whenIdle } of features) await whenIdle?.(chat);
+      await sendFollowUp(chat);
     },
 
     async "shell.env"(_call, output) {

@@ -24,6 +24,8 @@ export type PresentFeature = {
   /** Runs once the guards have let a call pass. Throwing refuses the call. */
   beforeCall?: Guard;
   afterCall?: EngineHooks["tool.execute.answer"];
+  /** Runs when no call of the chat is running any more. */
+  whenIdle?(chat: string): Promise<void>;
   /** The text of a hidden message that makes an idle chat go on. The first feature with one wins. */
   followUp?(messages: readonly ChatMessage[]): string | undefined;
 };

@@ -3,16 +3,18 @@ import assert from "node:assert/strict";
 import { execSync } from "node:child_process";
 import { existsSync } from "node:fs";
 import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
-import { delimiter, join } from "node:path";
+import { delimiter, dirname, join } from "node:path";
 import { after, test } from "node:test";
 import { AGENT_PROMPT_START } from "../../agent/prompts/compose.ts";
 import { PROMPT_SECTIONS } from "../../agent/prompts/section-texts.ts";
 import { chatCopiesDir } from "../../core/added-folders/read-record.ts";
 import type { EngineClient } from "../engine-hooks.ts";
 import { ombrelayPresent } from "../ombrelay-present.ts";
-import { firstCopyPath } from "./first-copies.ts";
+import { readChatReach } from "./chat-reach.ts";
+import { createFirstCopies, firstCopyPath } from "./first-copies.ts";
 import { attachmentsDirFor, inboxDirFor, scratchDirFor } from "./scratch-and-inbox.ts";
 import { createMemberDisk } from "./testing/member-disk.ts";
+import { readToolCall } from "./tool-calls.ts";
 
 const disk = await createMemberDisk();
 after(() => disk.remove());
@@ -44,6 +46,8 @@ for (const [name, tool, args] of [
   ["a.txt", "edit", { filePath: join(added, "a.txt") }],
   ["b.txt", "bash", { command: "echo new >> b.txt", workdir: added }],
   ["sub/c.md", "bash", { command: "sed -i s/a/b/ s*/*.md", workdir: added }],
+  ["e.txt", "bash", { command: "curl -oe.txt https://example.com", workdir: added }],
+  ["f.txt", "bash", { command: "wget --output-document=f.txt https://x", workdir: added }],
   ["d.xlsx", "bash", { command: "python3 - <<'EOF'\nbook.save('d.xlsx')\nEOF", workdir: added }],
 ] as const) {
   test(`${name} is copied before its first change, and not again`, async () => {
@@ -56,9 +60,56 @@ for (const [name, tool, args] of [
   });
 }
 
+test("the copy of a file that the member changed meanwhile has that change, and the one before is kept", async () => {
+  const file = await disk.put("Reports [old]/plan 20%.txt", "first");
+  const change = (text: string) => run(disk.chat, `echo ${text} > '${file}'`);
+  await change("agent");
+  await change("agent again");
+  assert.equal(await readFile(copyOf(file), "utf8"), "first");
+  await writeFile(file, "member");
+  await change("agent");
+  assert.equal(await readFile(copyOf(file), "utf8"), "member");
+  const names = (await readdir(dirname(copyOf(file)))).filter((name) => name.includes("plan"));
+  const texts = names.map((name) => readFile(join(dirname(copyOf(file)), name), "utf8"));
+  assert.deepEqual((await Promise.all(texts)).sort(), ["first", "member"]);
+
+  // What is copied back is the copy as it was, whatever the member did since.
+  await writeFile(file, "member again");
+  await run(disk.chat, `cp '${copyOf(file)}' '${file}'`);
+  assert.equal(await readFile(file, "utf8"), "member");
+});
+
+test("a call that was stopped counts as the agent's change, not the member's", async () => {
+  const file = await disk.put("Reports [old]/stopped.txt", "first");
+  const hooks = await load(disk.chat);
+  const call = { tool: "bash", sessionID: "one", args: { command: `echo x > '${file}'` } };
+  await hooks["tool.execute.before"](call, call);
+  await writeFile(file, "half");
+  await hooks.event({ event: { type: "session.idle", properties: { sessionID: "one" } } });
+  await hooks["tool.execute.before"](call, call);
+  assert.equal(await readFile(copyOf(file), "utf8"), "first");
+});
+
+test("the oldest copies go when all together are too large, but never one of the call's own", async () => {
+  const reachOf = () => readChatReach("one", disk.env);
+  const { beforeCall, whenIdle } = createFirstCopies({ reachOf }, 25);
+  const files = await Promise.all(
+    ["1", "2", "3", "4"].map((name) => disk.put(`Reports [old]/large/${name}`, "ten bytes.")),
+  );
+  const areKept = async (command: string) => {
+    const call = { tool: "bash", sessionID: "one", args: { command } };
+    await beforeCall?.(await readToolCall(call, disk.chat, disk));
+    await whenIdle?.("one");
+    return files.map((file) => existsSync(copyOf(file)));
+  };
+  assert.deepEqual(await areKept(`touch '${files[0]}'`), [true, false, false, false]);
+  const rest = files.slice(1).map((file) => `'${file}'`);
+  assert.deepEqual(await areKept(`touch ${rest.join(" ")}`), [false, true, true, true]);
+});
+
 test("a file that is only read, or lies in the chat's own folder, is not copied", async () => {
   const file = await disk.put("Reports [old]/read.txt", "first");
-  await run(disk.chat, `cat '${file}' > notes.md`);
+  await run(disk.chat, `cat '${file}' > notes.md; sha1sum '${file}' && sed -n 1p '${file}'`);
   assert.deepEqual(
     [file, join(disk.chat, "notes.md")].filter((path) => existsSync(copyOf(path))),
     [],

@@ -1,8 +1,8 @@
-// Before the agent first changes a file in a folder added to its chat, the file is copied into the
-// chat's copies folder, from where the agent can copy it back. Files that a command only finds while
-// it runs can't be known here, so the prompt tells the agent to name those it changes.
-import { constants, existsSync } from "node:fs";
-import { copyFile, mkdir, readdir, rm, stat } from "node:fs/promises";
+// Before the agent changes a file in a folder added to its chat, the file is copied as the member left
+// it into the chat's copies folder, from where the agent can copy it back. Files that a command only
+// finds while it runs can't be known here, so the prompt tells the agent to name those it changes.
+import { constants, type Stats } from "node:fs";
+import { copyFile, mkdir, readdir, rm, stat, utimes } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { pathRulesOf } from "@ombrelay/foundation/files/paths";
@@ -11,7 +11,7 @@ import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
 import { isInside, isInsideAny, nfc } from "../../core/added-folders/inside.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
 import { copyFailedRefusal } from "./refusals.ts";
-import { judgePlaces, WRITE_TOOLS } from "./tool-calls.ts";
+import { callKey, judgePlaces, WRITE_TOOLS } from "./tool-calls.ts";
 import { hasWildcards, matchesName, mayReach } from "./wildcards.ts";
 
 /** Where the copy of a file lies: at its full path below the copies folder, a drive as its letter. */
@@ -24,9 +24,47 @@ export function firstCopyPath(
   return pathRulesOf(platform).join(copies, nfc(below));
 }
 
-export function createFirstCopies({ reachOf }: Pick<PresentContext, "reachOf">): PresentFeature {
+/** For the copies of all chats together. The least recently used go first. */
+const MOST_BYTES = 5 * 1024 ** 3;
+
+export function createFirstCopies(
+  { reachOf }: Pick<PresentContext, "reachOf">,
+  mostBytes = MOST_BYTES,
+): PresentFeature {
   // One at a time: of two parallel calls, the second must not copy what the first has changed.
   const copying = createJobQueue();
+  /** The calls that may be changing files now, with the copy of each file. */
+  const running = new Map<string, { chat: string | undefined; copies: Map<string, string> }>();
+
+  /** Notes the state in which the agent leaves the files, to tell when somebody else changes them. */
+  async function finish(key: string) {
+    const { copies } = running.get(key) ?? {};
+    running.delete(key);
+    for (const [file, copy] of copies ?? []) {
+      // Neither needs to exist. Without the note, the next change only makes a copy too many.
+      await stat(file)
+        .then(({ atime, mtime }) => utimes(copy, atime, mtime))
+        .catch(() => {});
+    }
+  }
+
+  /**
+   * Copies the file unless it is as the agent left it. The newest copy has the file's own name, and the
+   * others a date before it; `isInUse` keeps the one with the file's name. Returns whether it copied.
+   */
+  async function keepCopy(file: string, copy: string, isInUse: boolean): Promise<boolean> {
+    const now = await regularFile(file);
+    if (!now) return false;
+    const kept = await regularFile(copy);
+    // A copy bears the time of the file as the agent left it.
+    if (kept && Math.abs(kept.mtimeMs - now.mtimeMs) < 1) return false;
+    const date = new Date().toISOString().replace(/[:.]/g, "-");
+    const dated = join(dirname(copy), `${date} ${basename(copy)}`);
+    if (kept && !isInUse) await moveRetrying(copy, dated);
+    await copyWhole(file, kept && isInUse ? dated : copy, now);
+    return true;
+  }
+
   return {
     async beforeCall(call) {
       if (call.tool !== "bash" && !WRITE_TOOLS.includes(call.tool)) return;
@@ -38,28 +76,65 @@ export function createFirstCopies({ reachOf }: Pick<PresentContext, "reachOf">):
         added.some((folder) => isInside(folder, nfc(pattern)) || mayReach(pattern, folder)),
       );
       const matched = (await Promise.all(reaching.map(pathsMatching))).flat();
+      // The call may copy one back, or another call may be changing the file at this moment.
+      const isInUse = (file: string, copy: string) =>
+        call.paths.some((path) => isInside(copies, path) && isInside(path, copy)) ||
+        [...running.values()].some((other) => other.copies.has(file));
+      const kept = new Map<string, string>();
+      let isGrown = false;
       await judgePlaces(call, [...written, ...matched], async (file) => {
-        if (!(await isInsideAny(added, file))) return;
-        await copying
-          .run(() => copyOnce(file, firstCopyPath(copies, file)))
-          .catch((error: unknown) => {
-            throw new Error(copyFailedRefusal(file, messageOf(error)), { cause: error });
-          });
+        if (kept.has(file) || !(await isInsideAny(added, file))) return;
+        const copy = firstCopyPath(copies, file);
+        try {
+          if (await copying.run(() => keepCopy(file, copy, isInUse(file, copy)))) isGrown = true;
+        } catch (error) {
+          throw new Error(copyFailedRefusal(file, messageOf(error)), { cause: error });
+        }
+        kept.set(file, copy);
       });
+      running.set(callKey(call), { chat: call.sessionID, copies: kept });
+      const needed = [...running.values()].flatMap((one) => [...one.copies.values()]);
+      if (isGrown) await copying.run(() => dropOldest(dirname(copies), mostBytes, needed));
+    },
+
+    afterCall: (call) => copying.run(() => finish(callKey(call))),
+
+    // A call that failed or was stopped has no answer.
+    async whenIdle(chat) {
+      for (const [key, call] of running) {
+        if (call.chat === chat) await copying.run(() => finish(key));
+      }
     },
   };
 }
 
-async function copyOnce(file: string, copy: string): Promise<void> {
-  if (existsSync(copy) || !(await isRegularFile(file))) return;
+async function copyWhole(file: string, copy: string, { atime, mtime }: Stats): Promise<void> {
   await mkdir(dirname(copy), { recursive: true, mode: 0o700 });
-  // Made under another name first, so that an interrupted copy never counts as the first version.
+  // Made under another name first, so that an interrupted copy never counts as a whole one.
   const partial = join(dirname(copy), `.partial-${process.pid}`);
   try {
     await copyFile(file, partial, constants.COPYFILE_FICLONE);
+    await utimes(partial, atime, mtime);
     await moveRetrying(partial, copy);
   } finally {
     await rm(partial, { force: true });
+  }
+}
+
+/** Deletes the least recently used copies until the others are small enough, but none of `needed`. */
+async function dropOldest(root: string, mostBytes: number, needed: readonly string[]) {
+  const entries = await readdir(root, { recursive: true, withFileTypes: true });
+  const paths = entries
+    .filter((entry) => entry.isFile())
+    .map((one) => join(one.parentPath, one.name));
+  const copies = await Promise.all(
+    paths.map(async (path) => ({ path, found: await regularFile(path) })),
+  );
+  copies.sort((a, b) => (b.found?.ctimeMs ?? 0) - (a.found?.ctimeMs ?? 0));
+  let bytes = 0;
+  for (const { path, found } of copies) {
+    bytes += found?.size ?? 0;
+    if (bytes > mostBytes && !needed.includes(path)) await rm(path, { force: true });
   }
 }
 
@@ -73,11 +148,12 @@ const NO_FILE_CODES = [
   "ERR_INVALID_ARG_VALUE",
 ];
 
-async function isRegularFile(path: string): Promise<boolean> {
+async function regularFile(path: string): Promise<Stats | undefined> {
   try {
-    return (await stat(path)).isFile();
+    const found = await stat(path);
+    return found.isFile() ? found : undefined;
   } catch (error) {
-    if (NO_FILE_CODES.includes(errorCodeOf(error) ?? "")) return false;
+    if (NO_FILE_CODES.includes(errorCodeOf(error) ?? "")) return undefined;
     throw error;
   }
 }

@@ -8,7 +8,7 @@ import { areaOf, areasFor } from "./areas.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
 import { copyUnderFreeName } from "./free-name.ts";
 import { attachmentsDirFor } from "./scratch-and-inbox.ts";
-import { commandFolder, judgePlaces, stringArg, type ToolCall } from "./tool-calls.ts";
+import { callKey, judgePlaces, type ToolCall } from "./tool-calls.ts";
 
 /** What some folders of the inbox held before a command ran. */
 type Listing = { folders: string[]; entries: Set<string> };
@@ -18,8 +18,6 @@ export function createInboxOutputs({
   env,
 }: Pick<PresentContext, "directory" | "env">): PresentFeature {
   const running = new Map<string, Listing>();
-  const keyOf = ({ sessionID, args }: Pick<ToolCall, "sessionID" | "args">) =>
-    JSON.stringify([sessionID, commandFolder(args), stringArg(args, "command")]);
 
   /**
    * The inbox's folders in which the command names something to write. Only these are compared,
@@ -56,13 +54,13 @@ export function createInboxOutputs({
       if (folders.length === 0) return;
       // The server makes this folder at the first attachment, which may come at any moment.
       const entries = new Set([attachmentsDirFor(directory, env), ...(await entriesOf(folders))]);
-      running.set(keyOf(call), { folders, entries });
+      running.set(callKey(call), { folders, entries });
     },
 
     async afterCall(call, output) {
-      const before = call.tool === "bash" && running.get(keyOf(call));
+      const before = call.tool === "bash" && running.get(callKey(call));
       if (!before) return;
-      running.delete(keyOf(call));
+      running.delete(callKey(call));
       for (const entry of await entriesOf(before.folders)) {
         if (!before.entries.has(entry)) output.text += `\n\n${await moveOut(entry)}`;
       }

@@ -99,7 +99,7 @@ const GONE: [command: string, place: string][] = [
   ["cd /tmp; D=~/add; for f in $D/*.csv; do rm $f; done", "*.csv"],
   ["D=~/add; i=1; cd /tmp; mv $D/a.jpg $D/foto_$i.jpg", "a.jpg"],
   ["cd /tmp; D=~/add; ls $D | while read f; do rm $D/$f; done", "*"],
-  ["cd /tmp; files=(~/add/x y); rm ${files[@]}", "x"],
+  [`cd /tmp; files=(~/add/x y); rm \${files[@]}`, "x"],
   ["cd /tmp; read f <<< ~/add/x; rm $f", "x"],
   ["cat > /tmp/r.sh <<'EOF'\nrm ~/add/x\nEOF\ncd /tmp; sh r.sh", "x"],
   ["ls | sed 's/.*/rm &/' | sh", ""],

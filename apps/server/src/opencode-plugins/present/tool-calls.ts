@@ -79,6 +79,14 @@ export async function judgePlaces(
   }
 }
 
+/** Tells a call's answer from those of others that run at the same time. */
+export const callKey = ({ tool, sessionID, args }: Pick<ToolCall, "tool" | "sessionID" | "args">) =>
+  JSON.stringify([
+    tool,
+    sessionID,
+    ...["workdir", "command", "filePath", "patchText"].map((key) => stringArg(args, key)),
+  ]);
+
 export const WRITE_TOOLS: readonly string[] = ["write", "edit", "apply_patch"];
 export const SEARCH_TOOLS: readonly string[] = ["list", "glob", "grep"];
 

@@ -203,7 +203,7 @@ function createReader(
     const folder = nameArguments(call, scope);
 
     // One word can be a whole command, as behind "sh -c".
-    for (const text of /^\$/.test(word) ? valuesOf(word, scope.folder) : [word]) {
+    for (const text of valuesOf(word, scope.folder)) {
       if (/\s/.test(text)) readText(text, deeper);
     }
     if (SHELLS.has(program) || wrappers.some((one) => SHELLS.has(one))) {
