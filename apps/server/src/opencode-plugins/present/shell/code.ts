@@ -1,7 +1,9 @@
-// What the code that a command gives an interpreter deletes or moves away. Code rarely names the path
-// in the call itself, so variables are followed back to the strings they are made of.
-import { readPython } from "./code-strings.ts";
+// What the code does that a command gives an interpreter. Code rarely names the path in the call itself,
+// so for what it deletes or moves away, variables are followed back to the strings they are made of.
+import { readPython, stringsIn } from "./code-strings.ts";
+import { piecesOf } from "./named-paths.ts";
 import { TEMPORARY_FILE } from "./values.ts";
+import { UNKNOWN } from "./words.ts";
 
 /** A call's opening. Perl and Ruby need no parenthesis. */
 const CALL = /\s*(?:\(|\s(?=["'$@<]|glob\b|POSIX\b))/;
@@ -30,18 +32,34 @@ const REMOVALS: { name: RegExp; beside?: RegExp }[] = [
 
 const FOLDER_CHANGE = /\bchdir\s*\(/g;
 
-/**
- * The strings that the files it takes away are named by: none when they are only known at run time, and
- * undefined when it takes none away.
- */
-export function removedInCode(code: string): string[] | undefined {
+const RUNS_PROGRAM =
+  /\b(?:subprocess|child_process|popen|spawn\w*)\b|(?<!\.)\b(?:system|exec\w*)\s*["'(]|\bos\.(?:system|exec)/i;
+
+/** Opens a file for writing, or copies, saves or creates one. */
+const WRITES_FILE =
+  /["'`](?:r\+|[wax])[bt+]*["'`]|write|cop[iy]|save|dump|mkdir|touch|link|\bto_|>/i;
+
+/** What the code does, by the strings that name it. */
+export function readProgram(code: string) {
+  const strings = stringsIn(code);
+  const removed = removedInCode(code);
+  return {
+    paths: strings,
+    /** Undefined when it takes nothing away. */
+    removed: removed?.length === 0 ? [UNKNOWN, ...piecesOf(code, false)] : removed,
+    written: WRITES_FILE.test(code) ? strings : [],
+    /** The folders that it changes to. */
+    folders: stringsGivenTo(FOLDER_CHANGE, code) ?? [],
+    commands: RUNS_PROGRAM.test(code) ? [strings.join(" "), ...strings] : [],
+  };
+}
+
+/** None when it is only known at run time. */
+function removedInCode(code: string): string[] | undefined {
   const names = REMOVALS.flatMap(({ name, beside }) => (beside?.test(code) === false ? [] : name));
   const calls = new RegExp(`(?:${names.map(({ source }) => source).join("|")})${CALL.source}`, "g");
   return stringsGivenTo(calls, code);
 }
-
-/** The folders that the code changes to. */
-export const foldersInCode = (code: string): string[] => stringsGivenTo(FOLDER_CHANGE, code) ?? [];
 
 const ARGUMENT = /^(?:"[^"\n]*"|'[^'\n]*'|[^(),'"]|\((?:[^()]|\((?:[^()]|\([^()]*\))*\))*\))*/;
 

@@ -3,7 +3,7 @@
 // computes while it runs.
 import { hasWildcards } from "../wildcards.ts";
 import { startsOf, takenAway, written } from "./changes.ts";
-import { foldersInCode, removedInCode } from "./code.ts";
+import { readProgram } from "./code.ts";
 import { isCode, isInterpreter, stringsIn } from "./code-strings.ts";
 import { isPath, optionValue, piecesOf, withoutAddresses } from "./named-paths.ts";
 import { ASSIGNMENT, type Call, callOf, isOperand, isOption, named, SHELLS } from "./programs.ts";
@@ -39,11 +39,13 @@ export type Reach = {
 /** Commands within commands are read to this depth. */
 const MOST_DEPTH = 3;
 
-/** `isMissing` says that a folder doesn't exist, so that the shell stays where it is. */
+/** Whether a folder doesn't exist, so that the shell stays where it is. */
+type IsMissing = (folder: string) => boolean;
+
 export function readCommand(
   command: string,
   shell: Shell,
-  isMissing: (folder: string) => boolean = () => false,
+  isMissing: IsMissing = () => false,
 ): Reach {
   const reach: Reach = {
     paths: new Set(),
@@ -61,26 +63,33 @@ export function readCommand(
   return reach;
 }
 
+/** The state of a shell. Those of commands in parentheses are copies. */
 type Scope = { folder: string; before?: string; depth: number };
 
 /** What a statement prints, where that is known, and its own words. */
 type Printed = { texts: string[]; words: string[] };
 
+/** What a program is given besides its words. */
 type Given = {
-  /** What the program gets on its input: the text if it is known, else the words of what prints it. */
+  /** What it reads on its input, or only the words of the program that prints it. */
   input: string[];
   isGuess: boolean;
   isFed: boolean;
   mustSucceed: boolean;
 };
 
-const NOTHING_GIVEN: Given = { input: [], isGuess: false, isFed: false, mustSucceed: false };
+const NOTHING: Given = { input: [], isGuess: false, isFed: false, mustSucceed: false };
 
 const CHANGES_FOLDER = named("cd chdir pushd popd set-location sl");
+const MOVES_SHELL = named("command builtin eval");
 const READS_VARIABLE = named("read mapfile readarray");
 const LISTS = named("ls dir du stat");
+const FINDS = new Map([
+  ["find", /^-(?:exec|ok)(?:dir)?$/],
+  ["fd", /^(?:-x|-X|--exec(?:-batch)?)$/],
+]);
 
-/** What programs print, from their operands, their input and the folder they run in. */
+/** What programs print, from their operands, their input and their folder. */
 const PRINTED = new Map<string, (operands: string, input: string[], folder: string) => string[]>([
   ["echo", (operands) => [operands]],
   ["printf", (operands) => [operands]],
@@ -93,42 +102,26 @@ const PRINTED = new Map<string, (operands: string, input: string[], folder: stri
   ["realpath", (path) => [path]],
 ]);
 
-/** The options with which a program runs a command on each file that it finds. */
-const RUNS_ON_FILES = new Map([
-  ["find", /^-(?:exec|ok)(?:dir)?$/],
-  ["fd", /^(?:-x|-X|--exec(?:-batch)?)$/],
-  ["fdfind", /^(?:-x|-X|--exec(?:-batch)?)$/],
-]);
+/** Most words are one of these, and need no closer look. */
+const PLAIN_PATH = /^(?!\/proc\b)(?:\.{0,2}\/)*[\w-]+(?:[./][\w-]+)*$/;
 
 /** An option that names the folder a program works in, with or without the name joined to it. */
 const WORKS_IN = /^(?:-C|--(?:chdir|cwd|directory|git-dir|work-tree)(?:=|$))/;
 
-const RUNS_PROGRAM =
-  /\b(?:subprocess|child_process|popen|spawn\w*)\b|(?<!\.)\b(?:system|exec\w*)\s*["'(]|\bos\.(?:system|exec)/i;
-
-/** Code that opens a file for writing, or copies, saves or creates one. */
-const WRITES_FILE =
-  /["'`](?:r\+|[wax])[bt+]*["'`]|write|cop[iy]|save|dump|mkdir|touch|link|\bto_|>/i;
-
-function createReader(
-  reach: Reach,
-  shell: Shell,
-  dialect: Dialect,
-  isMissing: (folder: string) => boolean,
-) {
-  const { windows } = shell;
-  const { valuesOf, set } = createVariables(shell);
+function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: IsMissing) {
+  const { windows } = dialect;
+  const { valuesOf, set, allValues } = createVariables(shell);
   /** The texts of the files that the command writes. */
   const files = new Map<string, string>();
-  /** Every word, with the folder it was said in. */
-  const said: [word: string, folder: string][] = [];
-  /** What the command may have created: all that it named before. */
+  /** What the command may have made before it enters it: all that it named. */
   const mayExist = new Set<string>();
   let isAnythingGone = false;
 
-  const place = (text: string, folder: string) => placeOf(text, folder, windows);
   const placesOf = (word: string, folder: string) =>
-    valuesOf(word, folder).map((text) => place(text, folder));
+    valuesOf(word, folder).map((text) => placeOf(text, folder, windows));
+  const add = (paths: Set<string>, found: readonly string[]) => {
+    for (const path of found) paths.add(path);
+  };
 
   function readText(command: string, scope: Scope) {
     if (scope.depth <= MOST_DEPTH) readAll(parseCommand(literal(command), dialect), scope);
@@ -141,54 +134,50 @@ function createReader(
   }
 
   function readStatement(statement: Statement, scope: Scope, printed: Printed): Printed {
-    const outputs = statement.commands.map((inner) => readAll(inner, { ...scope }).texts);
-    const fill = (word: string) =>
-      word.replace(/\$\((\d+)\)/g, (_, index) => {
-        const [text, ...others] = outputs[index] ?? [];
-        return text === undefined || others.length > 0 ? UNKNOWN : text;
-      });
     const { folder } = scope;
-    const { isPiped, mustSucceed } = statement;
-    const words = statement.words.map(fill);
-    const writes = statement.written.map(fill);
-    const reads = statement.read.map(fill);
-    const text = statement.input === undefined ? [] : [fill(statement.input)];
-    const piped = isPiped ? (printed.texts.length > 0 ? printed.texts : printed.words) : [];
-    const given = {
-      input: [...text, ...piped],
-      isGuess: isPiped && printed.texts.length === 0,
-      isFed: isPiped || reads.length > 0,
-      mustSucceed,
-    };
+    const { commands, isPiped, mustSucceed } = statement;
+    const outputs = commands.map((inner) => readAll(inner, { ...scope }).texts);
+    const filled = (words: readonly string[]) =>
+      outputs.length === 0 ? [...words] : words.map((word) => withOutputs(word, outputs));
+    const words = filled(statement.words);
+    const writes = filled(statement.written);
+    const reads = filled(statement.read);
+    const text = filled(statement.input === undefined ? [] : [statement.input]);
+    const isGuess = isPiped && printed.texts.length === 0;
+    const input = [...text, ...(isGuess ? printed.words : isPiped ? printed.texts : [])];
 
-    for (const word of [...words, ...text]) said.push([word, folder]);
     for (const word of [...writes, ...reads]) name(word, folder);
     for (const word of writes) write(word, folder);
     // A variable used as the program may hold its arguments too.
     if (/^\$/.test(words[0] ?? "") && words[1] !== "=") {
       words.splice(0, 1, ...(valuesOf(words[0] ?? "", folder)[0] ?? "").split(/\s+/));
     }
-    setVariables(words, text, folder);
-    const texts = readWords(words, scope, given);
-    for (const word of writes) files.set(place(word, folder), texts.join("\n"));
+    setVariables(words, folder);
+    const isFed = isPiped || reads.length > 0;
+    const texts = readWords(words, scope, { input, isGuess, isFed, mustSucceed });
+    for (const file of writes.flatMap((word) => placesOf(word, folder))) {
+      files.set(file, texts.join("\n"));
+    }
     return { texts, words };
   }
 
-  function setVariables(words: readonly string[], input: readonly string[], folder: string) {
-    const values = (texts: readonly string[]) => texts.flatMap((text) => valuesOf(text, folder));
+  function setVariables(words: readonly string[], folder: string) {
+    const setAll = (variable = "", values: readonly string[]) =>
+      set(
+        variable,
+        values.flatMap((value) => valuesOf(value, folder)),
+      );
+    const [first = "", second] = words;
     const from = words.indexOf("in") + 1;
-    if (/^(?:for|foreach|select)$/i.test(words[0] ?? "") && from > 0) {
+    if (from > 0 && /^(?:for|foreach|select)$/i.test(first)) {
       const end = words.indexOf("do", from); // in cmd the loop is one statement
-      set(words[from - 2] ?? "", values(words.slice(from, end < 0 ? undefined : end)));
+      setAll(words[from - 2], words.slice(from, end < 0 ? undefined : end));
     }
-    if (words[1] === "=") set(words[0] ?? "", values(words.slice(2)));
+    if (second === "=") setAll(first, words.slice(2));
     for (const word of words) {
       const [, variable, value = ""] = ASSIGNMENT.exec(word) ?? [];
-      if (variable) set(variable, valuesOf(value, folder));
+      if (variable) setAll(variable, [value]);
     }
-    const { program = "", args = [] } = callOf(words) ?? {};
-    if (!READS_VARIABLE.has(program)) return;
-    for (const variable of args) set(variable, input.length > 0 ? values(input) : [UNKNOWN]);
   }
 
   /** Reads the words of a single command. Returns what it prints, where that is known. */
@@ -198,93 +187,87 @@ function createReader(
     const call = callOf(words.slice(body));
     if (!call) return [];
     const { program, word, args, wrappers } = call;
+    const { input, isGuess } = given;
     const deeper = { ...scope, depth: scope.depth + 1 };
-    const isInterpreted = isInterpreter(program);
-    const folder = nameArguments(call, scope);
+    const folder = nameWords(call, scope);
 
     // One word can be a whole command, as behind "sh -c".
-    for (const text of valuesOf(word, scope.folder)) {
-      if (/\s/.test(text)) readText(text, deeper);
-    }
-    if (SHELLS.has(program) || wrappers.some((one) => SHELLS.has(one))) {
+    for (const text of valuesOf(word, folder)) if (/\s/.test(text)) readText(text, deeper);
+    if (wrappers.includes("eval")) scope.folder = deeper.folder;
+    if ([program, ...wrappers].some((one) => SHELLS.has(one))) {
       const before = reach.gone.size;
-      for (const text of given.input) readText(text, deeper);
-      if (given.isGuess) for (const text of given.input.flatMap(stringsIn)) readText(text, deeper);
+      const texts = isGuess ? [...input, ...input.flatMap(stringsIn)] : input;
+      for (const text of texts) readText(text, deeper);
       // What another program makes a shell remove can't be told.
-      if (given.isGuess && reach.gone.size > before) takeAway([], folder);
+      if (isGuess && reach.gone.size > before) takeAway([], folder);
     }
-    if (isInterpreted) for (const text of given.input) readCode(text, scope);
-    for (const file of [word, ...(isInterpreted ? args : [])]) {
-      const script = files.get(place(file, scope.folder));
-      if (!script) continue;
+    if (isInterpreter(program)) for (const text of input) readCode(text, scope);
+    for (const one of [word, ...args]) {
+      const script = files.size > 0 && files.get(placeOf(one, scope.folder, windows));
+      if (!script || !(one === word || isInterpreter(program))) continue;
       readText(script, deeper);
       readCode(script, deeper);
     }
-    if (wrappers.includes("eval")) scope.folder = deeper.folder;
-    if (
-      CHANGES_FOLDER.has(program) &&
-      !wrappers.some((one) => !/^(?:command|builtin|eval)$/.test(one))
-    ) {
-      changeFolder(call, scope, given.mustSucceed);
-    } else for (const one of words) mayExist.add(lastName(one).replace(/\..*/s, ""));
-
-    for (const start of searchStarts(call, given.isFed)) {
-      for (const path of placesOf(start, folder)) reach.searched.add(path);
+    if (wrappers.includes("xargs") && !isGuess) for (const text of input) name(text, folder);
+    if (READS_VARIABLE.has(program)) {
+      const values = isGuess ? [] : input.flatMap((text) => valuesOf(text, folder));
+      for (const one of args) set(one, values.length > 0 ? values : [UNKNOWN]);
     }
+    if (CHANGES_FOLDER.has(program) && wrappers.every((one) => MOVES_SHELL.has(one))) {
+      changeFolder(call, scope, given.mustSucceed);
+    } else for (const one of words) mayExist.add(stem(one));
+
+    for (const start of searchStarts(call, given.isFed))
+      add(reach.searched, placesOf(start, folder));
     const taken = takenAway(call);
-    if (taken) takeAway(taken, folder);
+    if (taken) takeAway(args.includes("{}") ? ["{}", ...taken] : taken, folder);
     for (const one of written(call)) write(one, folder);
 
     const print = PRINTED.get(program);
-    if (!print) return [];
-    const operands = args.filter((one) => !isOption(one)).join(" ");
-    return valuesOf(operands, scope.folder).flatMap((text) =>
-      print(text, given.input, scope.folder),
-    );
+    const operands = print ? args.filter((one) => !isOption(one)).join(" ") : "";
+    return print ? valuesOf(operands, folder).flatMap((text) => print(text, input, folder)) : [];
   }
 
-  /** Reads what each argument is. Returns the folder that the program works in. */
-  function nameArguments({ program, word, args, before }: Call, scope: Scope): string {
+  /** Reads what each word is. Returns the folder that the program works in. */
+  function nameWords({ program, word, args, before }: Call, scope: Scope): string {
     let { folder } = scope;
     const isText = textsOf(program, args);
-    const found = RUNS_ON_FILES.get(program);
     const words = [...before, ...args];
     for (const [index, one] of words.entries()) {
       const at = index - before.length;
-      const previous = words[index - 1] ?? "";
-      if (at >= 0 && found?.test(one)) {
+      if (at < 0) {
+        if (/[\\/]/.test(one) && !(one === word && /\s/.test(one))) name(one, folder);
+      } else if (FINDS.get(program)?.test(one)) {
         readOnFiles(program, args.slice(0, at), args.slice(at + 1), scope);
         break;
-      }
-      if (at >= 0 && isCode(program, args, at)) readCode(one, scope);
-      else if (at >= 0 ? !isText(at) : /[\\/]/.test(one) && !(one === word && /\s/.test(one))) {
-        const listed = LISTS.has(program) ? one.replace(/(?<=^|\/)\*\/?$/, "") || "." : one;
-        name(listed, folder);
-      }
-      const isFolder = WORKS_IN.test(previous) && !previous.replace(WORKS_IN, "");
-      const works = isFolder ? one : WORKS_IN.test(one) ? one.replace(WORKS_IN, "") : "";
-      if (works) folder = entered(works.replace(/(?<=[\\/])\.git[\\/]?$/, ""), folder) ?? folder;
+      } else if (isCode(program, args, at)) readCode(one, scope);
+      // A list of what is in a folder tells no more than a list of the folder.
+      else if (LISTS.has(program)) name(one.replace(/(?<=^|\/)\*\/?$/, "") || ".", folder);
+      else if (!isText(at)) name(one, folder);
+      const target = WORKS_IN.test(one) ? one.replace(WORKS_IN, "") || words[index + 1] : "";
+      if (target) folder = entered(target.replace(/(?<=[\\/])\.git[\\/]?$/, ""), folder) ?? folder;
     }
     return folder;
   }
 
-  /** For "find" and its like. What they find lies in their start folders. */
+  /** What "find" and its like run a command on lies in the folders where they start. */
   function readOnFiles(program: string, before: string[], after: string[], scope: Scope) {
-    const end = after.findIndex((word) => word === ";" || word === "+");
-    const command = after.slice(0, end < 0 ? undefined : end);
+    const end = after.findIndex((word) => /^[;+]$/.test(word));
     const starts = program === "find" ? startsOf(before) : [UNKNOWN];
-    const filled = command.flatMap((word) => (word === "{}" ? starts : word));
-    const words = command.includes("{}") ? filled : [...filled, ...starts];
-    readWords(words, scope, NOTHING_GIVEN);
+    const words = after.slice(0, end < 0 ? undefined : end);
+    if (!words.includes("{}")) words.push("{}");
+    readWords(
+      words.flatMap((word) => (word === "{}" ? starts : word)),
+      scope,
+      NOTHING,
+    );
   }
 
-  /** The folder that the target leads to, unless the shell would stay where it is. */
+  /** The folder that the target leads to; none when the shell would stay where it is. */
   function entered(target: string, folder: string, isCertain = false): string | undefined {
-    const to = place(valuesOf(target, folder).at(-1) ?? "", folder);
-    if (to.length > LONGEST_PATH) return undefined;
-    const isThere =
-      isCertain || hasWildcards(to) || mayExist.has(lastName(target)) || !isMissing(to);
-    return isThere ? to : undefined;
+    const to = placesOf(target, folder).at(-1) ?? "";
+    const isThere = isCertain || hasWildcards(to) || mayExist.has(stem(target)) || !isMissing(to);
+    return isThere && to.length <= LONGEST_PATH ? to : undefined;
   }
 
   function changeFolder({ program, args }: Call, scope: Scope, mustSucceed: boolean) {
@@ -293,46 +276,35 @@ function createReader(
     const target = args.find(isOperand) ?? (windows ? "." : "~");
     const to = isBack ? scope.before : entered(target, scope.folder, mustSucceed);
     if (!to) return;
-    if (!isBack) reach.paths.add(to);
+    reach.paths.add(to);
     Object.assign(scope, { folder: to, before: scope.folder });
   }
 
   function readCode(code: string, scope: Scope) {
-    const text = literal(code);
-    const strings = stringsIn(text);
-    for (const one of strings) {
-      if (isPath(one, windows))
-        for (const path of placesOf(one, scope.folder)) reach.paths.add(path);
-    }
-    const removed = removedInCode(text);
-    for (const folder of [
-      scope.folder,
-      ...foldersInCode(text).flatMap((to) => placesOf(to, scope.folder)),
-    ]) {
+    const { paths, removed, written, folders, commands } = readProgram(literal(code));
+    for (const path of paths)
+      if (isPath(path, windows)) add(reach.paths, placesOf(path, scope.folder));
+    for (const folder of [scope.folder, ...folders.flatMap((to) => placesOf(to, scope.folder))]) {
       if (removed) takeAway(removed, folder);
-      if (WRITES_FILE.test(text)) for (const one of strings) write(one, folder);
+      for (const one of written) write(one, folder);
     }
-    if (!RUNS_PROGRAM.test(text)) return;
-    for (const one of [strings.join(" "), ...strings]) {
-      readText(one, { ...scope, depth: scope.depth + 1 });
-    }
+    for (const one of commands) readText(one, { ...scope, depth: scope.depth + 1 });
   }
 
+  /** Adds the paths that a word names. */
   function name(word: string, folder: string) {
+    const isPlain = PLAIN_PATH.test(word);
     const isValueless = isOption(word) && !/[\\/:=]/.test(word);
     if (isValueless || (windows && !isOperand(word) && !isOption(word))) return;
-    for (const value of valuesOf(optionValue(word) || word, folder)) {
-      const text = withoutAddresses(literal(value));
-      const pieces = piecesOf(text, windows);
-      const path = place(text, folder);
-      if (text.length > LONGEST_PATH) for (const one of pieces) reach.paths.add(place(one, folder));
+    for (const value of isPlain ? [word] : valuesOf(optionValue(word) || word, folder)) {
+      const text = isPlain ? word : withoutAddresses(literal(value));
+      const path = placeOf(text, folder, windows);
+      const pieces = isPlain ? [text] : piecesOf(text, windows);
+      const places = () => pieces.map((piece) => placeOf(piece, folder, windows));
+      if (text.length > LONGEST_PATH) add(reach.paths, places());
       else if (!isPath(text, windows)) reach.names.add(path);
       else if (pieces.every((piece) => piece === text)) reach.paths.add(path);
-      else
-        reach.either.set(
-          path,
-          pieces.map((piece) => place(piece, folder)),
-        );
+      else reach.either.set(path, places());
     }
   }
 
@@ -340,12 +312,9 @@ function createReader(
     if (word.length > LONGEST_PATH) return;
     // As in "-oplan.txt" and "of=plan.txt".
     const joined = /^-[A-Za-z](\w.*)$/s.exec(word)?.[1] ?? [];
-    for (const one of [optionValue(word) || word, ...word.split(/[=@]/).slice(1)].concat(joined)) {
-      for (const text of valuesOf(one, folder)) {
-        const pattern = patternOf(text);
-        if (pattern) reach.written.add(place(pattern, folder));
-      }
-    }
+    const texts = [optionValue(word) || word, ...word.split(/[=@]/).slice(1)].concat(joined);
+    const patterns = texts.flatMap((text) => valuesOf(text, folder)).map(patternOf);
+    for (const one of patterns) if (one) reach.written.add(placeOf(one, folder, windows));
   }
 
   function takeAway(words: readonly string[], folder: string) {
@@ -354,18 +323,26 @@ function createReader(
       isAnythingGone = true;
       reach.gone.add(folder);
     }
-    for (const pattern of patterns) if (pattern) reach.gone.add(place(pattern, folder));
+    for (const one of patterns) if (one) reach.gone.add(placeOf(one, folder, windows));
   }
 
   return (command: string) => {
     readText(command, { folder: shell.folder, depth: 0 });
     if (!isAnythingGone) return;
-    for (const [word, folder] of said) {
-      for (const value of valuesOf(optionValue(word) || word, folder)) {
-        for (const text of [value, ...piecesOf(value, windows)]) {
-          if (isPath(text, windows)) reach.gone.add(place(text, folder));
-        }
-      }
+    for (const [path, pieces] of reach.either) add(reach.gone, [path, ...pieces]);
+    add(reach.gone, [...reach.paths]);
+    for (const value of allValues()) {
+      if (isPath(value, windows)) reach.gone.add(placeOf(value, shell.folder, windows));
     }
   };
 }
+
+/** The word with what its commands print, where that is one known text. */
+const withOutputs = (word: string, outputs: readonly string[][]) =>
+  word.replace(/\$\((\d+)\)/g, (_, index) => {
+    const [text, ...others] = outputs[index] ?? [];
+    return text === undefined || others.length > 0 ? UNKNOWN : text;
+  });
+
+/** A file's name without its endings, as an archive's is that of the folder unpacked from it. */
+const stem = (path: string) => lastName(path).replace(/\..*/s, "");

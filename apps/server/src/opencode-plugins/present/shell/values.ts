@@ -65,6 +65,7 @@ export function createVariables({ home, env }: Shell) {
       const isTooMuch = all.size > MOST_VALUES || values.some((one) => one.length > LONGEST_PATH);
       ofCommand.set(key, isTooMuch ? [UNKNOWN] : [...all]);
     },
+    allValues: () => [...ofCommand.values()].flat(),
     /** Every text that the word may stand for. What isn't known stays as written. */
     valuesOf(word: string, folder: string, outputs: readonly string[][] = []): string[] {
       if (word.length > LONGEST_PATH) return [word];

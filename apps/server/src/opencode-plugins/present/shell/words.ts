@@ -38,37 +38,46 @@ export const literal = (word: string): string =>
 
 const shielded = (text: string) => text.replaceAll("$", ESCAPED_DOLLAR);
 
+/** What a backslash makes of a character, where that is not the character itself. */
+const ESCAPED = new Map([
+  ["$", ESCAPED_DOLLAR],
+  ["~", ESCAPED_TILDE],
+  ["\n", ""],
+]);
+
 /** Stands for what is only known at run time. */
 export const UNKNOWN = "$()";
 
 /** A program follows them, or nothing. */
-const KEYWORDS = new Set("do then else elif if while until fi done esac ! { }".split(" "));
+/** A program follows them, or nothing. */
+const KEYWORDS = new Set("do then else elif if while until fi done esac !".split(" "));
 
-const PLAIN = /[^\s\\'"$`;&|<>()#^]+/y;
+const PLAIN = /[^\s\\'"$`;&|<>()#]+/y;
 const PLAIN_IN_QUOTES = /[^\\"$`]+/y;
-const CODED = /(?:[^'\\]|\\[\s\S])*/y;
-const HERE_DOCUMENT = /-?[ \t]*(['"\\]?)([\w.-]+)['"]?/y;
-/** The stream behind ">&", as in "2>&1". */
-const STREAM = /[ \t]*[\d-]+/y;
 
 /** More than any person writes; without a limit, a hostile command would exhaust the stack. */
 const MOST_NESTED = 100;
 
-export function parseCommand(command: string, dialect: Dialect, isText = false): Statement[] {
-  const isNative = dialect.windows && !dialect.gitBash;
-  const documents: { statement: Statement; end: string; isQuoted: boolean }[] = [];
+/** `isText` reads the whole command as if it stood in double quotes. */
+export function parseCommand(given: string, dialect: Dialect, isText = false): Statement[] {
+  const { windows, gitBash = false } = dialect;
+  // Escape characters of PowerShell and cmd, which both only escape more than needs it.
+  const command = windows && !gitBash ? given.replace(/[`^]/g, "") : given;
   let at = 0;
   let nested = 0;
+  /** Where the here-documents end that began in this line. */
+  let documentsEnd = 0;
   return parse("");
 
-  function match(pattern: RegExp): RegExpExecArray | null {
+  /** Moves behind what matches here, and returns it. */
+  function match(pattern: RegExp): string {
     pattern.lastIndex = at;
-    const found = pattern.exec(command);
-    if (found) at += found[0].length;
+    const found = pattern.exec(command)?.[0] ?? "";
+    at += found.length;
     return found;
   }
 
-  /** Moves behind the next occurrence of `end` and returns the text before it. */
+  /** Moves behind the next occurrence of `end`, and returns the text before it. */
   function readTo(end: string): string {
     const found = command.indexOf(end, at);
     const text = command.slice(at, found < 0 ? undefined : found);
@@ -76,9 +85,13 @@ export function parseCommand(command: string, dialect: Dialect, isText = false):
     return text;
   }
 
+  function isEscape(next: string, isInQuotes: boolean) {
+    if (windows) return gitBash && !isInQuotes && next === " ";
+    return next !== "" && (!isInQuotes || '"\\$`\n'.includes(next));
+  }
+
   /** Reads statements up to the closing character or the end of the command. */
   function parse(closing: string): Statement[] {
-    nested += 1;
     const found: Statement[] = [];
     const begin = (isPiped = false): Statement => {
       return { words: [], commands: [], written: [], read: [], isPiped, mustSucceed: false };
@@ -106,153 +119,119 @@ export function parseCommand(command: string, dialect: Dialect, isText = false):
     };
     const endStatement = (isPiped = false) => {
       endWord();
-      const { words, commands, written, read, input } = statement;
-      if ([words, commands, written, read].some(({ length }) => length > 0) || input) {
-        found.push(statement);
-      }
+      const { words, commands, written, read } = statement;
+      if (words.length + commands.length + written.length + read.length > 0) found.push(statement);
       statement = begin(isPiped);
     };
-    const runInner = (end: string) => {
+    /** Reads the command in parentheses or backticks, whose output becomes part of the word. */
+    const readInner = (start: string) => {
       if (nested >= MOST_NESTED) return UNKNOWN;
-      statement.commands.push(parse(end));
-      return `$(${statement.commands.length - 1})`;
+      nested += 1;
+      const { commands } = statement;
+      const index = commands.push(parse(start === "(" ? ")" : start)) - 1;
+      nested -= 1;
+      return `$(${index})`;
     };
 
     while (at < command.length) {
-      const plain = match(isInQuotes ? PLAIN_IN_QUOTES : PLAIN);
-      if (plain) word += plain[0];
-      if (at >= command.length) break;
+      word += match(isInQuotes ? PLAIN_IN_QUOTES : PLAIN);
       const c = command.charAt(at);
       const next = command.charAt(at + 1);
       at += 1;
+      if (c === closing && !isInQuotes && parentheses === 0) break;
       if (c === "\\") {
-        const isEscape = dialect.windows
-          ? !isNative && !isInQuotes && next === " "
-          : !isInQuotes || '"\\$`\n'.includes(next);
-        if (!isEscape) {
-          word += c;
-          continue;
-        }
-        at += 1;
-        wasQuoted = true;
-        if (next === "$") word += ESCAPED_DOLLAR;
-        else if (next === "~") word += ESCAPED_TILDE;
-        else if (next !== "\n") word += next || c;
+        const escapes = isEscape(next, isInQuotes);
+        word += escapes ? (ESCAPED.get(next) ?? next) : c;
+        wasQuoted ||= escapes;
+        if (escapes) at += 1;
       } else if (c === '"' && !isText) {
         isInQuotes = !isInQuotes;
         wasQuoted = true;
+      } else if (c === "`") {
+        word += readInner(c);
       } else if (c === "$" && next === "(") {
         at += 1;
-        if (command.charAt(at) !== "(") word += runInner(")");
-        else {
-          readTo("))");
-          word += UNKNOWN;
-        }
-      } else if (c === "`") {
-        if (isNative) continue; // PowerShell's escape character
-        if (closing === c) break;
-        word += runInner(c);
+        const isSum = command.charAt(at) === "(";
+        if (isSum) readTo("))");
+        word += isSum ? UNKNOWN : readInner(next);
       } else if (isInQuotes) {
         word += c;
-      } else if (c === "$" && next === "'" && !dialect.windows) {
+      } else if (c === "$" && next === "'" && !windows) {
         at += 1;
-        word += shielded(unescapePython(match(CODED)?.[0] ?? ""));
+        word += shielded(unescapePython(match(/(?:[^'\\]|\\[\s\S])*/y)));
         at += 1;
       } else if (c === "$") {
         if (next !== '"') word += c;
       } else if (c === "'") {
         word += shielded(readTo(c));
         wasQuoted = true;
-      } else if (c === "^") {
-        if (!dialect.windows) word += c; // cmd's escape character
       } else if (c === "#") {
-        if (word || wasQuoted || dialect.windows) word += c;
-        else match(/[^\n]*/y);
-      } else if (c === "\n") {
-        endStatement();
-        readDocuments();
-      } else if (c === ";") {
-        endStatement();
-      } else if ((c === "&" && next === ">") || c === ">") {
+        if (word || wasQuoted || windows) word += c;
+        else match(/.*/y);
+      } else if (c === ">" || c + next === "&>") {
         if (/^\d$/.test(word)) word = ""; // as in "2>"
         endWord();
-        if (c === ">" && next === "(") {
+        if (next === "(") {
           at += 1;
-          word += runInner(")");
-          continue;
-        }
-        match(/[>&|]+/y);
-        if (command.charAt(at - 1) !== "&" || !match(STREAM)) target = "written";
-      } else if (c === "&") {
-        statement.mustSucceed = next === c;
-        endStatement();
-        match(/&/y);
-      } else if (c === "|") {
-        endStatement(next !== c);
-        match(/[|&]/y);
+          word = readInner(next);
+          // As in "2>&1".
+        } else if (!/&$/.test(match(/[>&|]*/y)) || !match(/[ \t]*[\d-]+/y)) target = "written";
       } else if (c === "<") {
         endWord();
         if (next === "(") {
           at += 1;
-          word += runInner(")");
-        } else if (next !== c) target = "read";
-        else if (command.charAt(at + 1) === c) {
-          at += 2;
-          target = "input";
-        } else {
-          at += 1;
-          const [, quote, end = ""] = match(HERE_DOCUMENT) ?? [];
-          if (end) documents.push({ statement, end, isQuoted: quote !== "" });
+          word = readInner(next);
+        } else if (match(/<</y)) target = "input";
+        else if (match(/</y)) readDocument(statement);
+        else target = "read";
+      } else if (";&|\n".includes(c)) {
+        statement.mustSucceed = c + next === "&&";
+        endStatement(c === "|" && next !== c);
+        if (c === "&" || c === "|") match(/[&|]/y);
+        if (c === "\n" && documentsEnd > 0) {
+          at = documentsEnd;
+          documentsEnd = 0;
         }
       } else if (c === "(") {
-        if (word.endsWith("=")) {
-          list = word;
-          word = "";
-          parentheses += 1;
-        } else if (next === ")") {
-          // The name of a function, whose body follows.
-          at += 1;
-          word = "";
-          statement = begin();
-        } else if (!word && statement.words.length === 0) {
-          runInner(")");
-        } else {
-          endWord();
-          parentheses += 1;
-        }
+        if (word.endsWith("=")) list = word;
+        else if (next === ")")
+          statement = begin(); // the name of a function, whose body follows
+        else if (!word && statement.words.length === 0) {
+          readInner(c);
+          continue;
+        } else endWord();
+        word = "";
+        parentheses += 1;
       } else if (c === ")") {
-        if (parentheses > 0) {
-          endWord();
-          parentheses -= 1;
-          list = "";
-        } else {
-          if (closing === c) break;
+        if (parentheses === 0)
           endStatement(); // behind a pattern of "case"
-        }
-      } else endWord(); // any blank
+        else endWord();
+        parentheses = Math.max(0, parentheses - 1);
+        list = "";
+      } else if (c) endWord(); // any blank
     }
     endStatement();
-    nested -= 1;
     return found;
   }
 
-  function readDocuments() {
-    for (const { statement, end, isQuoted } of documents.splice(0)) {
-      const start = at;
-      let stop = at;
-      while (at < command.length) {
-        stop = at;
-        if (readTo("\n").trim() === end) break;
-        stop = at;
-      }
-      const text = command.slice(start, stop);
-      if (isQuoted) statement.input = shielded(text);
-      else {
-        const [filled] = parseCommand(text, dialect, true);
-        const { length } = statement.commands;
-        statement.commands.push(...(filled?.commands ?? []));
-        statement.input = filled?.words[0]?.replace(/\$\((\d+)\)/g, (_, n) => `$(${+n + length})`);
-      }
+  function readDocument(statement: Statement) {
+    const [, quote = "", end = ""] =
+      /^-?[ \t]*(['"\\]?)([\w.-]+)/.exec(command.slice(at, at + 100)) ?? [];
+    if (!end) return;
+    match(/-?[ \t]*(['"\\]?)[\w.-]+\1/y);
+    const lineEnd = command.indexOf("\n", at);
+    const start = documentsEnd || (lineEnd < 0 ? command.length : lineEnd + 1);
+    const last = new RegExp(`^[ \\t]*${end.replaceAll(".", "\\.")}\\s*?$`, "gm");
+    last.lastIndex = start;
+    const found = last.exec(command);
+    documentsEnd = found ? last.lastIndex : command.length;
+    const text = command.slice(start, found?.index);
+    if (quote) statement.input = shielded(text);
+    else {
+      const [filled] = parseCommand(text, dialect, true);
+      const { length } = statement.commands;
+      statement.commands.push(...(filled?.commands ?? []));
+      statement.input = filled?.words[0]?.replace(/\$\((\d+)\)/g, (_, n) => `$(${+n + length})`);
     }
   }
 }
