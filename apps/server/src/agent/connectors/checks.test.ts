@@ -10,6 +10,7 @@ for (const { command, found } of [
   { command: ["/usr/bin/uvx", "--from", "name==0.6", "run"], found: "pypi name" },
   { command: ["uvx", "--python", "3.12", "--from", "name[extra]", "run"], found: "pypi name" },
   { command: ["uvx", "--from", "git+https://code.example/name", "run"], found: "nothing" },
+  { command: ["uvx", "--python", "3.12", "mcp-server-git"], found: "pypi mcp-server-git" },
   { command: ["npx", "./server"], found: "nothing" },
   { command: ["npx", "-y"], found: "nothing" },
   { command: ["node", "server.js"], found: "nothing" },

@@ -12,17 +12,51 @@ import { layEnvironments } from "../environment/lay-environments.ts";
 const CHECK_TIMEOUT_MS = 10_000;
 
 /**
- * `flags` are the options that name the package; `registry` the variables that select a registry.
+ * `flags` are the options that name the package, `valued` the others whose value is an argument of
+ * its own; `registry` are the variables that select a registry.
  */
 const RUNNERS = {
   npx: {
     index: "npm",
     flags: ["-p", "--package"],
+    valued: ["--cache", "--prefix", "--registry", "--userconfig", "-w", "--workspace"],
     registry: ["npm_config_registry", "NPM_CONFIG_REGISTRY"],
   },
   uvx: {
     index: "pypi",
     flags: ["--from"],
+    valued: [
+      ...["-p", "--python", "--python-platform", "--python-preference"],
+      ...["-w", "--with", "--with-editable", "--with-requirements", "--env-file"],
+      ...[
+        "-c",
+        "--constraints",
+        "--overrides",
+        "-b",
+        "--build-constraints",
+        "-C",
+        "--config-setting",
+      ],
+      ...[
+        "--index",
+        "--default-index",
+        "-i",
+        "--index-url",
+        "--extra-index-url",
+        "-f",
+        "--find-links",
+      ],
+      ...["-P", "--upgrade-package", "--reinstall-package", "--refresh-package", "--exclude-newer"],
+      ...["--index-strategy", "--keyring-provider", "--resolution", "--prerelease", "--link-mode"],
+      ...[
+        "--cache-dir",
+        "--config-file",
+        "--directory",
+        "--project",
+        "--allow-insecure-host",
+        "--color",
+      ],
+    ],
     registry: ["UV_DEFAULT_INDEX", "UV_INDEX_URL", "PIP_INDEX_URL"],
   },
 } as const;
@@ -56,7 +90,9 @@ function runnerOf([program = ""]: readonly string[]): Runner | undefined {
 }
 
 function packageIn(runner: Runner, args: readonly string[]): string | undefined {
-  const program = args.findIndex((arg) => !arg.startsWith("-"));
+  const valued: readonly string[] = [...RUNNERS[runner].flags, ...RUNNERS[runner].valued];
+  const isValue = (at: number) => valued.includes(args[at - 1] ?? "");
+  const program = args.findIndex((arg, at) => !arg.startsWith("-") && !isValue(at));
   for (const [at, arg] of args.entries()) {
     // Arguments after the program belong to the program: "-p" there is often its port.
     if (runner === "npx" && at === program) break;
