@@ -89,6 +89,15 @@ export function assertOpencodeProxyAllowed(
     const message = "Only the desktop's own window can answer a permission request.";
     throw new ApiError(403, "forbidden", message);
   }
+  // The agent takes the answer for the member's own words.
+  if (
+    !fromWindow &&
+    write &&
+    segments.some((name) => name === "question" || name === "questions")
+  ) {
+    const message = "Only the desktop's own window can answer the agent's question.";
+    throw new ApiError(403, "forbidden", message);
+  }
   if (!fromWindow && isWindowOnly(segments, write)) {
     const message =
       "Only the desktop's own window can read or change the engine's settings and keys.";
