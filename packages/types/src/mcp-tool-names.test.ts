@@ -7,7 +7,7 @@ for (const { key, servers, owner } of [
   { key: "a_b_x", servers: ["a", "a_b"], owner: null },
   { key: "external_directory", servers: ["external"], owner: null },
   { key: "github_", servers: ["github"], owner: null },
-  { key: "web_open", servers: ["github", "slack"], owner: null },
+  { key: "web_open", servers: ["github", "web"], owner: null },
   { key: "brivane-cloud_search_capabilities", servers: ["brivane-cloud"], owner: null },
 ]) {
   test(`${key} is ${owner ? `a tool of ${owner.server}` : `no tool of ${servers}`}`, () => {

@@ -11,7 +11,35 @@ const NEVER_ASKED_ABOUT: readonly string[] = [OMBRELAY_CLOUD_MCP_NAME, "ombrelay
 export const isAskedAboutMcpServer = (server: string): boolean =>
   !NEVER_ASKED_ABOUT.includes(server);
 
+/** The tools that the app's own plugins add to the engine. */
+export const APP_TOOLS: readonly string[] = [
+  "publish",
+  "withdraw",
+  "read_artifact",
+  "execute_capability",
+  "present",
+  "unpack",
+  "create_skill",
+  "offer_report",
+  "run_attached_file",
+  "look_at_image",
+  "pdf",
+  "goal",
+  "web_open",
+  "web_navigate",
+  "web_snapshot",
+  "web_screenshot",
+  "web_click",
+  "web_fill",
+  "web_act",
+  "ombrelay_context",
+  "ombrelay_docs_search",
+  "ombrelay_query",
+  "ombrelay_execute",
+];
+
 const BUILT_IN_PERMISSIONS = new Set([
+  ...APP_TOOLS,
   "read",
   "edit",
   "glob",
@@ -33,15 +61,7 @@ const BUILT_IN_PERMISSIONS = new Set([
   "apply_patch",
   "multiedit",
   "todoread",
-  "publish",
-  "withdraw",
-  "read_artifact",
-  "execute_capability",
   "search_capabilities",
-  "present",
-  "unpack",
-  "create_skill",
-  "offer_report",
 ]);
 
 /** Whether the name is the engine's or the app's own, however the MCP servers are called. */

@@ -1,5 +1,6 @@
 // The tables of scheduled tasks and their runs. The desktop's move of older data creates them too.
 import type { DatabaseSync } from "node:sqlite";
+import { addMissingColumns } from "./open-runtime-file.ts";
 
 const TABLES = `
   CREATE TABLE IF NOT EXISTS scheduled_tasks (
@@ -49,9 +50,7 @@ const TABLES = `
 /** Creates whatever is missing of the two tables, their indexes and their later columns. */
 export function createScheduledTaskTables(sqlite: DatabaseSync): void {
   sqlite.exec(TABLES);
-  const columns = sqlite.prepare("PRAGMA table_info(scheduled_tasks)").all();
-  if (columns.some(({ name }) => name === "notify_on_complete")) return;
-  sqlite.exec(
-    "ALTER TABLE scheduled_tasks ADD COLUMN notify_on_complete INTEGER NOT NULL DEFAULT 1",
-  );
+  addMissingColumns(sqlite, "scheduled_tasks", {
+    notify_on_complete: "INTEGER NOT NULL DEFAULT 1",
+  });
 }
