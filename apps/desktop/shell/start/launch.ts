@@ -1,6 +1,5 @@
 // Tells the runtime who the app is and where its data lives, and asks for the single-instance lock.
 import { mkdirSync } from "node:fs";
-import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
 import { BUILD_BRAND_NAME } from "@ombrelay/foundation/build/build-settings";
@@ -8,6 +7,7 @@ import { resolveAppName } from "@ombrelay/foundation/build/display-name";
 import { trustSwitch } from "@ombrelay/foundation/build/trust-switches";
 import { resolveRoots, rootsOf } from "@ombrelay/foundation/layout/folder-layout";
 import { dropForeignFoldersEnv } from "@ombrelay/foundation/layout/own-folders";
+import { homeFolder } from "@ombrelay/foundation/process/home-folder";
 import { relaunchOptions } from "@ombrelay/foundation/process/relaunch-options";
 import { app, net } from "electron";
 import manifest from "../../package.json" with { type: "json" };
@@ -67,7 +67,7 @@ function setAppDataFolder(appIdentifier: string) {
   const { userData } = resolveRoots({
     platform: process.platform,
     env: process.env,
-    home: homedir(),
+    home: homeFolder(),
     userData: join(app.getPath("appData"), appIdentifier),
   });
   dropForeignFoldersEnv(process.env, userData);

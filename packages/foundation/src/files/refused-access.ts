@@ -1,7 +1,8 @@
 // Explains a file that the system refuses to this user: which one it is, whose, and what mends it.
 import { accessSync, constants, lstatSync } from "node:fs";
-import { homedir } from "node:os";
+
 import { dirname, isAbsolute } from "node:path";
+import { homeFolder } from "../process/home-folder.ts";
 import { causeChainOf, errorCodeOf, fieldOf } from "../values/errors.ts";
 import { isOrLiesIn } from "./paths.ts";
 
@@ -58,7 +59,7 @@ function adviceFor(path: string): string {
     return `${path} is closed to you. To open it, run in a terminal: chmod u+rwX ${quoted}`;
   }
   // In the member's own home, a program that ran as root left it. Elsewhere it may be others' work.
-  const isRoots = (entry: string) => isOrLiesIn(homedir(), entry) && lookAt(entry)?.uid === 0;
+  const isRoots = (entry: string) => isOrLiesIn(homeFolder(), entry) && lookAt(entry)?.uid === 0;
   if (isRoots(path)) {
     // It left the folder above as well, whose other files would be refused next.
     if (isRoots(dirname(path))) return adviceFor(dirname(path));

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { resolve } from "node:path";
+import { isAbsolute, resolve } from "node:path";
 import { test } from "node:test";
 import { IDENTITIES } from "../build/build-identity.ts";
 import { importBuilt } from "../testing/import-built.ts";
@@ -220,4 +220,13 @@ test("a running app's layout stays as it was at the first question", (t) => {
   assert.equal(normalApp.rootsOf(app), first);
   assert.equal(normalApp.rootsOf({ ...app }).content.root, "/moved");
   assert.throws(() => Object.assign(first.server, { configFile: "/elsewhere" }), TypeError);
+});
+
+test("an empty HOME doesn't put the app's files into the current folder", (t) => {
+  const { HOME } = process.env;
+  t.after(() => {
+    process.env.HOME = HOME;
+  });
+  process.env.HOME = "";
+  assert.ok(isAbsolute(normalApp.serverRoots({ env: {} }).server.configFile));
 });

@@ -1,7 +1,8 @@
 // Where every file of the app lives. The desktop calls `rootsOf` and the local server
 // `serverRoots`; both compute the same layout, so the two programs agree on every path.
-import { homedir } from "node:os";
+
 import type { Environment } from "../process/environment-values.ts";
+import { homeFolder } from "../process/home-folder.ts";
 import { resolveCopySource } from "./copy-source.ts";
 import { defaultUserData, type LayoutInput, ROOTS_ENV_NAMES } from "./layout-input.ts";
 import { resolveOwnLayout } from "./own-layout.ts";
@@ -56,7 +57,7 @@ export function rootsOf(app: RunningApp): Roots {
     platform: process.platform,
     env: process.env,
     userData: app.getPath("userData"),
-    home: homedir(),
+    home: homeFolder(),
   });
   rootsByApp.set(app, roots);
   return roots;
@@ -76,7 +77,7 @@ type ServerRootsOptions = {
  */
 export function serverRoots({
   env = process.env,
-  home = homedir(),
+  home = homeFolder(),
   platform = process.platform,
   configPath,
 }: ServerRootsOptions = {}): Roots {

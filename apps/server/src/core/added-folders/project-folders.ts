@@ -1,8 +1,8 @@
 // Which folders belong to a project, and the file that tells the engine's plugins.
 import { existsSync } from "node:fs";
-import { homedir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { pathKeyOf } from "@ombrelay/foundation/files/paths";
+import { homeFolder } from "@ombrelay/foundation/process/home-folder";
 import { jsonText } from "@ombrelay/foundation/values/json-text";
 import { isProject, type WorkspaceInfo } from "../config/workspace-info.ts";
 
@@ -46,7 +46,10 @@ type LargerRepository = {
  * The git repository that a folder lies in without being its root. The engine serves the nearest
  * folder that holds ".git", so it counts everything there as inside.
  */
-export function largerRepositoryOf(folder: string, home = homedir()): LargerRepository | undefined {
+export function largerRepositoryOf(
+  folder: string,
+  home = homeFolder(),
+): LargerRepository | undefined {
   const start = resolve(folder);
   for (let current = start; ; current = dirname(current)) {
     const isTop = dirname(current) === current;

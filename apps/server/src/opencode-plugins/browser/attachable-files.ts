@@ -1,9 +1,9 @@
 // A file put into a page's file field leaves the computer. So the agent may attach only what its
 // `read` tool may read without asking anyone.
 import { stat } from "node:fs/promises";
-import { homedir } from "node:os";
 import { resolve } from "node:path";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
+import { homeFolder } from "@ombrelay/foundation/process/home-folder";
 import { FOLDER_BOUNDARY_REFUSAL_TAG } from "@ombrelay/types/refusal-tags";
 import * as z from "zod";
 import { realPathOf } from "../../core/added-folders/real-place.ts";
@@ -29,7 +29,7 @@ type Asked = {
 export function attachableFiles({ files, directory, rules, env = process.env }: Asked) {
   const isOwnPlace = ownPlacesChecker(directory, env);
   const guard = createPlenvoFoldersGuard(directory, env);
-  const shell = { home: env["OMBRELAY_MEMBER_HOME"] ?? homedir(), env };
+  const shell = { home: env["OMBRELAY_MEMBER_HOME"] ?? homeFolder(), env };
   const known = permissionRules.safeParse(rules).data;
 
   async function check(file: string): Promise<string> {
