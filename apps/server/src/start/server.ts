@@ -172,7 +172,7 @@ export async function startServer(
       onChatDeleted,
     });
     boundPort.setHandler((request) => inSpan(request, (call) => answer(request, call)));
-    await scheduledTasks.start();
+    await optionalStep("the scheduled tasks", scheduledTasks.start, undefined);
     const { home, agent } = serverRoots({ configPath: config.configPath, home: options.home });
     stopFolderRules = keepAddedFolderRules({ config, home, copiesRoot: agent.copies });
   } catch (error) {

@@ -74,8 +74,9 @@ export function createScheduledTasks(needs: ScheduledTaskNeeds) {
     wake,
 
     async start(): Promise<void> {
-      await opened();
+      // Before the store is opened: each check tries again to open one that can't be.
       timer ??= setInterval(wake, CHECK_EVERY_MS).unref();
+      await opened();
       void wake();
     },
 
