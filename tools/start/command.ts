@@ -1,4 +1,5 @@
 // `npm start`: runs the app on its stand-ins until it quits.
+import { memberCanMend } from "@ombrelay/foundation/files/explain-failure";
 import type { Cloud } from "cloud-stand-in";
 import type { Report } from "desktop-stand-in";
 import { HELP, Problem, readOptions, type StartOptions } from "./options.ts";
@@ -10,7 +11,8 @@ try {
   if (options.help) console.log(HELP);
   else process.exitCode = await run(options);
 } catch (error) {
-  console.error(error instanceof Problem ? error.message : error);
+  const sentence = error instanceof Problem ? error.message : memberCanMend(error)?.message;
+  console.error(sentence ?? error);
   process.exitCode = 1;
 }
 // The bundler's process and idle connections would keep this one alive for a while.

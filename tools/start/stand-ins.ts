@@ -4,6 +4,7 @@ import { appendFileSync } from "node:fs";
 import { mkdir, readFile, realpath, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { trustSwitch } from "@ombrelay/foundation/build/trust-switches";
+import { requireFolder } from "@ombrelay/foundation/files/require-folder";
 import { sortFaults, startCloud } from "cloud-stand-in";
 import { launchApp } from "desktop-stand-in";
 import { freePort } from "../../apps/desktop/shell/sign-in/testing/free-port.ts";
@@ -69,7 +70,10 @@ export async function startStandIns(options: StartOptions, modelPauseMs = MODEL_
     // Each build has other paths, so its compiled code would pile up in the lasting cache.
     compileCache: build && join(build.folder, "compiled"),
   });
-  await listProjects(rootsOfApp(env, home, build?.identity), options.workspace);
+  const roots = rootsOfApp(env, home, build?.identity);
+  // The app says so itself, but in a box that nobody would look for in the viewer.
+  requireFolder(roots.userData);
+  await listProjects(roots, options.workspace);
   // Each launch has the same viewer address, so an open viewer shows the next run, too.
   const token = randomBytes(24).toString("hex");
   const running = started.move();

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync } from "node:fs";
-import { mkdir, mkdtemp, readdir, realpath, rm } from "node:fs/promises";
+import { chmod, mkdir, mkdtemp, readdir, realpath, rm } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -10,16 +10,20 @@ import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { text } from "node:stream/consumers";
 import { type TestContext, test } from "node:test";
+import { launchApp } from "desktop-stand-in";
 import { connectPlaywright } from "../app-tests/connect.ts";
+import { DESKTOP } from "./places.ts";
 
 async function start(
   t: TestContext,
   args: (folder: string) => string[],
   env: NodeJS.ProcessEnv = {},
+  prepare: (folder: string) => Promise<unknown> = async () => {},
 ) {
   const folder = await realpath(await mkdtemp(join(tmpdir(), "start-")));
   const callersHome = join(folder, "callers-home");
   await Promise.all([mkdir(callersHome), mkdir(join(folder, "Taxes"))]);
+  await prepare(folder);
   const program = join(import.meta.dirname, "start.mjs");
   const running = spawn(
     process.execPath,
@@ -100,4 +104,34 @@ test("a mistake ends the start with a sentence that says what to do", async (t) 
       assert.match(await complaint, says);
     }),
   );
+});
+
+test("where the app can't keep anything, it names the folder and what opens it", {
+  skip: process.getuid?.() === 0 && "to root no file is closed",
+}, async (t) => {
+  const placeIn = (folder: string) => join(folder, "data/home/.config");
+  const { folder, exited, complaint } = await start(
+    t,
+    () => [],
+    {},
+    async (folder) => {
+      await mkdir(placeIn(folder), { recursive: true });
+      await chmod(placeIn(folder), 0o500);
+    },
+  );
+  const place = placeIn(folder);
+  const sentence = `${place} is closed to you. To open it, run in a terminal: chmod u+rwX '${place}'`;
+  assert.deepEqual(await exited, [1, null]);
+  assert.equal(await complaint, `${sentence}\n`);
+
+  let printed = "";
+  const app = launchApp({
+    app: join(DESKTOP, "shell/main.ts"),
+    home: join(folder, "data/home"),
+    headless: true,
+    onOutput: (text) => (printed += text),
+  });
+  assert.equal(await app.exited, 1);
+  assert.match(printed, /the app can't start: /);
+  assert.ok(printed.includes(sentence));
 });

@@ -1,10 +1,10 @@
 // Tells the runtime who the app is and where its data lives, and asks for the single-instance lock.
-import { mkdirSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
 import { BUILD_BRAND_NAME } from "@ombrelay/foundation/build/build-settings";
 import { resolveAppName } from "@ombrelay/foundation/build/display-name";
 import { trustSwitch } from "@ombrelay/foundation/build/trust-switches";
+import { requireFolder } from "@ombrelay/foundation/files/require-folder";
 import { resolveRoots, rootsOf } from "@ombrelay/foundation/layout/folder-layout";
 import { dropForeignFoldersEnv } from "@ombrelay/foundation/layout/own-folders";
 import { homeFolder } from "@ombrelay/foundation/process/home-folder";
@@ -71,6 +71,6 @@ function setAppDataFolder(appIdentifier: string) {
     userData: join(app.getPath("appData"), appIdentifier),
   });
   dropForeignFoldersEnv(process.env, userData);
-  mkdirSync(userData, { recursive: true, mode: 0o700 });
+  requireFolder(userData);
   app.setPath("userData", userData);
 }

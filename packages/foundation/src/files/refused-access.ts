@@ -1,10 +1,7 @@
 // Explains a file that the system refuses to this user: which one it is, whose, and what mends it.
 import { accessSync, constants, lstatSync } from "node:fs";
-
 import { dirname, isAbsolute } from "node:path";
-import { homeFolder } from "../process/home-folder.ts";
 import { causeChainOf, errorCodeOf, fieldOf } from "../values/errors.ts";
-import { isOrLiesIn } from "./paths.ts";
 
 const REFUSED: readonly unknown[] = ["EACCES", "EPERM", "EROFS"];
 
@@ -58,8 +55,9 @@ function adviceFor(path: string): string {
     }
     return `${path} is closed to you. To open it, run in a terminal: chmod u+rwX ${quoted}`;
   }
-  // In the member's own home, a program that ran as root left it. Elsewhere it may be others' work.
-  const isRoots = (entry: string) => isOrLiesIn(homeFolder(), entry) && lookAt(entry)?.uid === 0;
+  // In a folder of the member's, a program that ran as root left it. Elsewhere it may be others' work.
+  const isOwn = (folder: string) => lookAt(folder)?.uid === process.getuid?.();
+  const isRoots = (entry: string) => lookAt(entry)?.uid === 0 && foldersAbove(entry).some(isOwn);
   if (isRoots(path)) {
     // It left the folder above as well, whose other files would be refused next.
     if (isRoots(dirname(path))) return adviceFor(dirname(path));

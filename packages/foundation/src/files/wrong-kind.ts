@@ -1,5 +1,5 @@
-// Explains a file that stands where the app needs a folder, and the reverse.
-import { statSync } from "node:fs";
+// Explains a file that stands where the app needs a folder, the reverse, and a link to nowhere.
+import { existsSync, lstatSync, type Stats, statSync } from "node:fs";
 import { dirname, isAbsolute } from "node:path";
 import { causeChainOf, fieldOf } from "../values/errors.ts";
 
@@ -14,24 +14,32 @@ export function wrongKindMessage(failure: unknown): string | undefined {
       return `${path} is a folder, but the app needs a file there. ${MEND}`;
     const isFileInTheWay =
       of("code") === "ENOTDIR" || (of("code") === "EEXIST" && of("syscall") === "mkdir");
-    const file = isFileInTheWay && fileOnTheWayTo(path);
+    const file = isFileInTheWay && firstOnTheWay(path, isFile);
     if (file) return `${file} is a file, but the app needs a folder there. ${MEND}`;
+    const lost = of("code") === "ENOENT" && firstOnTheWay(path, leadsNowhere);
+    if (lost) return `${lost} is a link to a place that isn't there. ${MEND_LINK}`;
   }
   return undefined;
 }
 
 const MEND = "Move it to another place, then try again.";
+const MEND_LINK = "Connect the drive that it leads to or remove the link, then try again.";
 
-function fileOnTheWayTo(path: string): string | undefined {
+function firstOnTheWay(path: string, fits: (path: string) => boolean): string | undefined {
   const parent = dirname(path);
-  const above = parent === path ? undefined : fileOnTheWayTo(parent);
-  return above ?? (isFile(path) ? path : undefined);
+  const above = parent === path ? undefined : firstOnTheWay(parent, fits);
+  return above ?? (fits(path) ? path : undefined);
 }
 
-const isFile = (path: string) => {
+const leadsNowhere = (path: string) =>
+  looksLike(lstatSync, path, "isSymbolicLink") && !existsSync(path);
+
+const isFile = (path: string) => looksLike(statSync, path, "isFile");
+
+function looksLike(look: (path: string) => Stats, path: string, is: "isFile" | "isSymbolicLink") {
   try {
-    return statSync(path).isFile();
+    return look(path)[is]();
   } catch {
     return false;
   }
-};
+}
