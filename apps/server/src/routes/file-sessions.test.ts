@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { randomUUID } from "node:crypto";
-import { readdir } from "node:fs/promises";
+import { chmod, mkdir, readdir } from "node:fs/promises";
+import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { createFileSessionStore } from "../features/files/session-store.ts";
 import { type Items, MANUAL, runFileServer } from "./testing/file-server.ts";
@@ -174,6 +175,50 @@ test("a write batch tests revisions before and after its one approval", async (t
   assert.deepEqual(await readdir(server.outside), ["secret.md"]);
   // Nothing is planned, so no approval is waited for.
   assert.equal((await server.call("POST write-batch", { writes: [writes[1]] })).items.length, 1);
+});
+
+test("a rename replaces another file only when it may", async (t) => {
+  const { call, site, textOf } = await runWithSession(t, { a: "a", b: "b", "full/x": "" });
+  await mkdir(join(site, "empty"));
+  const rename = async (from: string, to: string, more = {}) =>
+    codes(
+      (await call("POST ops", { operations: [{ type: "rename", from, to, ...more }] })).items,
+    )[0];
+  for (const [from, to] of [
+    ["a", "b"],
+    ["a", "full"],
+    ["full", "empty"],
+  ] as const) {
+    assert.equal(await rename(from, to), "destination_taken", `${from} to ${to}`);
+  }
+  assert.deepEqual([await textOf("a"), await textOf("b")], ["a", "b"]);
+  assert.equal(await rename("a", "a"), "ok");
+  assert.equal(await rename("a", "b", { overwrite: true }), "ok");
+  assert.deepEqual([await readdir(site), await textOf("b")], [["b", "empty", "full"], "a"]);
+});
+
+const skip = process.getuid?.() === 0 && "to root no file is closed";
+
+test("an item that the system refuses says what opens it", { skip }, async (t) => {
+  const { call, site } = await runWithSession(t, { "closed.md": "", "full/x": "" });
+  await chmod(join(site, "closed.md"), 0);
+  await chmod(join(site, "full"), 0o500);
+  const write = { contentBase64: base64("x") };
+  const writes = ["closed.md", "full/x/y", "full/new"].map((path) => ({ path, ...write }));
+  const items = [
+    ...(await call("POST read-batch", { paths: ["closed.md"] })).items,
+    ...(await call("POST write-batch", { writes })).items,
+    ...(await call("POST ops", { operations: [{ type: "delete", path: "full/x" }] })).items,
+  ];
+  await chmod(join(site, "full"), 0o700);
+  assert.deepEqual(
+    items.map(({ message }) => /chmod u\+rwX '(.+)'/.exec(String(message))?.[1] ?? message),
+    [
+      ...[join(site, "closed.md"), join(site, "closed.md")],
+      "Path goes through a file, which can't hold other files",
+      ...[join(site, "full"), join(site, "full")],
+    ],
+  );
 });
 
 test("operations go on after a failure, and every session follows the changes", async (t) => {

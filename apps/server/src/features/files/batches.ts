@@ -2,6 +2,7 @@
 // also when it fails.
 import type { Stats } from "node:fs";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
+import { memberCanMend } from "@ombrelay/foundation/files/explain-failure";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
@@ -105,6 +106,8 @@ async function plan(root: string, write: ReturnType<typeof parseWrite>) {
 
 /** A refusal keeps its own code, message and details; any other failure gets the given ones. */
 function failedItem(path: string, error: unknown, code: string, message: string) {
-  if (!(error instanceof ApiError)) return { ok: false, path, code, message };
+  if (!(error instanceof ApiError)) {
+    return { ok: false, path, code, message: memberCanMend(error)?.message ?? message };
+  }
   return { ok: false, path, code: error.code, message: error.message, ...fieldsOf(error.details) };
 }

@@ -1,6 +1,9 @@
 // Makes folders, deletes entries and renames them, several under one approval. They act on the entry
 // itself: a link is deleted or moved, never what it points to.
-import { mkdir, rename, rm } from "node:fs/promises";
+import { lstat, mkdir, rename, rm } from "node:fs/promises";
+import { memberCanMend } from "@ombrelay/foundation/files/explain-failure";
+import { changesByPath } from "@ombrelay/foundation/files/member-files";
+import { isSameFile } from "@ombrelay/foundation/files/opened-file";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { requireApproval } from "../../core/changes/approvals.ts";
@@ -35,9 +38,10 @@ export async function applyOperations(writer: Writer, list: unknown) {
   }
   const items: object[] = [];
   for (const operation of operations) {
-    const outcome = await apply(writer, operation).catch((error) =>
-      failed("operation_failed", messageOf(error) || "Operation failed"),
-    );
+    const outcome = await apply(writer, operation).catch((error) => {
+      const message = memberCanMend(error)?.message ?? messageOf(error);
+      return failed("operation_failed", message || "Operation failed");
+    });
     items.push({ type: operation.type, ...outcome });
   }
   return items;
@@ -51,7 +55,13 @@ function parseOperation(entry: unknown) {
     return name;
   }
   const names = { path: nameIn("path"), from: nameIn("from"), to: nameIn("to") };
-  return { type: asText(fields["type"]).trim(), ...names, recursive: fields["recursive"] === true };
+  return {
+    type: asText(fields["type"]).trim(),
+    ...names,
+    recursive: fields["recursive"] === true,
+    /** Whether a rename may replace what has the new name. */
+    overwrite: fields["overwrite"] === true,
+  };
 }
 
 async function locate({ workspace }: Writer, name: string) {
@@ -72,7 +82,14 @@ async function apply(writer: Writer, operation: Operation): Promise<object> {
       return { ...names, ...failed("file_not_found", "Source path not found") };
     }
     await makeFoldersAbove(to.entry);
-    await rename(from.entry, to.entry);
+    const isRenamed = await changesByPath.run(to.entry, async () => {
+      if (!operation.overwrite && (await isTaken(to.entry, from.entry))) return false;
+      await rename(from.entry, to.entry);
+      return true;
+    });
+    if (!isRenamed) {
+      return { ...names, ...failed("destination_taken", "Another file or folder has that name") };
+    }
     writer.log.recordWorkspaceEvent({ workspaceId, type, path: from.path, toPath: to.path });
     return { ok: true, ...names };
   }
@@ -85,4 +102,10 @@ async function apply(writer: Writer, operation: Operation): Promise<object> {
   else return { path, ...failed("file_not_found", "Path not found") };
   writer.log.recordWorkspaceEvent({ workspaceId, type, path });
   return { ok: true, path };
+}
+
+/** Where letter case doesn't count, a new spelling of a name still finds the same entry. */
+async function isTaken(path: string, by: string): Promise<boolean> {
+  const found = await lstat(path, { bigint: true }).catch(() => undefined);
+  return found !== undefined && !isSameFile(await lstat(by, { bigint: true }), found);
 }
