@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { existsSync, rmSync } from "node:fs";
-import { mkdir, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
+import { chmod, mkdir, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import type { Worker } from "node:worker_threads";
@@ -138,6 +138,29 @@ test("the older inbox is read behind the newer one, and never through a link", a
     (await server.write(`DELETE inbox/${idOf("secret.md")}`)).body["code"],
     "invalid_path",
   );
+});
+
+const skip = process.getuid?.() === 0 && "to root no file is closed";
+
+test("attachments that may not be read don't vanish, and say what opens them", {
+  skip,
+}, async (t) => {
+  const { upload, read } = await runInbox(t);
+  const inbox = dirname((await upload("a.txt", "x")).absolutePath);
+  await upload("b.txt", "x", { path: "sub/b.txt" });
+  const opener = async (route: string) =>
+    /chmod u\+rwX '(.+)'/.exec(String((await read(route)).body["message"]))?.[1];
+
+  await chmod(join(inbox, "a.txt"), 0);
+  await chmod(join(inbox, "sub"), 0);
+  const items = (await read("GET inbox")).body["items"] as Items;
+  assert.deepEqual(items.map(({ path }) => path).sort(), ["a.txt", "sub"]);
+  assert.equal(await opener(`GET inbox/${idOf("a.txt")}`), join(inbox, "a.txt"));
+  assert.equal(await opener(`GET inbox/${idOf("sub")}`), join(inbox, "sub"));
+  await chmod(join(inbox, "sub"), 0o700);
+  await chmod(inbox, 0);
+  assert.equal(await opener("GET inbox"), inbox);
+  await chmod(inbox, 0o700);
 });
 
 test("a folder swapped for a link during the approval is neither written nor removed from", async (t) => {

@@ -82,6 +82,6 @@ async function keptFiles(directory: string): Promise<string[]> {
   await walkTree(directory, ({ kind, name, path, fullPath }) => {
     if (kind === "file" && kindOf(name)) files.push(fullPath);
     return !path.includes("/");
-  });
+  }).catch(() => {}); // The file is removed already, so a closed folder is no failure.
   return files;
 }

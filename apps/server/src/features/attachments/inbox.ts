@@ -3,6 +3,7 @@
 import { join, posix } from "node:path";
 import { Readable } from "node:stream";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
+import { isRefusedAccess } from "@ombrelay/foundation/files/refused-access";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import { requireApproval } from "../../core/changes/approvals.ts";
@@ -68,15 +69,18 @@ export async function listAttachments(workspace: WorkspaceInfo) {
 }
 
 async function listInbox(inbox: Inbox) {
-  const folder = await realFolderOf(inbox).catch(() => undefined);
+  const folder = await realFolderOf(inbox).catch((error) => {
+    if (isRefusedAccess(error)) throw error;
+  });
   if (!folder) return [];
   const files: FoundEntry[] = [];
-  await walkTree(folder, (entry) => {
+  const closed = await walkTree(folder, (entry) => {
     if (entry.kind === "file") files.push(entry);
     return true;
   });
-  const items = await mapBounded(files, async ({ path, fullPath }) => {
-    const entry = await existingEntryAt(fullPath);
+  // A closed folder stands for the files in it: its download fails with what opens it.
+  const items = await mapBounded([...files, ...closed], async ({ path, fullPath }) => {
+    const entry = await existingEntryAt(fullPath).catch(() => ({ size: 0, mtimeMs: 0 }));
     const named = { id: encodeInboxId(path), path, name: posix.basename(path) };
     return entry ? [{ ...named, size: entry.size, updatedAt: entry.mtimeMs }] : [];
   });

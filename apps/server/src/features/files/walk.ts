@@ -1,6 +1,7 @@
 import { readdir } from "node:fs/promises";
 import { sep } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
+import { isRefusedAccess } from "@ombrelay/foundation/files/refused-access";
 import { isTemporaryName } from "@ombrelay/foundation/files/temporary-files";
 import { normalizeResolvedRelativePath } from "./relative-path.ts";
 
@@ -14,13 +15,19 @@ export type FoundEntry = {
 
 /**
  * Calls `visit` for the regular files and the folders below `root`, in no fixed order, and enters a
- * folder when it returns true. Links are not followed. A folder that is gone or can't be read is
- * skipped, since the agent works here meanwhile.
+ * folder when it returns true. Links are not followed. A folder that is gone is skipped, since the
+ * agent works here meanwhile. Returns the folders that may not be read; throws when `root` is one.
  */
 export async function walkTree(root: string, visit: (entry: FoundEntry) => boolean) {
-  async function list(folder: Pick<FoundEntry, "path" | "fullPath">) {
+  const closed: FoundEntry[] = [];
+  async function list(folder: FoundEntry) {
+    const entries = await readdir(folder.fullPath, { withFileTypes: true }).catch((error) => {
+      if (isRefusedAccess(error) && !folder.path) throw error;
+      if (isRefusedAccess(error)) closed.push(folder);
+      return [];
+    });
     const inner: FoundEntry[] = [];
-    for (const one of await readdir(folder.fullPath, { withFileTypes: true }).catch(() => [])) {
+    for (const one of entries) {
       const { name } = one;
       if (!(one.isFile() || one.isDirectory()) || isTemporaryName(name)) continue;
       const shown = name.includes("\\") ? normalizeResolvedRelativePath(name) : name;
@@ -36,6 +43,7 @@ export async function walkTree(root: string, visit: (entry: FoundEntry) => boole
     return inner;
   }
 
-  let level = [{ path: "", fullPath: root }];
+  let level: FoundEntry[] = [{ path: "", name: "", kind: "dir", fullPath: root }];
   while (level.length > 0) level = (await mapBounded(level, list)).flat();
+  return closed;
 }
