@@ -210,3 +210,17 @@ test("a document that can't be imported is refused with its fault", async (t) =>
     assert.equal((await write("POST import", nothing)).status, 200);
   }
 });
+
+test("a file can't be imported below another one, nor in a folder's place", async (t) => {
+  const { folder, importAll } = await start(t);
+  const plugins = join(folder, "machine/agent/plugins/plugins");
+  await put(join(plugins, "file"), "mine");
+  await put(join(plugins, "folder/x"), "mine");
+  for (const names of [["file/x"], ["folder"], ["new", "new/x"], ["late/x", "late"]]) {
+    const files = names.map((name) => ({ path: `.opencode/plugins/${name}`, content: "theirs" }));
+    const { status, body } = await importAll({ files });
+    assert.deepEqual([status, body["code"]], [400, "destination_taken"], names.join());
+  }
+  assert.equal(await readFile(join(plugins, "file"), "utf8"), "mine");
+  assert.deepEqual(await readdir(join(plugins, "folder")), ["x"]);
+});

@@ -126,6 +126,8 @@ export const planFiles = ({ content: files }: Section<PlannedPortableFile[]>) =>
           ? { reason: "agents", trigger: { type: "agent", ...trigger } }
           : { reason: "plugins", trigger: { type: "plugin", ...trigger } },
         async make() {
+          // An earlier file of the same document may be in the way by now.
+          await stateOfFile(absolutePath);
           const folder = serverRoots().agent.plugins;
           const real = await resolveRealChildPath(folder, relative(folder, absolutePath));
           await mkdir(dirname(real), { recursive: true });

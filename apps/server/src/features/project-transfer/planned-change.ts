@@ -1,7 +1,9 @@
 import { readIfPresent } from "@ombrelay/foundation/files/look-up";
+import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { sortedJson } from "@ombrelay/foundation/values/sorted-json";
 import type { WorkspaceChange } from "../../core/changes/write-steps.ts";
+import { ApiError } from "../../core/http/errors.ts";
 
 /** What is, or will be, at the target of a change. */
 export type TargetState =
@@ -26,8 +28,13 @@ export const MISSING: TargetState = { type: "missing" };
 
 export const textState = (content: string): TargetState => ({ type: "text", content });
 
+/** Throws 400 where no file can be: in the place of a folder, or below another file. */
 export async function stateOfFile(path: string): Promise<TargetState> {
-  const content = await readIfPresent(path);
+  const content = await readIfPresent(path).catch((cause) => {
+    if (!["EISDIR", "ENOTDIR"].includes(errorCodeOf(cause) ?? "")) throw cause;
+    const message = `Another file or folder is in the way of ${path}`;
+    throw new ApiError(400, "destination_taken", message, undefined, { cause });
+  });
   return content === undefined ? MISSING : textState(content);
 }
 
