@@ -27,7 +27,7 @@ const skillMd = (lines = "name: weekly-report\ndescription: Writes it", rest = "
 const good = { "SKILL.md": skillMd() };
 const secret = `password: ${"a1B2".repeat(5)}`;
 
-test("a draft at every limit passes, and noise counts toward none", () => {
+test("a draft at every limit passes, and noise counts toward none", async () => {
   const files: Files = {
     "SKILL.md": skillMd(undefined, " ".repeat(MAX_SKILL_MD - skillMd(undefined, "").length)),
     "data/large.bin": new Uint8Array(MAX_FILE),
@@ -35,7 +35,7 @@ test("a draft at every limit passes, and noise counts toward none", () => {
   };
   while (Object.keys(files).length < MAX_FILES) files[`f${Object.keys(files).length}`] = "";
   files["rest.bin"] = new Uint8Array(MAX_TOTAL - MAX_FILE - MAX_SKILL_MD);
-  const result = validateSkillDraft(draft(files));
+  const result = await validateSkillDraft(draft(files));
   assert.ok(result.ok);
   assert.equal(result.files.length, MAX_FILES);
   assert.equal(result.total, MAX_TOTAL);
@@ -86,31 +86,44 @@ for (const { title, files, error, refusal } of [
     error: /is 1,025 characters; it can be at most 1,024\.$/,
   },
 ]) {
-  test(`a draft is refused for ${title}`, () => {
-    const result = validateSkillDraft(draft(files));
+  test(`a draft is refused for ${title}`, async () => {
+    const result = await validateSkillDraft(draft(files));
     assert.ok(!result.ok);
     assert.match(result.error, error);
     assert.deepEqual(result.refusal, refusal);
   });
 }
 
-test("a draft is refused for a link, and for a secret in any text file", () => {
+test("a draft is refused for a link, and for a secret in any text file", async () => {
   const linked = draft({ ...good, "z/a.txt": "" });
   symlinkSync("a.txt", join(linked, "z", "b"));
-  const byLink = validateSkillDraft(linked);
+  const byLink = await validateSkillDraft(linked);
   assert.deepEqual(!byLink.ok && byLink.refusal, { code: "link", path: "z/b" });
-  assert.deepEqual(secretsInFolder(linked), []);
+  assert.deepEqual(await secretsInFolder(linked), []);
 
   const leaky = draft({
     ...good,
     "a.bin": Buffer.concat([Buffer.from([0xff]), Buffer.from(secret)]),
     "b.env": secret,
   });
-  const bySecret = validateSkillDraft(leaky);
+  const bySecret = await validateSkillDraft(leaky);
   const found = { file: "b.env", kind: "secret-assignment" };
   assert.deepEqual(!bySecret.ok && bySecret.secret, found);
   symlinkSync(join(leaky, "b.env"), join(leaky, "a-link"));
-  assert.deepEqual(secretsInFolder(leaky), [found], "a link neither is read nor ends the scan");
+  assert.deepEqual(
+    await secretsInFolder(leaky),
+    [found],
+    "a link neither is read nor ends the scan",
+  );
+});
+
+test("in a skill of any size, what can be shared is scanned for secrets", async () => {
+  const dependencies = Object.fromEntries(
+    Array.from({ length: 1000 }, (_, at) => [`node_modules/${at}`, ""]),
+  );
+  const tables = new Uint8Array(6 * 1024 * 1024);
+  const large = draft({ ...dependencies, "a.csv": tables, "b.csv": tables, "keys.txt": secret });
+  assert.deepEqual(await secretsInFolder(large), [{ file: "keys.txt", kind: "secret-assignment" }]);
 });
 
 test("each kind of secret is told by its form", () => {
@@ -131,8 +144,8 @@ test("each kind of secret is told by its form", () => {
   }
 });
 
-test("the digest covers names and contents, and no noise", () => {
+test("the digest covers names and contents, and no noise", async () => {
   const digest = "14b245f4c4920e1a9e5b0587ac15ef843966171bbcbf706364ef401da5d950e8";
-  assert.equal(digestFolder(draft({ "SKILL.md": "abc", ".DS_Store": "x" })), digest);
-  assert.notEqual(digestFolder(draft({ "SKILL.md": "ab", c: "" })), digest);
+  assert.equal(await digestFolder(draft({ "SKILL.md": "abc", ".DS_Store": "x" })), digest);
+  assert.notEqual(await digestFolder(draft({ "SKILL.md": "ab", c: "" })), digest);
 });

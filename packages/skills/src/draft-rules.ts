@@ -1,6 +1,6 @@
 // The rules that a skill drafted by the agent must meet before it is saved. The engine's tool and
 // the save share them, so they can't disagree.
-import { readFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
 import { groupedCount } from "@ombrelay/foundation/values/amounts";
 import { listFiles, type SkillDraftFile, type SkillFolderListing } from "./folder-files.ts";
@@ -40,10 +40,10 @@ const refused = (refusal: SkillRefusal): Failure => ({
 const kib = (bytes: number) => `${groupedCount(Math.round(bytes / 1024))} KiB`;
 
 /** Validates the draft in `folder`. Each broken rule yields a sentence that says what to do. */
-export function validateSkillDraft(folder: string): SkillDraftResult {
+export async function validateSkillDraft(folder: string): Promise<SkillDraftResult> {
   let listing: SkillFolderListing;
   try {
-    listing = listFiles(folder);
+    listing = await listFiles(folder);
   } catch {
     return failed(`The folder \`${folder}\` cannot be read; check that it exists.`);
   }
@@ -53,10 +53,10 @@ export function validateSkillDraft(folder: string): SkillDraftResult {
   const failure = sizeFailure(files, total);
   if (failure) return failure;
 
-  const text = readFileSync(join(folder, "SKILL.md"), "utf8");
+  const text = await readFile(join(folder, "SKILL.md"), "utf8");
   const judged = judgeText(text, files, basename(resolve(folder)));
   if (!judged.ok) return judged;
-  const [secret] = secretsInFiles(folder, files);
+  const [secret] = await secretsInFiles(folder, files);
   if (secret) {
     const error = `\`${secret.file}\` looks like it holds ${secretWords(secret.kind)}; remove it.`;
     return { ok: false, error, secret };

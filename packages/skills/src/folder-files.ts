@@ -1,6 +1,8 @@
 import { createHash } from "node:crypto";
-import { lstatSync, readdirSync, readFileSync } from "node:fs";
+import { lstat, readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { byCodeUnits } from "@ombrelay/foundation/values/texts";
 import { isNoise } from "./names.ts";
 import { linkRefusal, type SkillRefusal } from "./refusals.ts";
@@ -12,40 +14,55 @@ export type SkillFolderListing =
   { files: SkillDraftFile[] } | { error: string; refusal: SkillRefusal };
 
 /** A skill folder's files without noise, or the first symbolic link met unless links are skipped. */
-export function listFiles(folder: string, { skipsLinks = false } = {}): SkillFolderListing {
-  const files: SkillDraftFile[] = [];
-  const walk = (inside: string): SkillRefusal | undefined => {
-    const entries = readdirSync(join(folder, inside), { withFileTypes: true })
-      .filter(({ name }) => !isNoise(name))
-      .sort((a, b) => (a.name < b.name ? -1 : 1));
-    for (const entry of entries) {
+export async function listFiles(
+  folder: string,
+  { skipsLinks = false } = {},
+): Promise<SkillFolderListing> {
+  const paths: string[] = [];
+  const walk = async (inside: string): Promise<SkillRefusal | undefined> => {
+    const entries = await readdir(join(folder, inside), { withFileTypes: true });
+    entries.sort((a, b) => byCodeUnits(a.name, b.name));
+    for (const entry of entries.filter(({ name }) => !isNoise(name))) {
       const path = inside + entry.name;
       if (entry.isSymbolicLink() && !skipsLinks) return linkRefusal(path, "symbolic");
-      if (entry.isFile()) files.push({ path, size: lstatSync(join(folder, path)).size });
-      const refusal = entry.isDirectory() ? walk(`${path}/`) : undefined;
+      if (entry.isFile()) paths.push(path);
+      const refusal = entry.isDirectory() ? await walk(`${path}/`) : undefined;
       if (refusal) return refusal;
     }
     return undefined;
   };
-  const refusal = walk("");
-  return refusal ? { error: refusal.error, refusal } : { files };
+  const refusal = await walk("");
+  if (refusal) return { error: refusal.error, refusal };
+  const found = await mapBounded(paths, (path) => lstat(join(folder, path)));
+  return { files: paths.map((path, at) => ({ path, size: found[at]!.size })) };
 }
 
 /** One digest of all the folder's files, their names included. */
-export function digestFolder(folder: string): string {
-  const listing = listFiles(folder);
+export async function digestFolder(folder: string): Promise<string> {
+  const listing = await listFiles(folder);
   if ("error" in listing) throw new Error(listing.error);
-  return digestFiles(listing.files, ({ path }) => readFileSync(join(folder, path)));
+  return digestFiles(listing.files, ({ path }) => readFile(join(folder, path)));
+}
+
+/** False when either holds a link or can't be read. */
+export async function haveSameFiles(a: string, b: string): Promise<boolean> {
+  try {
+    // The sizes first, since a saved skill may hold files of any size.
+    if (!isDeepStrictEqual(await listFiles(a), await listFiles(b))) return false;
+    return (await digestFolder(a)) === (await digestFolder(b));
+  } catch {
+    return false;
+  }
 }
 
 /** The same digest for files that needn't lie on a disk. */
-export function digestFiles<File extends { path: string }>(
+export async function digestFiles<File extends { path: string }>(
   files: readonly File[],
-  bytesOf: (file: File) => Uint8Array,
-): string {
+  bytesOf: (file: File) => Uint8Array | Promise<Uint8Array>,
+): Promise<string> {
   const digest = createHash("sha256");
   for (const file of files.toSorted((a, b) => byCodeUnits(a.path, b.path))) {
-    const bytes = bytesOf(file);
+    const bytes = await bytesOf(file);
     digest.update(`${file.path}\0${bytes.length}\0`).update(bytes);
   }
   return digest.digest("hex");

@@ -44,3 +44,19 @@ export const isSkillFolderNoise = (path: string): boolean =>
 /** The same for one entry's name, and for the app's own stamp. */
 export const isNoise = (name: string): boolean =>
   name === BUNDLED_SKILL_STAMP || isSkillFolderNoise(name);
+
+/** Installed dependencies, which a skill's own scripts fetch again. */
+const DEPENDENCY_FOLDERS = ["node_modules", "venv"];
+
+/**
+ * Whether sharing a skill leaves out the path; a folder's ends in "/". Hidden files often hold secrets
+ * and local settings.
+ */
+export function isLeftOutOfShares(path: string): boolean {
+  const parts = path.split("/");
+  const folders = parts.slice(0, -1);
+  return (
+    parts.some((part) => part.startsWith(".")) ||
+    folders.some((folder) => DEPENDENCY_FOLDERS.includes(folder))
+  );
+}

@@ -1,7 +1,9 @@
 // Finds keys and passwords in a skill's files, so that none leaves the computer with it.
-import { readFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { MIB } from "@ombrelay/foundation/values/amounts";
 import { listFiles, type SkillDraftFile } from "./folder-files.ts";
+import { isLeftOutOfShares } from "./names.ts";
 
 const KINDS = [
   { kind: "private-key", words: "a private key", form: /-----BEGIN [A-Z ]*PRIVATE KEY/ },
@@ -24,8 +26,8 @@ const KINDS = [
 export type SecretKind = (typeof KINDS)[number]["kind"];
 export type SkillSecret = { file: string; kind: SecretKind };
 
-/** Larger files can't be shared, nor saved from a draft. */
-const LARGEST_SCANNED = 8 * 1024 * 1024;
+/** More than any skill that can be shared. */
+const MOST_SCANNED = { files: 1000, bytes: 10 * MIB };
 
 export const findSecrets = (text: string): SecretKind[] =>
   KINDS.filter(({ form }) => form.test(text)).map(({ kind }) => kind);
@@ -35,22 +37,42 @@ export const secretWords = (kind: SecretKind): string =>
   KINDS.find((known) => known.kind === kind)!.words;
 
 /** The secrets in the listed files. Binary and unreadable files count as having none. */
-export const secretsInFiles = (folder: string, files: readonly SkillDraftFile[]): SkillSecret[] =>
-  files
-    .filter(({ size }) => size <= LARGEST_SCANNED)
-    .flatMap(({ path: file }) =>
-      findSecrets(textOf(join(folder, file))).map((kind) => ({ file, kind })),
-    );
-
-/** Links are skipped, as sharing skips them: one link must not hide the secrets in other files. */
-export function secretsInFolder(folder: string): SkillSecret[] {
-  const listing = listFiles(folder, { skipsLinks: true });
-  return "files" in listing ? secretsInFiles(folder, listing.files) : [];
+export async function secretsInFiles(
+  folder: string,
+  files: readonly SkillDraftFile[],
+): Promise<SkillSecret[]> {
+  const found: SkillSecret[] = [];
+  for (const { path: file } of files) {
+    const kinds = findSecrets(await textOf(join(folder, file)));
+    found.push(...kinds.map((kind) => ({ file, kind })));
+  }
+  return found;
 }
 
-function textOf(path: string): string {
+/** Links are skipped, as sharing skips them: one link must not hide the secrets in other files. */
+export async function secretsInFolder(folder: string): Promise<SkillSecret[]> {
+  const listing = await listFiles(folder, { skipsLinks: true });
+  return "files" in listing ? secretsInFiles(folder, scannedOf(listing.files)) : [];
+}
+
+/** The files of a skill of any size that are scanned: above all those that sharing would send. */
+function scannedOf(files: readonly SkillDraftFile[]): SkillDraftFile[] {
+  const { sent = [], left = [] } = Object.groupBy(files, ({ path }) =>
+    isLeftOutOfShares(path) ? "left" : "sent",
+  );
+  const scanned = new Set<SkillDraftFile>();
+  let bytes = 0;
+  for (const file of [...sent, ...left].slice(0, MOST_SCANNED.files)) {
+    if (bytes + file.size > MOST_SCANNED.bytes) continue;
+    bytes += file.size;
+    scanned.add(file);
+  }
+  return files.filter((file) => scanned.has(file));
+}
+
+async function textOf(path: string): Promise<string> {
   try {
-    return new TextDecoder("utf-8", { fatal: true }).decode(readFileSync(path));
+    return new TextDecoder("utf-8", { fatal: true }).decode(await readFile(path));
   } catch {
     return "";
   }

@@ -65,7 +65,7 @@ export function createSkillCommands(needs: Needs): Handlers<SkillCommands, unkno
       const read = await (await skillFile()).readSkillFile(path);
       if ("refusal" in read) return { path, ...read };
       const { secretsInFolder } = await import("@ombrelay/skills/secrets");
-      return { path, ...read, secrets: secretsInFolder(dirname(path)) };
+      return { path, ...read, secrets: await secretsInFolder(dirname(path)) };
     },
 
     async writeLocalSkill(_, name, content) {

@@ -36,8 +36,8 @@ export async function skillDraftFiles(options: DraftOptions) {
   return { draft: await withHashes(draft), saved: saved ? await withHashes(saved) : null };
 }
 
-const withHashes = (folder: string): Promise<HashedSkillFile[]> =>
-  mapBounded(filesIn(folder) ?? [], ({ path, size }) =>
+const withHashes = async (folder: string): Promise<HashedSkillFile[]> =>
+  mapBounded((await filesIn(folder)) ?? [], ({ path, size }) =>
     withListedFile(folder, path, async (file) => {
       const hash = createHash("sha256");
       for await (const chunk of file.createReadStream()) hash.update(chunk);
@@ -51,7 +51,8 @@ export async function skillDraftFile(
   which: "draft" | "saved",
 ): Promise<SkillDraftFileView> {
   const folder = (await sides(options))[which];
-  if (!folder || !filesIn(folder)?.some(({ path }) => path === relPath)) {
+  const files = folder ? await filesIn(folder) : null;
+  if (!folder || !files?.some(({ path }) => path === relPath)) {
     throw new Error(`\`${relPath}\` is not a file of this skill.`);
   }
   return withListedFile(folder, relPath, async (file) => {

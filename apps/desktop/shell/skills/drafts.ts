@@ -3,36 +3,31 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { entryAt } from "@ombrelay/foundation/files/look-up";
 import { validateSkillDraft } from "@ombrelay/skills/draft-rules";
-import { digestFolder } from "@ombrelay/skills/folder-files";
+import { digestFolder, haveSameFiles } from "@ombrelay/skills/folder-files";
 import { refusalCode } from "@ombrelay/skills/refusals";
 import { NotOwnFileError, withRegularFile } from "@ombrelay/skills/regular-file";
 import type { SkillDraftSaveResult, SkillDraftState } from "@ombrelay/types/desktop/skills";
 import { diskSkillClash } from "./disk-clash.ts";
 import { assertInScratch, type DraftOptions } from "./draft-place.ts";
-import { filesIn, placeOf } from "./local-skills.ts";
+import { placeOf } from "./local-skills.ts";
 import { OldSkillSetAside, reasonOf, type SkillsFolder } from "./skills-folder.ts";
 
 export async function skillDraftState(options: DraftOptions): Promise<SkillDraftState> {
   if (!(await entryAt(options.draftPath))) return { exists: false };
   const draft = await assertInScratch(options);
-  const judged = validateSkillDraft(draft);
+  const judged = await validateSkillDraft(draft);
   if (!judged.ok) {
     const { ok, error, ...details } = judged;
     return { exists: true, invalid: error, ...details };
   }
-  const { name, total } = judged;
-  const digest = digestFolder(draft);
+  const { name } = judged;
+  const digest = await digestFolder(draft);
   const clash = await diskSkillClash(options, name);
   const { folder: savedFolder } = await placeOf(options.skillsRoot, name);
   const isSaved = (await entryAt(savedFolder)) !== undefined;
-  const saved = !isSaved ? "none" : holds(savedFolder, total, digest) ? "same" : "different";
+  const isSame = isSaved && (await haveSameFiles(draft, savedFolder));
+  const saved = !isSaved ? "none" : isSame ? "same" : "different";
   return { exists: true, name, digest, saved, ...(clash && { clash }) };
-}
-
-/** Sizes are compared first: unlike a draft, a saved skill may be of any size. */
-function holds(folder: string, totalBytes: number, digest: string): boolean {
-  const savedBytes = filesIn(folder)?.reduce((sum, { size }) => sum + size, 0);
-  return savedBytes === totalBytes && digestFolder(folder) === digest;
 }
 
 class DraftChanged extends Error {}
@@ -45,7 +40,7 @@ export async function saveSkillDraft(
   { folder, digest, replace }: Save,
 ): Promise<SkillDraftSaveResult> {
   const draft = await assertInScratch(options);
-  const judged = validateSkillDraft(draft);
+  const judged = await validateSkillDraft(draft);
   if (!judged.ok) {
     const { secret, ...failure } = judged;
     return failure;
@@ -54,7 +49,7 @@ export async function saveSkillDraft(
   const fill = async (staged: string) => {
     for (const { path } of files) await copyDraftFile(draft, staged, path);
     // Of the copy, since the agent may still be changing the draft.
-    if (digestFolder(staged) !== digest) throw new DraftChanged();
+    if ((await digestFolder(staged)) !== digest) throw new DraftChanged();
   };
   return folder.write(name, async (swapIn): Promise<SkillDraftSaveResult> => {
     const { folder: destination, refusal } = await placeOf(folder.path, name);

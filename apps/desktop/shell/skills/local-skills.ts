@@ -90,9 +90,9 @@ export async function removeSkill(root: string, name: string): Promise<boolean> 
 }
 
 /** A folder's files; null when it holds a link or can't be read. */
-export function filesIn(folder: string): SkillFile[] | null {
+export async function filesIn(folder: string): Promise<SkillFile[] | null> {
   try {
-    const listing = listFiles(folder);
+    const listing = await listFiles(folder);
     return "files" in listing ? listing.files : null;
   } catch {
     return null;

@@ -2,12 +2,13 @@
 import { mkdir, mkdtemp, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { isDiskFull } from "@ombrelay/foundation/files/disk-full";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { byCodeUnits } from "@ombrelay/foundation/values/texts";
 import { type BundledSkill, bundleSkills } from "@ombrelay/skills/bundle-skills";
-import { digestFiles, digestFolder } from "@ombrelay/skills/folder-files";
+import { digestFiles, haveSameFiles } from "@ombrelay/skills/folder-files";
 import { skillDescription } from "@ombrelay/skills/front-matter-lines";
 import { refusalCode } from "@ombrelay/skills/refusals";
 import type {
@@ -33,7 +34,9 @@ export async function checkMoveSkills(
 ): Promise<MoveSkillsChecked> {
   const read = bundleSkills(zip);
   if ("error" in read) return { skills: [], unreadable: read.archive };
-  return await inScratch(read.skills, folder, (verdicts) => ({ skills: verdicts.map(checkOf) }));
+  return await inScratch(read.skills, folder, async (verdicts) => ({
+    skills: await mapBounded(verdicts, checkOf),
+  }));
 }
 
 /** One skill's failure stops none of the others. */
@@ -58,7 +61,7 @@ export async function bringInMoveSkills(
   });
 }
 
-function checkOf({ name, fingerprint, ...judgement }: Verdict): MoveSkillCheck {
+async function checkOf({ name, fingerprint, ...judgement }: Verdict): Promise<MoveSkillCheck> {
   if ("refusal" in judgement)
     return { name, fingerprint, description: null, status: "refused", ...judgement };
   const { judged, own } = judgement;
@@ -66,17 +69,8 @@ function checkOf({ name, fingerprint, ...judgement }: Verdict): MoveSkillCheck {
   if (!own) return { ...check, status: "new" };
   return {
     ...check,
-    status: holdSameFiles(own, judged.sourceDir) ? "already_in_brivane" : "replaces",
+    status: (await haveSameFiles(own, judged.sourceDir)) ? "already_in_brivane" : "replaces",
   };
-}
-
-function holdSameFiles(a: string, b: string): boolean {
-  try {
-    return digestFolder(a) === digestFolder(b);
-  } catch {
-    // A folder that holds a link has no digest.
-    return false;
-  }
 }
 
 async function bringIn(
@@ -131,7 +125,7 @@ async function inScratch<Result>(
     const verdicts: Verdict[] = [];
     for (const skill of skills.toSorted((a, b) => byCodeUnits(a.name, b.name))) {
       const judgement = await judge(skill, join(scratch, `${verdicts.length}`, skill.name));
-      const fingerprint = digestFiles(skill.files, ({ bytes }) => bytes);
+      const fingerprint = await digestFiles(skill.files, ({ bytes }) => bytes);
       verdicts.push({ name: skill.name, fingerprint, ...judgement });
     }
     return await work(verdicts);

@@ -25,7 +25,7 @@ export async function orgSkillCopyFiles(
     }
   });
   const [newest] = found.flat().sort((a, b) => b.modifiedMs - a.modifiedMs);
-  const files = newest && filesIn(newest.folder);
+  const files = newest && (await filesIn(newest.folder));
   return files?.filter(({ path }) => path !== ORG_SKILL_MANIFEST) ?? null;
 }
 

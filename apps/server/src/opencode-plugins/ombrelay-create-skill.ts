@@ -47,7 +47,7 @@ async function showDraft(scratch: string, path: string, context: ToolContext): P
   if (!isOrLiesIn(realScratch, real) || isOrLiesIn(real, realScratch)) {
     throw new Error(`A draft must be a folder inside ${scratch}; write the skill there.`);
   }
-  const draft = validateSkillDraft(real);
+  const draft = await validateSkillDraft(real);
   if (!draft.ok) throw new Error(draft.error);
   const { name, description } = draft;
   const isOrganisationName = await organisationHas(name, context.abort);

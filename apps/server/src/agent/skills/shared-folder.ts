@@ -4,15 +4,12 @@ import { lstat, readdir, readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
-import { isSkillFolderNoise } from "@ombrelay/skills/names";
+import { isLeftOutOfShares, isSkillFolderNoise } from "@ombrelay/skills/names";
 import { NO_FOLLOW } from "../../core/real-paths/real-paths.ts";
 
 /** Together with the SKILL.md, this is the cloud's limit of files in a plugin. */
 const MAX_FILES_BESIDE_SKILL = 999;
 const MAX_BYTES_BESIDE_SKILL = 8 * 1024 * 1024;
-
-/** Installed dependencies, which a skill's own scripts fetch again. */
-const DEPENDENCY_FOLDERS = ["node_modules", "venv"];
 
 /** Set when the folder is too large to share; the lists are empty then. */
 type OverLimit = { overLimit?: "files" | "bytes" };
@@ -31,14 +28,12 @@ export async function listSkillFolderPaths(skillMd: string): Promise<SkillFolder
   const walk = async (inside: string): Promise<void> => {
     const entries = await readdir(join(root, inside), { withFileTypes: true });
     for (const entry of entries.sort((a, b) => a.name.localeCompare(b.name))) {
-      const path = inside + entry.name;
-      const isFolder = entry.isDirectory();
-      if (isSkillFolderNoise(path) || path === "SKILL.md") continue;
-      // Hidden files often hold secrets and local settings.
-      if (entry.name.startsWith(".") || (isFolder && DEPENDENCY_FOLDERS.includes(entry.name))) {
-        leftOut.push(isFolder ? `${path}/` : path);
-      } else if (isFolder) {
-        await walk(`${path}/`);
+      if (isSkillFolderNoise(entry.name) || inside + entry.name === "SKILL.md") continue;
+      const path = inside + entry.name + (entry.isDirectory() ? "/" : "");
+      if (isLeftOutOfShares(path)) {
+        leftOut.push(path);
+      } else if (entry.isDirectory()) {
+        await walk(path);
       } else if (entry.isFile()) {
         paths.push(path);
       }
