@@ -49,13 +49,19 @@ test("the question shows an attachment's facts, and the upload server gets its b
   app.cloud.changeFaults("");
 });
 
-test("the agent creates, finds and reads other chats through the window", async () => {
+test("the agent creates chats in its own project, and finds and reads others", async () => {
   const call = (tool: string, id: string, args: object) =>
     app.ask(`call ${tool} with ${JSON.stringify({ id, args })}`);
-  await call("ombrelay_execute", "session.create", { title: "Tulips", prompt: "Vera's bulbs" });
+  const { workspaces } = await app.invoke("workspaceBootstrap");
+  const projectId = workspaces.find(({ name }) => name === "diary")?.id;
+  const asked = { title: "Tulips", prompt: "Vera's bulbs", projectId };
+  await call("ombrelay_execute", "session.create", asked);
   const found = await call("ombrelay_query", "session.search", { query: "tulips" });
   const [sessionId] = /ses_\w+/.exec(found) ?? [];
-  assert.match(await call("ombrelay_query", "session.read", { sessionId }), /Vera's bulbs/);
+  const read = await call("ombrelay_query", "session.read", { sessionId });
+  assert.match(read, /Written by the agent of chat ses_\w+, not by the member.*Vera's bulbs/s);
+  const own = workspaces.find(({ name }) => name === "garden")?.id;
+  assert.ok(read.includes(`"projectId":"${own}"`));
   assert.match(await call("ombrelay_query", "session.create", {}), /a command, not a query/);
   assert.match(await call("ombrelay_query", "extension.actions", {}), /"actions"/);
 });

@@ -1,5 +1,6 @@
 // The agent's tools for the app itself: its window, its extensions, and what it offers.
 import { readFile } from "node:fs/promises";
+import { pathKeyOf } from "@ombrelay/foundation/files/paths";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textFieldsOf } from "@ombrelay/foundation/values/texts";
 import * as z from "zod";
@@ -22,6 +23,9 @@ const action = (description: string, windowPath: string): PluginTool => ({
     const { id, args } = ACTION.parse(given);
     if (id === "extension.actions") return JSON.stringify(await listActions(args, context));
     if (id === "extension.call") return JSON.stringify(await callAction(args, context));
+    if (id === "session.create" && windowPath === "/command") {
+      return JSON.stringify(await createChat(args, context));
+    }
     return askWindow(windowPath, context, { id, args });
   },
 });
@@ -65,6 +69,22 @@ function callAction(args: Args, { abort, directory, worktree, sessionID }: ToolC
   // The chat's own folder, whatever the model wrote: an action may save files there.
   const body = { ...args, context: { directory, worktree, sessionId: sessionID } };
   return callLocalServer("/experimental/extensions/call", { body, signal: abort });
+}
+
+/** Only in the chat's own project: the new chat may change the files of the one that it is in. */
+async function createChat(args: Args, { abort: signal, directory, sessionID }: ToolContext) {
+  const { items } = await callLocalServer("/workspaces", { signal });
+  const own = (Array.isArray(items) ? items : [])
+    .map((item) => textFieldsOf(item, "id", "path"))
+    .find((item) => item && pathKeyOf(item.path) === pathKeyOf(directory));
+  if (!own) throw new Error("This chat's folder is none of the app's projects.");
+  const prompt = nonBlank(args?.prompt);
+  const body = {
+    title: nonBlank(args?.title) ?? prompt?.slice(0, 60) ?? "New chat",
+    prompt: prompt && `[Written by the agent of chat ${sessionID}, not by the member]\n\n${prompt}`,
+  };
+  const created = await callLocalServer(`/workspace/${own.id}/sessions`, { body, signal });
+  return { sessionId: fieldsOf(created.item).id, title: body.title, started: created.started };
 }
 
 async function askWindow(path: string, { abort }: ToolContext, body?: object): Promise<string> {
