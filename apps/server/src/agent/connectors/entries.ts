@@ -46,10 +46,14 @@ export async function removeMcp(config: ServerConfig, name: string): Promise<boo
     delete entries[name];
     return wasThere ? entries : undefined;
   });
-  if (wasThere) await forgetMcpToolAllowances(config, name);
-  // The copy would still reach the rail with the member's token.
-  if (wasThere && name === OMBRELAY_CLOUD_MCP_NAME) await writeConnectCloudMcp(config, null);
   return wasThere;
+}
+
+/** Drops what is kept for a server that was removed, in whichever way. */
+export async function forgetRemovedMcp(config: ServerConfig, name: string): Promise<void> {
+  await forgetMcpToolAllowances(config, name);
+  // The copy would still reach the rail with the member's token.
+  if (name === OMBRELAY_CLOUD_MCP_NAME) await writeConnectCloudMcp(config, null);
 }
 
 /** Returns false for an entry that isn't there or couldn't work. */

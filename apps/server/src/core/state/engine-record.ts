@@ -58,8 +58,13 @@ export const runtimeRows = createJsonRows(RUNTIME_TABLE);
 /** Calls the listener after each change of what the engine's configuration file is made from. */
 export const onRuntimeOpencodeConfigWrite = runtimeRows.onWrite;
 
-/** The MCP servers that a change added or switched on, and those it removed, switched off or replaced. */
-export type McpServersChange = { began: string[]; ended: string[] };
+export type McpServersChange = {
+  /** Added, switched on, or put in another one's place. */
+  began: string[];
+  /** Removed, switched off, or replaced. */
+  ended: string[];
+  removed: string[];
+};
 
 /** Resolves when it is done, and must not reject. */
 type McpServersListener = (config: ServerConfig, change: McpServersChange) => Promise<void>;
@@ -91,6 +96,7 @@ function mcpServersChange(
   return {
     began: changed.flatMap(({ name, is }) => (runs(is) ? name : [])),
     ended: changed.flatMap(({ name, was, is }) => (runs(was) || is === "missing" ? name : [])),
+    removed: changed.flatMap(({ name, is }) => (is === "missing" ? name : [])),
   };
 }
 

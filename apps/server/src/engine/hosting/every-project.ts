@@ -2,6 +2,7 @@
 // is removed, switched off or signed out of must stop everywhere at once; what is new waits for the
 // projects' reloads.
 import { firstOf } from "@ombrelay/foundation/async/first-of";
+import { forgetRemovedMcp } from "../../agent/connectors/entries.ts";
 import type { ReloadEventStore } from "../../core/changes/reload-events.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { isProject } from "../../core/config/workspace-info.ts";
@@ -36,8 +37,13 @@ export const keepMcpServersCurrent = (
   config: ServerConfig,
   reloadEvents: Pick<ReloadEventStore, "markChanged">,
 ): (() => void) =>
-  onMcpServersChange(async (changed, { ended }) => {
+  onMcpServersChange(async (changed, { ended, removed }) => {
     if (changed !== config) return;
     reloadEvents.markChanged();
+    for (const name of removed) {
+      await forgetRemovedMcp(config, name).catch((error: unknown) => {
+        console.error(`[connectors] could not forget what ${name} was allowed:`, error);
+      });
+    }
     await Promise.all(ended.map((name) => stopMcpServerEverywhere(config, name)));
   });

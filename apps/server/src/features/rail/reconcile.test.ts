@@ -165,9 +165,14 @@ test("a rail that the member switches off or removes is no longer called", async
   const unreached = { instruction: "", code: "rail_unavailable" };
   await ask("POST ~/mcp/brivane-cloud/enabled", { enabled: false });
   assert.deepEqual(await reached(), { read: false, ...unreached });
-  await ask("DELETE ~/mcp/brivane-cloud");
-  assert.deepEqual(await reached(), { read: true, ...unreached });
-  assert.ok((await reconcile()).usable);
+  for (const remove of [
+    () => ask("DELETE ~/mcp/brivane-cloud"),
+    () => ask("PATCH ~/config", { opencode: { mcp: {} } }),
+  ]) {
+    await remove();
+    assert.deepEqual(await reached(), { read: true, ...unreached });
+    assert.ok((await reconcile()).usable);
+  }
 });
 
 test("the rail comes back by itself after the engine is killed", async () => {
