@@ -1,7 +1,8 @@
 // Where a path really leads, also when it doesn't exist yet: what is written through a dangling link
 // lands at the link's target, so both are judged by the place where a write would land.
 import { lstatSync, readlink, readlinkSync, realpath, realpathSync } from "node:fs";
-import { isAbsolute, resolve, sep } from "node:path";
+import { readdir } from "node:fs/promises";
+import { basename, dirname, isAbsolute, resolve, sep } from "node:path";
 import { pathRulesOf } from "@ombrelay/foundation/files/paths";
 import { createInsideCheck } from "./inside.ts";
 
@@ -82,19 +83,52 @@ export function createPlaceFinder(folder: string): (path: string) => Promise<str
     known.set(path, found);
     return found;
   };
+  const mayExist = createListings();
   const now = (path: string) => known.get(path) ?? note(path, lookNow(path));
-  const later = async (path: string) => known.get(path) ?? note(path, await lookUp(path));
-  return async (path) => {
+  const later = async (path: string) =>
+    known.get(path) ?? note(path, (await mayExist(path)) ? await lookUp(path) : {});
+  const find = async (path: string) => {
     const tidied = resolve(folder, path);
-    const find = (reading: string) =>
+    const search = (reading: string) =>
       isOwn(tidied)
         ? realPathNow(folder, reading, process.platform, now)
         : realPathOf(folder, reading, later);
-    const place = await find(tidied);
+    const place = await search(tidied);
     note(tidied, { real: place }); // also cache where a missing path would be
     if (!/(^|[\\/])\.\.([\\/]|$)/.test(path)) return [place];
-    const asWritten = await find(isAbsolute(path) ? path : `${folder}${sep}${path}`);
+    const asWritten = await search(isAbsolute(path) ? path : `${folder}${sep}${path}`);
     return [...new Set([place, asWritten])];
+  };
+  const places = new Map<string, Promise<string[]>>();
+  return (path) => {
+    const found = places.get(path) ?? find(path);
+    places.set(path, found);
+    return found;
+  };
+}
+
+/** So many paths in one folder are looked up by a single listing of it. */
+const MANY = 50;
+
+/** Returns a check that is right when it says no, and saves looking up thousands of missing files. */
+function createListings(): (path: string) => Promise<boolean> {
+  const asked = new Map<string, number>();
+  const listings = new Map<string, Promise<Set<string> | undefined>>();
+  // A disk may take several spellings for one name.
+  const keyOf = (name: string) => name.normalize("NFC").toLowerCase();
+  const list = (folder: string) =>
+    readdir(folder).then(
+      (names) => new Set(names.map(keyOf)),
+      ({ code }) => (code === "ENOENT" || code === "ENOTDIR" ? new Set<string>() : undefined),
+    );
+  return async (path) => {
+    const folder = dirname(path);
+    const times = (asked.get(folder) ?? 0) + 1;
+    asked.set(folder, times);
+    if (times <= MANY) return true;
+    const listing = listings.get(folder) ?? list(folder);
+    listings.set(folder, listing);
+    return (await listing)?.has(keyOf(basename(path))) ?? true;
   };
 }
 

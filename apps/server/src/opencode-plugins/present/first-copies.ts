@@ -12,7 +12,7 @@ import { isInside, isInsideAny, nfc } from "../../core/added-folders/inside.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
 import { copyFailedRefusal } from "./refusals.ts";
 import { callKey, judgePlaces, WRITE_TOOLS } from "./tool-calls.ts";
-import { hasWildcards, matchesName, mayReach } from "./wildcards.ts";
+import { hasWildcards, matchesName, wildcardsOf } from "./wildcards.ts";
 
 /** Where the copy of a file lies: at its full path below the copies folder, a drive as its letter. */
 export function firstCopyPath(
@@ -72,9 +72,12 @@ export function createFirstCopies(
       if (added.length === 0 || !copies) return;
       const { written } = call;
       const patterns = call.tool === "bash" ? written.filter(hasWildcards) : [];
-      const reaching = patterns.filter((pattern) =>
-        added.some((folder) => isInside(folder, nfc(pattern)) || mayReach(pattern, folder)),
-      );
+      const reaching = patterns.filter((pattern) => {
+        const wildcards = wildcardsOf(pattern);
+        return added.some(
+          (folder) => isInside(folder, nfc(pattern)) || wildcards?.mayReach(folder),
+        );
+      });
       const matched = (await Promise.all(reaching.map(pathsMatching))).flat();
       // The call may copy one back, or another call may be changing the file at this moment.
       const isInUse = (file: string, copy: string) =>

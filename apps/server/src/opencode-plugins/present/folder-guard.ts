@@ -26,7 +26,7 @@ import {
   unreadableRecordRefusal,
 } from "./refusals.ts";
 import { commandFolder, type Guard, judgePlaces } from "./tool-calls.ts";
-import { hasWildcards, mayReach } from "./wildcards.ts";
+import { wildcardsOf } from "./wildcards.ts";
 
 export type GuardOptions = {
   /** The folder that this instance of the plugin serves. */
@@ -112,9 +112,10 @@ export function createFolderGuard(options: GuardOptions): Guard {
       if (isNetworkPath(path) || isNetworkPath(target)) throw new Error(networkPathRefusal(target));
       await refuseAppFolders(target, { isShell, isUnreadable: reach.isUnreadable });
       // Anything else is left to the engine, which asks the member as its rules say.
-      if (!isShell || !hasWildcards(target)) return;
+      const wildcards = isShell ? wildcardsOf(target) : undefined;
+      if (!wildcards) return;
       for (const place of [...places, ...reach.removed, ...closed]) {
-        if (mayReach(target, place)) await judge(place, place);
+        if (wildcards.mayReach(place)) await judge(place, place);
       }
     };
 

@@ -230,3 +230,18 @@ test("a command that names thousands of files leaves the engine its turns", asyn
   isJudged = true;
   assert.ok(turns > 30, `${turns} turns`);
 });
+
+for (const [what, unit] of [
+  ["JSON", `--data='{"a":"/x/y","b":{"c":["/d",2]}}' `],
+  ["choices", "../{a,b}{c,d}{e,f}{g,h}/x# "],
+  ["folders", "a; cd x#; "],
+  ["variables", 'a; a="$a$a"; b#=$a; '],
+] as const) {
+  // Anything that is not linear in the command's length would take minutes.
+  test(`a command of 200 KB full of ${what} is judged at once`, { timeout: 10_000 }, async () => {
+    const units = Array.from({ length: 200_000 / unit.length }, (_, at) =>
+      unit.replaceAll("#", `${at}`),
+    );
+    assert.equal(await refusal("bash", { command: `tool ${units.join("")}` }), undefined);
+  });
+}

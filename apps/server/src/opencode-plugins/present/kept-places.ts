@@ -4,7 +4,7 @@ import { basename, dirname, join, relative } from "node:path";
 import { isInsideFolder } from "../../core/added-folders/inside.ts";
 import { keptRefusal } from "./refusals.ts";
 import { judgePlaces, type ToolCall } from "./tool-calls.ts";
-import { mayMeet } from "./wildcards.ts";
+import { wildcardsOf } from "./wildcards.ts";
 
 /**
  * Refuses a call that would delete or move a file in an added folder, or write a protected place
@@ -35,8 +35,9 @@ export async function refuseKeptInAddedFolders(
 }
 
 async function overlapsAny(folders: readonly string[], place: string) {
+  const wildcards = wildcardsOf(place);
   for (const folder of folders) {
-    if (mayMeet(place, folder)) return true;
+    if (wildcards?.mayMeet(folder)) return true;
     if ((await isInsideFolder(folder, place)) || (await isInsideFolder(place, folder))) return true;
   }
   return false;

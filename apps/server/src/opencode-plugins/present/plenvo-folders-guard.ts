@@ -13,7 +13,7 @@ import {
   plenvoWorkspaceRefusal,
 } from "./refusals.ts";
 import { type Guard, judgePlaces, SEARCH_TOOLS, WRITE_TOOLS } from "./tool-calls.ts";
-import { mayMeet, mayNameFile, mayReach } from "./wildcards.ts";
+import { wildcardsOf } from "./wildcards.ts";
 
 /** The engine's environment holds the server's token. */
 const ENVIRONMENT = "/proc/self/environ";
@@ -40,21 +40,22 @@ export function createPlenvoFoldersGuard(
     const [isOwn, isSecret] = [createInsideCheck(own), createSecretCheck(secrets)];
     let isOpen: ((path: string) => boolean) | undefined;
     const refuseSearchFrom = (start: string) => {
+      const isBelow = createInsideCheck([start]);
+      const wildcards = isShell && !isOwn(start) ? wildcardsOf(start) : undefined;
       const holds = (place: string) =>
-        (place !== start && isInside(start, place)) ||
-        (isShell && mayMeet(start, place) && !isOwn(start));
+        (place !== start && isBelow(place)) || wildcards?.mayMeet(place) === true;
       if (own.some(holds) || secrets.some(holds)) throw new Error(plenvoSearchRefusal(start));
     };
 
     await judgePlaces(call, paths, (target) => {
-      const names = (place: string) => isShell && mayReach(target, place);
-      const namesFile = (file: string) => isShell && mayNameFile(target, file);
+      const wildcards = isShell ? wildcardsOf(target) : undefined;
+      const namesFile = (file: string) => wildcards?.mayNameFile(file) === true;
 
       if (isSecret(target) || [ENVIRONMENT, ...secrets].some(namesFile)) {
         throw new Error(writes ? plenvoFolderWriteRefusal(target) : plenvoSecretRefusal(target));
       }
       if (tool === "grep") refuseSearchFrom(target);
-      if (!isOwn(target) && !own.some(names)) return;
+      if (!isOwn(target) && !own.some((place) => wildcards?.mayReach(place))) return;
       isOpen ??= createInsideCheck(
         real(writes ? agentWritable : isShell ? agentArea : agentReadable),
       );

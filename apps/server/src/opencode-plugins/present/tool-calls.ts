@@ -136,10 +136,10 @@ async function readShellCall(args: unknown, directory: string, shell: Shell) {
   const isMissing = (path: string) => isOwn(path) && lookAt(path) === undefined;
   const command = stringArg(args, "command") ?? "";
   const reach = readCommand(command, { ...shell, folder, windows }, isMissing);
-  const paths = [...reach.paths];
-  for (const [path, pieces] of reach.either) {
-    paths.push(...((await namesSomething(path)) ? [path] : pieces));
-  }
+  const either = [...reach.either].map(async ([path, pieces]) =>
+    (await namesSomething(path)) ? [path] : pieces,
+  );
+  const paths = [...reach.paths, ...(await Promise.all(either)).flat()];
   // In the chat's own folder a bare name leads elsewhere only when it is a link.
   const isLeading = (path: string) => !isOwn(path) || lookAt(path)?.isSymbolicLink();
   return {

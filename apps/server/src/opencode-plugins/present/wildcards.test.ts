@@ -1,6 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { mayNameFile } from "./wildcards.ts";
+import { wildcardsOf } from "./wildcards.ts";
+
+const mayNameFile = (path: string, file: string) => wildcardsOf(path)?.mayNameFile(file);
 
 test('"**" stands for any number of visible folders, at once even with many of them', () => {
   const many = "/**".repeat(40);

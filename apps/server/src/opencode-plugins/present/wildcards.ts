@@ -30,42 +30,61 @@ const WILDCARD = /[*?[{]/;
 
 export const hasWildcards = (path: string): boolean => WILDCARD.test(path);
 
-/** Whether a shell could fill in the path's wildcards so that it names the place or something in it. */
-export const mayReach = (path: string, place: string): boolean =>
-  hasWildcards(path) && namesIn(path).length >= namesIn(place).length && mayMeet(path, place);
-
-/** Like `mayReach`, but also true when the path could name a parent of the place. */
-export function mayMeet(path: string, place: string): boolean {
-  if (!hasWildcards(path)) return false;
-  const names = namesIn(place);
-  return withoutBraces(path).some((one) =>
-    namesIn(one)
-      .slice(0, names.length)
-      .every((pattern, at) => nameMatches(names[at] ?? "", pattern)),
-  );
-}
-
 /**
- * Whether a shell could fill in the path so that it names this very file. Here "**" stands for any
- * number of folders, as some shells read it; elsewhere that would refuse harmless searches. At the
- * path's end it counts as "*", or the opening of every doc comment would name every file.
+ * What a shell could fill in for the path's wildcards; undefined for a path without any. Make it once for
+ * each path: a command may name thousands, and each is compared with dozens of places.
  */
-export function mayNameFile(path: string, file: string): boolean {
-  if (!hasWildcards(path)) return false;
-  const names = namesIn(file);
-  return withoutBraces(path).some((one) => fillsIn(namesIn(one), names));
+export function wildcardsOf(path: string) {
+  if (!hasWildcards(path)) return undefined;
+  const isChoiceOfPaths = /\{[^{}]*[\\/]/.test(path);
+  const spellings = (isChoiceOfPaths ? withoutBraces(path) : [path]).map((one) =>
+    namesIn(one).map(segmentOf),
+  );
+  /** Whether the path could name the place, something in it or a parent of it. */
+  const mayMeet = (place: string): boolean => {
+    const names = namesIn(place);
+    return spellings.some((segments) =>
+      names.every((name, at) => segments[at]?.matches(name) !== false),
+    );
+  };
+  return {
+    mayMeet,
+    /** Whether the path could name the place or something in it. */
+    mayReach: (place: string): boolean =>
+      namesIn(path).length >= namesIn(place).length && mayMeet(place),
+    /**
+     * Whether the path could name this very file. Here "**" stands for any number of folders, as some
+     * shells read it; elsewhere that would refuse harmless searches. At the path's end it counts as "*",
+     * or the opening of every doc comment would name every file.
+     */
+    mayNameFile: (file: string): boolean =>
+      spellings.some((segments) => fillsIn(segments, namesIn(file))),
+  };
 }
 
-function fillsIn(patterns: string[], names: string[]): boolean {
-  /** How many names the patterns so far may stand for. To try each way by itself could take hours. */
+type Segment = { text: string; matches(name: string): boolean };
+
+function segmentOf(text: string): Segment {
+  let choices: string[] | undefined;
+  return {
+    text,
+    matches(name) {
+      choices ??= withoutBraces(text);
+      return choices.some((one) => nameMatches(name, one));
+    },
+  };
+}
+
+function fillsIn(segments: Segment[], names: string[]): boolean {
+  /** How many names the segments so far may stand for. To try each way by itself could take hours. */
   let covered = new Set([0]);
-  for (const [at, pattern] of patterns.entries()) {
-    const isDeep = pattern === "**" && at < patterns.length - 1;
+  for (const [at, { text, matches }] of segments.entries()) {
+    const isDeep = text === "**" && at < segments.length - 1;
     const next = new Set<number>();
     for (const count of covered) {
       const name = names[count];
       if (name === undefined) continue;
-      if (nameMatches(name, pattern)) next.add(count + 1);
+      if (matches(name)) next.add(count + 1);
       if (!isDeep) continue;
       next.add(count);
       for (let to = count; names[to]?.startsWith(".") === false; ) next.add(++to);
@@ -77,11 +96,12 @@ function fillsIn(patterns: string[], names: string[]): boolean {
 
 /** Whether a shell could fill in the wildcards of one path segment so that it gives the name. */
 export const matchesName = (pattern: string, name: string): boolean =>
-  withoutBraces(pattern).some((one) => nameMatches(name, one));
+  segmentOf(pattern).matches(name);
 
 const namesIn = (path: string) => path.split(/[\\/]/).filter(Boolean);
 
 function nameMatches(name: string, written: string) {
+  if (!hasWildcards(written)) return name.toLowerCase() === written.toLowerCase();
   const pattern = written.replace(/\[[^\]]*\]/g, "?");
   // Shells match wildcards case-sensitively, while the disk may ignore the case of a plain name.
   const isExact = WILDCARD.test(pattern) && process.platform !== "win32";
@@ -91,7 +111,7 @@ function nameMatches(name: string, written: string) {
     : wildcardMatches(name.toLowerCase(), pattern.toLowerCase());
 }
 
-const MOST_SPELLINGS = 100;
+const MOST_SPELLINGS = 50;
 
 /** Expands "{a,b}" into one path for each choice. Ranges and too many choices become "*". */
 function withoutBraces(path: string): string[] {

@@ -36,6 +36,9 @@ export type Reach = {
   written: Set<string>;
 };
 
+/** A command that keeps entering subfolders is only followed up to this length. */
+const LONGEST_FOLDER = 500;
+
 /** Commands within commands are read to this depth. */
 const MOST_DEPTH = 3;
 
@@ -267,7 +270,7 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
   function entered(target: string, folder: string, isCertain = false): string | undefined {
     const to = placesOf(target, folder).at(-1) ?? "";
     const isThere = isCertain || hasWildcards(to) || mayExist.has(stem(target)) || !isMissing(to);
-    return isThere && to.length <= LONGEST_PATH ? to : undefined;
+    return isThere && to.length <= LONGEST_FOLDER ? to : undefined;
   }
 
   function changeFolder({ program, args }: Call, scope: Scope, mustSucceed: boolean) {
