@@ -12,6 +12,7 @@ import {
 } from "../engine/configuration/plugin-failures.ts";
 import {
   addPlugin,
+  closedPlugins,
   listPlugins,
   normalizePluginSpec,
   removePlugin,
@@ -65,7 +66,9 @@ export function createPluginRoutes({
       const { path } = await workspaceOf(context);
       const includeGlobal = context.url.searchParams.get("includeGlobal") === "true";
       const listed = await listPlugins(config, path, includeGlobal);
-      return jsonResponse({ ...listed, downloadFailures: pluginInstallFailures(config) });
+      const closed = await closedPlugins(listed.items);
+      const downloadFailures = { ...pluginInstallFailures(config), ...closed };
+      return jsonResponse({ ...listed, downloadFailures });
     },
 
     "POST /workspace/:id/plugins": workspaceWrite(

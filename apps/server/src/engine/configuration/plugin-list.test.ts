@@ -1,10 +1,17 @@
 import assert from "node:assert/strict";
-import { mkdir, writeFile } from "node:fs/promises";
+import { chmod, mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
+import { temporaryFolder } from "@ombrelay/foundation/testing/temporary-folder";
 import { onRuntimeOpencodeConfigWrite } from "../../core/state/engine-record.ts";
 import { temporaryServer } from "../../core/state/testing/temporary-server.ts";
-import { addPlugin, listPlugins, normalizePluginSpec, removePlugin } from "./plugin-list.ts";
+import {
+  addPlugin,
+  closedPlugins,
+  listPlugins,
+  normalizePluginSpec,
+  removePlugin,
+} from "./plugin-list.ts";
 
 for (const [spec, name] of [
   ["tool@1.2", "tool"],
@@ -58,4 +65,20 @@ test("the member's plugin files are listed behind the packages", async (t) => {
     },
     { spec: `file://${mine}`, source: "dir.global", scope: "global", path: mine },
   ]);
+});
+
+test("a plugin file that the member may not read has its failure", {
+  skip: process.getuid?.() === 0 && "to root no file is closed",
+}, async (t) => {
+  const folder = await temporaryFolder(t, { "open.js": "", "closed.js": "" });
+  await chmod(join(folder, "closed.js"), 0);
+  const items = ["open.js", "closed.js"].map((name) => ({
+    spec: `file://${join(folder, name)}`,
+    source: "dir.project" as const,
+    scope: "project" as const,
+  }));
+  const [failure, ...others] = Object.entries(await closedPlugins(items));
+  assert.equal(failure?.[0], items[1]?.spec);
+  assert.match(failure?.[1] ?? "", /closed\.js is closed to you/);
+  assert.deepEqual(others, []);
 });

@@ -1,6 +1,9 @@
 // The engine's plugins that the member added: packages in the engine's record, and files.
+import { access, constants } from "node:fs/promises";
 import { join, relative } from "node:path";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { entriesIfPresent } from "@ombrelay/foundation/files/look-up";
+import { refusedAccessMessage } from "@ombrelay/foundation/files/refused-access";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { validatePluginSpec } from "../../agent/skills/validators.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
@@ -59,6 +62,18 @@ export async function listPlugins(
     }),
   );
   return { items: [...packages, ...ofProjects, ...global], loadOrder: LOAD_ORDER };
+}
+
+/** What opens each listed file that the engine doesn't get because it is closed to the member. */
+export async function closedPlugins(items: readonly PluginItem[]): Promise<Record<string, string>> {
+  const files = items.filter(({ source }) => source === "dir.project");
+  const closed = await mapBounded(files, async ({ spec }) => {
+    const refusal = await access(spec.slice("file://".length), constants.R_OK).catch(
+      refusedAccessMessage,
+    );
+    return refusal ? [[spec, refusal]] : [];
+  });
+  return Object.fromEntries(closed.flat());
 }
 
 const pluginFilesIn = async (folder: string) =>
