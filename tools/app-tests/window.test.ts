@@ -1,6 +1,6 @@
 // The window's page on the real shell: projects, windows, the terminal, the menu and links.
 import assert from "node:assert/strict";
-import { mkdir, readdir, readFile, rm, symlink } from "node:fs/promises";
+import { mkdir, readdir, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
@@ -129,6 +129,24 @@ test("an engine that can't start is told in a sentence, and Try again starts it"
   await app.page.getByText("The agent's engine couldn't be started.").waitFor();
 
   await symlink(join(ROOT, "node_modules", ".bin", "opencode-stand-in"), engine);
+  await app.button("Try again").click();
+  await heading(/Monday|Settings/).waitFor();
+});
+
+test("a damaged database is named on the start's screen, and Try again takes the restored one", async () => {
+  await app.quit();
+  const folder = join(app.userData, "server");
+  await rename(folder, `${folder} backup`);
+  await mkdir(folder);
+  await writeFile(join(folder, "runtime.sqlite"), "no database, but long enough to be one");
+  await app.restart();
+  await app.page
+    .getByText(`${join(folder, "runtime.sqlite")}. The file is damaged`)
+    .first()
+    .waitFor();
+
+  await rm(folder, { recursive: true });
+  await rename(`${folder} backup`, folder);
   await app.button("Try again").click();
   await heading(/Monday|Settings/).waitFor();
 });

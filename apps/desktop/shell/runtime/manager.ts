@@ -4,6 +4,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { trustSwitch } from "@ombrelay/foundation/build/trust-switches";
+import { ensureUsableFolder } from "@ombrelay/foundation/files/make-anew";
 import { isReachableFolder } from "@ombrelay/foundation/files/reachable-folder";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import type {
@@ -92,6 +93,7 @@ export function createRuntimeManager({
     const workspaces = [...new Set(projectDir ? [projectDir, ...paths] : paths)];
     // The server runs the engine in the first folder that it can reach, and without one in none.
     const workDir = projectDir && (await firstReachable(workspaces));
+    if (!workDir) await ensureUsableFolder(roots.desktop.managedWorkdir);
     await stop();
     const isHarness = runsHarness();
     const program = programs.choose(isHarness);

@@ -16,20 +16,31 @@ for (const [fields, kind, detail = "It failed"] of [
   [{ ...isolation, code: "EADDRINUSE" }, "engine_not_isolated"],
   [{ ...start, output: "failed" }, "engine_exited"],
   [{ ...start, output: "EADDRINUSE" }, "port_in_use", "It failed\nEADDRINUSE"],
-  [{ code: "EACCES" }, "folder"],
+  [{ code: "EBUSY", path: "/work/site/x" }, "folder"],
+  [{ code: "EBUSY", path: "/work/sitemap" }, "unknown"],
   [{ kind: "timeout" }, "unknown"],
   [{ details: { path: "/a.json", error: "Bad" } }, "unknown", "It failed\n/a.json: Bad"],
 ] as const) {
   test(`an error with ${JSON.stringify(fields)} is a failure of the kind ${kind}`, () => {
-    const failure = describeStartFailure(Object.assign(new Error("It failed"), fields));
+    const failure = describeStartFailure(Object.assign(new Error("It failed"), fields), [
+      "/work/site",
+    ]);
     assert.deepEqual(failure, { error: "It failed", kind, detail });
   });
 }
 
-test("a start that fails on a full disk says so first, also when only the engine's output tells", () => {
-  for (const fields of [{ code: "ENOSPC" }, { ...start, output: "database or disk is full" }]) {
-    const { error, detail } = describeStartFailure(Object.assign(new Error("It failed"), fields));
-    for (const text of [error, detail]) assert.match(text, /^The disk is full\..*\(It failed\)/);
+test("what the member can mend is said first, and isn't blamed on the engine", () => {
+  const full = /^The disk is full\./;
+  const refused = { code: "EACCES", path: "/etc/new" };
+  for (const [fields, says] of [
+    [{ code: "ENOSPC" }, full],
+    [{ ...start, output: "database or disk is full" }, full],
+    [{ ...start, cause: refused }, /^\/etc belongs to another user/],
+  ] as const) {
+    const failure = describeStartFailure(Object.assign(new Error("It failed"), fields));
+    assert.equal(failure.kind, "unknown");
+    assert.match(failure.error, says);
+    assert.ok(failure.detail.startsWith(`${failure.error}\nIt failed`));
   }
 });
 

@@ -1,9 +1,10 @@
 // The runtime boots once per process. Its outcome is kept, so that every window and every reload
 // gets the same one and none of them starts a second engine. Only Try again boots again.
 import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
-import { diskFullMessage, saysDiskFull } from "@ombrelay/foundation/files/disk-full";
-import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
-import { messageOf } from "@ombrelay/foundation/values/errors";
+import { DISK_FULL_MESSAGE, saysDiskFull } from "@ombrelay/foundation/files/disk-full";
+import { memberCanMend } from "@ombrelay/foundation/files/explain-failure";
+import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
+import { causeChainOf, fieldOf, messageOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type {
   StartFailureKind,
@@ -22,6 +23,8 @@ type Needs = {
   reset?(): void;
   warn?(line: string, error: unknown): void;
   report?(outcome: StartupOutcome, attempt: { startedAt: number; trigger: Trigger }): void;
+  /** Asked after a failure, to tell a project's folder from the app's own. */
+  listProjectFolders?(): Promise<string[]>;
   now?(): number;
 };
 
@@ -33,6 +36,7 @@ export function createRuntimeBootstrap({
   reset,
   warn = (line, error) => console.warn(line, error),
   report,
+  listProjectFolders = async () => [],
   now = Date.now,
 }: Needs) {
   let held: Promise<StartupOutcome> | undefined;
@@ -41,7 +45,10 @@ export function createRuntimeBootstrap({
   async function attempt(trigger: Trigger, work: () => Promise<StartupSuccess>) {
     const startedAt = now();
     const outcome = await Promise.try(work).catch(
-      (error: unknown): StartupFailure => ({ ok: false, ...describeStartFailure(error) }),
+      async (error: unknown): Promise<StartupFailure> => {
+        const projects = await listProjectFolders().catch(() => []);
+        return { ok: false, ...describeStartFailure(error, projects) };
+      },
     );
     // The failure screen sends the member to the log, and support has nothing else to read.
     if (!outcome.ok) warn(`[start] the runtime did not start (${outcome.kind}):`, outcome.detail);
@@ -102,7 +109,10 @@ const FOLDER_ERROR_CODES: readonly unknown[] = [
   "ENAMETOOLONG",
 ];
 
-export function describeStartFailure(error: unknown): Omit<StartupFailure, "ok"> {
+export function describeStartFailure(
+  error: unknown,
+  projectFolders: readonly string[] = [],
+): Omit<StartupFailure, "ok"> {
   const message = messageOf(error);
   const fields = fieldsOf(error);
   const { path, error: fault } = fieldsOf(fields.details);
@@ -111,11 +121,22 @@ export function describeStartFailure(error: unknown): Omit<StartupFailure, "ok">
   const addsOutput = typeof output === "string" && output.trim() && !message.includes(output);
   const detail = addsOutput ? `${message}\n${output}` : message;
   // An engine that found the disk full says so only in its output.
-  const explained = explainFailure(error);
-  const isFull = explained === message && saysDiskFull(detail);
-  const told = isFull ? diskFullMessage(message) : explained;
-  return { error: told, kind: kindOf(fields, detail), detail: detail.replace(message, () => told) };
+  const advice = memberCanMend(error)?.message ?? (saysDiskFull(detail) && DISK_FULL_MESSAGE);
+  // The page has a sentence of its own for the engine's failures, which would blame the engine.
+  const usual = advice ? "unknown" : kindOf(fields, detail);
+  return {
+    error: advice || message,
+    kind: isAboutFolder(error, projectFolders) ? "folder" : usual,
+    detail: advice ? `${advice}\n${detail}` : detail,
+  };
 }
+
+const isAboutFolder = (failure: unknown, folders: readonly string[]) =>
+  causeChainOf(failure).some((link) => {
+    const [code, path] = [fieldOf(link, "code"), fieldOf(link, "path")];
+    if (!FOLDER_ERROR_CODES.includes(code) || typeof path !== "string") return false;
+    return folders.some((folder) => isOrLiesIn(folder, path));
+  });
 
 /** The server's errors are recognised by name: their classes are not part of its public face. */
 function kindOf(error: Record<string, unknown>, detail: string): StartFailureKind {
@@ -126,8 +147,7 @@ function kindOf(error: Record<string, unknown>, detail: string): StartFailureKin
   }
   if (code === "EADDRINUSE" || detail.includes("EADDRINUSE")) return "port_in_use";
   const isKnownKind = kind === "timeout" || kind === "exited" || kind === "spawn_failed";
-  if (name === "ManagedOpencodeStartError" && isKnownKind) return `engine_${kind}`;
-  return FOLDER_ERROR_CODES.includes(code) ? "folder" : "unknown";
+  return name === "ManagedOpencodeStartError" && isKnownKind ? `engine_${kind}` : "unknown";
 }
 
 /** The outcome once the local server has stopped restarting its engine. */

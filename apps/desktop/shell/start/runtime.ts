@@ -80,6 +80,7 @@ export function wireRuntime(
     }),
     stop: runtimeManager.engineStop,
     reset: runtimeManager.forgetEngineStartAttempt,
+    listProjectFolders: workspaceStore.listLocalWorkspacePaths,
     report: (outcome, attempt) => telemetry.recordOutcome(startupRecord(outcome, attempt)),
   });
 

@@ -1,5 +1,13 @@
 // Opens `runtime.sqlite`, for the local server and for the desktop's move of older data.
-import { chmodSync, closeSync, mkdirSync, openSync } from "node:fs";
+import {
+  accessSync,
+  chmodSync,
+  closeSync,
+  constants,
+  existsSync,
+  mkdirSync,
+  openSync,
+} from "node:fs";
 import { dirname } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { setTimeout as wait } from "node:timers/promises";
@@ -14,6 +22,10 @@ export const BUSY_TIMEOUT_MS = 5000;
 export async function openRuntimeFile(path: string): Promise<DatabaseSync> {
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
   makePrivate(path);
+  // SQLite's own refusal doesn't say which file is closed.
+  for (const file of [dirname(path), path, `${path}-wal`, `${path}-shm`]) {
+    if (existsSync(file)) accessSync(file, constants.R_OK | constants.W_OK);
+  }
   let sqlite: DatabaseSync | undefined;
   try {
     sqlite = new DatabaseSync(path, { timeout: BUSY_TIMEOUT_MS });

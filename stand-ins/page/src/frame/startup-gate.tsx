@@ -6,7 +6,8 @@ import { openLogFolder } from "../clients/log-folder.ts";
 import { Button, Spinner } from "../ui/button.tsx";
 import { Splash } from "../ui/layout.tsx";
 
-const SENTENCES: Record<StartFailureKind, string> = {
+/** A failure of no known kind words itself. */
+const SENTENCES: Record<Exclude<StartFailureKind, "unknown">, string> = {
   engine_timeout: "The agent's engine didn't answer in time.",
   engine_exited: "The agent's engine stopped unexpectedly.",
   engine_spawn_failed: "The agent's engine couldn't be started.",
@@ -14,7 +15,6 @@ const SENTENCES: Record<StartFailureKind, string> = {
     "The agent's engine read settings that aren't this app's, so it was stopped.",
   port_in_use: "Another program is using a port that the app needs.",
   folder: "The project's folder can't be opened. Check that it is there and that you may use it.",
-  unknown: "Something went wrong while the app was starting.",
 };
 
 export function StartupGate({ children }: { children: ReactNode }) {
@@ -30,8 +30,7 @@ export function StartupGate({ children }: { children: ReactNode }) {
       </Splash>
     );
   }
-  // A full disk is no kind of its own: the error's first words tell of it.
-  const sentence = /^The disk is full\.[^(]*/.exec(state.error)?.[0] ?? SENTENCES[state.kind];
+  const sentence = state.kind === "unknown" ? state.error : SENTENCES[state.kind];
   return (
     <Splash title="The agent isn't running" description={sentence}>
       <div className="line">

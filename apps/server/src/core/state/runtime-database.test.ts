@@ -54,6 +54,15 @@ test("a damaged database is named, and stays where it is", async (t) => {
   assert.match(await readFile(path, "utf8"), /^no database/);
 });
 
+test("a database that is closed to this user is refused with its path", {
+  skip: process.getuid?.() === 0 && "to root no file is closed",
+}, async (t) => {
+  const { config } = await temporaryServer(t);
+  const path = runtimeDbPath(config);
+  await writeFile(`${path}-wal`, "", { mode: 0 });
+  await assert.rejects(openRuntimeSqliteDatabase(path), { code: "EACCES", path: `${path}-wal` });
+});
+
 test("a store opens its file once, and again after a failure or when it was closed", async (t) => {
   const { folder } = await temporaryServer(t);
   const path = join(folder, "state", "runtime.sqlite");
