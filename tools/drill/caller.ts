@@ -5,8 +5,11 @@ type Headers = Record<string, string>;
 
 /** An error response. */
 export class Refused extends Error {
+  readonly status: number;
+
   constructor(route: string, status: number, text: string) {
     super(`${route} answered ${status}: ${text.slice(0, 200)}`);
+    this.status = status;
   }
 }
 

@@ -5,6 +5,7 @@ import { CROWDS } from "./crowds.ts";
 import { killAroundDueTime } from "./due-time.ts";
 import { canLimit, limit } from "./limits.ts";
 import { ODD_REQUESTS } from "./odd-requests.ts";
+import { changeTogether } from "./same-file.ts";
 import type { Scene } from "./scene.ts";
 import type { Trouble as AnyTrouble } from "./subject.ts";
 
@@ -158,6 +159,7 @@ const OF_CLIENTS: readonly Trouble[] = [
     isHarmless: true,
     run: ({ clients }) => clients.collide(),
   },
+  { name: "two windows and the agent change one file", isHarmless: true, run: changeTogether },
   ...[...ODD_REQUESTS, ...CROWDS].map(({ name, run }) => ({
     name,
     isHarmless: true,
