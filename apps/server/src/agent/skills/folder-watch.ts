@@ -1,7 +1,7 @@
 // Notices skills that the member adds by hand. The engine reads copies of them, so each change
 // needs a reload. A file watcher can miss changes, so the folder is also compared whenever a window
 // lists skills.
-import { type FSWatcher, lstat, mkdirSync, statSync, watch } from "node:fs";
+import { type FSWatcher, lstat, mkdirSync, watch } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join, sep } from "node:path";
 import { promisify } from "node:util";
@@ -10,6 +10,7 @@ import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { emitToEveryProject, type ReloadEventStore } from "../../core/changes/reload-events.ts";
 import { perServer } from "../../core/config/per-server.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
+import { identityOf } from "./folder-identity.ts";
 
 /** How long the folder must be quiet before a burst of changes, such as a copy, counts as over. */
 const SETTLE_MS = 1000;
@@ -94,16 +95,6 @@ export function askForSkillsReload(
 
 type Watch = { folder: string; identity: string | undefined; end(): void };
 const watches = perServer<Watch>((running) => running.end());
-
-/** Identifies the folder by inode and creation time, so that a recreated one counts as another. */
-function identityOf(folder: string): string | undefined {
-  try {
-    const { ino, birthtimeNs } = statSync(folder, { bigint: true });
-    return `${ino} ${birthtimeNs}`;
-  } catch {
-    return undefined;
-  }
-}
 
 const isStillThere = ({ folder, identity }: Watch) => identityOf(folder) === identity;
 

@@ -9,6 +9,7 @@ import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { jsonText } from "@ombrelay/foundation/values/json-text";
 import { isSkillFolderNoise, ORG_SKILL_MANIFEST } from "@ombrelay/skills/names";
 import { retryWhileBusy } from "@ombrelay/skills/retry-while-busy";
+import { identityOf } from "../folder-identity.ts";
 import {
   type ListedFile,
   manifestSchema,
@@ -27,6 +28,9 @@ export async function makeCopy(root: string, skill: SkillOnRail, limits: CopyLim
   const whole = AbortSignal.timeout(limits.totalMs);
   const requestSignal = (...others: AbortSignal[]) =>
     AbortSignal.any([whole, AbortSignal.timeout(limits.perFileMs), ...others]);
+  // The desktop removes the root at a sign-out, which must also end a copy that is being made.
+  await mkdir(root, { recursive: true });
+  const rootBefore = identityOf(root);
   const listing = await fetchListing(skill, requestSignal());
   const copy = orgSkillCopyFolder(root, listing);
   if (await copyHolds(copy, listing)) return copy;
@@ -36,7 +40,7 @@ export async function makeCopy(root: string, skill: SkillOnRail, limits: CopyLim
     await fill(incoming, listing, limits.concurrency, (file, failed) =>
       fetchListedFile(skill, file, requestSignal(failed)),
     );
-    if (!(await copyHolds(incoming, listing))) {
+    if (!(await copyHolds(incoming, listing)) || identityOf(root) !== rootBefore) {
       throw new Error("the folder being filled changed before it was in place");
     }
     await moveIntoPlace(incoming, copy, listing);

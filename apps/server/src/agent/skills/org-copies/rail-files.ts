@@ -54,7 +54,7 @@ export async function fetchListedFile(
   throw new Error(`${path} is not the file the rail listed`);
 }
 
-/** Waits as long as a busy rail asks, until the signal ends it. */
+/** Waits as long as a busy rail asks, and longer from time to time, until the signal ends it. */
 async function railGet(
   { url, headers, fetch }: Rail,
   path: string,
@@ -62,7 +62,7 @@ async function railGet(
   signal: AbortSignal,
 ): Promise<Response> {
   const address = `${url.replace(/\/$/, "")}${path}?${new URLSearchParams(query)}`;
-  for (;;) {
+  for (let leastMs = 0; ; leastMs += 250) {
     // The headers carry the member's token, which must not follow a redirect.
     const response = await fetch(address, { headers, signal, redirect: "manual" });
     if (response.ok) return response;
@@ -71,6 +71,7 @@ async function railGet(
     if (response.status !== 429 || seconds === undefined) {
       throw new Error(`the rail answered ${response.status} for ${path}`);
     }
-    await wait(Math.min(Number(seconds) * 1000, LONGEST_TIMER_MS), undefined, { signal });
+    const ms = Math.max(Number(seconds) * 1000, leastMs);
+    await wait(Math.min(ms, LONGEST_TIMER_MS), undefined, { signal });
   }
 }

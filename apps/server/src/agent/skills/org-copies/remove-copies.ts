@@ -15,6 +15,8 @@ export const INCOMING = ".incoming-";
 const STALE = ".stale-";
 
 export type RemovalPass = {
+  /** The skill's current copy, by default the one that the rail named last. */
+  current?: string;
   /** Whether a skill's current copy may stay. Older copies never may. */
   keeps(manifest: Manifest): boolean;
   /** A copy that is in use stays for a later pass. */
@@ -39,7 +41,8 @@ export async function removeCopiesOf(skillFolder: string, pass: RemovalPass): Pr
   const latest = Math.max(...manifests.map((manifest) => manifest?.namedAt ?? 0));
   for (const [at, copy] of copies.entries()) {
     const manifest = manifests[at];
-    if (manifest?.namedAt === latest && pass.keeps(manifest)) continue;
+    const isCurrent = pass.current ? copy === pass.current : manifest?.namedAt === latest;
+    if (manifest && isCurrent && pass.keeps(manifest)) continue;
     if (await pass.isInUse?.(copy)) continue;
     if (await removeFolder(copy)) pass.onRemoved?.(copy);
   }

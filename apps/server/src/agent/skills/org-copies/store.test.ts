@@ -1,25 +1,40 @@
 import assert from "node:assert/strict";
 import { existsSync } from "node:fs";
-import { chmod, mkdir, mkdtemp, readdir, readFile, stat, writeFile } from "node:fs/promises";
+import {
+  chmod,
+  mkdir,
+  mkdtemp,
+  readdir,
+  readFile,
+  stat,
+  utimes,
+  writeFile,
+} from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
+import { ORG_SKILL_MANIFEST } from "@ombrelay/skills/names";
 import { writeOmbrelayAppConfig } from "../../../core/state/settings-documents.ts";
 import { runServer } from "../../../testing/running-server.ts";
 import { skillOnRail } from "../testing/skill-rail.ts";
+import type { CopyLimits } from "./make-copy.ts";
 import type { SkillOnRail } from "./rail-files.ts";
 import { createOrgSkillCopies } from "./store.ts";
 import { cleanOrgSkillCopiesAtStart } from "./upkeep.ts";
 
 const FILES = { "SKILL.md": "abc", "scripts/run.py": "", tool: "#!/bin/sh" };
 
-async function store(t: TestContext) {
+async function store(t: TestContext, limits?: CopyLimits) {
   const root = await mkdtemp(join(tmpdir(), "org-skills-"));
   t.after(() => removeRetrying(root));
   const engine: { running?: Set<string> } = { running: new Set() };
-  const copies = createOrgSkillCopies({ root, runningSessions: async () => engine.running });
+  const copies = createOrgSkillCopies({
+    root,
+    limits,
+    runningSessions: async () => engine.running,
+  });
   async function copy(skill: SkillOnRail, chat = "chat") {
     const outcome = await copies.ensureOrgSkillCopy(skill, chat);
     assert.ok(outcome.ok, JSON.stringify(outcome));
@@ -77,9 +92,18 @@ test("a rail that sends something else than it named leaves nothing on disk", as
   }
 });
 
-test("a busy rail is asked again", async (t) => {
-  const answers = [new Response("", { status: 429, headers: { "retry-after": "0.001" } })];
+test("a busy rail is asked again, but not without end", async (t) => {
+  const busy = () => new Response("", { status: 429, headers: { "retry-after": "0" } });
+  const answers = [busy()];
   await (await store(t)).copy(skillOnRail(FILES, () => answers.pop()));
+
+  const always = skillOnRail(FILES, busy);
+  const limits = { concurrency: 4, perFileMs: 600, totalMs: 600 };
+  assert.equal(
+    (await (await store(t, limits)).copies.ensureOrgSkillCopy(always, "chat")).ok,
+    false,
+  );
+  assert.ok(always.asked.length <= 3, `asked ${always.asked.length} times`);
 });
 
 test("an older or unlisted copy goes, but not while a chat that has it may be running", async (t) => {
@@ -104,6 +128,28 @@ test("an older or unlisted copy goes, but not while a chat that has it may be ru
   assert.deepEqual(standing(), [false, true], "it was handed out after the catalogue was asked");
   await copies.removeUnlisted([], Infinity);
   assert.deepEqual(await readdir(root), []);
+});
+
+test("the copy that is handed out stays, whatever time an older one bears", async (t) => {
+  const { copy } = await store(t);
+  const older = await copy(skillOnRail(FILES));
+  const future = new Date(Date.now() + 1e9);
+  await utimes(join(older, ORG_SKILL_MANIFEST), future, future);
+  const newer = await copy(skillOnRail({ "SKILL.md": "new" }));
+  assert.deepEqual([older, newer].map(existsSync), [false, true]);
+});
+
+test("a copy that is being made when the member signs out is not kept", async (t) => {
+  const { root, copies } = await store(t);
+  for (const asked of ["", "SKILL.md"]) {
+    const skill = skillOnRail(FILES, async (path) => {
+      // As the desktop does at a sign-out.
+      if (path === asked) await removeRetrying(root);
+      return undefined;
+    });
+    assert.equal((await copies.ensureOrgSkillCopy(skill, "chat")).ok, false);
+    assert.deepEqual(await readdir(root).catch(() => []), []);
+  }
 });
 
 test("a start leaves only the bound organisation's finished copies", async (t) => {

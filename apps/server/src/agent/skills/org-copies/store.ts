@@ -56,8 +56,8 @@ export function createOrgSkillCopies(needs: Needs) {
     // The manifest's time marks the skill's current copy.
     const now = new Date();
     await utimes(join(folder, ORG_SKILL_MANIFEST), now, now).catch(() => {});
-    const keepingCurrent = passKeeping(() => true);
-    await removeCopiesOf(dirname(folder), keepingCurrent).catch((error) =>
+    const keepingIt = { ...passKeeping(() => true), current: folder };
+    await removeCopiesOf(dirname(folder), keepingIt).catch((error) =>
       console.warn("[org-skills] could not remove a skill's older copies", error),
     );
   }
@@ -68,13 +68,13 @@ export function createOrgSkillCopies(needs: Needs) {
         return { ok: false, reason: "the skill's answer named no folder digest" };
       }
       try {
-        let folder: string;
-        do {
-          folder = await makeOnce(skill);
+        for (let tried = 0; tried < 2; tried += 1) {
+          const folder = await makeOnce(skill);
           await handOut(folder, sessionID);
-          // A removal that was decided before this chat had the copy may have taken it.
-        } while (!existsSync(folder));
-        return { ok: true, folder };
+          if (existsSync(folder)) return { ok: true, folder };
+          // A removal that was decided before this chat had the copy has taken it.
+        }
+        return { ok: false, reason: "the copy was removed as soon as it was made" };
       } catch (error) {
         return { ok: false, reason: messageOf(error) };
       }

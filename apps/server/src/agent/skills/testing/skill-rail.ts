@@ -2,7 +2,7 @@ import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { skillFolderDigest } from "../org-copies/listing.ts";
 import type { SkillOnRail } from "../org-copies/rail-files.ts";
 
-/** Responds to a request for a file in place of the rail, unless it returns undefined. */
+/** Responds to a request in place of the rail, unless it returns undefined. */
 type Intercept = (path: string) => Response | undefined | Promise<Response | undefined>;
 
 /** A rail that serves one skill of these files. `asked` holds their paths, and "" for the listing. */
@@ -24,8 +24,8 @@ export function skillOnRail(contents: Record<string, string>, intercept?: Interc
       async fetch(address) {
         const path = new URL(address).searchParams.get("path") ?? "";
         asked.push(path);
-        if (!path) return Response.json(listing);
-        return (await intercept?.(path)) ?? new Response(contents[path]);
+        const answer = await intercept?.(path);
+        return answer ?? (path ? new Response(contents[path]) : Response.json(listing));
       },
     },
   };
