@@ -81,6 +81,19 @@ test("a change waits for the member and runs once; a refusal ends only the call"
   assert.equal(runsOf("tickets.create"), 1);
 });
 
+test("a yes counts in the organisation that asked, not in one chosen meanwhile", async (t) => {
+  const { ombrelay } = await ask<{ ombrelay: { brivaneOrgId: string } }>("GET /app/config");
+  const choose = (brivaneOrgId: string) => ask("PATCH /app/config", { ombrelay: { brivaneOrgId } });
+  t.after(() => choose(ombrelay.brivaneOrgId));
+  const before = runsOf("tickets.create");
+  const begun = await call("tickets.create", { title: "Raises" });
+  const question = await begun.question();
+  await choose("org_other");
+  await allow(question);
+  assert.match((await begun.outcome()).error ?? "", /another organisation/);
+  assert.equal(runsOf("tickets.create"), before);
+});
+
 test("a yes that the cloud wasn't told of sends nothing", async () => {
   const sending = await call("microsoft-365.send_draft", { messageId: "draft-1" });
   const question = await sending.question();

@@ -1,5 +1,6 @@
 // Sends the agent's capability calls to the rail. The engine plugin that makes them has no token.
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { createRecent } from "@ombrelay/foundation/values/recent";
 import { nonBlank, textFieldsOf } from "@ombrelay/foundation/values/texts";
 import {
   ATTACH_TOOL,
@@ -15,6 +16,7 @@ import {
   railUnavailable,
   readOmbrelayConnectRail,
 } from "../../../agent/connectors/rail-address.ts";
+import { readBrivaneOrganization } from "../../../agent/models/facts-cache.ts";
 import { shareAsBuilt, shareGivingWay } from "../../../agent/skills/built-shares.ts";
 import type { ServerConfig } from "../../../core/config/server-config.ts";
 import type { UnattendedToken } from "../../scheduled-tasks/run-tokens.ts";
@@ -24,9 +26,22 @@ import { readDraft, sendFacts } from "../attachments/draft-facts.ts";
 import { callRail } from "./call-rail.ts";
 import type { CapabilityCall, RailConnection } from "./capability-call.ts";
 
+const REMEMBERED_CALLS = 1000;
+const OTHER_ORGANISATION =
+  "Nothing was done: the member has chosen another organisation since this call began. Tell them, and ask whether to do it in the organisation that is chosen now.";
+
 export function createRelay(config: ServerConfig, unattendedToken: UnattendedToken) {
   const roots = serverRoots({ configPath: config.configPath });
   const attach = createAttachCalls(config);
+  /** By the engine's call id: the organisation in which the call began. */
+  const beganIn = createRecent<string>(REMEMBERED_CALLS);
+
+  /** A call is posted again after the member's yes, which was for the organisation shown then. */
+  async function isInSameOrganisation({ callID }: CapabilityCall): Promise<boolean> {
+    if (callID === undefined) return true;
+    const organisation = (await readBrivaneOrganization(config)) ?? "";
+    return (beganIn.get(callID) ?? beganIn.set(callID, organisation)) === organisation;
+  }
 
   /** Why the agent must load a colleague's skill locally instead; undefined for any other call. */
   function shareRefusal(capability: string): string | undefined {
@@ -64,6 +79,7 @@ export function createRelay(config: ServerConfig, unattendedToken: UnattendedTok
     const { name, body } = call;
     const refused = shareRefusal(name);
     if (refused) return refusal(refused);
+    if (!(await isInSameOrganisation(call))) return refusal(OTHER_ORGANISATION);
     if (capabilityToolIs(name, ATTACH_TOOL)) return attach(call, () => connect(call));
 
     const rail = await connect(call);
