@@ -74,6 +74,12 @@ test("the list shows the rule that the engine gets, also for tools that aren't l
   });
 });
 
+test("an allowance for one tool is refused where it would free another one", async (t) => {
+  const { set } = await setUp(t);
+  assert.equal((await set("docs", "a/b", "always_allow"))["code"], "mcp_tool_ambiguous");
+  assert.deepEqual(await set("docs", "a/b", "blocked"), { changed: true });
+});
+
 test("a question is traced to its tool only when exactly one fits", async (t) => {
   const { resolve, set } = await setUp(t);
   await set("locked", "put.file", "always_allow");

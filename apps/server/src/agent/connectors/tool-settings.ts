@@ -47,6 +47,14 @@ export function createMcpToolSettings({ config, readEngineServers }: Needs) {
     };
   }
 
+  /** Another tool of the server that the engine knows by the same name. */
+  async function toolOfSameKey(server: string, tool: string): Promise<string | undefined> {
+    const entry = await readEntry(server);
+    const listed = (entry && (await listIfItAnswers(entry))) ?? [];
+    return listed.find(({ name }) => name !== tool && engineToolName(name) === engineToolName(tool))
+      ?.name;
+  }
+
   return {
     /** Which server's tool a permission question of the engine is about. */
     async resolve(permission: string): Promise<ResolvedMcpTool> {
@@ -91,6 +99,11 @@ export function createMcpToolSettings({ config, readEngineServers }: Needs) {
         throw new ApiError(400, "mcp_not_asked_about", message);
       }
       if (!(await readEngineServers()).includes(server)) throw noSuchConnector(server);
+      const twin = setting === "always_allow" && (await toolOfSameKey(server, tool));
+      if (twin) {
+        const message = `The agent can't tell ${tool} from ${server}'s other tool ${twin}, so it asks before both.`;
+        throw new ApiError(409, "mcp_tool_ambiguous", message);
+      }
       return writeStoredMcpToolSetting(config, server, tool, setting);
     },
   };
