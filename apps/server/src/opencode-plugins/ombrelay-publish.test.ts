@@ -3,6 +3,7 @@ import { existsSync } from "node:fs";
 import { join, relative } from "node:path";
 import { after, type TestContext, test } from "node:test";
 import { ENGINE_REFUSAL_PREFIXES } from "@ombrelay/types/artifact-failures";
+import { contentState } from "../core/artifacts/content-state.ts";
 import type { ToolContext } from "./engine-hooks.ts";
 import { ombrelayPublish } from "./ombrelay-publish.ts";
 import { createPresentContext } from "./present/feature.ts";
@@ -59,7 +60,8 @@ test("a page from the scratch folder is moved in, asked about and published", as
     "A note.",
     `The file is now at ${path}; use that path from now on.`,
   ]);
-  assert.deepEqual(sent, [{ path, title: "Plan", sessionId: "one", turnId: "turn" }]);
+  const state = await contentState(path);
+  assert.deepEqual(sent, [{ path, state, title: "Plan", sessionId: "one", turnId: "turn" }]);
   assert.partialDeepStrictEqual(ask.mock.calls[0]?.arguments, [
     { permission: "publish", metadata: { approval: { permission: "publish", path } } },
   ]);

@@ -4,6 +4,7 @@ import { link, rename, rm, symlink, truncate, writeFile } from "node:fs/promises
 import { join } from "node:path";
 import { test } from "node:test";
 import { MIB } from "@ombrelay/foundation/values/amounts";
+import { contentState } from "../core/artifacts/content-state.ts";
 import { getArtifactsPort, setArtifactsPort } from "../core/desktop-slots/artifacts-port.ts";
 import { publishedFieldsByPath } from "../core/state/published-artifacts.ts";
 import { openRuntimeSqliteDatabase, runtimeDbPath } from "../core/state/runtime-database.ts";
@@ -235,6 +236,23 @@ test("the agent's token gets past neither the policy nor the member's approval",
   }
   await refresh();
   assert.equal(outcome(await publish("p.html")), "201");
+});
+
+test("a yes holds for the page as it was when the member was asked", async (t) => {
+  const { cloud, write, publish, approve, at } = await runPublishingServer(t);
+  cloud.capabilities = offering({ publish: "ask" });
+  await write({ "news.html": PAGE, "site/index.html": PAGE });
+  for (const [path, changed] of [
+    ["news.html", "news.html"],
+    ["site", "site/index.html"],
+  ] as const) {
+    const state = await contentState(at(path));
+    await write({ [changed]: "<p>Salaries" }); // while the question is open
+    await approve({ permission: "publish", path: at(path) });
+    assert.equal(outcome(await publish(path, { state })), "409 file_changed");
+    await write({ [changed]: "<p>Bonuses" }); // after the yes
+    assert.equal(outcome(await publish(path)), "403 publish_not_approved");
+  }
 });
 
 test("the agent withdraws other people's records only with the member's approval", async (t) => {

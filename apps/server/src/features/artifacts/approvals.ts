@@ -2,6 +2,7 @@
 // holds the same token as its tools, so only an approval that the window recorded proves that the
 // member was asked.
 import { isAbsolute, resolve } from "node:path";
+import { contentState } from "../../core/artifacts/content-state.ts";
 import { isArtifactId } from "../../core/artifacts/targets.ts";
 import { perServer } from "../../core/config/per-server.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
@@ -23,7 +24,8 @@ export function createMemberApprovals(now = Date.now) {
   /** By subject: when each of its approvals expires. */
   const held = { publish: new Map<string, number[]>(), withdraw: new Map<string, number[]>() };
 
-  const keyOf = (kind: Kind, subject: string) => (kind === "publish" ? resolve(subject) : subject);
+  const keyOf = (kind: Kind, subject: string, state: string) =>
+    kind === "publish" ? `${resolve(subject)}\n${state}` : subject;
   const live = (expiries: number[] = []) => expiries.filter((expiry) => expiry > now());
 
   function keep(kind: Kind, key: string, expiries: number[]) {
@@ -32,18 +34,19 @@ export function createMemberApprovals(now = Date.now) {
   }
 
   return {
-    grantApproval(kind: Kind, subject: string): void {
+    /** `state` is the one of a page's content that the member has agreed to. */
+    grantApproval(kind: Kind, subject: string, state = ""): void {
       const subjects = held[kind];
       for (const [key, expiries] of subjects) keep(kind, key, live(expiries));
       const [oldest = ""] = subjects.keys();
       if (subjects.size >= MAX_APPROVALS) subjects.delete(oldest);
-      const key = keyOf(kind, subject);
+      const key = keyOf(kind, subject, state);
       keep(kind, key, [...(subjects.get(key) ?? []), now() + APPROVAL_TTL_MS]);
     },
 
     /** Uses up one approval, and returns whether there was one. */
-    consumeApproval(kind: Kind, subject: string): boolean {
-      const key = keyOf(kind, subject);
+    consumeApproval(kind: Kind, subject: string, state = ""): boolean {
+      const key = keyOf(kind, subject, state);
       const expiries = live(held[kind].get(key));
       keep(kind, key, expiries.slice(1));
       return expiries.length > 0;
@@ -66,7 +69,7 @@ export const memberApprovalsOf = (config: ServerConfig): MemberApprovals =>
   });
 
 /** Records the approval that the member's window sent. */
-export function recordApproval(
+export async function recordApproval(
   config: ServerConfig,
   { permission, id, path }: Record<string, unknown>,
 ) {
@@ -75,7 +78,7 @@ export function recordApproval(
     return grantApproval(permission, id.trim());
   }
   if (permission === "publish" && typeof path === "string" && isAbsolute(path)) {
-    return grantApproval(permission, path);
+    return grantApproval(permission, path, await contentState(path));
   }
   const message =
     "Give permission publish and the absolute path of the file or folder, or withdraw and the artifact's id.";

@@ -1,6 +1,7 @@
 // Whether the organisation's cloud has artifacts, within which limits, and whether the agent may
 // publish there.
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { contentState } from "../../core/artifacts/content-state.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import {
   type ArtifactsPort,
@@ -75,20 +76,36 @@ async function currentPublishPolicy(config: ServerConfig, port: ArtifactsPort) {
 
 /**
  * For every publish that isn't the member's own. The engine applies the policy to its tool, but the
- * agent's shell holds the same token and could call the route directly.
+ * agent's shell holds the same token and could call the route directly. `asked` is the state of the
+ * content for which the member was asked, if the tool says it. Returns the state that was approved.
  */
-export async function holdAgentToPolicy(config: ServerConfig, port: ArtifactsPort, path: string) {
+export async function holdAgentToPolicy(
+  config: ServerConfig,
+  port: ArtifactsPort,
+  { path, asked }: { path: string; asked: string | undefined },
+): Promise<string | undefined> {
   const policy = await currentPublishPolicy(config, port);
   if (policy === "deny") {
     const message = "Your organization does not allow publishing pages. Nothing was published.";
     throw artifactError(403, "publish_denied_by_policy", message);
   }
-  if (policy === "ask" && !memberApprovalsOf(config).consumeApproval("publish", path)) {
+  if (policy !== "ask") return undefined;
+  const state = await contentState(path);
+  if (asked !== undefined && asked !== state) throw changedSinceAsked();
+  if (!memberApprovalsOf(config).consumeApproval("publish", path, state)) {
     const message =
       "Nothing was published: the member's approval for this page has not been recorded. The member is asked when the publish tool is used; try again.";
     throw artifactError(403, "publish_not_approved", message);
   }
+  return state;
 }
+
+export const changedSinceAsked = () =>
+  artifactError(
+    409,
+    "file_changed",
+    "Nothing was published: the content has changed since the member was asked about it. Publish it again, and they are asked about what it is now.",
+  );
 
 /** The cloud's caps for one version, and the defaults where it states none. */
 export async function versionLimits(port: ArtifactsPort): Promise<FolderLimits> {

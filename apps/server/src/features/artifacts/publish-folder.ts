@@ -26,6 +26,7 @@ export async function publishFolder(publication: Publication): Promise<PublishRe
   const { root, canonical } = place;
   const { entry, skipped, files: planned } = await plannedFolder(port, place.path);
   const read = await readFolderFiles(place.path, planned).catch(refuseUnread);
+  await publication.requireAsApproved();
   const { files, notes } = await preparedFolder(read);
   const html = files.find(({ path }) => path === entry)?.bytes.toString();
   if (html === undefined) {

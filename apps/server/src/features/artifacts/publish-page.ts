@@ -26,6 +26,7 @@ export async function publishPage(publication: Publication): Promise<PublishResu
   const { config, port } = publication;
   const place = await realPlaceOf(config, publication.path, "file");
   const bytes = await readPage(port, place);
+  await publication.requireAsApproved();
   const { page, notes } = await preparedPage(place, bytes, publication.title);
   const html = page.toString();
 

@@ -2,12 +2,13 @@
 import { isAbsolute } from "node:path";
 import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
 import { type PublishResult, TITLE_MAX_CHARS } from "@ombrelay/types/artifacts";
+import { contentState } from "../../core/artifacts/content-state.ts";
 import { titleTooLong } from "../../core/artifacts/targets.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { Caller } from "./caller.ts";
 import { PUBLISHING_NOT_OFFERED } from "./cloud-answers.ts";
 import { artifactError } from "./failures.ts";
-import { holdAgentToPolicy, requireAvailable, requirePort } from "./offer.ts";
+import { changedSinceAsked, holdAgentToPolicy, requireAvailable, requirePort } from "./offer.ts";
 import { kindAt } from "./places.ts";
 import { publishFolder } from "./publish-folder.ts";
 import { publishPage } from "./publish-page.ts";
@@ -33,13 +34,20 @@ export async function publishArtifact(
   // Nothing of the file is looked at before the organisation has allowed the publish.
   const port = requirePort();
   await requireAvailable(config, port, PUBLISHING_NOT_OFFERED);
-  if (!caller.byMember) await holdAgentToPolicy(config, port, path);
+  const approved = caller.byMember
+    ? undefined
+    : await holdAgentToPolicy(config, port, { path, asked: textOf(body.state) });
 
   const publish = (await kindAt(path)) === "folder" ? publishFolder : publishPage;
   return await publish({
     config,
     port,
     path,
+    async requireAsApproved() {
+      if (approved !== undefined && (await contentState(path)) !== approved) {
+        throw changedSinceAsked();
+      }
+    },
     title,
     sessionId: nonBlank(body.sessionId) ?? "",
     turnId: nonBlank(body.turnId) ?? "",

@@ -6,6 +6,7 @@ import {
   TITLE_MAX_CHARS,
 } from "@ombrelay/types/artifacts";
 import * as z from "zod";
+import { contentState } from "../../core/artifacts/content-state.ts";
 import { describeSkipped } from "../../core/artifacts/skipped-files.ts";
 import { titleTooLong } from "../../core/artifacts/targets.ts";
 import type { PluginTool } from "../engine-hooks.ts";
@@ -38,10 +39,11 @@ export const createPublishTool = (context: PresentContext): PluginTool => ({
     const moved = isMoved ? `The file is now at ${path}; use that path from now on.` : undefined;
 
     try {
+      const state = await contentState(path);
       const approval: ArtifactApproval = { permission: PUBLISH_PERMISSION, path };
       await askPermission(call, PUBLISH_PERMISSION, relative || ".", { approval, title });
       const sessionId = await context.chatOfCall(call.sessionID);
-      const body = { path, title, sessionId, turnId: await turnOf(context.client, call) };
+      const body = { path, state, title, sessionId, turnId: await turnOf(context.client, call) };
       const request = { body, env: context.env, signal: call.abort };
       const result = (await callLocalServer("/app/artifacts/publish", request)) as PublishResult;
       call.metadata({ artifact: result });
