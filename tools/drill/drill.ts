@@ -1,5 +1,6 @@
 // `npm run drill` keeps first the server and then the whole app busy, and injects one failure after
-// another. After each, it checks that the work goes on and nothing is lost.
+// another. After each, it checks that the work goes on and nothing is lost. `--of disks` starts the app
+// again and again instead, each time with something odd on its disk.
 import { setTimeout as pause } from "node:timers/promises";
 import { parseArgs } from "node:util";
 import { firstOf } from "@ombrelay/foundation/async/first-of";
@@ -7,12 +8,15 @@ import { isApart, moveApart } from "./apart.ts";
 import { APP } from "./app/checks.ts";
 import { type Chance, createChance } from "./chance.ts";
 import { SERVER } from "./checks.ts";
+import { drillDisks } from "./disks/disks.ts";
 import type { Busy, Subject, Trouble } from "./subject.ts";
 
 const HELP = `npm run drill [-- OPTIONS]
 
   --minutes NUMBER   how long each of the two is drilled; without it, until it has met every trouble
   --of server|app    drills only that one
+  --of disks         starts a much used app with one file or folder damaged, closed or gone
+  --starts NUMBER    how often it does that (200)
   --seed NUMBER      repeats the run that printed it
   --only WORDS       takes only the troubles whose names hold these words`;
 
@@ -25,21 +29,24 @@ const { values } = parseArgs({
     minutes: { type: "string" },
     seed: { type: "string", default: `${Math.floor(Math.random() * 1e6)}` },
     of: { type: "string" },
+    starts: { type: "string", default: "200" },
     only: { type: "string", default: "" },
     help: { type: "boolean", short: "h", default: false },
   },
 });
 const { seed, only } = values;
+const ofDisks = values.of === "disks";
 const minutes = values.minutes === undefined ? undefined : Number(values.minutes);
 const isFitTime = minutes === undefined || (minutes > 0 && minutes <= MOST_MINUTES);
 const [ofServer, ofApp] = ["server", "app"].map((name) => (values.of ?? name) === name);
 const asked = [...(ofServer ? SERVER.troubles : []), ...(ofApp ? APP.troubles : [])];
-const hasTroubles = asked.some(({ name }) => name.includes(only));
+const hasTroubles = ofDisks || asked.some(({ name }) => name.includes(only));
 if (values.help || !isFitTime || !hasTroubles) {
   console.log(HELP);
   process.exit(values.help ? 0 : 1);
 }
-moveApart();
+// In namespaces of its own, a user is root there, to whom none of their files is closed.
+if (!ofDisks) moveApart();
 
 const began = Date.now();
 const parts = new AsyncDisposableStack();
@@ -51,6 +58,17 @@ try {
   say(`seed ${seed}${isApart() ? ", with no network but its own" : ""}`);
   if (ofServer) await drill("server", SERVER);
   if (ofApp) await drill("app", APP);
+  if (ofDisks) {
+    const chance = createChance(seed);
+    await drillDisks({
+      parts,
+      chance,
+      only,
+      starts: Number(values.starts),
+      report: reportLine,
+      say,
+    });
+  }
   say(`${found.size > 0 ? `${found.size} FOUND` : "nothing found"}, seed ${seed}`);
   await end(found.size > 0 ? 1 : 0);
 } catch (error) {
@@ -70,17 +88,18 @@ function say(line: string): void {
   if (!isEnding) console.log(`${((Date.now() - began) / 1000).toFixed(1).padStart(6)} s  ${line}`);
 }
 
+function reportLine(line: string): void {
+  if (!found.has(line)) say(`FOUND  ${line}`);
+  found.add(line);
+}
+
 async function drill<Scene extends Busy>(name: string, subject: Subject<Scene>) {
   const troubles = subject.troubles.filter((trouble) => trouble.name.includes(only));
   if (troubles.length === 0) return;
   const chance = createChance(seed);
   let current: Trouble<Scene> | undefined;
 
-  function report(what: string): void {
-    const line = `${current?.name ?? "nothing is wrong"}: ${what}`;
-    if (!found.has(line)) say(`FOUND  ${line}`);
-    found.add(line);
-  }
+  const report = (what: string) => reportLine(`${current?.name ?? "nothing is wrong"}: ${what}`);
 
   await using own = parts.use(new AsyncDisposableStack());
   const scene = await subject.open({

@@ -1,0 +1,116 @@
+// Starts a used app again and again, each time with one odd thing on its disk.
+import { createHash } from "node:crypto";
+import { cp, readdir, readFile } from "node:fs/promises";
+import { dirname, join, relative } from "node:path";
+import { makeWritable } from "@ombrelay/foundation/files/make-writable";
+import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
+import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
+import { runApp, type TestApp } from "../../app-tests/start-app.ts";
+import type { Chance } from "../chance.ts";
+import { type Damage, listDamages } from "./damage.ts";
+import { type Shown, useForWeeks, whatIsShown } from "./used-home.ts";
+
+const AT_ONCE = 4;
+/** What the member and the agent made, from the home folder. */
+const MADE = /^(Examples|Projects|Documents|Brivane|\.config\/[^/]+\/(content|agent))\//;
+/** Without these the app can't run: its own folder, its settings, and the engine's data. */
+const MAY_STOP =
+  /^\.config(\/[^/]+(\/(server(\/runtime\.sqlite(-\w+)?)?|engine(\/data(\/opencode(\/opencode\.db)?)?)?))?)?$/;
+
+type Needs = {
+  parts: AsyncDisposableStack;
+  chance: Chance;
+  starts: number;
+  /** Takes only the damages whose names hold these words. */
+  only: string;
+  report(what: string): void;
+  say(line: string): void;
+};
+
+export async function drillDisks({ parts, chance, starts, only, report, say }: Needs) {
+  let left: string[] | undefined;
+  async function work() {
+    const used = await prepare(parts);
+    const damages = new Map((await listDamages(used.home)).map((one) => [one.name, one]));
+    const names = [...damages.keys()].filter((name) => name.includes(only));
+    left ??= chance.shuffled(names).slice(0, starts);
+    for (let name = left.shift(); name; name = left.shift()) {
+      const amiss = await used.startWith(damages.get(name)!);
+      say(name);
+      for (const one of amiss) report(`${name}: ${one}`);
+    }
+  }
+  await Promise.all(Array.from({ length: Math.min(AT_ONCE, starts) }, work));
+}
+
+async function prepare(parts: AsyncDisposableStack) {
+  const app = await runApp(parts, { modelPauseMs: 0 });
+  await useForWeeks(app);
+  await app.quit();
+  const kept = join(dirname(app.home), "used-home");
+  await copy(app.home, kept);
+  parts.defer(() => removeRetrying(app.home));
+  await app.restart();
+  const usual = await whatIsShown(app);
+  await app.quit();
+  const made = await hashesIn(kept, MADE);
+
+  /** Returns what is amiss. */
+  async function startWith({ keepsContent, apply }: Damage): Promise<string[]> {
+    await removeRetrying(app.home);
+    await copy(kept, app.home);
+    const place = await apply(app.home);
+    const amiss = await start(app, place, usual);
+    await app.quit();
+
+    await makeWritable(app.home);
+    const left = new Set((await hashesIn(app.home)).values());
+    for (const [file, hash] of made) {
+      const isGone = !keepsContent && isOrLiesIn(place, join(app.home, file));
+      if (!isGone && !left.has(hash)) amiss.push(`${file} was deleted`);
+    }
+    return amiss;
+  }
+  return { home: kept, startWith };
+}
+
+async function start(app: TestApp, place: string, usual: Shown[]): Promise<string[]> {
+  const stopped = (sentence: string) => {
+    const amiss = MAY_STOP.test(relative(app.home, place)) ? [] : ["it stops the start"];
+    const isNamed = sentence.includes(place);
+    return isNamed ? amiss : [...amiss, `the start ends without its path: ${sentence}`];
+  };
+  try {
+    await app.restart();
+  } catch (error) {
+    return stopped((error as Error).message);
+  }
+  const boot = await app.invoke("runtimeBootstrap");
+  if (!boot.ok) return stopped(`${boot.error}\n${boot.detail}`);
+
+  const shown = new Map((await whatIsShown(app)).map(({ name, value }) => [name, value]));
+  return usual
+    .filter(({ keptIn }) => !keptIn.some((one) => isAbout(place, one)))
+    .filter(({ name, value }) => shown.get(name) !== value)
+    .map(({ name, value }) => `${name}: ${shown.get(name)} in place of ${value}`);
+}
+
+const isAbout = (place: string, kept: string) => isOrLiesIn(place, kept) || isOrLiesIn(kept, place);
+
+const copy = (from: string, to: string) =>
+  cp(from, to, { recursive: true, preserveTimestamps: true, verbatimSymlinks: true });
+
+async function hashesIn(folder: string, only = /^/): Promise<Map<string, string>> {
+  const hashes = new Map<string, string>();
+  for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
+    const path = join(entry.parentPath, entry.name).slice(folder.length + 1);
+    if (!entry.isFile() || !only.test(path)) continue;
+    hashes.set(
+      path,
+      createHash("sha1")
+        .update(await readFile(join(folder, path)))
+        .digest("hex"),
+    );
+  }
+  return hashes;
+}
