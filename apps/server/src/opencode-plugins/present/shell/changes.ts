@@ -31,9 +31,9 @@ const REMOVALS: [programs: Set<string>, taken: keyof typeof TAKEN, only?: RegExp
     ],
     [named("mv move move-item mi"), "sources"],
     [named("ren rename-item rni"), "first"],
-    [named("rename prename mmv zmv detox"), "all"],
+    [named("rename prename file-rename perl-rename mmv zmv detox"), "all"],
     [
-      named("gzip gunzip bzip2 bunzip2 xz unxz lzma unlzma"),
+      named("gzip gunzip pigz bzip2 bunzip2 xz unxz lzma unlzma"),
       "all",
       /^[^-]/, // else it packs its input
       /^-(?:[a-z\d]*[cklt][a-z\d]*|-keep|-.*stdout|-list|-test)$/,
@@ -45,7 +45,8 @@ const REMOVALS: [programs: Set<string>, taken: keyof typeof TAKEN, only?: RegExp
       ),
       "first",
     ],
-    [named("zstd"), "all", /^--rm$/],
+    [named("zstd lz4"), "all", /^--rm$/],
+    [named("convmv"), "all", /^--notest$/],
     [named("fdupes jdupes"), "all", /^-[a-z]*d/i],
     [named("rsync"), "last", /^--del/],
     [named("rsync"), "sources", /^--remove-source-files$/],

@@ -6,7 +6,7 @@ import { TEMPORARY_FILE } from "./values.ts";
 import { UNKNOWN } from "./words.ts";
 
 /** A call's opening. Perl and Ruby need no parenthesis. */
-const CALL = /\s*(?:\(|\s(?=["'$@<]|glob\b|POSIX\b))/;
+const CALL = /\s*(?:\(|\s(?=["'$@<]|(?:glob|for|POSIX)\b))/;
 
 /**
  * The functions that take a file away: their first argument, or what stands before the ".". Some names
@@ -20,7 +20,7 @@ const REMOVALS: { name: RegExp; beside?: RegExp }[] = [
     name: /(?<![.\w$]|\bdef |\bfunction )(?:remove|unlink|rmtree|rename|rmdir|rmSync|send2trash)(?:Sync)?/,
   },
   { name: /(?<![.\w$]|\bdef |\bfunction )(?:move|rm)/, beside: /\b(?:shutil|fs|File::Copy)\b/ },
-  { name: /\bdelete/, beside: /\bFinder\b/ },
+  { name: /\b(?:delete|move)/, beside: /\bFinder\b/ },
   { name: /\.(?:unlink|rmdir)/ },
   // A table's columns are renamed too, and a text has things replaced in it.
   { name: /\.rename(?=\((?!\s*(?:\w+\s*=|\{)))/, beside: /\bPath\b/ },

@@ -27,7 +27,7 @@ for (const [programs, operands, values] of [
 }
 
 /** They also run what they are given on their input. */
-export const SHELLS = named("sh bash zsh dash ksh fish cmd powershell pwsh");
+export const SHELLS = named("at sh bash zsh dash ksh fish cmd powershell pwsh");
 
 /** They add words to the command that are only known at run time. */
 const ADDS_WORDS = named("xargs parallel");

@@ -74,35 +74,41 @@ type Printed = { texts: string[]; words: string[] };
 
 /** What a program is given besides its words. */
 type Given = {
-  /** What it reads on its input, or only the words of the program that prints it. */
-  input: string[];
-  isGuess: boolean;
+  /** What it reads on its input, where that is known. */
+  texts: string[];
+  /** The words of the program that is piped into it. */
+  piped: string[];
   isFed: boolean;
   mustSucceed: boolean;
 };
 
-const NOTHING: Given = { input: [], isGuess: false, isFed: false, mustSucceed: false };
+const NOTHING: Given = { texts: [], piped: [], isFed: false, mustSucceed: false };
 
 const CHANGES_FOLDER = named("cd chdir pushd popd set-location sl");
 const MOVES_SHELL = named("command builtin eval");
 const READS_VARIABLE = named("read mapfile readarray");
+/** Their commands run on another computer or in a container. */
+const WORKS_ELSEWHERE = named("ssh docker podman kubectl");
 const LISTS = named("ls dir du stat");
 const FINDS = new Map([
   ["find", /^-(?:exec|ok)(?:dir)?$/],
   ["fd", /^(?:-x|-X|--exec(?:-batch)?)$/],
 ]);
 
-/** What programs print, from their operands, their input and their folder. */
-const PRINTED = new Map<string, (operands: string, input: string[], folder: string) => string[]>([
-  ["echo", (operands) => [operands]],
-  ["printf", (operands) => [operands]],
-  ["cat", (operands, input) => (operands ? [] : input)],
+/** What programs print, from their operands and their input. */
+const PRINTED = new Map<string, (operands: string[], input: string[]) => string[]>([
+  ["echo", (operands) => [operands.join(" ")]],
+  ["printf", ([format = "", ...values]) => [format.replace(/%[sq]/g, () => values.join(" "))]],
+  ["cat", (operands, input) => (operands.length > 0 ? [] : input)],
   ["tee", (_, input) => input],
-  ["pwd", (_, __, folder) => [folder]],
+  ["pwd", () => ["$PWD"]],
   ["mktemp", () => [TEMPORARY_FILE]],
-  ["dirname", (path) => [`${path}/..`]],
-  ["basename", (path) => [lastName(path.replace(/ .*/s, ""))]],
-  ["realpath", (path) => [path]],
+  ["dirname", ([path = ""]) => [`${path}/..`]],
+  [
+    "basename",
+    ([path = ""]) => [lastName(path).replace(/^\$(\w+)$/, (_, name) => `\${${name}##*/}`)],
+  ],
+  ["realpath", ([path = ""]) => [path]],
 ]);
 
 /** Most words are one of these, and need no closer look. */
@@ -146,8 +152,7 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
     const writes = filled(statement.written);
     const reads = filled(statement.read);
     const text = filled(statement.input === undefined ? [] : [statement.input]);
-    const isGuess = isPiped && printed.texts.length === 0;
-    const input = [...text, ...(isGuess ? printed.words : isPiped ? printed.texts : [])];
+    const { texts: known, words: piped } = isPiped ? printed : { texts: [], words: [] };
 
     for (const word of [...writes, ...reads]) name(word, folder);
     for (const word of writes) write(word, folder);
@@ -157,7 +162,12 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
     }
     setVariables(words, folder);
     const isFed = isPiped || reads.length > 0;
-    const texts = readWords(words, scope, { input, isGuess, isFed, mustSucceed });
+    const texts = readWords(words, scope, {
+      texts: [...text, ...known],
+      piped,
+      isFed,
+      mustSucceed,
+    });
     for (const file of writes.flatMap((word) => placesOf(word, folder))) {
       files.set(file, texts.join("\n"));
     }
@@ -190,7 +200,8 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
     const call = callOf(words.slice(body));
     if (!call) return [];
     const { program, word, args, wrappers } = call;
-    const { input, isGuess } = given;
+    const { texts: input, piped } = given;
+    const isKnown = input.length > 0;
     const deeper = { ...scope, depth: scope.depth + 1 };
     const folder = nameWords(call, scope);
 
@@ -199,21 +210,21 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
     if (wrappers.includes("eval")) scope.folder = deeper.folder;
     if ([program, ...wrappers].some((one) => SHELLS.has(one))) {
       const before = reach.gone.size;
-      const texts = isGuess ? [...input, ...input.flatMap(stringsIn)] : input;
-      for (const text of texts) readText(text, deeper);
+      const guessed = isKnown ? [] : piped.flatMap((one) => [one, ...stringsIn(one)]);
+      for (const text of [...input, ...guessed]) readText(text, deeper);
       // What another program makes a shell remove can't be told.
-      if (isGuess && reach.gone.size > before) takeAway([], folder);
+      if (!isKnown && reach.gone.size > before) takeAway([], folder);
     }
-    if (isInterpreter(program)) for (const text of input) readCode(text, scope);
+    if (isInterpreter(program)) for (const text of isKnown ? input : piped) readCode(text, scope);
     for (const one of [word, ...args]) {
       const script = files.size > 0 && files.get(placeOf(one, scope.folder, windows));
       if (!script || !(one === word || isInterpreter(program))) continue;
       readText(script, deeper);
       readCode(script, deeper);
     }
-    if (wrappers.includes("xargs") && !isGuess) for (const text of input) name(text, folder);
+    if (wrappers.includes("xargs") && isKnown) for (const one of piped) name(one, folder);
     if (READS_VARIABLE.has(program)) {
-      const values = isGuess ? [] : input.flatMap((text) => valuesOf(text, folder));
+      const values = input.flatMap((text) => valuesOf(text, folder));
       for (const one of args) set(one, values.length > 0 ? values : [UNKNOWN]);
     }
     if (CHANGES_FOLDER.has(program) && wrappers.every((one) => MOVES_SHELL.has(one))) {
@@ -226,15 +237,19 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
     if (taken) takeAway(args.includes("{}") ? ["{}", ...taken] : taken, folder);
     for (const one of written(call)) write(one, folder);
 
-    const print = PRINTED.get(program);
-    const operands = print ? args.filter((one) => !isOption(one)).join(" ") : "";
-    return print ? valuesOf(operands, folder).flatMap((text) => print(text, input, folder)) : [];
+    const prints =
+      PRINTED.get(program)?.(
+        args.filter((one) => !isOption(one)),
+        input,
+      ) ?? [];
+    return prints.flatMap((text) => valuesOf(text, folder));
   }
 
   /** Reads what each word is. Returns the folder that the program works in. */
   function nameWords({ program, word, args, before }: Call, scope: Scope): string {
     let { folder } = scope;
     const isText = textsOf(program, args);
+    const isElsewhere = WORKS_ELSEWHERE.has(program);
     const words = [...before, ...args];
     for (const [index, one] of words.entries()) {
       const at = index - before.length;
@@ -246,7 +261,7 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
       } else if (isCode(program, args, at)) readCode(one, scope);
       // A list of what is in a folder tells no more than a list of the folder.
       else if (LISTS.has(program)) name(one.replace(/(?<=^|\/)\*\/?$/, "") || ".", folder);
-      else if (!isText(at)) name(one, folder);
+      else if (!isText(at)) name(one, isElsewhere && /\s/.test(one) ? "/" : folder);
       const target = WORKS_IN.test(one) ? one.replace(WORKS_IN, "") || words[index + 1] : "";
       if (target) folder = entered(target.replace(/(?<=[\\/])\.git[\\/]?$/, ""), folder) ?? folder;
     }
@@ -322,7 +337,7 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
 
   function takeAway(words: readonly string[], folder: string) {
     const patterns = words.flatMap((word) => valuesOf(word, folder)).map(patternOf);
-    if (patterns.length === 0 || patterns.includes(undefined)) {
+    if (patterns.length === 0 || patterns.includes(undefined) || folder.includes(UNKNOWN)) {
       isAnythingGone = true;
       reach.gone.add(folder);
     }

@@ -4,7 +4,7 @@ import { isOperand, named } from "./programs.ts";
 const PRINTS = named("echo printf write-host write-output");
 const SEARCHES = named("grep egrep fgrep rg ag ack findstr select-string sls jq yq");
 const NOTES = named("git gh glab hg svn");
-const MESSAGE = /^(?:-[a-z]*m|--(?:message|title|body|notes|search))(?:=|$)/;
+const MESSAGE = /^(?:-[a-z]*[mtb]|--(?:message|title|body|notes|search))(?:=|$)/;
 const JSON_TEXT = /^\s*[[{].*".*[}\]]\s*$/s;
 const TESTS_NAME = /^-i?(?:name|path|wholename|regex)$/;
 
@@ -21,8 +21,9 @@ export function textsOf(program: string, args: readonly string[]): (at: number) 
   };
 }
 
-/** As in "s,../x,./x,g". */
+/** As in "s,../x,./x,g" and "3a text". */
 function isReplacement(word: string) {
+  if (/^\d+[aci][\s\\]/.test(word)) return true;
   const [, mark = "", rest = ""] = /^[\d,$]*s([^\w\s\\])(.*)$/s.exec(word) ?? [];
   const parts = rest.split(mark);
   return parts.length > 2 && /^\w*$/.test(parts.at(-1) ?? "");
