@@ -1,6 +1,6 @@
 // Which of its words name what a program deletes, moves or renames, and which what it writes.
 import { gitCall, gitGone, gitLooks, gitWritesConfig } from "./git-calls.ts";
-import { type Call, named, operandsOf, valuesOf } from "./programs.ts";
+import { type Call, isOperand, isOption, named, optionOf } from "./programs.ts";
 import { lastName } from "./values.ts";
 
 /** The operands that a program takes away, given all of them and whether an option names the target. */
@@ -64,8 +64,22 @@ const REMOVALS: [programs: Set<string>, taken: keyof typeof TAKEN, only?: RegExp
     ],
   ];
 
-const DESTINATION = ["destination", "t", "target-directory", "target", "newname"];
-const PATH_VALUES = ["path", "literalpath", "lp"];
+const NAMES_TARGET = named("destination t target-directory target newname");
+const NAMES_PATH = named("path literalpath lp");
+
+/** What a program is given to work on, and the target where an option names one. */
+function operandsOf(args: readonly string[]) {
+  const targets: string[] = [];
+  const operands: string[] = [];
+  for (let at = 0; at < args.length; at += 1) {
+    const word = args[at] ?? "";
+    const { key, value } = optionOf(word);
+    const list = NAMES_TARGET.has(key) ? targets : NAMES_PATH.has(key) ? operands : undefined;
+    if (isOption(word) && list) list.push(value || (args[(at += 1)] ?? ""));
+    else if (isOperand(word)) operands.push(word);
+  }
+  return { targets, operands };
+}
 
 /** The words that name what the program takes away; none when that is only known at run time. */
 export function takenAway({ program, args }: Call): string[] | undefined {
@@ -77,10 +91,8 @@ export function takenAway({ program, args }: Call): string[] | undefined {
       !(not && args.some((word) => not.test(word))),
   );
   if (rules.length === 0) return undefined;
-  const operands = operandsOf(args, [...DESTINATION, ...PATH_VALUES]);
-  const hasTarget = valuesOf(operands, DESTINATION).length > 0;
-  const given = [...valuesOf(operands, PATH_VALUES), ...operands.positional];
-  return rules.flatMap(([, taken]) => TAKEN[taken](given, hasTarget, args));
+  const { operands, targets } = operandsOf(args);
+  return rules.flatMap(([, taken]) => TAKEN[taken](operands, targets.length > 0, args));
 }
 
 /** Programs that write nothing they are given. */
@@ -113,10 +125,9 @@ export function written({ program, args }: Call): string[] {
   const isTold = args.some((word) => TELLS_TO_WRITE.test(word));
   if (READERS.has(program) || (PRINTERS.has(program) && !isTold)) return [];
   if (!COPIERS.has(program)) return args;
-  const operands = operandsOf(args, [...DESTINATION, ...PATH_VALUES]);
-  const sources = [...valuesOf(operands, PATH_VALUES), ...operands.positional];
-  const [target = sources.at(-1)] = valuesOf(operands, DESTINATION);
+  const { operands, targets } = operandsOf(args);
+  const [target = operands.at(-1)] = targets;
   if (target === undefined) return [];
   // A folder as the target gets the files under their own names.
-  return [target, ...sources.map((word) => `${target}/${lastName(word)}`)];
+  return [target, ...operands.map((word) => `${target}/${lastName(word)}`)];
 }

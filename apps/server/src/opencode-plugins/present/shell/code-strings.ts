@@ -1,29 +1,23 @@
 // Finds the code that a command gives to an interpreter, and its string literals. They are parsed by
 // Python's rules, which are close enough for other languages.
 
-/** Interpreters by the word before their code; awk has none, and its code is told by its braces. */
+/** Interpreters, and the word before their code. */
 const INTERPRETERS = [
   { program: /^(?:python[\d.]*|py)$/, before: /^-[a-z]*c$/i },
   {
     program: /^(?:node|nodejs|bun|deno|perl|ruby|php|osascript)[\d.]*$/,
     before: /^(?:-(?:[a-z]*e|E|p|r|-eval|-print)|eval)$/,
   },
-  { program: /^[gmn]?awk$/, code: /\{/ },
+  { program: /^[gmn]?awk$/, before: /(?:)/ },
 ];
 
-export const isInterpreter = (program: string): boolean =>
-  INTERPRETERS.some((one) => one.program.test(program));
+export const isInterpreter = (name: string): boolean =>
+  INTERPRETERS.some(({ program }) => program.test(name));
 
-/** Whether the argument is code, and no path or option. */
-export function isCode(program: string, args: readonly string[], at: number): boolean {
-  const interpreter = INTERPRETERS.find((one) => one.program.test(program));
-  const word = args[at] ?? "";
-  // Behind the name of a script, "-c" is the script's own option.
-  const mayBeCode = /[\s('"`]/.test(word);
-  return interpreter?.before
-    ? mayBeCode && interpreter.before.test(args[at - 1] ?? "")
-    : interpreter?.code?.test(word) === true;
-}
+/** Whether the argument is code. Behind the name of a script, "-c" is the script's own option. */
+export const isCode = (name: string, args: readonly string[], at: number): boolean =>
+  /[\s('"`{]/.test(args[at] ?? "") &&
+  INTERPRETERS.some(({ program, before }) => program.test(name) && before.test(args[at - 1] ?? ""));
 
 const STRING = /[rbf]?(?:"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'|\/(?:\\.|[^/\\\n])*\/\w*)/.source;
 

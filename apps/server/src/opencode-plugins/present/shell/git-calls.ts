@@ -1,5 +1,5 @@
 // What a git command deletes in its folder, and whether it writes the repository's configuration.
-import { isOption, operandsOf } from "./programs.ts";
+import { isOption } from "./programs.ts";
 
 const TAKES_VALUE = ["-C", "-c", "--git-dir", "--work-tree", "--namespace"];
 
@@ -13,7 +13,7 @@ export function gitCall(words: readonly string[]): GitCall {
 
 /** The words that name what the call deletes, moves or resets. */
 export function gitGone({ subcommand, args }: GitCall): string[] | undefined {
-  const { positional } = operandsOf(args);
+  const positional = args.filter((word) => !isOption(word));
   const has = (option: RegExp) => args.some((word) => option.test(word));
   const orAll = (words: string[]) => (words.length > 0 ? words : ["."]);
   switch (subcommand) {

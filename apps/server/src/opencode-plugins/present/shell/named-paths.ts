@@ -1,14 +1,10 @@
 // The paths that a word of a command may name.
-import { SHORT_OPTION_PATH } from "./programs.ts";
+import { optionOf } from "./programs.ts";
 import { LONGEST_PATH } from "./values.ts";
 
 /** An option's value. Any other word is returned as it is. */
-export function optionValue(word: string): string {
-  if (!word.startsWith("-")) return word;
-  if (SHORT_OPTION_PATH.test(word)) return word.slice(2);
-  const at = word.search(/[:=]/);
-  return at < 0 ? "" : word.slice(at + 1);
-}
+export const optionValue = (word: string): string =>
+  word.startsWith("-") ? optionOf(word).value : word;
 
 /** Whether the text is a path for certain: a bare name may be anything. */
 export const isPath = (text: string, windows: boolean): boolean =>

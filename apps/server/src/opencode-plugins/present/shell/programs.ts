@@ -80,14 +80,9 @@ export function callOf(words: readonly string[]): Call | undefined {
     // "command -v" only looks a program up.
     if (program === "command" && /^-[vV]+$/.test(words[start] ?? "")) return undefined;
     wrappers.push(program);
-    at = start;
-    for (
-      ;
-      !isOperand(words[at] ?? "x") || (program === "env" && ASSIGNMENT.test(words[at] ?? ""));
-    ) {
-      const option = words[at] ?? "";
-      at += wrapper.values.has(option) ? 2 : 1;
-      if (option === "--") break;
+    const isOwn = (one = "x") => !isOperand(one) || (program === "env" && ASSIGNMENT.test(one));
+    for (at = start; isOwn(words[at]) && words[at - 1] !== "--"; ) {
+      at += wrapper.values.has(words[at] ?? "") ? 2 : 1;
     }
     at += wrapper.operands;
   }
@@ -95,32 +90,13 @@ export function callOf(words: readonly string[]): Call | undefined {
 }
 
 /** A short option with a path joined to it, such as "-I../include". */
-export const SHORT_OPTION_PATH = /^-[A-Za-z](?:~|\.{0,2}[\\/]|[A-Za-z]:[\\/])/;
+const SHORT_OPTION_PATH = /^-[A-Za-z](?:~|\.{0,2}[\\/]|[A-Za-z]:[\\/])/;
 
-export type Operands = ReturnType<typeof operandsOf>;
-
-/** A program's words: its operands, and the values of its options by their names. */
-export function operandsOf(words: readonly string[], withValue: readonly string[] = []) {
-  const positional: string[] = [];
-  const values = new Map<string, string[]>();
-  const name = (key: string, value: string) => values.set(key, [...(values.get(key) ?? []), value]);
-  for (let at = 0; at < words.length; at += 1) {
-    const word = words[at] ?? "";
-    if (word === "--") {
-      positional.push(...words.slice(at + 1));
-      break;
-    }
-    if (isOperand(word)) positional.push(word);
-    if (!isOption(word)) continue;
-    const cut = word.search(/[:=]/);
-    const key = (cut < 0 ? word : word.slice(0, cut)).replace(/^--?/, "").toLowerCase();
-    if (SHORT_OPTION_PATH.test(word)) name(word.charAt(1).toLowerCase(), word.slice(2));
-    else if (cut >= 0) name(key, word.slice(cut + 1));
-    else if (withValue.includes(key)) name(key, words[(at += 1)] ?? "");
-  }
-  return { positional, values };
+/** An option's name and value, which is "" where it has none. */
+export function optionOf(word: string): { key: string; value: string } {
+  const cut = SHORT_OPTION_PATH.test(word) ? 2 : word.search(/[:=]|$/);
+  return {
+    key: word.slice(0, cut).replace(/^--?/, "").toLowerCase(),
+    value: word.slice(cut).replace(/^[:=]/, ""),
+  };
 }
-
-/** The values of the options of these names, in the order of the names. */
-export const valuesOf = ({ values }: Operands, names: readonly string[]): string[] =>
-  names.flatMap((name) => values.get(name) ?? []);

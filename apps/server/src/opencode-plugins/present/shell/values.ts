@@ -20,10 +20,10 @@ export type Shell = {
 };
 
 const REFERENCE =
-  /\$(?:\((?<output>\d*)\)|\{(?<braced>[^{}]*)\}|(?:env:)?(?<name>[a-z_]\w*)|[\d@*#?!$-])|%(?<cmd>[a-z_]\w*)%|%%?(?<looped>[a-z])\b/gi;
+  /\$(?:\(\)|\{(?<braced>[^{}]*)\}|(?:env:)?(?<name>[a-z_]\w*)|[\d@*#?!$-])|%(?<cmd>[a-z_]\w*)%|%%?(?<looped>[a-z])\b/gi;
 
 /** A "%" is common in file names, so only a "$" says that something is left to fill in. */
-const UNFILLED = /\$(?:\(\d*\)|\{[^{}]*\}|[\w@*#?!$-]+)|^\{\}$/g;
+const UNFILLED = /\$(?:\(\)|\{[^{}]*\}|[\w@*#?!$-]+)|^\{\}$/g;
 
 const CURRENT_FOLDER = /^(?:~\+|\/proc\/[^/]+\/cwd)(?=$|[\\/])/;
 
@@ -67,18 +67,16 @@ export function createVariables({ home, env }: Shell) {
     },
     allValues: () => [...ofCommand.values()].flat(),
     /** Every text that the word may stand for. What isn't known stays as written. */
-    valuesOf(word: string, folder: string, outputs: readonly string[][] = []): string[] {
+    valuesOf(word: string, folder: string): string[] {
       if (word.length > LONGEST_PATH) return [word];
       const written = word.replace(homeForm, () => home).replace(CURRENT_FOLDER, () => folder);
       let values = [""];
       let end = 0;
       for (const { 0: whole, index, groups = {} } of written.matchAll(REFERENCE)) {
-        const { output, braced, name, cmd, looped } = groups;
-        const found = output
-          ? outputs[+output]
-          : braced !== undefined
-            ? findBraced(braced, folder)
-            : find(name ?? cmd ?? looped ?? "", folder);
+        const { braced, name, cmd, looped } = groups;
+        const found = braced
+          ? findBraced(braced, folder)
+          : find(name ?? cmd ?? looped ?? "", folder);
         const before = written.slice(end, index);
         const filled = found && found.length * values.length <= MOST_VALUES ? found : [whole];
         values = values.flatMap((value) => filled.map((one) => value + before + one));
