@@ -135,15 +135,14 @@ test("a killed engine is followed by a new one, and requests go there", async (t
   assert.equal(runs(last), false);
 });
 
-test("a start names the engine's file that is closed to the member", {
+test("a start names the engine's database when it is closed to the member", {
   skip: process.getuid?.() === 0 && "to root no file is closed",
 }, async (t) => {
-  t.mock.method(console, "error", () => {});
   const { folder, start } = await createDesktop(t);
   const database = join(folder, "machine", "engine", "data", "opencode", "opencode.db");
   await mkdir(dirname(database), { recursive: true });
   await writeFile(database, "", { mode: 0 });
-  await assert.rejects(start(), ({ cause }) => cause.path === database);
+  await assert.rejects(start(), { code: "EACCES", path: database });
 });
 
 test("a restarted engine counts as having the artifact tools that are offered then", async (t) => {

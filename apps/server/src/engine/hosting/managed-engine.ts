@@ -1,9 +1,9 @@
 // The server's own engine: started in the app's folders with the app's settings, refused when it has
 // loaded anything else, and made the one that requests go to.
-import { access, constants, mkdir, readdir } from "node:fs/promises";
-import { join } from "node:path";
-import { type Roots, serverRoots } from "@ombrelay/foundation/layout/folder-layout";
-import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { access, constants, mkdir } from "node:fs/promises";
+import { dirname } from "node:path";
+import { unlessMissing } from "@ombrelay/foundation/files/look-up";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import {
   buildManagedOpencodeEnv,
   engineServerUrl,
@@ -23,6 +23,7 @@ import {
 import {
   keepOmbrelayRuntimeConfigFileFresh,
   noteEngineBinary,
+  runsHarness,
   writeOmbrelayRuntimeConfigFile,
 } from "../configuration/file.ts";
 import { watchPluginInstallFailures } from "../configuration/plugin-failures.ts";
@@ -75,12 +76,13 @@ export async function prepareManagedEngine(
   if (makesFolder) await mkdir(cwd, { recursive: true });
   const { root: engineConfigRoot } = await prepareEngineConfigRoot(config);
   noteEngineBinary(config, bin);
+  const roots = serverRoots({ configPath: config.configPath });
+  await assertDatabaseIsOpen(runsHarness(config) ? roots.engine.harnessDb : roots.engine.db);
   const stopRewrites = keepOmbrelayRuntimeConfigFileFresh();
   const { path: runtimeConfigPath, inherited } = await readInputs(config).catch((error) => {
     stopRewrites();
     throw error;
   });
-  const roots = serverRoots({ configPath: config.configPath });
   let identity: string | undefined;
 
   return {
@@ -133,7 +135,6 @@ export async function prepareManagedEngine(
             `[engine-isolation] the engine stopped while it started; its last output: ${output}`,
           );
         }
-        if (error instanceof Error) error.cause ??= await findClosedEntry(roots);
         await engine?.close();
         throw error;
       } finally {
@@ -162,18 +163,13 @@ export async function prepareManagedEngine(
 }
 
 /**
- * The refusal of what is closed to this user in the engine's folders, such as its database after a
- * start as root. The engine's own message may not name the file.
+ * Throws the refusal of an engine's database that is closed to this user, as after a start as root.
+ * The engine itself may not say which file it can't open, or only fail at the first chat.
  */
-async function findClosedEntry({ engine }: Roots): Promise<unknown> {
-  for (const folder of [engine.data, engine.state, engine.cache]) {
-    const names = await readdir(folder).catch(() => []);
-    for (const path of [folder, ...names.map((name) => join(folder, name))]) {
-      const refusal = await access(path, constants.R_OK | constants.W_OK).catch((error) => error);
-      if (refusal && errorCodeOf(refusal) !== "ENOENT") return refusal;
-    }
+async function assertDatabaseIsOpen(database: string): Promise<void> {
+  for (const path of [dirname(database), database, `${database}-wal`, `${database}-shm`]) {
+    await access(path, constants.R_OK | constants.W_OK).catch(unlessMissing);
   }
-  return undefined;
 }
 
 /** Writes the engine's configuration, and reads what every engine of this run may inherit. */
