@@ -1,5 +1,14 @@
 import assert from "node:assert/strict";
-import { mkdir, mkdtemp, readdir, readFile, realpath, rm, writeFile } from "node:fs/promises";
+import {
+  chmod,
+  mkdir,
+  mkdtemp,
+  readdir,
+  readFile,
+  realpath,
+  rm,
+  writeFile,
+} from "node:fs/promises";
 import { homedir, tmpdir } from "node:os";
 import { delimiter, dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
@@ -135,13 +144,14 @@ test("a killed engine is followed by a new one, and requests go there", async (t
   assert.equal(runs(last), false);
 });
 
-test("a start names the engine's database when it is closed to the member", {
-  skip: process.getuid?.() === 0 && "to root no file is closed",
-}, async (t) => {
+test("a start names the engine's database when the engine couldn't use it", async (t) => {
   const { folder, start } = await createDesktop(t);
   const database = join(folder, "machine", "engine", "data", "opencode", "opencode.db");
   await mkdir(dirname(database), { recursive: true });
-  await writeFile(database, "", { mode: 0 });
+  await writeFile(database, "no database");
+  await assert.rejects(start(), ({ message }) => message.startsWith(`${database} is damaged`));
+  if (process.getuid?.() === 0) return t.diagnostic("to root no file is closed");
+  await chmod(database, 0);
   await assert.rejects(start(), { code: "EACCES", path: database });
 });
 

@@ -1,17 +1,10 @@
 // Opens `runtime.sqlite`, for the local server and for the desktop's move of older data.
-import {
-  accessSync,
-  chmodSync,
-  closeSync,
-  constants,
-  existsSync,
-  mkdirSync,
-  openSync,
-} from "node:fs";
+import { chmodSync, closeSync, mkdirSync, openSync } from "node:fs";
 import { dirname } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { setTimeout as wait } from "node:timers/promises";
 import { errorCodeOf } from "../values/errors.ts";
+import { assertDatabaseIsOpen } from "./closed-database.ts";
 
 /** The file's format. A higher number was written by a newer version of the app. */
 export const RUNTIME_DB_USER_VERSION = 1;
@@ -22,10 +15,7 @@ export const BUSY_TIMEOUT_MS = 5000;
 export async function openRuntimeFile(path: string): Promise<DatabaseSync> {
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
   makePrivate(path);
-  // SQLite's own refusal doesn't say which file is closed.
-  for (const file of [dirname(path), path, `${path}-wal`, `${path}-shm`]) {
-    if (existsSync(file)) accessSync(file, constants.R_OK | constants.W_OK);
-  }
+  assertDatabaseIsOpen(path);
   let sqlite: DatabaseSync | undefined;
   try {
     sqlite = new DatabaseSync(path, { timeout: BUSY_TIMEOUT_MS });

@@ -1,7 +1,7 @@
 // The server's own engine: started in the app's folders with the app's settings, refused when it has
 // loaded anything else, and made the one that requests go to.
-import { access, constants, mkdir } from "node:fs/promises";
-import { dirname } from "node:path";
+import { mkdir, open } from "node:fs/promises";
+import { assertDatabaseIsOpen } from "@ombrelay/foundation/database/closed-database";
 import { unlessMissing } from "@ombrelay/foundation/files/look-up";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import {
@@ -77,7 +77,7 @@ export async function prepareManagedEngine(
   const { root: engineConfigRoot } = await prepareEngineConfigRoot(config);
   noteEngineBinary(config, bin);
   const roots = serverRoots({ configPath: config.configPath });
-  await assertDatabaseIsOpen(runsHarness(config) ? roots.engine.harnessDb : roots.engine.db);
+  await assertDatabaseIsUsable(runsHarness(config) ? roots.engine.harnessDb : roots.engine.db);
   const stopRewrites = keepOmbrelayRuntimeConfigFileFresh();
   const { path: runtimeConfigPath, inherited } = await readInputs(config).catch((error) => {
     stopRewrites();
@@ -163,13 +163,18 @@ export async function prepareManagedEngine(
 }
 
 /**
- * Throws the refusal of an engine's database that is closed to this user, as after a start as root.
- * The engine itself may not say which file it can't open, or only fail at the first chat.
+ * Throws when the engine couldn't use its database. The engine itself may not say which file it can't
+ * open, or only fail at the first chat.
  */
-async function assertDatabaseIsOpen(database: string): Promise<void> {
-  for (const path of [dirname(database), database, `${database}-wal`, `${database}-shm`]) {
-    await access(path, constants.R_OK | constants.W_OK).catch(unlessMissing);
-  }
+async function assertDatabaseIsUsable(path: string): Promise<void> {
+  assertDatabaseIsOpen(path);
+  const file = await open(path, "r+").catch(unlessMissing);
+  if (!file) return;
+  const head = await file.read(Buffer.alloc(16)).finally(() => file.close());
+  if (head.bytesRead === 0 || head.buffer.toString("latin1") === "SQLite format 3\0") return;
+  throw new Error(
+    `${path} is damaged. Restore it from a backup, or move it away to start without the earlier chats.`,
+  );
 }
 
 /** Writes the engine's configuration, and reads what every engine of this run may inherit. */

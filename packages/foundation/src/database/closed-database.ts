@@ -1,0 +1,17 @@
+import { accessSync, constants } from "node:fs";
+import { dirname } from "node:path";
+import { unlessMissing } from "../files/look-up.ts";
+
+/**
+ * Throws the refusal of a database that is closed to this user, as after a start as root. SQLite's
+ * own doesn't say which file is closed.
+ */
+export function assertDatabaseIsOpen(path: string): void {
+  for (const file of [dirname(path), path, `${path}-wal`, `${path}-shm`]) {
+    try {
+      accessSync(file, constants.R_OK | constants.W_OK);
+    } catch (error) {
+      unlessMissing(error);
+    }
+  }
+}
