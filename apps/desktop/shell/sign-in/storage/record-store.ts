@@ -1,16 +1,12 @@
 // The one owner of the sign-in file, and of the record that is in use.
 import { readFile, rm } from "node:fs/promises";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
+import { unlessMissing } from "@ombrelay/foundation/files/look-up";
 import { renameWithRetry, replaceFileWhole } from "@ombrelay/foundation/files/private-files";
 import type { BrivaneAuthState } from "@ombrelay/types/desktop/sign-in";
 import { shareResult } from "../share-result.ts";
 import { openRecord, type SignInRecord, sealRecord } from "./sealed-record.ts";
-
-const UNREADABLE_FILE_CODES = ["EISDIR", "ENOTDIR", "EACCES"];
-
-/** On Windows "EACCES" is temporary: it is a cloud placeholder whose sync app is not running. */
-const staysUnreadable = (code = "", platform: NodeJS.Platform) =>
-  UNREADABLE_FILE_CODES.includes(code) && !(code === "EACCES" && platform === "win32");
+import { staysUnreadable } from "./unreadable-file.ts";
 
 type Needs = {
   filePath: string;
@@ -47,9 +43,8 @@ export function createRecordStore(needs: Needs) {
     try {
       text = await readFile(filePath, "utf8");
     } catch (error) {
-      const { code } = error as NodeJS.ErrnoException;
-      if (staysUnreadable(code, platform)) return await discard(error);
-      if (code !== "ENOENT") throw error;
+      if (staysUnreadable(error, platform)) return await discard(error);
+      unlessMissing(error);
       record = null;
       return;
     }

@@ -76,13 +76,27 @@ for (const [platform, trouble, kind, storeChosen = false] of [
   });
 }
 
-test("a key that cannot be sealed or read leaves the folder as it is", async (t) => {
-  const { launch, folder, filePath } = await vault(t);
+for (const { what, put, skip } of [
+  { what: "a folder", put: (path: string) => mkdir(path) },
+  {
+    what: "closed to this user",
+    put: (path: string) => writeFile(path, "one:key", { mode: 0 }),
+    skip: process.getuid?.() === 0 && "to root no file is closed",
+  },
+]) {
+  test(`a key file that is ${what} is set aside, and a new key is made`, { skip }, async (t) => {
+    const { launch, folder, filePath } = await vault(t);
+    await put(filePath);
+    assert.equal((await launch(storageWith("one"))()).length, 32);
+    assert.match((await readdir(folder)).join(), /^key\.bin,key\.bin\.ombrelay-backup-\d{14}$/);
+  });
+}
+
+test("a key that cannot be sealed leaves the folder as it is", async (t) => {
+  const { launch, folder } = await vault(t);
   const refusing = { ...storageWith("one"), encryptStringAsync: () => Promise.reject(new Error()) };
   await assert.rejects(launch(refusing, { platform: "darwin" })(), { kind: "keychain-denied" });
-  await mkdir(filePath);
-  await assert.rejects(launch(storageWith("one"))(), { code: "EISDIR" });
-  assert.deepEqual(await readdir(folder), ["key.bin"]);
+  assert.deepEqual(await readdir(folder), []);
 });
 
 test("libsecret is named on Linux, except on KDE and when the member chose a store", () => {

@@ -1,14 +1,17 @@
 // The key that seals the saved sign-in. On disk it is sealed by the system's secure storage.
 import { randomBytes } from "node:crypto";
-import { readdir, readFile, rename, rm } from "node:fs/promises";
+import { readdir, readFile, rename } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
 import { unlessMissing } from "@ombrelay/foundation/files/look-up";
 import { renameWithRetry, replaceFileWhole } from "@ombrelay/foundation/files/private-files";
+import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import type { SecureStorageFailureKind } from "@ombrelay/types/desktop/sign-in";
 import type { SafeStorage } from "electron";
 import { BrivaneSignInError, type Log } from "../errors.ts";
 import { shareResult } from "../share-result.ts";
+import { staysUnreadable } from "./unreadable-file.ts";
 
 const KEY_BYTES = 32;
 const BACKUP_INFIX = ".ombrelay-backup-";
@@ -68,6 +71,17 @@ export function createDesktopVaultKeyProvider(needs: Needs): () => Promise<Buffe
 
   const write = (sealed: Buffer) => replaceFileWhole(filePath, sealed, { move: renameWithRetry });
 
+  /** Undefined when there is no key, or one that can't be read and was set aside. */
+  async function readSealed() {
+    try {
+      return await readFile(filePath);
+    } catch (error) {
+      if (!staysUnreadable(error, platform)) return unlessMissing(error);
+      await setAside(filePath, explainFailure(error), log);
+      return undefined;
+    }
+  }
+
   /** Undefined when the key can never be opened and was set aside. */
   async function openKey(storage: SecureStorage, sealed: Buffer) {
     try {
@@ -98,7 +112,7 @@ export function createDesktopVaultKeyProvider(needs: Needs): () => Promise<Buffe
 
   const key = shareResult(async () => {
     const storage = await workingStorage();
-    const sealed = await readFile(filePath).catch(unlessMissing);
+    const sealed = await readSealed();
     const opened = sealed ? await openKey(storage, sealed) : undefined;
     if (!opened) return await makeKey(storage);
     if (opened.shouldReEncrypt) {
@@ -128,5 +142,5 @@ async function setAside(filePath: string, why: string, log: Log) {
   );
   const names = await readdir(folder).catch(() => []);
   const older = names.filter((name) => name.startsWith(prefix) && name !== backup);
-  await Promise.allSettled(older.map((name) => rm(join(folder, name))));
+  await Promise.allSettled(older.map((name) => removeRetrying(join(folder, name))));
 }
