@@ -19,3 +19,12 @@ test("a valid id is kept, an invalid one replaced once, and a failed read tried 
   );
   assert.equal(await createDesktopInstanceId({ filePath }).get(), first);
 });
+
+test("an id that this user may not read is replaced", {
+  skip: process.getuid?.() === 0 && "to root no file is closed",
+}, async (t) => {
+  const filePath = join(await temporaryFolder(t), "desktop-instance-id");
+  await writeFile(filePath, "an-id-of-roots", { mode: 0 });
+  const id = await createDesktopInstanceId({ filePath }).get();
+  assert.equal(await readFile(filePath, "utf8"), `${id}\n`);
+});
