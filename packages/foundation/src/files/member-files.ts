@@ -44,8 +44,8 @@ export async function replaceMemberFile(
       await file.close();
     }
     return changesByPath.run(path, async () => {
+      if (!canReplace) return overwrite(path, await readFile(temporary), beforeChange);
       await beforeChange?.();
-      if (!canReplace) return overwrite(path, await readFile(temporary));
       await move(temporary, path);
       return written;
     });
@@ -68,15 +68,21 @@ async function takeAccessOf({ uid, gid, mode }: Stats, file: FileHandle): Promis
  * Writes into the file itself. What lies beyond its old end comes first, since only that takes space:
  * a full disk then leaves the old text.
  */
-async function overwrite(path: string, bytes: Buffer): Promise<Stats> {
+async function overwrite(
+  path: string,
+  bytes: Buffer,
+  beforeChange: Options["beforeChange"],
+): Promise<Stats> {
   await using file = await openWithoutFollowing(path, constants.O_WRONLY);
   const { size } = await file.stat();
+  await beforeChange?.();
   await writeAt(file, bytes.subarray(size), size).catch(async (error) => {
     await file.truncate(size);
     throw error;
   });
   await writeAt(file, bytes.subarray(0, size), 0);
-  await file.truncate(bytes.length);
+  // Otherwise, what lies beyond the new end is what another program has just added.
+  if (size > bytes.length) await file.truncate(bytes.length);
   const written = await file.stat();
   await file.sync();
   return written;
