@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
-import { readFile } from "node:fs/promises";
-import { join } from "node:path";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { test } from "node:test";
 import { runProjectServer } from "./testing/project-server.ts";
 
@@ -22,6 +22,17 @@ test("a command typed with its slash is saved, listed and removed without it", a
     assert.deepEqual(await left(), said, remains);
   }
   assert.deepEqual((await read("GET commands")).body, { items: [] });
+});
+
+test("a command of an older form that is added later is repaired, and the engine must reload", async (t) => {
+  const { folder, read, left } = await runProjectServer(t);
+  await read("GET commands");
+  const path = join(folder, "content", "commands", "old.md");
+  await mkdir(dirname(path), { recursive: true });
+  await writeFile(path, "---\nmodel:\n---\nDo it");
+  await read("GET commands");
+  assert.doesNotMatch(await readFile(path, "utf8"), /model/);
+  assert.deepEqual((await left()).slice(1), [{ type: "command", action: "updated" }]);
 });
 
 for (const [command, code] of [

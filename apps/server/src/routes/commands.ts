@@ -5,6 +5,7 @@ import {
   commandFile,
   deleteCommand,
   listCommands,
+  repairCommands,
   upsertCommand,
 } from "../agent/skills/commands.ts";
 import { sanitizeCommandName } from "../agent/skills/validators.ts";
@@ -21,11 +22,12 @@ export const createCommandRoutes = ({
   resolveWorkspace,
 }: WorkspaceNeeds): RouteHandlers => ({
   "GET /workspace/:id/commands": async (context) => {
-    const { url, request, tokens } = context;
+    const { url, request, tokens, reloadEvents } = context;
     const scope = url.searchParams.get("scope") === "global" ? "global" : "workspace";
     if (scope === "global") await requireHost(request, config, tokens);
     await workspaceOf(context);
-    return jsonResponse({ items: await listCommands(config, scope) });
+    await repairCommands({ config, reloadEvents });
+    return jsonResponse({ items: await listCommands(scope) });
   },
 
   "POST /workspace/:id/commands": workspaceWrite(resolveWorkspace, async ({ readBody }) => {
@@ -48,7 +50,7 @@ export const createCommandRoutes = ({
         return {
           audit: { target: path, summary: `Upserted command ${name}` },
           reload: [changed(name, "updated", path)],
-          answer: async () => ({ items: await listCommands(config) }),
+          answer: async () => ({ items: await listCommands() }),
         };
       },
     };

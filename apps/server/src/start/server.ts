@@ -28,7 +28,6 @@ import {
   invalidateEngineMcpServerState,
 } from "../engine/hosting/mcp-server-state.ts";
 import { createProjectReloads } from "../engine/hosting/project-reloads.ts";
-import { reloadOpencodeEngineAfterInternalBootstrap } from "../engine/hosting/reload.ts";
 import { createScheduledTasks, type ScheduledTasks } from "../features/scheduled-tasks/service.ts";
 import { startServerTelemetry, type TelemetryStartOptions } from "../features/telemetry/start.ts";
 import type { UsageInsights } from "../features/usage/counter.ts";
@@ -111,10 +110,12 @@ export async function startServer(
     });
     const { modelCalls, messages } = telemetry;
     const { request: inSpan } = telemetry.telemetry;
+    const reloads = createProjectReloads({ config, reloadEvents });
     const resolveWorkspace = createWorkspaceResolver({
-      async repair(_, workspace) {
-        // The engine loaded the command files before the repair, so it must reload.
-        if (await repairCommands()) reloadOpencodeEngineAfterInternalBootstrap(config, workspace);
+      async repair(workspace) {
+        // Not awaited: the engine may take long, and the request that came can do without it.
+        if (await repairCommands({ config, reloadEvents }))
+          void reloads.readCurrentSettings(workspace);
       },
     });
     const { brivaneFetch = externalFetch } = options;
@@ -125,7 +126,6 @@ export async function startServer(
       resolveWorkspace,
       brivaneFetch,
     });
-    const reloads = createProjectReloads({ config, reloadEvents });
     stopFollowingServers = keepMcpServersCurrent(config, reloadEvents);
     const env = createEnvService();
     scheduledTasks = createScheduledTasks({

@@ -5,6 +5,7 @@ import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from "node:
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import test, { afterEach, beforeEach } from "node:test";
+import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import {
   buildCommandContent,
   commandFile,
@@ -27,18 +28,27 @@ async function write(files: Record<string, string>): Promise<void> {
   await mkdir(folder, { recursive: true });
   for (const [name, text] of Object.entries(files)) await writeFile(join(folder, name), text);
 }
-const server = { readOnly: false };
-const namesIn = async () => (await listCommands(server)).map(({ name }) => name).sort();
+const namesIn = async () => (await listCommands()).map(({ name }) => name).sort();
 const textOf = (name: string) => readFile(join(folder, name), "utf8");
 
+/** The projects that are told to reload. */
+async function repair({ readOnly = false } = {}) {
+  const told: string[] = [];
+  await repairCommands({
+    config: { readOnly, workspaces: [{ id: "ws_1" } as WorkspaceInfo] },
+    reloadEvents: { recordDebounced: (workspace) => void told.push(workspace) },
+  });
+  return told;
+}
+
 test("a saved command is listed as it was saved", async () => {
-  assert.deepEqual(await listCommands(server), []);
+  assert.deepEqual(await listCommands(), []);
   const settings = { description: "Says: it", agent: "plan", model: "m/1", subtask: true };
   const path = await upsertCommand({ name: " //go", template: "\n Do it \n", ...settings });
   assert.equal(path, join(folder, "go.md"));
   const item = { name: "go", template: "Do it", ...settings, scope: "workspace" as const };
-  assert.deepEqual(await listCommands(server), [item]);
-  assert.deepEqual(await listCommands(server, "global"), []);
+  assert.deepEqual(await listCommands(), [item]);
+  assert.deepEqual(await listCommands("global"), []);
   assert.deepEqual(buildCommandContent({ name: "go", template: "Do it" }), {
     name: "go",
     content: "---\nname: go\nsubtask: false\n---\n\nDo it\n",
@@ -69,20 +79,19 @@ test("a file that can't be read is told of once and fails no request", async (t)
 test("an empty model is taken out, and nothing is written on a read-only server", async () => {
   const older = "---\nmodel:\nagent:\ncost: 1.10\n---\nDo it";
   await write({ "old.md": older, "new.md": "---\nagent:\n---\nDo it" });
-  const [item] = (await listCommands({ readOnly: true })).filter(({ name }) => name === "old");
-  assert.equal(item?.model, null);
+  assert.deepEqual(await repair({ readOnly: true }), []);
   assert.equal(await textOf("old.md"), older);
-  assert.equal(await repairCommands(), true);
+  assert.deepEqual(await repair(), ["ws_1"], "its engine must reload");
   assert.equal(await textOf("old.md"), "---\ncost: 1.10\n---\n\nDo it");
   assert.equal(await textOf("new.md"), "---\nagent:\n---\nDo it");
-  assert.equal(await repairCommands(), false);
+  assert.deepEqual(await repair(), []);
 });
 
 test("a repair never brings back a file that is removed meanwhile", async () => {
   const names = Array.from({ length: 40 }, (_, at) => `${at}.md`);
   await write(Object.fromEntries(names.map((name) => [name, "---\nmodel:\n---\nDo it"])));
   const watcher = watch(folder);
-  const repaired = repairCommands();
+  const repaired = repair();
   await once(watcher, "change"); // its first write
   watcher.close();
   await Promise.all(names.map((name) => removeCommandFile(join(folder, name))));

@@ -4,8 +4,9 @@ import { mkdir, readFile, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
+import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
 import { entriesIfPresent } from "@ombrelay/foundation/files/look-up";
-import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
+import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import {
   buildFrontmatter,
@@ -14,6 +15,7 @@ import {
   parseFrontmatter,
 } from "@ombrelay/skills/front-matter";
 import type { CommandFileCommand } from "@ombrelay/types/desktop/command-files";
+import { emitToEveryProject, type ReloadEventStore } from "../../core/changes/reload-events.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { ApiError } from "../../core/http/errors.ts";
 import { replaceFile } from "../../core/real-paths/replace-file.ts";
@@ -35,22 +37,31 @@ const fileAccess = createJobQueue();
 
 /** The commands; none in the scope "global", since the member's own are listed as the workspace's. */
 export async function listCommands(
-  { readOnly }: Pick<ServerConfig, "readOnly">,
   scope: "workspace" | "global" = "workspace",
 ): Promise<CommandItem[]> {
   if (scope === "global") return [];
-  const files = await fileAccess.run(async () => {
-    const files = await readCommandFiles();
-    return readOnly ? files : (await dropEmptyValues(files)).files;
-  });
+  const files = await fileAccess.run(readCommandFiles);
   return files.filter(({ name }) => isCommandName(name)).map(itemOf);
 }
 
+type RunningServer = {
+  config: Pick<ServerConfig, "readOnly" | "workspaces">;
+  reloadEvents: Pick<ReloadEventStore, "recordDebounced">;
+};
+
 /**
- * Removes an obsolete front matter form from the command files. Returns whether any file changed.
+ * Removes an obsolete front matter form from the command files. Returns whether one had it, which the
+ * engines must then read again. Never rejects.
  */
-export const repairCommands = (): Promise<boolean> =>
-  fileAccess.run(async () => (await dropEmptyValues(await readCommandFiles())).isChanged);
+export async function repairCommands(server: RunningServer): Promise<boolean> {
+  if (server.config.readOnly) return false;
+  const isChanged = await fileAccess
+    .run(async () => dropEmptyValues(await readCommandFiles()))
+    .catch((error) => warnUnreadable(projectCommandsDir(), error));
+  if (!isChanged) return false;
+  emitToEveryProject(server, "commands", { type: "command", action: "updated" });
+  return true;
+}
 
 export function buildCommandContent({ name: given, template, ...settings }: CommandFileCommand) {
   if (!template.trim()) {
@@ -154,33 +165,28 @@ async function readCommandFile(path: string): Promise<CommandFile | undefined> {
 const warned = new Set<string>();
 
 function warnUnreadable(path: string, error: unknown): void {
-  const warning = `[commands] skipped ${path}, whose front matter could not be read: ${messageOf(error)}`;
+  const warning = `[commands] skipped ${path}, whose front matter could not be read: ${explainFailure(error)}`;
   if (warned.has(warning)) return;
   warned.add(warning);
   console.warn(warning);
 }
 
-/**
- * Rewrites the files whose `model` is empty, dropping all empty values. Omits files it can't write.
- */
-async function dropEmptyValues(files: readonly CommandFile[]) {
-  let isChanged = false;
-  const repaired = files.map(async (file) => {
-    const { path, text, data, body } = file;
-    if (data["model"] !== null) return [file];
+/** Rewrites the files whose `model` is empty, dropping all empty values. Returns whether it did. */
+async function dropEmptyValues(files: readonly CommandFile[]): Promise<boolean> {
+  const repaired = files.map(async ({ path, text, data, body }) => {
+    if (data["model"] !== null) return false;
     const empty = Object.keys(data).filter((key) => data[key] === null);
     const changes = Object.fromEntries(empty.map((key) => [key, undefined]));
     try {
       const frontMatter = changeFrontmatter(text, changes);
       await replaceFile(path, frontMatter + (body.startsWith("\n") ? "" : "\n") + body);
-      isChanged = true;
-      return [file];
+      return true;
     } catch (error) {
       warnUnreadable(path, error);
-      return [];
+      return false;
     }
   });
-  return { files: (await Promise.all(repaired)).flat(), isChanged };
+  return (await Promise.all(repaired)).includes(true);
 }
 
 function itemOf({ name, data, body }: CommandFile): CommandItem {

@@ -67,26 +67,22 @@ test("a remote workspace is answered as recorded, and lends no folder of this co
   }
 });
 
-test("the first project resolved has the repair tried, once a run and never on a read-only server", async (t) => {
-  t.mock.method(console, "warn", () => {});
+test("the repair runs when a project is resolved, but not at each of many requests", async (t) => {
+  t.mock.timers.enable({ apis: ["Date"] });
   const config = await serverOf([
     { id: "rem_1", workspaceType: "remote" },
     { id: "ws_1", path: "/data/site" },
   ]);
-  const repaired: string[] = [];
-  const resolveWorkspace = createWorkspaceResolver({
-    async repair(_config, workspace) {
-      repaired.push(workspace.id);
-      throw new Error("The commands folder can't be read.");
-    },
-  });
+  const repair = t.mock.fn(async () => {});
+  const resolveWorkspace = createWorkspaceResolver({ repair });
 
-  await resolveWorkspace({ ...config, readOnly: true }, "ws_1");
   await resolveWorkspace(config, "rem_1");
-  assert.deepEqual(repaired, []);
-  await Promise.all([resolveWorkspace(config, "ws_1"), resolveWorkspace(config, "ws_1")]);
-  await resolveWorkspace(config, "ws_1");
-  assert.deepEqual(repaired, ["ws_1"]);
+  assert.equal(repair.mock.callCount(), 0);
+  for (const runs of [1, 2]) {
+    await Promise.all([resolveWorkspace(config, "ws_1"), resolveWorkspace(config, "ws_1")]);
+    assert.equal(repair.mock.callCount(), runs);
+    t.mock.timers.tick(5000);
+  }
 });
 
 test("the member's global configuration file is for the app's own window", async () => {

@@ -1,6 +1,5 @@
 // Resolves the workspace id in a request to a workspace that the request may act on.
 import { resolve, sep } from "node:path";
-import { optionalStep } from "@ombrelay/foundation/async/optional-step";
 import { firstExisting } from "@ombrelay/foundation/files/first-existing";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { findWorkspace } from "@ombrelay/foundation/workspaces/ids";
@@ -13,24 +12,27 @@ import { opencodeConfigPath } from "./chat-folders.ts";
 
 export type ResolveWorkspace = (config: ServerConfig, id: string) => Promise<WorkspaceInfo>;
 
+/** The member may add an old command file at any time, and nearly every request resolves a project. */
+const REPAIR_EVERY_MS = 5000;
+
 type Needs = {
   /** Repairs the member's command files and, if one changed, reloads the project's engine. */
-  repair?: (config: ServerConfig, workspace: WorkspaceInfo) => Promise<void>;
+  repair?: (workspace: WorkspaceInfo) => Promise<void>;
 };
 
-/** The resolver of one server run. It runs the repair when it first resolves a project. */
+/** The resolver of one server run. The first project resolved waits for the first repair. */
 export function createWorkspaceResolver({ repair }: Needs = {}): ResolveWorkspace {
-  let repaired: Promise<unknown> | undefined;
+  let firstRepair: Promise<void> | undefined;
+  let repairedAt = Number.NEGATIVE_INFINITY;
   return async (config, id) => {
     const workspace = resolveWorkspaceWithoutBootstrap(config, id);
-    if (repair && !config.readOnly && workspace.workspaceType !== "remote") {
-      repaired ??= optionalStep(
-        "the repair of old commands",
-        () => repair(config, workspace),
-        null,
-      );
-      await repaired;
+    if (!repair || workspace.workspaceType === "remote") return workspace;
+    if (Date.now() - repairedAt >= REPAIR_EVERY_MS) {
+      repairedAt = Date.now();
+      const repaired = repair(workspace);
+      firstRepair ??= repaired;
     }
+    await firstRepair;
     return workspace;
   };
 }

@@ -65,17 +65,6 @@ export function reloadOpencodeEngine(
   return reloads.waiting;
 }
 
-/**
- * Reloads in the background after the server repaired the member's commands. Failures are ignored.
- */
-export function reloadOpencodeEngineAfterInternalBootstrap(
-  config: ServerConfig,
-  workspace: WorkspaceInfo,
-): void {
-  if (!resolveWorkspaceOpencodeConnection(config, workspace).baseUrl) return;
-  reloadOpencodeEngine(config, workspace).catch(() => {});
-}
-
 async function reloadOpencodeEngineOnce(
   config: ServerConfig,
   asked: WorkspaceInfo,

@@ -21,7 +21,7 @@ export function parseWorkspaceExportSensitiveMode(text: string | null) {
 
 export async function exportWorkspace(config: ServerConfig, workspace: WorkspaceInfo) {
   const record = await readOmbrelayFolderConfig(config, workspace);
-  const commands = await listCommands(config);
+  const commands = await listCommands();
   return {
     workspaceId: workspace.id,
     exportedAt: Date.now(),
