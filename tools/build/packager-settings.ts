@@ -33,6 +33,9 @@ export function packagerSettings({ identity, name, feed, electronVersion }: Edit
     files: ["**/*", { from: "node_modules", to: "node_modules" }],
     asarUnpack: UNPACKED.map((entry) => (entry.endsWith(".mjs") ? entry : `${entry}/**`)),
     npmRebuild: false,
+    // Any program of the member's could debug the app otherwise, and read its tokens. The runtime's
+    // other door, running as plain Node, stays open: on Windows a terminal ends through it.
+    electronFuses: { enableNodeCliInspectArguments: false },
     extraResources: [{ from: "resources", to: "." }],
     protocols: [{ name, schemes: [scheme] }],
     publish: feed ? { provider: "generic", url: feed } : null,

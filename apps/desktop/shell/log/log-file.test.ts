@@ -1,5 +1,13 @@
 import assert from "node:assert/strict";
-import { mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import {
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
@@ -54,6 +62,7 @@ test("an export holds every file of the log, oldest first", async (t) => {
   put("other.log", 1000);
   assert.deepEqual(await log.exportTo(path), { path, bytes: 42 });
   assert.equal(read("out/log.txt"), "main-2026-01-02.5.log\nmain-2026-01-01.log\n");
+  if (process.platform !== "win32") assert.equal(statSync(path).mode & 0o777, 0o600);
 });
 
 test("the console is copied into the log, and prints also when the log can't be written", (t) => {

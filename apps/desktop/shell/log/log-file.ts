@@ -102,7 +102,9 @@ export function createLogFile({
   /** Copies the whole log, oldest file first, into one file. */
   async function exportTo(destination: string): Promise<{ path: string; bytes: number }> {
     await mkdir(dirname(destination), { recursive: true });
-    await using output = await open(destination, "w");
+    // It may lie in a folder that others can read.
+    await using output = await open(destination, "w", 0o600);
+    if (process.platform !== "win32") await output.chmod(0o600);
     for (const { path } of files()) await output.writeFile(createReadStream(path));
     return { path: destination, bytes: (await output.stat()).size };
   }

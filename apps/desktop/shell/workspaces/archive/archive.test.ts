@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { existsSync } from "node:fs";
-import { readdir, readFile, symlink, truncate } from "node:fs/promises";
+import { readdir, readFile, stat, symlink, truncate } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { makeZip, type TestEntry } from "@ombrelay/foundation/zip/testing/make-zip";
@@ -24,6 +24,7 @@ test("an export leaves out secrets and links, and its import fills the app's own
   await symlink(join(home, "private"), join(config, "commands"), "junction");
   const excluded = [".opencode/certs/server.PEM"];
   assert.deepEqual(await exportSite(), { outputPath, included: 2, excluded });
+  if (process.platform !== "win32") assert.equal((await stat(outputPath)).mode & 0o777, 0o600);
   const zip = await readFile(outputPath);
   const manifest = JSON.parse(readZipEntryData(zip, listZipEntries(zip).at(-1)!).toString());
   assert.partialDeepStrictEqual(manifest, { version: 1, workspace: { name: "site" }, excluded });

@@ -3,10 +3,10 @@ import type { Dirent } from "node:fs";
 import { readdir, readFile, realpath, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
+import { renameWithRetry, replaceFileWhole } from "@ombrelay/foundation/files/private-files";
 import { jsonText } from "@ombrelay/foundation/values/json-text";
 import type { WorkspaceEntry, WorkspaceExport } from "@ombrelay/types/desktop/workspaces";
 import { projectPathOf } from "../entries.ts";
-import { replaceOrdinaryFile } from "../ordinary-file.ts";
 import {
   type ArchiveFile,
   assertArchiveSize,
@@ -44,7 +44,8 @@ export async function exportWorkspaceConfig({
   });
   const zip = buildZip([...files, { name: MANIFEST_NAME, data: Buffer.from(manifest) }]);
   assertArchiveSize(zip.length);
-  await replaceOrdinaryFile(outputPath, zip);
+  // Readable by the member alone: it may lie in a folder that others can read.
+  await replaceFileWhole(outputPath, zip, { move: renameWithRetry });
   return { outputPath, included: files.length, excluded };
 }
 
