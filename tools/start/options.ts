@@ -1,5 +1,6 @@
 // What the command line and the environment ask of a start.
-import { realpathSync, statSync } from "node:fs";
+import { accessSync, constants, existsSync, realpathSync, statSync } from "node:fs";
+import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { parseArgs } from "node:util";
 import {
@@ -16,7 +17,8 @@ export const HELP = `npm start [-- OPTIONS [-- ARGUMENTS OF THE APP]]
 
 Starts the app with its stand-ins, and prints the address at which a browser shows its windows.
   --workspace DIR   makes that folder a project, and selects it
-  --data DIR        where everything is kept (.data); the app's home folder is DIR/home
+  --data DIR        where everything is kept (.data, or ~/.plenvo-data where the sources belong to
+                    another user); the app's home folder is DIR/home
   --port NUMBER     the viewer's port (8787, or a free one when that is taken)
   --signed-in       signs the member in, binds "org-example" and offers its models
   --headless        no viewer: a message box gets its cancel button, a picker is cancelled
@@ -49,12 +51,22 @@ export function readOptions(args: string[], env: Environment) {
     ...values,
     packaged: values.packaged || values.electron,
     workspace: values.workspace === undefined ? undefined : readFolder(place(values.workspace)),
-    data: values.data === undefined ? join(ROOT, ".data") : place(values.data),
+    data: values.data === undefined ? usualDataFolder() : place(values.data),
     port: values.port === undefined ? undefined : readPort(values.port),
     appArgs: args.slice(end + 1),
     ...readCloudSettings(env),
     env,
   };
+}
+
+export function usualDataFolder(root = ROOT): string {
+  const folder = join(root, ".data");
+  try {
+    accessSync(existsSync(folder) ? folder : root, constants.W_OK);
+    return folder;
+  } catch {
+    return join(homedir(), ".plenvo-data");
+  }
 }
 
 function parse(args: string[]) {

@@ -5,13 +5,15 @@ import { existsSync } from "node:fs";
 import { chmod, mkdir, mkdtemp, readdir, realpath, rm } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { tmpdir } from "node:os";
+import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { text } from "node:stream/consumers";
 import { type TestContext, test } from "node:test";
+import { temporaryFolder } from "@ombrelay/foundation/testing/temporary-folder";
 import { launchApp } from "desktop-stand-in";
 import { connectPlaywright } from "../app-tests/connect.ts";
+import { usualDataFolder } from "./options.ts";
 import { DESKTOP } from "./places.ts";
 
 async function start(
@@ -134,4 +136,16 @@ test("where the app can't keep anything, it names the folder and what opens it",
   assert.equal(await app.exited, 1);
   assert.match(printed, /the app can't start: /);
   assert.ok(printed.includes(sentence));
+});
+
+test("whoever may not write beside the sources keeps their data at home", {
+  skip: process.getuid?.() === 0 && "no folder is closed to root",
+}, async (t) => {
+  const folder = await temporaryFolder(t);
+  assert.equal(usualDataFolder(folder), join(folder, ".data"));
+  await chmod(folder, 0o500);
+  assert.equal(usualDataFolder(folder), join(homedir(), ".plenvo-data"));
+  await chmod(folder, 0o700);
+  await mkdir(join(folder, ".data"), { mode: 0o500 });
+  assert.equal(usualDataFolder(folder), join(homedir(), ".plenvo-data"));
 });

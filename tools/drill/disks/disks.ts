@@ -1,8 +1,9 @@
 // Starts a used app again and again, each time with one odd thing on its disk.
+import { execFile } from "node:child_process";
 import { createHash } from "node:crypto";
 import { cp, readdir, readFile } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
-import { makeWritable } from "@ombrelay/foundation/files/make-writable";
+import { promisify } from "node:util";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { runApp, type TestApp } from "../../app-tests/start-app.ts";
@@ -10,7 +11,7 @@ import type { Chance } from "../chance.ts";
 import { type Damage, listDamages } from "./damage.ts";
 import { type Shown, useForWeeks, whatIsShown } from "./used-home.ts";
 
-const AT_ONCE = 4;
+const AT_ONCE = Number(process.env.AT_ONCE ?? 4);
 /** What the member and the agent made, from the home folder. */
 const MADE = /^(Examples|Projects|Documents|Brivane|\.config\/[^/]+\/(content|agent))\//;
 /** Without these the app can't run: its own folder, its settings, and the engine's data. */
@@ -63,7 +64,7 @@ async function prepare(parts: AsyncDisposableStack) {
     const amiss = await start(app, place, usual);
     await app.quit();
 
-    await makeWritable(app.home);
+    await promisify(execFile)("chmod", ["-R", "u+rwX", app.home]);
     const left = new Set((await hashesIn(app.home)).values());
     for (const [file, hash] of made) {
       const isGone = !keepsContent && isOrLiesIn(place, join(app.home, file));
