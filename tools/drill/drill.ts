@@ -45,6 +45,10 @@ if (values.help || !isFitTime || !hasTroubles) {
   console.log(HELP);
   process.exit(values.help ? 0 : 1);
 }
+if (ofDisks && process.getuid?.() === 0) {
+  console.log("No file is closed to root. Run this as an ordinary user.");
+  process.exit(1);
+}
 // In namespaces of its own, a user is root there, to whom none of their files is closed.
 if (!ofDisks) moveApart();
 

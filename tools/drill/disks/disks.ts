@@ -4,6 +4,7 @@ import { createHash } from "node:crypto";
 import { cp, readdir, readFile } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
 import { promisify } from "node:util";
+import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { runApp, type TestApp } from "../../app-tests/start-app.ts";
@@ -11,7 +12,8 @@ import type { Chance } from "../chance.ts";
 import { type Damage, listDamages } from "./damage.ts";
 import { type Shown, useForWeeks, whatIsShown } from "./used-home.ts";
 
-const AT_ONCE = Number(process.env.AT_ONCE ?? 4);
+const AT_ONCE = 4;
+const START_LIMIT_MS = 3 * 60_000;
 /** What the member and the agent made, from the home folder. */
 const MADE = /^(Examples|Projects|Documents|Brivane|\.config\/[^/]+\/(content|agent))\//;
 /** Without these the app can't run: its own folder, its settings, and the engine's data. */
@@ -36,8 +38,10 @@ export async function drillDisks({ parts, chance, starts, only, report, say }: N
     const names = [...damages.keys()].filter((name) => name.includes(only));
     left ??= chance.shuffled(names).slice(0, starts);
     for (let name = left.shift(); name; name = left.shift()) {
-      const amiss = await used.startWith(damages.get(name)!);
+      const amiss = await firstOf(used.startWith(damages.get(name)!), { ms: START_LIMIT_MS });
       say(name);
+      // This app may still be starting, so no later damage could be judged with it.
+      if (!amiss) return report(`${name}: the start never ended`);
       for (const one of amiss) report(`${name}: ${one}`);
     }
   }
