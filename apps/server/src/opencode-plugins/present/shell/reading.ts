@@ -125,6 +125,8 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
   /** What the command may have made before it enters it: all that it named. */
   const mayExist = new Set<string>();
   let isAnythingGone = false;
+  /** How much may still be read. Only a command that keeps running its own texts needs so much. */
+  let unread = 0;
 
   const placesOf = (word: string, folder: string) =>
     valuesOf(word, folder).map((text) => placeOf(text, folder, windows));
@@ -132,8 +134,16 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
     for (const path of found) paths.add(path);
   };
 
+  function mayRead({ length }: string, { folder }: Scope): boolean {
+    unread -= length;
+    if (unread < 0) takeAway([], folder);
+    return unread >= 0;
+  }
+
   function readText(command: string, scope: Scope) {
-    if (scope.depth <= MOST_DEPTH) readAll(parseCommand(literal(command), dialect), scope);
+    if (scope.depth <= MOST_DEPTH && mayRead(command, scope)) {
+      readAll(parseCommand(literal(command), dialect), scope);
+    }
   }
 
   function readAll(statements: readonly Statement[], scope: Scope): Printed {
@@ -299,6 +309,7 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
   }
 
   function readCode(code: string, scope: Scope) {
+    if (!mayRead(code, scope)) return;
     const { paths, removed, written, folders, commands } = readProgram(literal(code));
     for (const path of paths)
       if (isPath(path, windows)) add(reach.paths, placesOf(path, scope.folder));
@@ -345,6 +356,7 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
   }
 
   return (command: string) => {
+    unread = 10 * command.length;
     readText(command, { folder: shell.folder, depth: 0 });
     if (!isAnythingGone) return;
     for (const [path, pieces] of reach.either) add(reach.gone, [path, ...pieces]);
