@@ -60,8 +60,9 @@ export function createFirstCopies(
     if (kept && Math.abs(kept.mtimeMs - now.mtimeMs) < 1) return false;
     const date = new Date().toISOString().replace(/[:.]/g, "-");
     const dated = join(dirname(copy), `${date} ${basename(copy)}`);
-    if (kept && !isInUse) await moveRetrying(copy, dated);
-    await copyWhole(file, kept && isInUse ? dated : copy, now);
+    await copyWhole(file, kept && isInUse ? dated : copy, now, async () => {
+      if (kept && !isInUse) await moveRetrying(copy, dated);
+    });
     return true;
   }
 
@@ -80,16 +81,16 @@ export function createFirstCopies(
       });
       const matched = (await Promise.all(reaching.map(pathsMatching))).flat();
       // The call may copy one back, or another call may be changing the file at this moment.
-      const isInUse = (file: string, copy: string) =>
-        call.paths.some((path) => isInside(copies, path) && isInside(path, copy)) ||
-        [...running.values()].some((other) => other.copies.has(file));
+      const readsCopies = call.paths.some((path) => isInside(copies, path));
+      const isInUse = (file: string) =>
+        readsCopies || [...running.values()].some((other) => other.copies.has(file));
       const kept = new Map<string, string>();
       let isGrown = false;
       await judgePlaces(call, [...written, ...matched], async (file) => {
         if (kept.has(file) || !(await isInsideAny(added, file))) return;
         const copy = firstCopyPath(copies, file);
         try {
-          if (await copying.run(() => keepCopy(file, copy, isInUse(file, copy)))) isGrown = true;
+          if (await copying.run(() => keepCopy(file, copy, isInUse(file)))) isGrown = true;
         } catch (error) {
           throw new Error(copyFailedRefusal(file, messageOf(error)), { cause: error });
         }
@@ -97,7 +98,12 @@ export function createFirstCopies(
       });
       running.set(callKey(call), { chat: call.sessionID, copies: kept });
       const needed = [...running.values()].flatMap((one) => [...one.copies.values()]);
-      if (isGrown) await copying.run(() => dropOldest(dirname(copies), mostBytes, needed));
+      if (!isGrown) return;
+      await copying
+        .run(() => dropOldest(dirname(copies), mostBytes, needed))
+        .catch((error) =>
+          console.warn("[ombrelay-present] old copies could not be removed", error),
+        );
     },
 
     afterCall: (call) => copying.run(() => finish(callKey(call))),
@@ -111,13 +117,20 @@ export function createFirstCopies(
   };
 }
 
-async function copyWhole(file: string, copy: string, { atime, mtime }: Stats): Promise<void> {
+/** Calls `makeRoom` once the copy is sure to succeed. */
+async function copyWhole(
+  file: string,
+  copy: string,
+  { atime, mtime }: Stats,
+  makeRoom: () => Promise<void>,
+): Promise<void> {
   await mkdir(dirname(copy), { recursive: true, mode: 0o700 });
   // Made under another name first, so that an interrupted copy never counts as a whole one.
   const partial = join(dirname(copy), `.partial-${process.pid}`);
   try {
     await copyFile(file, partial, constants.COPYFILE_FICLONE);
     await utimes(partial, atime, mtime);
+    await makeRoom();
     await moveRetrying(partial, copy);
   } finally {
     await rm(partial, { force: true });
