@@ -26,8 +26,13 @@ export type RemovalPass = {
   removesIncoming?: boolean;
 };
 
+/** A skill's folder that can't be read doesn't keep the others' copies; its failure is thrown last. */
 export async function removeCopies(root: string, pass: RemovalPass): Promise<void> {
-  for (const skill of await foldersIn(root)) await removeCopiesOf(join(root, skill), pass);
+  const failures: unknown[] = [];
+  for (const skill of await foldersIn(root)) {
+    await removeCopiesOf(join(root, skill), pass).catch((error) => failures.push(error));
+  }
+  if (failures.length > 0) throw failures[0];
 }
 
 export async function removeCopiesOf(skillFolder: string, pass: RemovalPass): Promise<void> {

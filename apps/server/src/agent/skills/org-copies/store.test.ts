@@ -164,6 +164,8 @@ test("a start leaves only the bound organisation's finished copies", async (t) =
   await mkdir(leftover);
   await startBoundTo("org");
   assert.deepEqual([existsSync(folder), existsSync(leftover)], [true, false]);
+  t.mock.method(console, "warn", () => {});
+  await mkdir(join(root, "0"), { mode: 0 }); // closed to everybody but root
   await startBoundTo("another");
-  assert.deepEqual(await readdir(root), []);
+  assert.equal(existsSync(folder), false);
 });
