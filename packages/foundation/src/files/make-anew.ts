@@ -8,7 +8,8 @@ import { removeRetrying } from "./remove-entries.ts";
 
 /**
  * Runs `make`, which writes at the path. What stands in its way there, such as a folder that
- * belongs to root after one start as root, is moved aside, and `make` runs once more.
+ * belongs to root after one start as root, is moved aside, and `make` runs once more. It comes back
+ * when that fails too.
  */
 export async function makeAnew<Result>(path: string, make: () => Promise<Result>): Promise<Result> {
   try {
@@ -21,7 +22,10 @@ export async function makeAnew<Result>(path: string, make: () => Promise<Result>
       throw error;
     });
     console.warn(`[files] moved ${path} to ${aside}, to make it anew:`, why);
-    return make();
+    return make().catch(async (failure) => {
+      await rename(aside, path).catch(() => {});
+      throw failure;
+    });
   }
 }
 
