@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
@@ -34,4 +34,14 @@ test("a version file that can't be used costs two warnings and nothing else", (t
   lastRun.acknowledge();
   assert.equal(lastRun.facts().previousVersion, "1.0.0");
   assert.equal(warn.mock.callCount(), 2);
+});
+
+test("a version file that this user can't use any more is replaced", {
+  skip: process.getuid?.() === 0 && "to root no file is closed",
+}, (t) => {
+  t.mock.method(console, "warn", () => {});
+  const { files, run } = setUp(t);
+  for (const name of ["", ".tmp"]) writeFileSync(files.lastRunVersionFile + name, "", { mode: 0 });
+  run("1.0.0").acknowledge();
+  assert.equal(run("1.1.0").facts().previousVersion, "1.0.0");
 });

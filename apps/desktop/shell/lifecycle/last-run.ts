@@ -1,7 +1,7 @@
 // The facts from which the page decides whether to show what is new.
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
-import { dirname } from "node:path";
+import { existsSync, readFileSync } from "node:fs";
 import type { LastRunFacts } from "@ombrelay/types/desktop/app";
+import { replaceFileNow } from "../runtime/replace-file-now.ts";
 
 type Needs = {
   files: { lastRunVersionFile: string; webViewLocalStorage: string };
@@ -20,8 +20,7 @@ export function createLastRun({ files, currentVersion }: Needs) {
       if (previousVersion === currentVersion) return;
       previousVersion = currentVersion;
       try {
-        mkdirSync(dirname(file), { recursive: true });
-        writeFileSync(file, `${currentVersion}\n`);
+        replaceFileNow(file, `${currentVersion}\n`);
       } catch (error) {
         console.warn("[last-run-version] could not store", error);
       }

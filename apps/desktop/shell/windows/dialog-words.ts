@@ -1,12 +1,12 @@
 // The words of the shell's own two dialogs. Only the page knows the app's language, and a dialog may
 // be needed before any page has loaded, so the words are kept from one run to the next.
 
-import { writeFileSync } from "node:fs";
 import { isDeepStrictEqual } from "node:util";
 import { readJsonObject } from "@ombrelay/foundation/files/json-object";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type { DialogWords } from "@ombrelay/types/desktop/windows";
+import { replaceFileNow } from "../runtime/replace-file-now.ts";
 
 const ENGLISH_DIALOG_WORDS: DialogWords = {
   crashTitle: "{appName} stopped working",
@@ -32,7 +32,7 @@ export function createDialogWords({ file }: { file: string }) {
       if (isDeepStrictEqual(next, words)) return;
       words = next;
       try {
-        writeFileSync(file, JSON.stringify(words));
+        replaceFileNow(file, JSON.stringify(words));
       } catch (error) {
         console.warn(`[dialog-words] could not keep the dialogs' words: ${messageOf(error)}`);
       }

@@ -1,9 +1,10 @@
 // The record of the open windows, written at the quit and read at the next start.
 
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import type { BrowserWindow, Rectangle } from "electron";
+import { replaceFileNow } from "../runtime/replace-file-now.ts";
 import { usableBounds } from "./placement.ts";
 import { isRoute, routeOf } from "./routes.ts";
 
@@ -32,7 +33,7 @@ export function createSavedWindows({ file, liveAppWindows, workAreas }: Needs) {
         bounds: window.getNormalBounds(),
         maximized: window.isMaximized(),
       }));
-      writeFileSync(file, JSON.stringify(savedWindowsOf(open)));
+      replaceFileNow(file, JSON.stringify(savedWindowsOf(open)));
     } catch (error) {
       console.warn("[windows] could not keep the open windows:", messageOf(error));
     }
