@@ -3,11 +3,21 @@
 //
 // A start must delete without yielding, and the running app must keep drawing its windows. So the
 // work is a generator of pauses, which `runBlocking` and `runYielding` drive.
-import { chmodSync, lstatSync, readdirSync, rmdirSync, rmSync, unlinkSync } from "node:fs";
+import {
+  chmodSync,
+  lstatSync,
+  readdirSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  unlinkSync,
+} from "node:fs";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import { asideNameOf } from "@ombrelay/foundation/files/make-anew";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { blockFor } from "@ombrelay/foundation/files/private-files";
+import { isRefusedAccess } from "@ombrelay/foundation/files/refused-access";
 import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
 import type { NukeError, NukeReceipt } from "@ombrelay/types/desktop/reset";
 import { realPathOf, realPlaceOf } from "./real-path.ts";
@@ -135,8 +145,16 @@ export function createDeleter(options: DeletionOptions) {
 
   function* removeSparing(path: string): Work {
     if (isSpared(path)) return;
-    if (!holdsSpared(path)) yield* removeWhole(path);
-    else if (lookAt(path)?.isDirectory()) yield* empty(path, removeSparing);
+    if (holdsSpared(path)) {
+      if (lookAt(path)?.isDirectory()) yield* empty(path, removeSparing);
+      return;
+    }
+    try {
+      yield* removeWhole(path);
+    } catch (error) {
+      if (isRefusedAccess(error)) setAside(path);
+      throw error;
+    }
   }
 
   function holdsOnlySpared(path: string): boolean {
@@ -167,6 +185,16 @@ export function createDeleter(options: DeletionOptions) {
       }
     },
   };
+}
+
+/**
+ * Makes room for a new entry where one belongs to root, say. A failure here is left to the removal to
+ * report.
+ */
+function setAside(path: string) {
+  try {
+    renameSync(path, asideNameOf(path));
+  } catch {}
 }
 
 /** Windows refuses to delete a read-only file. A failure here is left to the removal to report. */

@@ -162,6 +162,16 @@ test("--reset keeps the lock that its start holds, and waits for held files only
   );
 });
 
+test("a folder of root's, which can't be deleted, makes room for the next start's", async (t) => {
+  const { input, left } = await usedApp(t);
+  const unlink = (file: string) => {
+    if (file.endsWith("sqlite")) throw Object.assign(new Error("refused"), { code: "EACCES" });
+    unlinkSync(file);
+  };
+  runPendingNukeCleanup(input, { reset: true, unlink });
+  assert.match(left().at(-1) ?? "", /^server\.set-aside-\d+\/runtime\.sqlite$/);
+});
+
 for (const [name, recordOf] of Object.entries({
   "lists other paths": (app: string) => ({
     paths: ["/", "..", join(app, ".."), join(app, "server")],

@@ -6,6 +6,10 @@ import { explainFailure } from "./explain-failure.ts";
 import { entryAt } from "./look-up.ts";
 import { removeRetrying } from "./remove-entries.ts";
 
+/** A free name beside the path, for what this user can neither use nor delete. */
+export const asideNameOf = (path: string): string =>
+  `${path.replace(/\.set-aside-\d+$/, "")}.set-aside-${Date.now()}`;
+
 /**
  * Runs `make`, which writes at the path. What stands in its way there, such as a folder that
  * belongs to root after one start as root, is moved aside, and `make` runs once more. It comes back
@@ -17,7 +21,7 @@ export async function makeAnew<Result>(path: string, make: () => Promise<Result>
   } catch (error) {
     if (isDiskFull(error)) throw error;
     const why = explainFailure(error);
-    const aside = `${path}.set-aside-${Date.now()}`;
+    const aside = asideNameOf(path);
     await rename(path, aside).catch(() => {
       throw error;
     });
