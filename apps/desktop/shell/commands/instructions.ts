@@ -5,6 +5,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { entryAt, readIfPresent } from "@ombrelay/foundation/files/look-up";
 import { isOrLiesIn, pathKeyOf } from "@ombrelay/foundation/files/paths";
+import { assertDriveAnswers } from "@ombrelay/foundation/files/patient-looks";
 import { execResult } from "@ombrelay/types/desktop/exec-result";
 import type { InstructionCommands, Instructions } from "@ombrelay/types/desktop/member-files";
 import { rawText, trimmedText } from "../bridge/arguments.ts";
@@ -55,6 +56,7 @@ async function projectInstructionsFileFor(folder: string, needs: Needs): Promise
   // Opening a project rewrites the list, and on Windows a read at that moment may find it empty.
   const isOwn = folder && ((await isListed()) || (await wait(SECOND_READ_AFTER_MS).then(isListed)));
   if (!isOwn) throw new Error("That is not one of your folders.");
+  await assertDriveAnswers(folder);
 
   const path = join(resolve(folder), "AGENTS.md");
   await refuseLinkOutsideFolder(path);

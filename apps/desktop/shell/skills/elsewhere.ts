@@ -2,6 +2,7 @@
 import { readdir } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
+import { isReachableFolder } from "@ombrelay/foundation/files/reachable-folder";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { textFieldsOf } from "@ombrelay/foundation/values/texts";
@@ -23,7 +24,8 @@ export async function listSkillsElsewhere(
   projectFolder: string,
 ): Promise<SkillElsewhere[]> {
   const { folders, projectRelative } = roots.files.skillsElsewhere;
-  const inProject = projectFolder ? projectRelative.map((path) => join(projectFolder, path)) : [];
+  const isThere = projectFolder && (await isReachableFolder(projectFolder));
+  const inProject = isThere ? projectRelative.map((path) => join(projectFolder, path)) : [];
   const [own, found, synced] = await Promise.all([
     listSkillsInRoots([roots.member.skills]),
     listSkillsInRoots([...folders, ...inProject]),

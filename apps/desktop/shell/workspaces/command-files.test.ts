@@ -37,6 +37,11 @@ test("a project's commands are listed and deleted in its own folder", async (t) 
   assert.deepEqual(await call("List", project), ["B", "a"]);
   for (const name of ["/a", "absent"]) await call("Delete", { ...project, name });
   assert.deepEqual(await call("List", project), ["B"]);
+
+  const unplugged = { scope: "workspace", projectDir: join(home, "unplugged") };
+  const command = { name: "a", template: "Go" };
+  await assert.rejects(call("Write", { ...unplugged, command }), { code: "ENOENT" });
+  assert.deepEqual(await call("List", unplugged), []);
 });
 
 test("a bad request or a bad file fails with what is wrong", async (t) => {

@@ -1,6 +1,7 @@
 // The window's commands for the engine's command files: the member's own, or those in a project.
-import { readdir, readFile, rm } from "node:fs/promises";
+import { access, readdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
+import { assertDriveAnswers } from "@ombrelay/foundation/files/patient-looks";
 import { isExistingDirectory } from "@ombrelay/foundation/files/private-files";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type { CommandFileCommands } from "@ombrelay/types/desktop/command-files";
@@ -23,19 +24,23 @@ export function createCommandFileCommands({
 }: {
   roots: { member: { commands: string } };
 }): Handlers<CommandFileCommands, unknown> {
-  function folderOf(input: unknown): string {
+  async function folderOf(input: unknown, { writes = false } = {}): Promise<string> {
     const fields = fieldsOf(input);
     const scope = trimmedText(fields.scope);
     if (scope === "global") return roots.member.commands;
     if (scope !== "workspace") throw new Error("scope must be 'workspace' or 'global'");
-    return join(requiredText(fields, "projectDir"), ".opencode", "commands");
+    const project = requiredText(fields, "projectDir");
+    await assertDriveAnswers(project);
+    if (writes) await access(project); // A project whose folder is gone must not get a new one.
+    return join(project, ".opencode", "commands");
   }
 
-  const fileOf = (input: unknown, name: string) => join(folderOf(input), `${name}${ENDING}`);
+  const fileOf = async (input: unknown, name: string) =>
+    join(await folderOf(input), `${name}${ENDING}`);
 
   return {
     async opencodeCommandList(_, input) {
-      const folder = folderOf(input);
+      const folder = await folderOf(input);
       if (!(await isExistingDirectory(folder))) return [];
       return (await readdir(folder, { withFileTypes: true }))
         .filter((entry) => entry.isFile() && entry.name.endsWith(ENDING))
@@ -48,7 +53,7 @@ export function createCommandFileCommands({
       if (!name || name !== sanitizeCommandName(name)) {
         throw new Error("A valid command name is required");
       }
-      const text = await readFile(fileOf(input, name), "utf8");
+      const text = await readFile(await fileOf(input, name), "utf8");
       return (await loadFormat()).parseOpencodeCommandFile(name, text);
     },
 
@@ -56,7 +61,7 @@ export function createCommandFileCommands({
       const command = fieldsOf(fieldsOf(input).command);
       const name = sanitizeCommandName(command.name);
       if (!name) throw new Error("command.name is required");
-      const file = fileOf(input, name);
+      const file = join(await folderOf(input, { writes: true }), `${name}${ENDING}`);
       await replaceOrdinaryFile(file, (await loadFormat()).serializeCommandFile(command));
       return execResult(true, `Wrote ${file}`);
     },
@@ -64,7 +69,7 @@ export function createCommandFileCommands({
     async opencodeCommandDelete(_, input) {
       const name = sanitizeCommandName(fieldsOf(input).name);
       if (!name) throw new Error("name is required");
-      const file = fileOf(input, name);
+      const file = await fileOf(input, name);
       await rm(file, { force: true });
       return execResult(true, `Deleted ${file}`);
     },

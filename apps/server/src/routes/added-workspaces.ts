@@ -54,7 +54,7 @@ export const createAddedWorkspaceRoutes = ({ config, list }: Needs): RouteHandle
   "POST /workspaces/local/repository": async ({ request }) => {
     const path = await realFolderPath(folderPathIn(await readJsonBody(request)));
     await assertFolder(path);
-    return jsonResponse({ largerRepository: largerRepositoryOf(path) ?? null });
+    return jsonResponse({ largerRepository: (await largerRepositoryOf(path)) ?? null });
   },
 
   "POST /workspaces/remote": plainWrite(async (context) => {

@@ -44,6 +44,7 @@ import { createOrgSkillCopyRoutes } from "./org-skill-copies.ts";
 import { createPluginRoutes } from "./plugins.ts";
 import { createPresentedFileRoutes } from "./presented-files.ts";
 import { createPrintRoutes } from "./print.ts";
+import { assertFolderAnswers } from "./project-folder.ts";
 import { createProjectTransferRoutes } from "./project-transfer.ts";
 import { createProviderRoutes } from "./providers.ts";
 import { createPublishedArtifactRoutes } from "./published-artifacts.ts";
@@ -85,7 +86,7 @@ export function createRoutes(services: RouteServices): Route[] {
   /** For routes that open the workspace's folder: a remote one's path would name another here. */
   const projectOf: WorkspaceOf = async (context) => {
     const workspace = await workspaceOf(context);
-    localFolderOf(workspace);
+    await assertFolderAnswers(localFolderOf(workspace));
     return workspace;
   };
   const { reload: reloadEngine, reloadEveryFolder } = services.reloads;

@@ -38,12 +38,12 @@ export const createEngineConfigurationRoutes = ({
     const scope = normalizeOpencodeScope(context.url.searchParams.get("scope"));
     assertGlobalOpencodeConfigAllowed(scope, context.request);
     if (scope === "global") {
-      const path = resolveOpencodeConfigFilePath(scope, "");
+      const path = await resolveOpencodeConfigFilePath(scope, "");
       return jsonResponse({ path, ...(await readRawOpencodeConfig(path)) });
     }
     // The names of another computer's files can't be looked up here.
     const path = isProject(workspace)
-      ? resolveOpencodeConfigFilePath(scope, workspace.path)
+      ? await resolveOpencodeConfigFilePath(scope, workspace.path)
       : `${workspace.path}/opencode.jsonc`;
     return jsonResponse({ path, exists: false, content: null });
   },
@@ -61,7 +61,7 @@ export const createEngineConfigurationRoutes = ({
           "Brivane Plenvo writes nothing into project folders, and its agent does not read a folder's own OpenCode config.";
         throw new ApiError(409, "project_config_not_written", message);
       }
-      const path = resolveOpencodeConfigFilePath(scope, workspace.path);
+      const path = await resolveOpencodeConfigFilePath(scope, workspace.path);
       return {
         action: "config.global.write",
         approval: { summary: "Write global OpenCode config", paths: [path] },

@@ -24,7 +24,7 @@ import {
 } from "../features/files/single-file.ts";
 import type { Writer } from "../features/files/write-file.ts";
 import type { WorkspaceOf } from "./needs.ts";
-import { assertFolder } from "./project-folder.ts";
+import { assertFolder, assertFolderAnswers } from "./project-folder.ts";
 import type { RouteHandlers } from "./table.ts";
 
 type Needs = { config: ServerConfig; workspaceOf: WorkspaceOf };
@@ -108,6 +108,7 @@ export function createFileRoutes({ config, workspaceOf }: Needs): RouteHandlers 
     "GET /files/sessions/:sessionId/catalog/snapshot": async (context) => {
       const { session, workspace } = resolveFileSession(context);
       const query = parseCatalogQuery(context.url.searchParams);
+      await assertFolderAnswers(workspace.path);
       const page = await readCatalogPage(workspace.path, query);
       const ids = { sessionId: session.id, workspaceId: workspace.id };
       const cursor = store.cursorOf(workspace.id);
@@ -123,6 +124,7 @@ export function createFileRoutes({ config, workspaceOf }: Needs): RouteHandlers 
     "POST /files/sessions/:sessionId/read-batch": async (context) => {
       const { workspace } = resolveFileSession(context);
       const { paths } = await readJsonObjectBody(context.request);
+      await assertFolderAnswers(workspace.path);
       return jsonResponse({ items: await readBatch(workspace.path, paths) });
     },
     "POST /files/sessions/:sessionId/write-batch": sessionWrite("writes", writeBatch),

@@ -2,6 +2,7 @@
 import { access, constants, mkdir, stat } from "node:fs/promises";
 import { resolve } from "node:path";
 import { eventualRealPath } from "@ombrelay/foundation/files/look-up";
+import { assertDriveAnswers } from "@ombrelay/foundation/files/patient-looks";
 import { holdsPlenvoFolders, serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { extraFoldersOf, projectFolderKey } from "../core/added-folders/project-folders.ts";
@@ -11,7 +12,17 @@ import { ApiError } from "../core/http/errors.ts";
 import { ensureWorkspaceFiles } from "../core/workspaces/chat-folders.ts";
 
 /** The folder's real path. One that is still to be made gets the path that it will have. */
-export const realFolderPath = (folder: string) => eventualRealPath(resolve(folder.trim()));
+export async function realFolderPath(folder: string): Promise<string> {
+  const path = resolve(folder.trim());
+  await assertFolderAnswers(path);
+  return eventualRealPath(path);
+}
+
+/** Comes before any other look at a project's folder, so that a silent drive fails it at once. */
+export const assertFolderAnswers = (folder: string): Promise<void> =>
+  assertDriveAnswers(folder).catch((error: unknown) => {
+    throw folderAccessError(error);
+  });
 
 /** Takes the folder's real path. */
 export async function refusePlenvoFolders(
@@ -58,6 +69,7 @@ export async function prepareProjectFolder(folder: string): Promise<void> {
 }
 
 export async function assertFolder(folder: string, { writable = false } = {}): Promise<void> {
+  await assertFolderAnswers(folder);
   try {
     await assertIsFolder(folder);
     if (writable) await access(folder, constants.W_OK);

@@ -20,9 +20,9 @@ export function createStatusRoutes({ config, workspaceOf }: Needs): RouteHandler
     "GET /health": health,
     "GET /w/:id/health": health,
 
-    "GET /status": () => jsonResponse(statusOf(config, config.workspaces)),
+    "GET /status": async () => jsonResponse(await statusOf(config, config.workspaces)),
     "GET /w/:id/status": async (context) =>
-      jsonResponse(statusOf(config, [await workspaceOf(context)])),
+      jsonResponse(await statusOf(config, [await workspaceOf(context)])),
 
     "GET /capabilities": capabilities,
     "GET /w/:id/capabilities": capabilities,
@@ -38,7 +38,7 @@ const healthOf = ({ startedAt }: ServerConfig) => ({
   uptimeMs: Date.now() - startedAt,
 });
 
-function statusOf(config: ServerConfig, workspaces: readonly WorkspaceInfo[]) {
+async function statusOf(config: ServerConfig, workspaces: readonly WorkspaceInfo[]) {
   const [active] = workspaces;
   return {
     ...healthOf(config),
@@ -47,7 +47,7 @@ function statusOf(config: ServerConfig, workspaces: readonly WorkspaceInfo[]) {
     corsOrigins: config.corsOrigins,
     workspaceCount: workspaces.length,
     activeWorkspaceId: active?.id ?? null,
-    workspace: active ? serializeWorkspace(active, config.scratchRoot) : null,
+    workspace: active ? await serializeWorkspace(active, config.scratchRoot) : null,
     authorizedRoots: config.authorizedRoots,
     server: { host: config.host, port: config.port, configPath: config.configPath || null },
     tokenSource: { client: config.tokenSource, host: config.hostTokenSource },

@@ -30,8 +30,8 @@ export const createWorkspaceList = ({ config, onWorkspacesChanged }: Needs) => (
   async save() {
     const persisted = await persistServerWorkspaceState(config);
     onWorkspacesChanged();
-    const workspaces = config.workspaces.map((workspace) =>
-      serializeWorkspace(workspace, config.scratchRoot),
+    const workspaces = await Promise.all(
+      config.workspaces.map((workspace) => serializeWorkspace(workspace, config.scratchRoot)),
     );
     return { activeId: workspaces[0]?.id ?? null, workspaces, persisted };
   },

@@ -33,6 +33,9 @@ type Needs = {
   reloadEngine: ReloadEngine;
 };
 
+/** The list is there after two seconds at most, together with its search for repositories. */
+const LIST_WAIT_MS = 1750;
+
 /** What a request changes in one entry. An undefined field is removed. */
 type EntryChange = {
   fields: Partial<WorkspaceInfo>;
@@ -57,16 +60,18 @@ export function createWorkspaceRoutes(needs: Needs): RouteHandlers {
 
   return {
     "GET /workspaces": async ({ request }) => {
-      await markMissingWorkspaces(config.workspaces);
+      await markMissingWorkspaces(config.workspaces, undefined, LIST_WAIT_MS);
       const isHost = verifyToken(request.headers.get("x-ombrelay-host-token"), config.hostToken);
-      const items = config.workspaces.map((workspace) =>
-        serializeWorkspace(workspace, config.scratchRoot, isHost),
+      const items = await Promise.all(
+        config.workspaces.map((workspace) =>
+          serializeWorkspace(workspace, config.scratchRoot, isHost),
+        ),
       );
       return jsonResponse({ items, workspaces: items, activeId: items[0]?.id ?? null });
     },
     "GET /w/:id/workspaces": async (context) => {
       const workspace = await workspaceOf(context);
-      const items = [serializeWorkspace(workspace, config.scratchRoot)];
+      const items = [await serializeWorkspace(workspace, config.scratchRoot)];
       return jsonResponse({ items, activeId: workspace.id });
     },
 
@@ -86,7 +91,7 @@ export function createWorkspaceRoutes(needs: Needs): RouteHandlers {
         throw invalidPayload("extraFolders must be a list of folder paths");
       }
       const extraFolders = await otherFoldersOf(workspace, asked, config);
-      const repository = repositoryAround(workspace);
+      const repository = await repositoryAround(workspace);
       const isRepository = (folder: string) =>
         repository && projectFolderKey(folder) === projectFolderKey(repository.root);
       const summary = `Set the project's other folders (${extraFolders.length})`;
@@ -135,7 +140,7 @@ export function createWorkspaceRoutes(needs: Needs): RouteHandlers {
       if (!isActive && hasEngine && workspace.workspaceType !== "remote") {
         await reloadEngine(workspace);
       }
-      const shown = serializeWorkspace(workspace, config.scratchRoot);
+      const shown = await serializeWorkspace(workspace, config.scratchRoot);
       return jsonResponse({ activeId: workspace.id, workspace: shown, persisted });
     },
 

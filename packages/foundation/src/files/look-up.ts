@@ -1,10 +1,17 @@
 // Looks at paths that may be missing, where that is a result and not an error.
-import { lstat, readdir, readFile, realpath } from "node:fs/promises";
+import { access, lstat, readdir, readFile, realpath } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { errorCodeOf } from "../values/errors.ts";
 
 /** What is at the path, without following a final link; undefined when it can't be inspected. */
 export const entryAt = (path: string) => lstat(path).catch(() => undefined);
+
+/** Whether something is at the path, with its links followed. */
+export const exists = (path: string): Promise<boolean> =>
+  access(path).then(
+    () => true,
+    () => false,
+  );
 
 /** A `catch` handler that turns a missing file into undefined and rethrows every other error. */
 export function unlessMissing(error: unknown): undefined {

@@ -1,6 +1,7 @@
 // A workspace's id: short, and the same wherever it is worked out from the same folder or address.
 import { realpath } from "node:fs/promises";
 import { resolve } from "node:path";
+import { lookPatiently } from "../files/patient-looks.ts";
 import { digestOf } from "../values/secrets.ts";
 
 /** Before the id that another local server gives its own workspace. */
@@ -46,11 +47,11 @@ export function findWorkspace<Workspace extends { id: string }>(
 export const fileNameForWorkspaceId = (id: string): string =>
   /^[A-Za-z0-9_-]{1,64}$/.test(id) ? id : digestOf(id);
 
-/** A project's folder as the app names it: absolute, and its real path when that can be read. */
+/** A project's folder as the app names it: absolute, and its real path when that can be read soon. */
 export async function normalizeWorkspacePath(path: string, base = "."): Promise<string> {
   if (!path.trim()) return "";
   const full = resolve(base, path.trim());
-  return realpath(full).catch(() => full);
+  return lookPatiently(full, () => realpath(full)).catch(() => full);
 }
 
 // A local server's address may go on to one of its workspaces: "/workspace/ID", or "/w/ID" as older

@@ -44,12 +44,12 @@ test("a folder inside a repository has a larger one, and the repository's root h
   try {
     await mkdir(inside, { recursive: true });
     await mkdir(join(home, ".git"));
-    assert.deepEqual(largerRepositoryOf(inside, home), { root: home, homeOrDriveRoot: true });
+    assert.deepEqual(await largerRepositoryOf(inside, home), { root: home, homeOrDriveRoot: true });
     await writeFile(join(home, "work", "tree", ".git"), "gitdir: elsewhere"); // as a worktree has
     const tree = { root: join(home, "work", "tree"), homeOrDriveRoot: false };
-    assert.deepEqual(largerRepositoryOf(inside, home), tree);
-    assert.equal(largerRepositoryOf(tree.root, home), undefined);
-    assert.equal(largerRepositoryOf(parse(home).root, home), undefined);
+    assert.deepEqual(await largerRepositoryOf(inside, home), tree);
+    assert.equal(await largerRepositoryOf(tree.root, home), undefined);
+    assert.equal(await largerRepositoryOf(parse(home).root, home), undefined);
   } finally {
     await rm(home, { recursive: true });
   }

@@ -1,6 +1,6 @@
 // Which folders belong to a project, and the file that tells the engine's plugins.
-import { existsSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
+import { exists } from "@ombrelay/foundation/files/look-up";
 import { pathKeyOf } from "@ombrelay/foundation/files/paths";
 import { homeFolder } from "@ombrelay/foundation/process/home-folder";
 import { jsonText } from "@ombrelay/foundation/values/json-text";
@@ -36,7 +36,7 @@ export function projectFoldersDocument(workspaces: readonly Project[]): string {
   return jsonText(Object.fromEntries(projects));
 }
 
-type LargerRepository = {
+export type LargerRepository = {
   root: string;
   /** The home or a drive's root, which is too large to propose as a project's folder. */
   homeOrDriveRoot: boolean;
@@ -46,14 +46,14 @@ type LargerRepository = {
  * The git repository that a folder lies in without being its root. The engine serves the nearest
  * folder that holds ".git", so it counts everything there as inside.
  */
-export function largerRepositoryOf(
+export async function largerRepositoryOf(
   folder: string,
   home = homeFolder(),
-): LargerRepository | undefined {
+): Promise<LargerRepository | undefined> {
   const start = resolve(folder);
   for (let current = start; ; current = dirname(current)) {
     const isTop = dirname(current) === current;
-    if (existsSync(join(current, ".git"))) {
+    if (await exists(join(current, ".git"))) {
       if (current === start) return undefined;
       const isHome = projectFolderKey(current) === projectFolderKey(home);
       return { root: current, homeOrDriveRoot: isTop || isHome };

@@ -1,8 +1,9 @@
 // Who changed what in a workspace: an append-only file with one line for each change, read from its
 // end.
-import { existsSync } from "node:fs";
 import { mkdir, open } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { exists } from "@ombrelay/foundation/files/look-up";
+import { lookPatiently } from "@ombrelay/foundation/files/patient-looks";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fileNameForWorkspaceId } from "@ombrelay/foundation/workspaces/ids";
@@ -48,7 +49,7 @@ type Audited = Pick<WorkspaceInfo, "id" | "path" | "workspaceType">;
 
 /** The workspace's newest changes, the newest first. */
 export async function readAuditEntries(workspace: Audited, limit = 50): Promise<AuditEntry[]> {
-  const path = existingLogOf(workspace);
+  const path = await existingLogOf(workspace);
   const lines = path ? await readTailLines(path, Math.max(1, limit)) : [];
   // A line that a crash cut off is skipped.
   return lines.reverse().flatMap((line) => (jsonIn(line) as AuditEntry | undefined) ?? []);
@@ -58,12 +59,14 @@ export async function readLastAudit(workspace: Audited): Promise<AuditEntry | un
   return (await readAuditEntries(workspace, 1))[0];
 }
 
-function existingLogOf(workspace: Audited): string | undefined {
+async function existingLogOf(workspace: Audited): Promise<string | undefined> {
   const own = auditLogPath(workspace.id.trim());
-  if (existsSync(own)) return own;
+  if (await exists(own)) return own;
   // A remote workspace's folder is another machine's.
-  const older = isProject(workspace) ? legacyAuditLogPath(workspace.path) : undefined;
-  return older && existsSync(older) ? older : undefined;
+  if (!isProject(workspace)) return undefined;
+  const older = legacyAuditLogPath(workspace.path);
+  const isThere = await lookPatiently(workspace.path, () => exists(older)).catch(() => false);
+  return isThere ? older : undefined;
 }
 
 /** The file's last lines that aren't empty, read from its end a chunk at a time. */

@@ -52,10 +52,10 @@ test("scratch folders are made for the listed projects, and only a removed proje
 test("a folder is addressed by the engine configuration it has, its own before the hidden one", async () => {
   const site = join(folder, "site");
   await mkdir(join(site, ".opencode"), { recursive: true });
-  assert.equal(opencodeConfigPath(site), join(site, "opencode.jsonc"));
+  assert.equal(await opencodeConfigPath(site), join(site, "opencode.jsonc"));
   for (const name of [".opencode/opencode.json", ".opencode/opencode.jsonc", "opencode.json"]) {
     await writeFile(join(site, name), "{}");
-    assert.equal(opencodeConfigPath(site), join(site, name));
+    assert.equal(await opencodeConfigPath(site), join(site, name));
   }
 });
 

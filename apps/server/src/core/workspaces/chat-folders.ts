@@ -3,8 +3,13 @@
 import { randomUUID } from "node:crypto";
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
-import { firstExisting } from "@ombrelay/foundation/files/first-existing";
-import { entriesIfPresent, readIfPresent, unlessMissing } from "@ombrelay/foundation/files/look-up";
+import {
+  entriesIfPresent,
+  exists,
+  readIfPresent,
+  unlessMissing,
+} from "@ombrelay/foundation/files/look-up";
+import { lookPatiently } from "@ombrelay/foundation/files/patient-looks";
 import { moveRetrying } from "@ombrelay/foundation/files/private-files";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
@@ -65,10 +70,15 @@ function deleteInBackground(folder: string): void {
 }
 
 /** The path of a folder's engine configuration file: the one that exists, else the default name. */
-export function opencodeConfigPath(folder: string): string {
+export async function opencodeConfigPath(folder: string): Promise<string> {
   const own = join(folder, "opencode.jsonc");
   const others = ["opencode.json", ".opencode/opencode.jsonc", ".opencode/opencode.json"];
-  return firstExisting([own, ...others.map((name) => join(folder, name))]) ?? own;
+  return lookPatiently(folder, async () => {
+    for (const path of [own, ...others.map((name) => join(folder, name))]) {
+      if (await exists(path)) return path;
+    }
+    return own;
+  }).catch(() => own);
 }
 
 /** The file's text; null when there is no file. */
@@ -82,7 +92,7 @@ export async function ensureWorkspaceFiles(folder: string): Promise<void> {
   if (!folder.trim()) {
     throw new ApiError(400, "invalid_workspace_path", "workspace path is required");
   }
-  await readRawOpencodeConfig(opencodeConfigPath(folder));
+  await readRawOpencodeConfig(await opencodeConfigPath(folder));
 }
 
 /** Where the desktop keeps the folder's record. The server only names the file. */

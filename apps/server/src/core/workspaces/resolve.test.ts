@@ -87,9 +87,9 @@ test("the repair runs when a project is resolved, but not at each of many reques
 
 test("the member's global configuration file is for the app's own window", async () => {
   const scope = normalizeOpencodeScope(" GLOBAL ");
-  assert.equal(resolveOpencodeConfigFilePath(scope, "/data"), join(folder, "opencode.jsonc"));
+  assert.equal(await resolveOpencodeConfigFilePath(scope, "/data"), join(folder, "opencode.jsonc"));
   await writeFile(join(folder, "opencode.json"), "{}");
-  assert.equal(resolveOpencodeConfigFilePath(scope, "/data"), join(folder, "opencode.json"));
+  assert.equal(await resolveOpencodeConfigFilePath(scope, "/data"), join(folder, "opencode.json"));
 
   const request = new Request("http://127.0.0.1/", { headers: { "x-brivane-member": "guess" } });
   assert.throws(() => assertGlobalOpencodeConfigAllowed(scope, request), { code: "forbidden" });

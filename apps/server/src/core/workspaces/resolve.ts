@@ -75,7 +75,10 @@ export const normalizeOpencodeScope = (text: string | null | undefined): Opencod
   text?.trim().toLowerCase() === "global" ? "global" : "project";
 
 /** The scope's engine configuration file; where a new one goes when there is none. */
-export function resolveOpencodeConfigFilePath(scope: OpencodeConfigScope, folder: string): string {
+export async function resolveOpencodeConfigFilePath(
+  scope: OpencodeConfigScope,
+  folder: string,
+): Promise<string> {
   if (scope === "project") return opencodeConfigPath(folder);
   const { configJsonc, configJson } = serverRoots().files.homeOpencode;
   return firstExisting([configJsonc, configJson]) ?? configJsonc;

@@ -1,0 +1,130 @@
+// Looks at folders of which some may lie on a slow or silent drive. The runtime has four threads for
+// all files and host names, and a look at a silent drive holds one for minutes. So few looks run at a
+// time, and a drive that many folders lie on is asked once, by the first folder on the way to them
+// that is silent.
+import { lstat, readlink } from "node:fs/promises";
+import { dirname, resolve } from "node:path";
+import { firstOf } from "../async/first-of.ts";
+
+/** How long a drive may take for one answer. */
+const PATIENCE_MS = 1500;
+/** A look that gets no turn for this long finds every other waiting for a silent drive. */
+const TURN_LIMIT_MS = 1000;
+const AT_ONCE = 3;
+/** The system's own limit. */
+const MAX_LINKS = 40;
+
+/** The drive is silent, or others are silent and left no thread to ask it. */
+export class NoAnswer extends Error {
+  readonly code = "ETIMEDOUT";
+  readonly wasAsked: boolean;
+
+  constructor(path: string, wasAsked: boolean) {
+    super(`${path} doesn't answer. Try again once its drive or network is back.`);
+    this.wasAsked = wasAsked;
+  }
+}
+
+/** Where a link leads; undefined for anything else, also when nothing is there. */
+async function targetOf(path: string): Promise<string | undefined> {
+  try {
+    return (await lstat(path)).isSymbolicLink() ? await readlink(path) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+type Look = { since: number; tookMs: number; target: Promise<string | undefined> };
+
+export function createPatientLooks(readTarget = targetOf) {
+  const looks = new Map<string, Look>();
+  const waiting: { rank: number; begin(): void }[] = [];
+  let running = 0;
+
+  function beginNext(): void {
+    if (running < AT_ONCE)
+      waiting
+        .sort((a, b) => a.rank - b.rank)
+        .shift()
+        ?.begin();
+  }
+
+  /** Lets those with the lowest rank go first. */
+  async function inTurn<Found>(path: string, rank: number, look: () => Promise<Found>) {
+    const turn = Promise.withResolvers<void>();
+    const own = {
+      rank,
+      begin() {
+        running += 1;
+        turn.resolve();
+      },
+    };
+    waiting.push(own);
+    beginNext();
+    await firstOf(turn.promise, { ms: TURN_LIMIT_MS });
+    if (waiting.includes(own)) {
+      waiting.splice(waiting.indexOf(own), 1);
+      throw new NoAnswer(path, false);
+    }
+    try {
+      return await look();
+    } finally {
+      running -= 1;
+      // On the next turn, when whoever waited for this look has asked for the one after it.
+      setImmediate(beginNext);
+    }
+  }
+
+  function begin(path: string, rank: number): Look {
+    const look: Look = {
+      since: performance.now(),
+      tookMs: 0,
+      target: inTurn(path, rank, async () => {
+        look.since = performance.now();
+        const target = await readTarget(path);
+        look.tookMs = performance.now() - look.since;
+        return target;
+      }).finally(() => looks.delete(path)),
+    };
+    looks.set(path, look);
+    return look;
+  }
+
+  /** Returns once every folder on the way has answered, with how long the last one took. */
+  async function walkTo(path: string, links = { left: MAX_LINKS }): Promise<number> {
+    const running = looks.get(path);
+    // Whoever asks again about a silent drive needs no turn, and doesn't wait as long again.
+    if (running) await answerOf(path, running.target, running.since);
+    const parent = dirname(path);
+    const rank = parent === path ? 0 : await walkTo(parent, links);
+    const look = looks.get(path) ?? begin(path, rank);
+    const target = await answerOf(path, look.target, look.since);
+    if (target === undefined || links.left === 0) return look.tookMs;
+    links.left -= 1;
+    return walkTo(resolve(parent, target), links);
+  }
+
+  /** Runs `look` once the path's drive has answered. Throws `NoAnswer` when that takes too long. */
+  return async <Found>(path: string, look: () => Promise<Found>): Promise<Found> => {
+    const rank = await walkTo(resolve(path));
+    return answerOf(path, inTurn(path, rank, look));
+  };
+}
+
+const answerOf = <Found>(path: string, found: Promise<Found>, since = performance.now()) =>
+  firstOf(found, {
+    ms: Math.max(0, since + PATIENCE_MS - performance.now()),
+    onTimeout(): never {
+      throw new NoAnswer(path, true);
+    },
+  });
+
+/** One for the process, like the threads that it is careful with. */
+export const lookPatiently = createPatientLooks();
+
+/**
+ * For before other work on a folder that the member named: each look of that work at a silent drive
+ * would hold a thread.
+ */
+export const assertDriveAnswers = (folder: string): Promise<void> =>
+  lookPatiently(folder, async () => {});
