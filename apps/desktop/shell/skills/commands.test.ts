@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { existsSync } from "node:fs";
-import { link, lstat, mkdir, readdir, rename, rm, symlink } from "node:fs/promises";
+import { chmod, link, lstat, mkdir, readdir, rename, rm, symlink } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { makeZip } from "@ombrelay/foundation/zip/testing/make-zip";
@@ -32,6 +32,29 @@ test("a folder or an archive is imported whole, under its skill's name", async (
   const itself = await commands.importSkill(null, join(skills, "report"), { overwrite: true });
   assert.equal(itself.ok, true);
   assert.deepEqual(await filesBelow(skills), { "report/SKILL.md": bare });
+});
+
+test("a skill from read-only folders can be imported, edited, replaced and removed", {
+  skip: process.getuid?.() === 0 && "to root no file is closed",
+}, async (t) => {
+  const { home, skills, commands } = await skillsDesk(t);
+  const picked = await put(join(home, "picked"), REPORT);
+  const close = async (folder: string) => {
+    for (const name of ["SKILL.md", "scripts/run.sh"]) await chmod(join(folder, name), 0o444);
+    for (const name of ["scripts", "."]) await chmod(join(folder, name), 0o555);
+  };
+  await close(picked);
+  assert.equal((await commands.importSkill(null, picked)).ok, true);
+  const edited = skillMd("report", "Do it well.");
+  assert.equal((await commands.writeLocalSkill(null, "report", edited)).ok, true);
+
+  // As a copy that wasn't made by the app.
+  await close(join(skills, "report"));
+  assert.equal((await commands.importSkill(null, picked, { overwrite: true })).ok, true);
+  assert.deepEqual(await filesBelow(join(skills, "report")), REPORT);
+  await close(join(skills, "report"));
+  await commands.uninstallSkill(null, "report");
+  assert.deepEqual(await readdir(skills), []);
 });
 
 test("a skill never replaces those of other names that its folder holds", async (t) => {

@@ -1,6 +1,7 @@
 // A skill that the agent drafted: the state of its card, and the member's Save.
 import { mkdir, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
 import { entryAt } from "@ombrelay/foundation/files/look-up";
 import { validateSkillDraft } from "@ombrelay/skills/draft-rules";
 import { digestFolder, haveSameFiles } from "@ombrelay/skills/folder-files";
@@ -87,5 +88,6 @@ function failureOf(error: unknown): SkillDraftSaveResult {
     return { ok: false, code: "unsafe", error: error.message, ...refusal };
   }
   if (error instanceof OldSkillSetAside) return { ok: false, error: error.message };
-  return { ok: false, error: `The skill could not be saved (${reasonOf(error)}).` };
+  const sentence = `The skill could not be saved (${reasonOf(error)}).`;
+  return { ok: false, error: explainFailure(error, sentence) };
 }

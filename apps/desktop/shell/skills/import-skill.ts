@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { copyFolder } from "@ombrelay/foundation/files/copy-folder";
 import { entryAt } from "@ombrelay/foundation/files/look-up";
+import { makeWritable } from "@ombrelay/foundation/files/make-writable";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { noNameRefusal, plainOpeningRefusal } from "@ombrelay/skills/refusals";
 import { unpackSkillArchive } from "@ombrelay/skills/unpack-archive";
@@ -50,10 +51,13 @@ const importSkillFolder = (
       if ((await realPathOf(destination)) === (await realPathOf(sourceDir))) return imported;
       if (refusal) return refused(refusal);
     }
-    await swapIn(destination, (staged) =>
+    await swapIn(destination, async (staged) => {
       // The picked folder may hold the staging folder, and the copy must not walk into itself.
-      copyFolder(sourceDir, staged, { leavesOut: (path) => basename(path) === basename(staged) }),
-    );
+      const leavesOut = (path: string) => basename(path) === basename(staged);
+      await copyFolder(sourceDir, staged, { leavesOut });
+      // The copy is the member's to edit, also when the original is read-only.
+      await makeWritable(staged);
+    });
     return imported;
   });
 

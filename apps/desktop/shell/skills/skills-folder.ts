@@ -6,6 +6,7 @@ import { mkdir, readdir, readFile, realpath, stat, writeFile } from "node:fs/pro
 import { dirname, join, relative } from "node:path";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { entriesIfPresent, entryAt } from "@ombrelay/foundation/files/look-up";
+import { makeWritable } from "@ombrelay/foundation/files/make-writable";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { renameWithRetry } from "@ombrelay/foundation/files/private-files";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
@@ -73,6 +74,8 @@ export function createSkillsFolder(
   async function swap(staged: string, destination: string, setAside: string) {
     if (!(await entryAt(destination))) return rename(staged, destination);
     await writeFile(originNoteOf(setAside), relative(path, destination), { flush: true });
+    // A read-only folder can't be moved into another one.
+    await makeWritable(destination);
     await rename(destination, setAside);
     try {
       await rename(staged, destination);

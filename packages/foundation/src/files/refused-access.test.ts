@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { chmod, open, readdir, rm } from "node:fs/promises";
+import { chmod, open, readdir, rename, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { temporaryFolder } from "../testing/temporary-folder.ts";
@@ -23,6 +23,8 @@ test("a refused file is named with what opens it, also when a folder above it is
   await chmod(join(root, "a/b"), 0o500);
   assert.equal(await mending(rm(file)), `chmod u+rwX '${root}/a/b'`);
   assert.equal(await mending(open(join(root, "a/b/new"), "w")), `chmod u+rwX '${root}/a/b'`);
+  const moved = rename(join(root, "closed"), join(root, "a/b/moved"));
+  assert.equal(await mending(moved), `chmod u+rwX '${root}/a/b'`);
   await chmod(join(root, "closed"), 0);
   assert.equal(await mending(readdir(join(root, "closed/in"))), `chmod u+rwX '${root}/closed'`);
   await chmod(join(root, "closed"), 0o700);

@@ -18,7 +18,11 @@ export function refusedAccessMessage(failure: unknown): string | undefined {
     // A program that wasn't found on the search path is named without its folder.
     if (!REFUSED.includes(code) || typeof path !== "string" || !isAbsolute(path)) continue;
     if (code === "EROFS") return `${path} is on a drive that can only be read.`;
-    return adviceFor(culpritOf(path, OF_THE_FOLDER.includes(fieldOf(link, "syscall"))));
+    const changesFolder = OF_THE_FOLDER.includes(fieldOf(link, "syscall"));
+    // What is moved has two places, and the folder of either may be the closed one.
+    const places = [path, fieldOf(link, "dest")].filter((place) => typeof place === "string");
+    const culprits = places.map((place) => culpritOf(place, changesFolder));
+    return adviceFor(culprits.find((culprit, at) => culprit !== places[at]) ?? path);
   }
   return undefined;
 }

@@ -2,6 +2,7 @@
 // anything into the skills folder, and a huge file must not block the server.
 import { readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
 import { refusedAccessMessage } from "@ombrelay/foundation/files/refused-access";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
@@ -61,7 +62,7 @@ export type SkillListItem = {
   bundled?: true;
 };
 
-/** The skill of a SKILL.md; none when it is missing, a link, unparsable or breaks the rules. */
+/** The skill of a SKILL.md; none when that can't be read, is a link, or breaks the rules. */
 export async function parseSkillEntry(
   path: string,
   folderName: string,
@@ -70,8 +71,10 @@ export async function parseSkillEntry(
   try {
     head = await readSkillFile(path, SKILL_HEAD_BYTES);
   } catch (error) {
-    if (isSkillFileRefusal(error) || errorCodeOf(error) === "ENOENT") return undefined;
-    throw error;
+    if (!isSkillFileRefusal(error) && errorCodeOf(error) !== "ENOENT") {
+      console.warn(`[skills] left out ${path}:`, explainFailure(error));
+    }
+    return undefined;
   }
   try {
     const { data, body } = parseFrontmatter(head);

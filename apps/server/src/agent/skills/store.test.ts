@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
+import { chmod, mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import test, { afterEach, beforeEach } from "node:test";
@@ -54,6 +54,16 @@ test("skills are listed by their own name, one group deep, and broken ones left 
   await write("skills/other", "name: plain", "description: x");
   assert.equal((await listSkillsInDir(skills)).length, 5);
   assert.deepEqual(await namesIn(), ["by-folder", "grouped", "linked", "plain"]);
+});
+
+test("a skill that the member may not read is left out, and another can be saved", {
+  skip: process.getuid?.() === 0 && "to root no file is closed",
+}, async (t) => {
+  const warn = t.mock.method(console, "warn", () => {});
+  await chmod(await write("skills/closed", "name: closed", "description: x"), 0);
+  await upsertSkill(skills, { name: "mine", content: "Do it", description: "x" });
+  assert.deepEqual(await namesIn(), ["mine"]);
+  assert.match(String(warn.mock.calls[0]?.arguments), /closed\/SKILL\.md is closed to you/);
 });
 
 test("when to use a skill is found under its heading", () => {
