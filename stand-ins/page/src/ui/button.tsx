@@ -1,3 +1,4 @@
+import { shownName } from "@ombrelay/types/shown-text";
 import { LoaderCircle, type LucideIcon } from "lucide-react";
 import { type ComponentProps, type MouseEvent, type ReactNode, useState } from "react";
 import { useApp } from "../app/context.ts";
@@ -46,7 +47,9 @@ type NavItemProps = ComponentProps<"button"> & {
 export const NavItem = ({ icon: Icon, current, trailing, children, ...rest }: NavItemProps) => (
   <button type="button" className="nav-item" aria-current={current} {...rest}>
     {Icon && <Icon />}
-    <span className="grow clip">{children}</span>
+    <span className="grow clip">
+      {typeof children === "string" ? shownName(children) : children}
+    </span>
     {trailing}
   </button>
 );

@@ -1,3 +1,4 @@
+import { shownName } from "@ombrelay/types/shown-text";
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { App } from "../app/app.ts";
 import { useApp } from "../app/context.ts";
@@ -43,7 +44,7 @@ export function Dialog({ title, wide, onClose, onSubmit, actions, children }: Pr
           onSubmit?.(new FormData(event.currentTarget));
         }}
       >
-        <h2>{title}</h2>
+        <h2>{shownName(title)}</h2>
         {children}
         {actions && <div className="line wrap end">{actions}</div>}
       </form>

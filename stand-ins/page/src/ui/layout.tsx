@@ -1,7 +1,11 @@
 // The pieces that screens, settings sections and cards are built from.
+import { shownName } from "@ombrelay/types/shown-text";
 import { type LucideIcon, X } from "lucide-react";
 import type { ReactNode } from "react";
 import { IconButton } from "./button.tsx";
+
+/** A title can be the name of a file, a skill or a page that somebody else gave it. */
+const shown = (title: ReactNode) => (typeof title === "string" ? shownName(title) : title);
 
 type Children = { children?: ReactNode };
 type Titled = Children & { title: ReactNode; description?: ReactNode };
@@ -38,7 +42,7 @@ export const Row = ({
   <div className="row">
     {Icon && <Icon className="soft" />}
     <div className="grow">
-      <div>{title}</div>
+      <div>{shown(title)}</div>
       {description && <div className="soft small">{description}</div>}
     </div>
     {children && <div className="line wrap">{children}</div>}
@@ -52,7 +56,7 @@ export const Card = ({ title, icon: Icon, actions, children }: CardProps) => (
   <section className="card stack" aria-label={title}>
     <h3 className="line">
       {Icon && <Icon className="soft" />}
-      {title}
+      {shown(title)}
     </h3>
     {children}
     {actions && <div className="line wrap end">{actions}</div>}
@@ -82,7 +86,7 @@ type ChipProps = Children & {
 export const Chip = ({ label, icon, hint, onRemove, children }: ChipProps) => (
   <span className="chip" title={hint}>
     {icon}
-    <span className="clip">{label}</span>
+    <span className="clip">{shown(label)}</span>
     {children}
     {onRemove && <IconButton icon={X} label={`Remove ${label}`} onClick={onRemove} />}
   </span>

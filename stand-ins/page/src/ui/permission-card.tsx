@@ -1,3 +1,4 @@
+import { shownText } from "@ombrelay/types/shown-text";
 import { ShieldQuestion } from "lucide-react";
 import type { ReactNode } from "react";
 import type { PermissionReply } from "../clients/engine-types.ts";
@@ -12,7 +13,10 @@ type Props = {
   children?: ReactNode;
 };
 
-/** A question for permission with its buttons. The children show what is asked for. */
+/**
+ * A question for permission with its buttons. The children show what is asked for, which passes
+ * `shownText` first.
+ */
 export const PermissionCard = ({ title, reply, always, children }: Props) => (
   <Card
     title={title}
@@ -20,17 +24,14 @@ export const PermissionCard = ({ title, reply, always, children }: Props) => (
     actions={
       <>
         <Button onClick={() => reply("reject")}>Deny</Button>
-        {always && (
-          <Button title={always} onClick={() => reply("always")}>
-            Always allow
-          </Button>
-        )}
         <Button look="primary" onClick={() => reply("once")}>
           Allow
         </Button>
+        {always && <Button onClick={() => reply("always")}>Always allow</Button>}
       </>
     }
   >
     {children}
+    {always && <p className="soft small">“Always allow”: {shownText(always)}</p>}
   </Card>
 );

@@ -1,5 +1,6 @@
 // An archive's plugins are code that the engine will run, so the member is asked first.
 import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
+import { shownName } from "@ombrelay/types/shown-text";
 import type { MessageBoxOptions } from "electron";
 
 export type ShowMessageBox = (options: MessageBoxOptions) => Promise<{ response: number }>;
@@ -10,8 +11,7 @@ const [CANCEL, IMPORT] = [0, 1];
 
 /** Throws unless the member agrees. */
 export async function requirePluginConsent(names: string[], showMessageBox: ShowMessageBox) {
-  // A name must not be able to add lines of its own to the question.
-  const lines = names.slice(0, MAX_NAMES_SHOWN).map((name) => name.replace(/[\p{C}\p{Z}]/gu, " "));
+  const lines = names.slice(0, MAX_NAMES_SHOWN).map(shownName);
   if (names.length > lines.length) lines.push(`and ${names.length - lines.length} more`);
   const { response } = await showMessageBox({
     type: "warning",

@@ -1,4 +1,5 @@
 // Attaches files to a message, and asks before the agent runs one.
+import { shownName, shownText } from "@ombrelay/types/shown-text";
 import { Paperclip } from "lucide-react";
 import { useApp } from "../../app/context.ts";
 import type { ComposerProps, Feature, PermissionCardProps } from "../../app/feature.ts";
@@ -36,13 +37,17 @@ function RunQuestion({ request: { metadata = {}, always }, reply }: PermissionCa
     <PermissionCard
       title={`Run ${file}?`}
       reply={reply}
-      always={always.length > 0 ? "Don't ask again while this file stays the same" : undefined}
+      always={
+        always.length > 0
+          ? "the agent may then run this file whenever it likes, also with other arguments, as long as the file stays the same."
+          : undefined
+      }
     >
       <p>
-        {archive ? `It came out of ${archive}.` : "It was attached to a chat."} It can do anything
-        that you can do on this computer, so run it only if you trust its sender.
+        {archive ? `It came out of ${shownName(String(archive))}.` : "It was attached to a chat."}{" "}
+        It can do anything that you can do on this computer, so run it only if you trust its sender.
       </p>
-      <pre className="code">{String(command)}</pre>
+      <pre className="code">{shownText(String(command))}</pre>
     </PermissionCard>
   );
 }

@@ -1,3 +1,4 @@
+import { shownName, shownText } from "@ombrelay/types/shown-text";
 import { MessageCircleQuestion } from "lucide-react";
 import { useState } from "react";
 import { useApp } from "../../app/context.ts";
@@ -70,7 +71,7 @@ function QuestionFields({
   }
   return (
     <fieldset className="question" aria-label={question}>
-      <p>{question}</p>
+      <p>{shownText(question)}</p>
       {options.map(({ label, description }) => (
         <label key={label} className="line">
           <input
@@ -80,7 +81,7 @@ function QuestionFields({
             onChange={() => toggle(label)}
           />
           <span>
-            {label} <span className="soft small">{description}</span>
+            {shownName(label)} <span className="soft small">{shownText(description ?? "")}</span>
           </span>
         </label>
       ))}

@@ -1,5 +1,6 @@
 // The card of something that the agent waits for.
 import type { ResolvedMcpTool } from "@ombrelay/types/mcp-tool-settings";
+import { shownText } from "@ombrelay/types/shown-text";
 import { useApp } from "../../app/context.ts";
 import type { PermissionCardProps } from "../../app/feature.ts";
 import { useLoad } from "../../app/hooks.ts";
@@ -68,6 +69,10 @@ function PlainPermission({ request, call, reply }: PermissionCardProps) {
       .join(", ");
   const { verb, subject } = call ? describeCall(call) : {};
   const wish = subject ? `${verb} ${subject}` : call && JSON.stringify(call.state.input, null, 2);
+  // The engine frees the whole folder, for all of its file tools and for commands.
+  const meaning = isFolder
+    ? `the agent may then read, change and delete everything in ${named(always)}, in every chat of this project, without asking.`
+    : `the agent isn't asked again about ${named(always) || permission}.`;
   return (
     <PermissionCard
       title={
@@ -76,19 +81,17 @@ function PlainPermission({ request, call, reply }: PermissionCardProps) {
           : `Allow the agent to use ${permission}?`
       }
       reply={saveAndReply}
-      always={
-        always.length > 0 ? `Don't ask again about ${named(always) || permission}` : undefined
-      }
+      always={always.length > 0 ? meaning : undefined}
     >
       {found?.server && (
         <p>
           It is the tool {found.tool} of your connector {found.server}.
         </p>
       )}
-      {wish && <pre className="code">{wish}</pre>}
+      {wish && <pre className="code">{shownText(wish)}</pre>}
       {named(patterns) && (
         <p className="soft small">
-          {isFolder ? "In the folder" : "For"} {named(patterns)}
+          {isFolder ? "In the folder" : "For"} {shownText(named(patterns))}
         </p>
       )}
     </PermissionCard>

@@ -1,3 +1,4 @@
+import { shownText } from "@ombrelay/types/shown-text";
 import { ChevronRight } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { useApp } from "../../app/context.ts";
@@ -16,7 +17,7 @@ export function ToolCall({ part, projectId }: ToolCardProps) {
   const summary = (
     <>
       <span>{verb}</span>
-      {subject && <code className="clip">{shortened(subject)}</code>}
+      {subject && <code className="clip">{shownText(shortened(subject))}</code>}
       {(status === "pending" || status === "running") && <Spinner />}
       {refusal && <Badge tone="warning">{refusal}</Badge>}
       {!refusal && status === "error" && <Badge tone="danger">Failed</Badge>}
@@ -25,8 +26,8 @@ export function ToolCall({ part, projectId }: ToolCardProps) {
   return (
     <>
       <Fold summary={summary}>
-        <pre className="code soft">{JSON.stringify(input, null, 2)}</pre>
-        {result && <pre className="code">{result}</pre>}
+        <pre className="code soft">{shownText(JSON.stringify(input, null, 2))}</pre>
+        {result && <pre className="code">{shownText(result)}</pre>}
       </Fold>
       <Slot views={cards.map(({ View }) => View)} props={{ part, projectId }} />
     </>

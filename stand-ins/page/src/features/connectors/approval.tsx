@@ -6,6 +6,7 @@ import {
   EXECUTE_LOCKED_CAPABILITY_PERMISSION,
   type SendFacts,
 } from "@ombrelay/types/capabilities";
+import { shownName, shownText } from "@ombrelay/types/shown-text";
 import { useApp } from "../../app/context.ts";
 import type { PermissionCardProps } from "../../app/feature.ts";
 import type { PermissionReply } from "../../clients/engine-types.ts";
@@ -25,7 +26,7 @@ export function CapabilityApproval({ request, reply }: PermissionCardProps) {
   return (
     <PermissionCard title={`Allow the agent to run ${capability}?`} reply={recordAndReply}>
       {attachFacts && <Attachment {...attachFacts} />}
-      <pre className="code">{JSON.stringify(body, null, 2)}</pre>
+      <pre className="code">{shownText(JSON.stringify(body, null, 2))}</pre>
       {sendFacts && <Attachments {...sendFacts} />}
       {request.permission === EXECUTE_LOCKED_CAPABILITY_PERMISSION && (
         <p>This goes out to other people and can't be taken back.</p>
@@ -37,8 +38,8 @@ export function CapabilityApproval({ request, reply }: PermissionCardProps) {
 const Attachment = ({ name, size, folder, draft }: AttachFacts) => (
   <>
     <p>
-      Attach {name} ({sizeInWords(size)}) from {folder}.
-      {draft?.replaces && ` It replaces ${draft.replacedName ?? "a file of that name"}.`}
+      Attach {shownName(name)} ({sizeInWords(size)}) from {shownName(folder)}.
+      {draft?.replaces && ` It replaces ${shownName(draft.replacedName ?? "a file of that name")}.`}
     </p>
     {draft && <Total {...draft} />}
   </>
@@ -46,7 +47,10 @@ const Attachment = ({ name, size, folder, draft }: AttachFacts) => (
 
 const Attachments = ({ attachments, ...total }: SendFacts) => (
   <>
-    <p>With {attachments.map(({ name, size }) => `${name} (${sizeInWords(size)})`).join(", ")}.</p>
+    <p>
+      With{" "}
+      {attachments.map(({ name, size }) => `${shownName(name)} (${sizeInWords(size)})`).join(", ")}.
+    </p>
     <Total {...total} />
   </>
 );

@@ -1,5 +1,6 @@
 // The agent's publishing in a chat: what became of a call, and its questions.
 import type { ArtifactApproval, PublishResult } from "@ombrelay/types/artifacts";
+import { shownName } from "@ombrelay/types/shown-text";
 import { Globe } from "lucide-react";
 import { useState } from "react";
 import { useApp } from "../../app/context.ts";
@@ -53,14 +54,14 @@ export function ApprovalCard({ request, reply }: PermissionCardProps) {
   if (approval.permission === "publish") {
     return (
       <PermissionCard title={`Publish ${title ? `“${title}”` : "this page"}?`} reply={answer}>
-        <pre className="code">{approval.path}</pre>
+        <pre className="code">{shownName(approval.path)}</pre>
         <p className="soft small">It will leave this computer, for your organisation's cloud.</p>
       </PermissionCard>
     );
   }
   return (
     <PermissionCard title="Withdraw this page and delete its records?" reply={answer}>
-      <pre className="code">{path ?? approval.id}</pre>
+      <pre className="code">{shownName(path ?? approval.id)}</pre>
       <p className="soft small">
         Other people may have saved something in it. This can't be undone.
       </p>

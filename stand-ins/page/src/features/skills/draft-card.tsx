@@ -1,4 +1,5 @@
 // A skill that the agent drafted. It becomes the member's only by Save.
+import { shownName } from "@ombrelay/types/shown-text";
 import { GraduationCap } from "lucide-react";
 import { useApp } from "../../app/context.ts";
 import type { ToolCardProps } from "../../app/feature.ts";
@@ -65,7 +66,7 @@ function DraftFiles({ draftPath }: { draftPath: string }) {
     <Loaded load={load}>
       {({ draft }) =>
         draft.map(({ path }) => (
-          <Fold key={path} summary={<code>{path}</code>}>
+          <Fold key={path} summary={<code>{shownName(path)}</code>}>
             <DraftFile draftPath={draftPath} path={path} />
           </Fold>
         ))

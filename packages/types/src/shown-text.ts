@@ -1,0 +1,32 @@
+// How a text that isn't the member's own is shown where they decide something. The server, the plugins
+// and the window's page go by it: a file's name or a command must not look like another one.
+
+/** They are invisible, or turn the direction of what follows. */
+const HIDDEN = /[\p{Cc}\p{Cf}\p{Co}\u115f\u1160\u3164\uffa0]/u;
+/** Some scripts and emoji need these two between their signs. */
+const JOINERS = /(?<=[^\p{ASCII}\p{Cf}\s])[\u200c\u200d](?=[^\p{ASCII}\p{Cf}\s])/gu;
+
+const MOST_BLANK_LINES = 2;
+const MOST_BLANKS = 40;
+
+/** Hidden characters stand as escapes, and long gaps as their length. */
+export function shownText(text: string): string {
+  const joiners = new Set([...text.matchAll(JOINERS)].map(({ index }) => index));
+  let at = 0;
+  let shown = "";
+  for (const sign of text) {
+    const stays = sign === "\n" || sign === "\t" || joiners.has(at) || !HIDDEN.test(sign);
+    shown += stays ? sign : `\\u{${sign.codePointAt(0)?.toString(16)}}`;
+    at += sign.length;
+  }
+  return shown
+    .replace(/\n(?:[^\S\n]*\n)+/g, (gap) => {
+      const count = gap.split("\n").length - 2;
+      return count > MOST_BLANK_LINES ? `\n[${count} blank lines]\n` : gap;
+    })
+    .replace(/[^\S\n]+/g, (gap) => (gap.length > MOST_BLANKS ? ` [${gap.length} blanks] ` : gap));
+}
+
+/** The same for a name, which has one line. */
+export const shownName = (name: string): string =>
+  shownText(name).replaceAll("\n", "\\n").replaceAll("\t", "\\t");
