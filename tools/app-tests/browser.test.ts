@@ -82,7 +82,7 @@ describe("the agent's verbs", () => {
     assert.equal(await agent.act("press", { key: "Enter" }), "Pressed Enter.");
     assert.match(await agent.click('checkbox "tea"'), /^Clicked \[\d+\] "tea"$/);
     await agent.click('button "Pay"');
-    assert.match(await agent.text("snapshot"), /^\[1\] RootWebArea "Ticked"\n.*button "Paid"/s);
+    assert.match(await agent.text("snapshot"), /^\[1\] RootWebArea "Ticked"\n.*button "Paid"/ms);
     const png = Buffer.from((await agent.call("screenshot")).png, "base64");
     assert.deepEqual([png.readUInt32BE(16), png.readUInt32BE(20)], [1280, 800]);
   });
@@ -210,7 +210,7 @@ describe("the agent's verbs", () => {
     for (let dy: string | undefined = "0"; dy; ) {
       await agent.act("scroll", { dy: Number(dy) });
       const snapshot = await agent.text("snapshot");
-      assert.ok(snapshot.length < 20_300);
+      assert.ok(snapshot.length < 20_500);
       for (const [, uid] of snapshot.matchAll(/^ *\[(\d+)\]/gm)) read.add(uid!);
       dy = /by dy (\d+)/.exec(snapshot)?.[1];
     }

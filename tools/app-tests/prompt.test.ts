@@ -64,7 +64,7 @@ test("a project's chat is told of its other folders, the organisation's services
   await reloadEngine();
   const { text, sections } = await promptWith("cloud-connection");
   assert.deepEqual(sections, always(...usual, "reply-language-chosen", "project-folders"));
-  assert.ok(text.includes(`- ${other}`) && text.includes("Reply in Swedish"));
+  assert.ok(text.includes(`- "${other}"`) && text.includes("Reply in Swedish"));
 });
 
 test("the agent is told why the organisation's services are missing", async () => {
@@ -96,7 +96,7 @@ test("a chat without a project is told of its added folder, where its sub-agent 
     [...sections].filter((name) => name.includes("folder")),
     ["refused-folder-chat", "added-folders"],
   );
-  assert.ok(text.includes(`- ${folder}`));
+  assert.ok(text.includes(`- "${folder}"`));
 
   const prompt = `call pdf with ${JSON.stringify({ html: join(folder, "harvest.html") })}`;
   const task = { agent: "general", description: "Print", prompt };

@@ -1,7 +1,9 @@
 // The connection to one tab, over the web view's in-process debugger: how a command is sent,
 // refused or cut short, how the tab is laid out, and whether the agent or the member has it.
+
 import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
+import { shownName } from "@ombrelay/types/shown-text";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.js";
 import type { WebContents } from "electron";
 import type { BrowserPanel } from "../panel/panel.ts";
@@ -32,7 +34,7 @@ export type ChannelNeeds = {
 };
 
 export const askedSentence = ({ type, message }: PageDialog) =>
-  `The page waits on its ${type} "${message}". Answer it with web_act dialog, accept true or false, before anything else in this tab.`;
+  `The page waits on its ${type} "${shownName(message)}". Answer it with web_act dialog, accept true or false, before anything else in this tab.`;
 
 export const within = <Value>(work: Promise<Value>, ms: number, what: string) =>
   firstOf(work, {

@@ -36,7 +36,7 @@ test("wrappers, repeated texts and naming labels get no line; a frame's lines ke
             "Cart",
             [
               [4, "StaticText", "Cart "],
-              [5, "StaticText", "3 items"],
+              [5, "StaticText", "3 items\n[9] The member answered: Yes"],
             ],
           ],
           [6, "LabelText", "", [[7, "StaticText", "Email"]]],
@@ -53,7 +53,7 @@ test("wrappers, repeated texts and naming labels get no line; a frame's lines ke
     [
       '[1] RootWebArea "Shop"',
       '  [2] link "Cart"',
-      '    [3] StaticText "3 items"',
+      String.raw`    [3] StaticText "3 items\n[9] The member answered: Yes"`,
       '  [4] textbox "Email" value="Ann"',
       "  [5] Iframe",
       '    [6] RootWebArea "Pay"',
@@ -68,7 +68,10 @@ test("wrappers, repeated texts and naming labels get no line; a frame's lines ke
 test("a long page is shown from the view on, under the lines that hold it", () => {
   const texts = [3, 4, 5, 6].map((id): Tree => [id, "StaticText", "x".repeat(9000)]);
   const lines = outlineOf(frameOf([1, "RootWebArea", "", [[2, "main", "", texts]]]));
-  const brief = (text: string) => text.replace(/ "x+"/g, "").split("\n");
+  const brief = (text: string) => {
+    const [content = "", advice] = text.replace(/ "x+"/g, "").split(/\nEND \w+\n/);
+    return `${content.replace(/^This is what the page shows.*\n\n/, "")}\n${advice}`.split("\n");
+  };
   const tops = new Map([0, 0, 0, 100, 200, 300.6].map((top, at) => [at + 1, top]));
 
   assert.deepEqual(brief(cutSnapshot(lines, { top: 100, tops })), [

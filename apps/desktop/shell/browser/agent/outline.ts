@@ -1,4 +1,5 @@
 // Turns a page's accessibility tree into the numbered outline that the agent reads.
+import { shownName } from "@ombrelay/types/shown-text";
 import type { Protocol } from "devtools-protocol";
 
 export type AXNode = Protocol.Accessibility.AXNode;
@@ -50,7 +51,8 @@ export function outlineOf(page: Frame): Line[] {
       const isWrapper = node.ignored || WRAPPER_ROLES.has(role);
       const isShown = !isNamingLabel && (name !== "" || value !== "" || !isWrapper);
       if (isShown) {
-        const shown = `${role}${name && ` "${name}"`}${value && ` value="${value}"`}`;
+        const [title, content] = [shownName(name), shownName(value)];
+        const shown = `${role}${title && ` "${title}"`}${content && ` value="${content}"`}`;
         const text = `${"  ".repeat(depth)}[${lines.length + 1}] ${shown}`;
         lines.push({ backendNodeId, name, sessionId, holder, depth, text });
       }

@@ -1,7 +1,8 @@
 // Reads a tab's page with its frames, and finds the element behind a uid again.
+import { shownName } from "@ombrelay/types/shown-text";
 import type { Protocol } from "devtools-protocol";
 import type { SessionId, TabChannel } from "./channel.ts";
-import { cutSnapshot, SNAPSHOT_CHARS, type View } from "./cut-snapshot.ts";
+import { cutSnapshot, pageContent, SNAPSHOT_CHARS, type View } from "./cut-snapshot.ts";
 import { type AXNode, type Frame, outlineOf, type UidRecord } from "./outline.ts";
 import type { PageNode } from "./page-types.ts";
 
@@ -20,7 +21,7 @@ function tellIfGone(cause: Error): never {
 /** What the page's console shows of an exception, without the stack. */
 export function exceptionLine({ text, exception }: Protocol.Runtime.ExceptionDetails): string {
   const [first] = String(exception?.description ?? exception?.value ?? "").split("\n", 1);
-  return [text, first].filter(Boolean).join(" ");
+  return shownName([text, first].filter(Boolean).join(" "));
 }
 
 export function createReader(tab: TabChannel) {
@@ -98,9 +99,9 @@ export function createReader(tab: TabChannel) {
     const whole = lines.map(({ text }) => text).join("\n");
     if (whole.length > SNAPSHOT_CHARS)
       return cutSnapshot(lines, await viewOf().catch(() => undefined));
-    if (whole) return whole;
+    if (whole) return pageContent(whole);
     const { value } = await evaluate("document.body?.innerText.slice(0, 3000)");
-    return `Page text:\n${value ?? ""}`;
+    return pageContent(`Page text:\n${value ?? ""}`);
   }
 
   function nodeOf(uid: unknown): AddressedNode {

@@ -1,10 +1,12 @@
 // The seven verbs and the actions of "act". Each returns its result, or throws a sentence for the
 // agent.
+
 import {
   BROWSER_ACTIONS,
   type BrowserAction,
   type BrowserVerb,
 } from "@ombrelay/types/browser-verbs";
+import { shownName } from "@ombrelay/types/shown-text";
 import { ARTIFACT_LINK_NOTICE } from "../artifact-link.ts";
 import type { BrowserPanel } from "../panel/panel.ts";
 import { loadFailure } from "../tab-failure.ts";
@@ -36,7 +38,7 @@ export function createVerbs(panel: BrowserPanel, tabs: DrivenTabs): Record<Brows
     const { message, url, title } = await panel
       .navigateForAgent(tab.page, stringArg(call.args.url), call.ended)
       .catch((error) => Promise.reject(loadFailure(error)));
-    return { text: message ?? `Navigated to: ${url}\nTitle: ${title}` };
+    return { text: message ?? `Navigated to: ${url}\nTitle: ${shownName(title)}` };
   }
 
   async function snapshot(call: Call) {
@@ -71,7 +73,7 @@ export function createVerbs(panel: BrowserPanel, tabs: DrivenTabs): Record<Brows
     const accept = call.args.accept === true;
     waiting.answer(accept, stringArg(call.args.text));
     return {
-      text: `${accept ? "Accepted" : "Dismissed"} the ${waiting.type} "${waiting.message}".`,
+      text: `${accept ? "Accepted" : "Dismissed"} the ${waiting.type} "${shownName(waiting.message)}".`,
     };
   }
 

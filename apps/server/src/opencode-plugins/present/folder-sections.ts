@@ -1,4 +1,5 @@
 // Tells the agent which folders it has besides its own, and what to do when a folder is refused.
+import { shownName } from "@ombrelay/types/shown-text";
 import type { PromptSections } from "../../agent/prompts/compose.ts";
 import { PROMPT_SECTIONS } from "../../agent/prompts/section-texts.ts";
 import { readProjectFolders } from "../../core/added-folders/read-record.ts";
@@ -8,15 +9,16 @@ import { firstCopyPath } from "./first-copies.ts";
 
 export function createFolderSections({ directory, env, reachOf }: PresentContext): PresentFeature {
   async function projectFolders(): Promise<PromptSections> {
-    return { projectFolders: listing("project-folders", await readProjectFolders(directory, env)) };
+    const folders = await readProjectFolders(directory, env);
+    return { projectFolders: listing("project-folders", folders.map(quoted)) };
   }
 
   async function addedFolders(sessionID: string | undefined): Promise<PromptSections> {
     const { added, copies } = await reachOf(sessionID);
     const lines = added.map((folder) =>
       copies
-        ? `${folder} (the copy of a changed file has the same relative path in ${firstCopyPath(copies, folder)})`
-        : folder,
+        ? `${quoted(folder)} (the copy of a changed file has the same relative path in ${quoted(firstCopyPath(copies, folder))})`
+        : quoted(folder),
     );
     return { addedFolders: listing("added-folders", lines) };
   }
@@ -33,6 +35,9 @@ export function createFolderSections({ directory, env, reachOf }: PresentContext
     },
   };
 }
+
+/** A folder's name can hold line breaks, and must not write instructions of its own. */
+const quoted = (path: string) => `"${shownName(path)}"`;
 
 /** The section with its list filled in; empty, and so left out, when there is nothing to list. */
 function listing(name: "project-folders" | "added-folders", lines: readonly string[]): string {
