@@ -1,7 +1,7 @@
 // Starts a used app again and again, each time with one odd thing on its disk.
 import { execFile } from "node:child_process";
 import { createHash } from "node:crypto";
-import { cp, readdir, readFile } from "node:fs/promises";
+import { cp, lstat, readdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
 import { promisify } from "node:util";
 import { firstOf } from "@ombrelay/foundation/async/first-of";
@@ -58,33 +58,42 @@ async function prepare(parts: AsyncDisposableStack) {
   await app.restart();
   const usual = await whatIsShown(app);
   await app.quit();
-  const made = await hashesIn(kept, MADE);
+  const contents = await contentsOf(kept);
 
   /** Returns what is amiss. */
   async function startWith({ keepsContent, apply }: Damage): Promise<string[]> {
     await removeRetrying(app.home);
     await copy(kept, app.home);
     const place = await apply(app.home);
-    const amiss = await start(app, place, usual);
+    const isThere = await lstat(place).catch(() => undefined);
+    const before = keepsContent ? contents : await contentsOf(app.home);
+    await writeFile(app.outputFile, "");
+    const { amiss, hidden } = await start(app, place, usual);
     await app.quit();
 
+    const isTold = (await readFile(app.outputFile, "utf8")).includes(place);
+    if (isThere && hidden.length > 0 && !isTold) {
+      amiss.push(`no log says why these are missing: ${hidden.map(({ name }) => name)}`);
+    }
     await promisify(execFile)("chmod", ["-R", "u+rwX", app.home]);
-    const left = new Set((await hashesIn(app.home)).values());
-    for (const [file, hash] of made) {
-      const isGone = !keepsContent && isOrLiesIn(place, join(app.home, file));
-      if (!isGone && !left.has(hash)) amiss.push(`${file} was deleted`);
+    const left = new Set((await contentsOf(app.home)).values());
+    const holds = (file: string) => hidden.some(({ keptIn }) => keptIn.includes(file));
+    for (const [file, content] of before) {
+      const isLost = !left.has(content) && (MADE.test(file) || holds(join(app.home, file)));
+      if (isLost) amiss.push(`${file} was deleted or overwritten`);
     }
     return amiss;
   }
   return { home: kept, startWith };
 }
 
-async function start(app: TestApp, place: string, usual: Shown[]): Promise<string[]> {
-  const stopped = (sentence: string) => {
+/** `hidden` is what the damaged file or folder holds, and the app therefore can't show. */
+async function start(app: TestApp, place: string, usual: Shown[]) {
+  function stopped(sentence: string) {
     const amiss = MAY_STOP.test(relative(app.home, place)) ? [] : ["it stops the start"];
-    const isNamed = sentence.includes(place);
-    return isNamed ? amiss : [...amiss, `the start ends without its path: ${sentence}`];
-  };
+    if (!sentence.includes(place)) amiss.push(`the start ends without its path: ${sentence}`);
+    return { amiss, hidden: [] };
+  }
   try {
     await app.restart();
   } catch (error) {
@@ -94,10 +103,12 @@ async function start(app: TestApp, place: string, usual: Shown[]): Promise<strin
   if (!boot.ok) return stopped(`${boot.error}\n${boot.detail}`);
 
   const shown = new Map((await whatIsShown(app)).map(({ name, value }) => [name, value]));
-  return usual
-    .filter(({ keptIn }) => !keptIn.some((one) => isAbout(place, one)))
-    .filter(({ name, value }) => shown.get(name) !== value)
-    .map(({ name, value }) => `${name}: ${shown.get(name)} in place of ${value}`);
+  const { hidden = [], other = [] } = Object.groupBy(
+    usual.filter(({ name, value }) => shown.get(name) !== value),
+    ({ keptIn }) => (keptIn.some((one) => isAbout(place, one)) ? "hidden" : "other"),
+  );
+  const amiss = other.map(({ name, value }) => `${name}: ${shown.get(name)} in place of ${value}`);
+  return { amiss, hidden };
 }
 
 const isAbout = (place: string, kept: string) => isOrLiesIn(place, kept) || isOrLiesIn(kept, place);
@@ -105,17 +116,13 @@ const isAbout = (place: string, kept: string) => isOrLiesIn(place, kept) || isOr
 const copy = (from: string, to: string) =>
   cp(from, to, { recursive: true, preserveTimestamps: true, verbatimSymlinks: true });
 
-async function hashesIn(folder: string, only = /^/): Promise<Map<string, string>> {
-  const hashes = new Map<string, string>();
-  for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
-    const path = join(entry.parentPath, entry.name).slice(folder.length + 1);
-    if (!entry.isFile() || !only.test(path)) continue;
-    hashes.set(
-      path,
-      createHash("sha1")
-        .update(await readFile(join(folder, path)))
-        .digest("hex"),
-    );
-  }
-  return hashes;
+/** A hash of every file, by its path in the folder. */
+async function contentsOf(folder: string): Promise<Map<string, string>> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+  const files = entries.filter((one) => one.isFile()).map((one) => join(one.parentPath, one.name));
+  const hashed = files.map(async (file) => {
+    const hash = createHash("sha1").update(await readFile(file));
+    return [relative(folder, file), hash.digest("hex")] as const;
+  });
+  return new Map(await Promise.all(hashed));
 }

@@ -71,7 +71,8 @@ export type Shown = {
 export async function whatIsShown(app: TestApp): Promise<Shown[]> {
   const { workspaces } = await app.invoke("workspaceBootstrap");
   const projects = await projectsOf(app);
-  const here = `/workspace/${projects.find((one) => nameOf(one) === "garden")?.id}`;
+  const garden = projects.find((one) => nameOf(one) === "garden") ?? projects[0]!;
+  const here = `/workspace/${garden.id}`;
   const own = (path: string) => join(app.userData, path);
   const chatsIn = async ({ id }: Project) =>
     (await app.server<Items<Chat>>(`GET /workspace/${id}/sessions?limit=1000`)).items;
@@ -92,7 +93,7 @@ export async function whatIsShown(app: TestApp): Promise<Shown[]> {
     ["the variables", [own("server/env.json")], () => app.server("GET /env/keys")],
     ["the connectors", [own("server/runtime.sqlite")], () => namesIn(`GET ${here}/mcp`)],
     ["the tasks", [own("server/runtime.sqlite")], () => namesIn("GET /scheduled-tasks")],
-    ["the attached files", [own("agent/inbox")], () => namesIn(`GET ${here}/inbox`)],
+    ["the attached files", [own("agent/inbox"), garden.path], () => namesIn(`GET ${here}/inbox`)],
     ...projects.map(
       (one): Look => [
         `the chats in ${nameOf(one)}`,
