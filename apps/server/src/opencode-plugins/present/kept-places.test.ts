@@ -37,6 +37,7 @@ const GONE: [command: string, place: string][] = [
   ["rm sub/~$report.docx", "sub/~*.docx"],
   ["find . -name '*.tmp' -delete", ""],
   ["find src -exec rm {} \\;", "src"],
+  ["find src -exec echo {} \\; -exec rm {} +", "src"],
   ["echo $(rm y)", "y"],
   ["bash -lc 'rm z'", "z"],
   ["sudo -u root rm -f ~/add/x", "x"],

@@ -3,30 +3,16 @@ import { gitCall, gitGone, gitLooks, gitWritesConfig } from "./git-calls.ts";
 import { type Call, isOperand, isOption, named, optionOf } from "./programs.ts";
 import { lastName } from "./values.ts";
 
-/** The operands that a program takes away, given all of them and whether an option names the target. */
-const TAKEN = {
-  all: (operands: string[]) => operands,
-  sources: (operands: string[], hasTarget: boolean) =>
-    hasTarget || operands.length < 2 ? operands : operands.slice(0, -1),
-  first: (operands: string[]) => operands.slice(0, 1),
-  second: (operands: string[]) => operands.slice(1, 2),
-  last: (operands: string[]) => operands.slice(-1),
-  rest: (operands: string[]) => operands.slice(1),
-  starts: (_: string[], __: boolean, args: string[]) => startsOf(args),
-};
-
-/** The folders in which "find" looks. */
-export function startsOf(args: readonly string[]): string[] {
-  const end = args.findIndex((word) => /^(?:-.*|\(|!)$/s.test(word));
-  const starts = end < 0 ? args : args.slice(0, end);
-  return starts.length > 0 ? [...starts] : ["."];
-}
+/** Which of its operands a program takes away, as the arguments of "slice". */
+const TAKEN = { all: [0], sources: [0, -1], first: [0, 1], second: [1, 2], last: [-1], rest: [1] };
 
 /** What programs take away, and the word with or without which they do. */
 const REMOVALS: [programs: Set<string>, taken: keyof typeof TAKEN, only?: RegExp, not?: RegExp][] =
   [
     [
-      named("rm rmdir unlink del erase rd shred srm trash trash-put remove-item ri rimraf del-cli"),
+      named(
+        "rm rmdir unlink delete del erase rd shred srm trash trash-put remove-item ri rimraf del-cli",
+      ),
       "all",
     ],
     [named("mv move move-item mi"), "sources"],
@@ -37,13 +23,6 @@ const REMOVALS: [programs: Set<string>, taken: keyof typeof TAKEN, only?: RegExp
       "all",
       /^[^-]/, // else it packs its input
       /^-(?:[a-z\d]*[cklt][a-z\d]*|-keep|-.*stdout|-list|-test)$/,
-    ],
-    [named("find"), "starts", /^-delete$/],
-    [
-      named(
-        "[io.file]::delete [io.file]::move [io.directory]::delete [io.directory]::move [system.io.file]::delete [system.io.file]::move [system.io.directory]::delete [system.io.directory]::move",
-      ),
-      "first",
     ],
     [named("zstd lz4"), "all", /^--rm$/],
     [named("convmv"), "all", /^--notest$/],
@@ -92,7 +71,10 @@ export function takenAway({ program, args }: Call): string[] | undefined {
   );
   if (rules.length === 0) return undefined;
   const { operands, targets } = operandsOf(args);
-  return rules.flatMap(([, taken]) => TAKEN[taken](operands, targets.length > 0, args));
+  const hasOnlySources = targets.length > 0 || operands.length < 2;
+  return rules.flatMap(([, taken]) =>
+    operands.slice(...TAKEN[taken === "sources" && hasOnlySources ? "all" : taken]),
+  );
 }
 
 /** Programs that write nothing they are given. */

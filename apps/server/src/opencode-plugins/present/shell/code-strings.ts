@@ -52,21 +52,14 @@ export function readPython(code: string): { strings: string[]; rest: string } {
 const ESCAPE =
   /\\(?:x([\dA-Fa-f]{2})|u([\dA-Fa-f]{4})|U([\dA-Fa-f]{8})|([0-7]{1,3})|([\\'"abfnrtv\n]))/g;
 
-const ESCAPED: Record<string, string> = {
-  a: "\x07",
-  b: "\b",
-  f: "\f",
-  n: "\n",
-  r: "\r",
-  t: "\t",
-  v: "\v",
-  "\n": "",
-};
+const LETTERS = new Map(
+  [..."abfnrtv\n"].map((letter, at) => [letter, "\x07\b\f\n\r\t\v"[at] ?? ""]),
+);
 
 /** Decodes the text's escape sequences. Unknown ones stay as written. */
 export const unescapePython = (text: string): string =>
   text.replace(ESCAPE, (whole, x, u, U, octal, letter) => {
-    if (letter !== undefined) return ESCAPED[letter] ?? letter;
+    if (letter !== undefined) return LETTERS.get(letter) ?? letter;
     const code = octal ? Number.parseInt(octal, 8) : Number.parseInt(x ?? u ?? U, 16);
     return code > 0x10ffff ? whole : String.fromCodePoint(code);
   });

@@ -2,39 +2,16 @@
 // folders it changes to, its variables and the commands inside it. It can't know what a program
 // computes while it runs.
 import { hasWildcards } from "../wildcards.ts";
-import { startsOf, takenAway, written } from "./changes.ts";
+import { takenAway, written } from "./changes.ts";
 import { readProgram } from "./code.ts";
 import { isCode, isInterpreter, stringsIn } from "./code-strings.ts";
-import { isPath, optionValue, piecesOf, withoutAddresses } from "./named-paths.ts";
-import { ASSIGNMENT, type Call, callOf, isOperand, isOption, named, SHELLS } from "./programs.ts";
+import { isPath } from "./named-paths.ts";
+import { ASSIGNMENT, type Call, callOf, isOperand, named, SHELLS } from "./programs.ts";
+import { createCollector, emptyReach, type Reach } from "./reach.ts";
 import { searchStarts } from "./searches.ts";
-import { textsOf } from "./texts.ts";
-import {
-  createVariables,
-  LONGEST_PATH,
-  lastName,
-  patternOf,
-  placeOf,
-  type Shell,
-  TEMPORARY_FILE,
-} from "./values.ts";
+import { printedBy, textsOf } from "./texts.ts";
+import { createVariables, lastName, type Shell } from "./values.ts";
 import { type Dialect, literal, parseCommand, type Statement, UNKNOWN } from "./words.ts";
-
-/** What a command reaches, as full paths. */
-export type Reach = {
-  /** The paths it names for certain. */
-  paths: Set<string>;
-  /** The paths that bare words would name. Most of them are no paths at all. */
-  names: Set<string>;
-  /** Words that are either a path or hold several: the path, and those that count if it names nothing. */
-  either: Map<string, string[]>;
-  /** Where its recursive content searches start. */
-  searched: Set<string>;
-  /** What it deletes, moves or renames: all that it names, when that can't be told. */
-  gone: Set<string>;
-  /** What it may write. */
-  written: Set<string>;
-};
 
 /** A command that keeps entering subfolders is only followed up to this length. */
 const LONGEST_FOLDER = 500;
@@ -50,14 +27,7 @@ export function readCommand(
   shell: Shell,
   isMissing: IsMissing = () => false,
 ): Reach {
-  const reach: Reach = {
-    paths: new Set(),
-    names: new Set(),
-    either: new Map(),
-    searched: new Set(),
-    gone: new Set(),
-    written: new Set(),
-  };
+  const reach = emptyReach();
   const { windows } = shell;
   // Git Bash and Windows' own shells split such a command differently, and either may run it.
   for (const gitBash of windows && /\\ |`/.test(command) ? [false, true] : [false]) {
@@ -91,48 +61,24 @@ const READS_VARIABLE = named("read mapfile readarray");
 const WORKS_ELSEWHERE = named("ssh docker podman kubectl");
 const LISTS = named("ls dir du stat");
 const FINDS = new Map([
-  ["find", /^-(?:exec|ok)(?:dir)?$/],
+  ["find", /^-(?:(?:exec|ok)(?:dir)?|delete)$/],
   ["fd", /^(?:-x|-X|--exec(?:-batch)?)$/],
 ]);
-
-/** What programs print, from their operands and their input. */
-const PRINTED = new Map<string, (operands: string[], input: string[]) => string[]>([
-  ["echo", (operands) => [operands.join(" ")]],
-  ["printf", ([format = "", ...values]) => [format.replace(/%[sq]/g, () => values.join(" "))]],
-  ["cat", (operands, input) => (operands.length > 0 ? [] : input)],
-  ["tee", (_, input) => input],
-  ["pwd", () => ["$PWD"]],
-  ["mktemp", () => [TEMPORARY_FILE]],
-  ["dirname", ([path = ""]) => [`${path}/..`]],
-  [
-    "basename",
-    ([path = ""]) => [lastName(path).replace(/^\$(\w+)$/, (_, name) => `\${${name}##*/}`)],
-  ],
-  ["realpath", ([path = ""]) => [path]],
-]);
-
-/** Most words are one of these, and need no closer look. */
-const PLAIN_PATH = /^(?!\/proc\b)(?:\.{0,2}\/)*[\w-]+(?:[./][\w-]+)*$/;
 
 /** An option that names the folder a program works in, with or without the name joined to it. */
 const WORKS_IN = /^(?:-C|--(?:chdir|cwd|directory|git-dir|work-tree)(?:=|$))/;
 
 function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: IsMissing) {
   const { windows } = dialect;
-  const { valuesOf, set, allValues } = createVariables(shell);
+  const variables = createVariables(shell);
+  const { valuesOf, set } = variables;
+  const { placesOf, name, write, takeAway, finish } = createCollector(reach, variables, windows);
   /** The texts of the files that the command writes. */
   const files = new Map<string, string>();
   /** What the command may have made before it enters it: all that it named. */
   const mayExist = new Set<string>();
-  let isAnythingGone = false;
   /** How much may still be read. Only a command that keeps running its own texts needs so much. */
   let unread = 0;
-
-  const placesOf = (word: string, folder: string) =>
-    valuesOf(word, folder).map((text) => placeOf(text, folder, windows));
-  const add = (paths: Set<string>, found: readonly string[]) => {
-    for (const path of found) paths.add(path);
-  };
 
   function mayRead({ length }: string, { folder }: Scope): boolean {
     unread -= length;
@@ -227,7 +173,7 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
     }
     if (isInterpreter(program)) for (const text of isKnown ? input : piped) readCode(text, scope);
     for (const one of [word, ...args]) {
-      const script = files.size > 0 && files.get(placeOf(one, scope.folder, windows));
+      const script = files.size > 0 && files.get(placesOf(one, scope.folder)[0] ?? "");
       if (!script || !(one === word || isInterpreter(program))) continue;
       readText(script, deeper);
       readCode(script, deeper);
@@ -241,18 +187,13 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
       changeFolder(call, scope, given.mustSucceed);
     } else for (const one of words) mayExist.add(stem(one));
 
-    for (const start of searchStarts(call, given.isFed))
-      add(reach.searched, placesOf(start, folder));
+    const searched = searchStarts(call, given.isFed).flatMap((start) => placesOf(start, folder));
+    for (const path of searched) reach.searched.add(path);
     const taken = takenAway(call);
     if (taken) takeAway(args.includes("{}") ? ["{}", ...taken] : taken, folder);
     for (const one of written(call)) write(one, folder);
 
-    const prints =
-      PRINTED.get(program)?.(
-        args.filter((one) => !isOption(one)),
-        input,
-      ) ?? [];
-    return prints.flatMap((text) => valuesOf(text, folder));
+    return printedBy(program, args, input).flatMap((text) => valuesOf(text, folder));
   }
 
   /** Reads what each word is. Returns the folder that the program works in. */
@@ -261,13 +202,14 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
     const isText = textsOf(program, args);
     const isElsewhere = WORKS_ELSEWHERE.has(program);
     const words = [...before, ...args];
+    let next = 0;
     for (const [index, one] of words.entries()) {
+      if (index < next) continue;
       const at = index - before.length;
       if (at < 0) {
         if (/[\\/]/.test(one) && !(one === word && /\s/.test(one))) name(one, folder);
       } else if (FINDS.get(program)?.test(one)) {
-        readOnFiles(program, args.slice(0, at), args.slice(at + 1), scope);
-        break;
+        next = before.length + readOnFiles(program, args, at, scope);
       } else if (isCode(program, args, at)) readCode(one, scope);
       // A list of what is in a folder tells no more than a list of the folder.
       else if (LISTS.has(program)) name(one.replace(/(?<=^|\/)\*\/?$/, "") || ".", folder);
@@ -278,23 +220,30 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
     return folder;
   }
 
-  /** What "find" and its like run a command on lies in the folders where they start. */
-  function readOnFiles(program: string, before: string[], after: string[], scope: Scope) {
-    const end = after.findIndex((word) => /^[;+]$/.test(word));
-    const starts = program === "find" ? startsOf(before) : [UNKNOWN];
-    const words = after.slice(0, end < 0 ? undefined : end);
+  /** What "find" and its like run a command on lies in the folders where they start. Returns the end. */
+  function readOnFiles(program: string, args: string[], at: number, scope: Scope): number {
+    const firstOption = args.findIndex((word) => /^(?:-.*|\(|!)$/s.test(word));
+    const starts = program === "find" ? args.slice(0, firstOption) : [UNKNOWN];
+    const isDeletion = args[at] === "-delete";
+    let end = at + 1;
+    while (!isDeletion && end < args.length && !/^[;+]$/.test(args[end] ?? "")) end += 1;
+    const words = isDeletion ? ["rm"] : args.slice(at + 1, end);
     if (!words.includes("{}")) words.push("{}");
-    readWords(
-      words.flatMap((word) => (word === "{}" ? starts : word)),
-      scope,
-      NOTHING,
-    );
+    const found = starts.length > 0 ? starts : ["."];
+    const filled = words.flatMap((word) => (word === "{}" ? found : word));
+    readWords(filled, scope, NOTHING);
+    return end;
   }
 
   /** The folder that the target leads to; none when the shell would stay where it is. */
   function entered(target: string, folder: string, isCertain = false): string | undefined {
     const to = placesOf(target, folder).at(-1) ?? "";
-    const isThere = isCertain || hasWildcards(to) || mayExist.has(stem(target)) || !isMissing(to);
+    const isThere =
+      isCertain ||
+      to.includes(UNKNOWN) ||
+      hasWildcards(to) ||
+      mayExist.has(stem(target)) ||
+      !isMissing(to);
     return isThere && to.length <= LONGEST_FOLDER ? to : undefined;
   }
 
@@ -311,8 +260,8 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
   function readCode(code: string, scope: Scope) {
     if (!mayRead(code, scope)) return;
     const { paths, removed, written, folders, commands } = readProgram(literal(code));
-    for (const path of paths)
-      if (isPath(path, windows)) add(reach.paths, placesOf(path, scope.folder));
+    const named = paths.filter((path) => isPath(path, windows));
+    for (const path of named.flatMap((one) => placesOf(one, scope.folder))) reach.paths.add(path);
     for (const folder of [scope.folder, ...folders.flatMap((to) => placesOf(to, scope.folder))]) {
       if (removed) takeAway(removed, folder);
       for (const one of written) write(one, folder);
@@ -320,50 +269,10 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
     for (const one of commands) readText(one, { ...scope, depth: scope.depth + 1 });
   }
 
-  /** Adds the paths that a word names. */
-  function name(word: string, folder: string) {
-    const isPlain = PLAIN_PATH.test(word);
-    const isValueless = isOption(word) && !/[\\/:=]/.test(word);
-    if (isValueless || (windows && !isOperand(word) && !isOption(word))) return;
-    for (const value of isPlain ? [word] : valuesOf(optionValue(word) || word, folder)) {
-      const text = isPlain ? word : withoutAddresses(literal(value));
-      const path = placeOf(text, folder, windows);
-      const pieces = isPlain ? [text] : piecesOf(text, windows);
-      const places = () => pieces.map((piece) => placeOf(piece, folder, windows));
-      if (text.length > LONGEST_PATH) add(reach.paths, places());
-      else if (!isPath(text, windows)) reach.names.add(path);
-      else if (pieces.every((piece) => piece === text)) reach.paths.add(path);
-      else reach.either.set(path, places());
-    }
-  }
-
-  function write(word: string, folder: string) {
-    if (word.length > LONGEST_PATH) return;
-    // As in "-oplan.txt" and "of=plan.txt".
-    const joined = /^-[A-Za-z](\w.*)$/s.exec(word)?.[1] ?? [];
-    const texts = [optionValue(word) || word, ...word.split(/[=@]/).slice(1)].concat(joined);
-    const patterns = texts.flatMap((text) => valuesOf(text, folder)).map(patternOf);
-    for (const one of patterns) if (one) reach.written.add(placeOf(one, folder, windows));
-  }
-
-  function takeAway(words: readonly string[], folder: string) {
-    const patterns = words.flatMap((word) => valuesOf(word, folder)).map(patternOf);
-    if (patterns.length === 0 || patterns.includes(undefined) || folder.includes(UNKNOWN)) {
-      isAnythingGone = true;
-      reach.gone.add(folder);
-    }
-    for (const one of patterns) if (one) reach.gone.add(placeOf(one, folder, windows));
-  }
-
   return (command: string) => {
     unread = 10 * command.length;
     readText(command, { folder: shell.folder, depth: 0 });
-    if (!isAnythingGone) return;
-    for (const [path, pieces] of reach.either) add(reach.gone, [path, ...pieces]);
-    add(reach.gone, [...reach.paths]);
-    for (const value of allValues()) {
-      if (isPath(value, windows)) reach.gone.add(placeOf(value, shell.folder, windows));
-    }
+    finish(shell.folder);
   };
 }
 

@@ -1,5 +1,7 @@
-// Which words of a command are mere text: printed, searched for, a message or a replacement.
-import { isOperand, named } from "./programs.ts";
+// Which words of a command are mere text: printed, searched for, a message or a replacement. What is
+// printed may become part of the command again.
+import { isOperand, isOption, named } from "./programs.ts";
+import { lastName, TEMPORARY_FILE } from "./values.ts";
 
 const PRINTS = named("echo printf write-host write-output");
 const SEARCHES = named("grep egrep fgrep rg ag ack findstr select-string sls jq yq");
@@ -27,4 +29,23 @@ function isReplacement(word: string) {
   const [, mark = "", rest = ""] = /^[\d,$]*s([^\w\s\\])(.*)$/s.exec(word) ?? [];
   const parts = rest.split(mark);
   return parts.length > 2 && /^\w*$/.test(parts.at(-1) ?? "");
+}
+
+/** What programs print, from their operands and their input. */
+const PRINTED = new Map<string, (operands: string[], input: string[]) => string[]>([
+  ["echo", (operands) => [operands.join(" ")]],
+  ["printf", ([format = "", ...values]) => [format.replace(/%[sq]/g, () => values.join(" "))]],
+  ["cat", (operands, input) => (operands.length > 0 ? [] : input)],
+  ["tee", (_, input) => input],
+  ["pwd", () => ["$PWD"]],
+  ["mktemp", () => [TEMPORARY_FILE]],
+  ["dirname", ([path = ""]) => [`${path}/..`]],
+  ["basename", ([path = ""]) => [lastName(path).replace(/^\$(\w+)$/, "$${$1##*/}")]],
+  ["realpath", ([path = ""]) => [path]],
+]);
+
+/** The texts that the program prints, as words; none where that isn't known. */
+export function printedBy(program: string, args: readonly string[], input: string[]): string[] {
+  const operands = () => args.filter((word) => !isOption(word));
+  return PRINTED.get(program)?.(operands(), input) ?? [];
 }
