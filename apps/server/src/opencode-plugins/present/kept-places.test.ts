@@ -178,6 +178,8 @@ for (const command of [
   "git restore --staged f",
   "git config --get user.name",
   "git remote -v",
+  "git add .vscode/settings.json",
+  "tar czf /tmp/x.tgz --exclude=.vscode . && zip -r /tmp/x.zip . -x .git/config",
   "git branch",
   "cat > tidy.py <<'EOF'\nimport os\nos.remove('x')\nEOF",
   `T=$(mktemp); trap 'rm -f "$T"' EXIT; sort a.txt > "$T"`,

@@ -91,6 +91,8 @@ const READERS = named(
 const PRINTERS = named("sed awk gawk jq yq perl sort uniq cut tr nl tac column fold exiftool");
 const TELLS_TO_WRITE = /^-(?:[a-z\d]*[io]|-in-?place|-out|\w+[<=+-]*=)/i;
 
+const LEAVES_OUT = /^-(?:x|-exclude|-ignore)/;
+
 /** Programs that write only the last file they name. */
 const COPIERS = named(
   `cp copy xcopy robocopy install ln scp rsync copy-item ci cpi mv move move-item mi ffmpeg convert
@@ -102,11 +104,16 @@ export function written({ program, args }: Call): string[] {
   if (program === "git") {
     const call = gitCall(args);
     const settings = gitWritesConfig(call) ? [".git/config"] : [];
-    return gitLooks(call) ? settings : [".", ...settings, ...call.args];
+    const files = call.subcommand === "config" ? call.args : []; // one may be given with "--file"
+    return gitLooks(call) ? [] : [".", ...settings, ...files];
   }
   const isTold = args.some((word) => TELLS_TO_WRITE.test(word));
   if (READERS.has(program) || (PRINTERS.has(program) && !isTold)) return [];
-  if (!COPIERS.has(program)) return args;
+  if (!COPIERS.has(program)) {
+    return args.filter(
+      (word, at) => ![word, args[at - 1] ?? ""].some((one) => LEAVES_OUT.test(one)),
+    );
+  }
   const { operands, targets } = operandsOf(args);
   const [target = operands.at(-1)] = targets;
   if (target === undefined) return [];

@@ -49,7 +49,6 @@ const ESCAPED = new Map([
 export const UNKNOWN = "$()";
 
 /** A program follows them, or nothing. */
-/** A program follows them, or nothing. */
 const KEYWORDS = new Set("do then else elif if while until fi done esac !".split(" "));
 
 const PLAIN = /[^\s\\'"$`;&|<>()#]+/y;
@@ -61,7 +60,7 @@ const MOST_NESTED = 100;
 /** `isText` reads the whole command as if it stood in double quotes. */
 export function parseCommand(given: string, dialect: Dialect, isText = false): Statement[] {
   const { windows, gitBash = false } = dialect;
-  // Escape characters of PowerShell and cmd, which both only escape more than needs it.
+  // With these, PowerShell and cmd escape a character, which is then read as it is.
   const command = windows && !gitBash ? given.replace(/[`^]/g, "") : given;
   let at = 0;
   let nested = 0;
