@@ -61,7 +61,7 @@ function operandsOf(args: readonly string[]) {
 }
 
 /** The words that name what the program takes away; none when that is only known at run time. */
-export function takenAway({ program, args }: Call): string[] | undefined {
+export function takenBy({ program, args }: Call): string[] | undefined {
   if (program === "git") return gitGone(gitCall(args));
   const rules = REMOVALS.filter(
     ([programs, , only, not]) =>
@@ -100,7 +100,7 @@ const COPIERS = named(
 );
 
 /** The words that name what the program may write: each one of an unknown program's. */
-export function written({ program, args }: Call): string[] {
+export function writtenBy({ program, args }: Call): string[] {
   if (program === "git") {
     const call = gitCall(args);
     const settings = gitWritesConfig(call) ? [".git/config"] : [];

@@ -2,7 +2,7 @@
 // folders it changes to, its variables and the commands inside it. It can't know what a program
 // computes while it runs.
 import { hasWildcards } from "../wildcards.ts";
-import { takenAway, written } from "./changes.ts";
+import { takenBy, writtenBy } from "./changes.ts";
 import { readProgram } from "./code.ts";
 import { isCode, isInterpreter, stringsIn } from "./code-strings.ts";
 import { isPath } from "./named-paths.ts";
@@ -13,8 +13,8 @@ import { printedBy, textsOf } from "./texts.ts";
 import { createVariables, lastName, type Shell } from "./values.ts";
 import { type Dialect, literal, parseCommand, type Statement, UNKNOWN } from "./words.ts";
 
-/** A command that keeps entering subfolders is only followed up to this length. */
-const LONGEST_FOLDER = 500;
+/** A command that keeps entering subfolders is followed no further than this many characters. */
+const LONGEST_WAY = 500;
 
 /** Commands within commands are read to this depth. */
 const MOST_DEPTH = 3;
@@ -118,12 +118,8 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
     }
     setVariables(words, folder);
     const isFed = isPiped || reads.length > 0;
-    const texts = readWords(words, scope, {
-      texts: [...text, ...known],
-      piped,
-      isFed,
-      mustSucceed,
-    });
+    const given = { texts: [...text, ...known], piped, isFed, mustSucceed };
+    const texts = readWords(words, scope, given);
     for (const file of writes.flatMap((word) => placesOf(word, folder))) {
       files.set(file, texts.join("\n"));
     }
@@ -131,11 +127,10 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
   }
 
   function setVariables(words: readonly string[], folder: string) {
-    const setAll = (variable = "", values: readonly string[]) =>
-      set(
-        variable,
-        values.flatMap((value) => valuesOf(value, folder)),
-      );
+    const setAll = (variable = "", texts: readonly string[]) => {
+      const values = texts.flatMap((text) => valuesOf(text, folder));
+      set(variable, values);
+    };
     const [first = "", second] = words;
     const from = words.indexOf("in") + 1;
     if (from > 0 && /^(?:for|foreach|select)$/i.test(first)) {
@@ -155,45 +150,51 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
     for (const word of words.slice(0, body)) name(word, scope.folder);
     const call = callOf(words.slice(body));
     if (!call) return [];
-    const { program, word, args, wrappers } = call;
-    const { texts: input, piped } = given;
-    const isKnown = input.length > 0;
-    const deeper = { ...scope, depth: scope.depth + 1 };
+    const { program, args, wrappers } = call;
+    const { texts, piped, isFed, mustSucceed } = given;
     const folder = nameWords(call, scope);
+    readInner(call, scope, given);
 
-    // One word can be a whole command, as behind "sh -c".
-    for (const text of valuesOf(word, folder)) if (/\s/.test(text)) readText(text, deeper);
+    if (wrappers.includes("xargs") && texts.length > 0) for (const one of piped) name(one, folder);
+    if (READS_VARIABLE.has(program)) {
+      const values = texts.flatMap((text) => valuesOf(text, folder));
+      for (const one of args) set(one, values.length > 0 ? values : [UNKNOWN]);
+    }
+    if (CHANGES_FOLDER.has(program) && wrappers.every((one) => MOVES_SHELL.has(one))) {
+      changeFolder(call, scope, mustSucceed);
+    } else for (const one of words) mayExist.add(stem(one));
+
+    const searched = searchStarts(call, isFed).flatMap((start) => placesOf(start, folder));
+    for (const path of searched) reach.searched.add(path);
+    const taken = takenBy(call);
+    if (taken) takeAway(args.includes("{}") ? ["{}", ...taken] : taken, folder);
+    for (const one of writtenBy(call)) write(one, folder);
+    return printedBy(program, args, texts).flatMap((text) => valuesOf(text, folder));
+  }
+
+  /** Reads the commands and the code that a program is given, as a word, on its input or in a file. */
+  function readInner({ program, word, args, wrappers }: Call, scope: Scope, given: Given) {
+    const { texts, piped } = given;
+    const isKnown = texts.length > 0;
+    const deeper = { ...scope, depth: scope.depth + 1 };
+    // As behind "sh -c".
+    for (const text of valuesOf(word, scope.folder)) if (/\s/.test(text)) readText(text, deeper);
     if (wrappers.includes("eval")) scope.folder = deeper.folder;
     if ([program, ...wrappers].some((one) => SHELLS.has(one))) {
       const before = reach.gone.size;
       const guessed = isKnown ? [] : piped.flatMap((one) => [one, ...stringsIn(one)]);
-      for (const text of [...input, ...guessed]) readText(text, deeper);
+      for (const text of [...texts, ...guessed]) readText(text, deeper);
       // What another program makes a shell remove can't be told.
-      if (!isKnown && reach.gone.size > before) takeAway([], folder);
+      if (!isKnown && reach.gone.size > before) takeAway([], scope.folder);
     }
-    if (isInterpreter(program)) for (const text of isKnown ? input : piped) readCode(text, scope);
-    for (const one of [word, ...args]) {
-      const script = files.size > 0 && files.get(placesOf(one, scope.folder)[0] ?? "");
-      if (!script || !(one === word || isInterpreter(program))) continue;
+    const runsCode = isInterpreter(program);
+    if (runsCode) for (const text of isKnown ? texts : piped) readCode(text, scope);
+    if (files.size === 0) return;
+    for (const file of runsCode ? [word, ...args] : [word]) {
+      const script = files.get(placesOf(file, scope.folder)[0] ?? "") ?? "";
       readText(script, deeper);
       readCode(script, deeper);
     }
-    if (wrappers.includes("xargs") && isKnown) for (const one of piped) name(one, folder);
-    if (READS_VARIABLE.has(program)) {
-      const values = input.flatMap((text) => valuesOf(text, folder));
-      for (const one of args) set(one, values.length > 0 ? values : [UNKNOWN]);
-    }
-    if (CHANGES_FOLDER.has(program) && wrappers.every((one) => MOVES_SHELL.has(one))) {
-      changeFolder(call, scope, given.mustSucceed);
-    } else for (const one of words) mayExist.add(stem(one));
-
-    const searched = searchStarts(call, given.isFed).flatMap((start) => placesOf(start, folder));
-    for (const path of searched) reach.searched.add(path);
-    const taken = takenAway(call);
-    if (taken) takeAway(args.includes("{}") ? ["{}", ...taken] : taken, folder);
-    for (const one of written(call)) write(one, folder);
-
-    return printedBy(program, args, input).flatMap((text) => valuesOf(text, folder));
   }
 
   /** Reads what each word is. Returns the folder that the program works in. */
@@ -244,7 +245,7 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
       hasWildcards(to) ||
       mayExist.has(stem(target)) ||
       !isMissing(to);
-    return isThere && to.length <= LONGEST_FOLDER ? to : undefined;
+    return isThere && to.length <= shell.folder.length + LONGEST_WAY ? to : undefined;
   }
 
   function changeFolder({ program, args }: Call, scope: Scope, mustSucceed: boolean) {
