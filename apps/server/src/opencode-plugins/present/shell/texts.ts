@@ -5,8 +5,14 @@ import { lastName, TEMPORARY_FILE } from "./values.ts";
 
 const PRINTS = named("echo printf write-host write-output");
 const SEARCHES = named("grep egrep fgrep rg ag ack findstr select-string sls jq yq");
-const NOTES = named("git gh glab hg svn");
-const MESSAGE = /^(?:-[a-z]*[mtb]|--(?:message|title|body|notes|search))(?:=|$)/;
+/** The options whose value is a message. */
+const MESSAGES = [
+  { programs: named("git hg svn"), option: /^(?:-[a-z]*m|--message)(?:=|$)/ },
+  {
+    programs: named("gh glab"),
+    option: /^(?:-[mtb]|--(?:message|title|body|notes|search))(?:=|$)/,
+  },
+];
 const JSON_TEXT = /^\s*[[{].*".*[}\]]\s*$/s;
 const TESTS_NAME = /^-i?(?:name|path|wholename|regex)$/;
 
@@ -15,10 +21,11 @@ export function textsOf(program: string, args: readonly string[]): (at: number) 
   const start = program === "git" && args[0] === "grep" ? 1 : 0;
   const searches = start > 0 || SEARCHES.has(program);
   const sought = searches ? args.findIndex((word, at) => at >= start && isOperand(word)) : -1;
+  const message = MESSAGES.find(({ programs }) => programs.has(program));
   return (at) => {
     const [before = "", word = ""] = [args[at - 1], args[at]];
     if (at === sought || PRINTS.has(program)) return true;
-    if (NOTES.has(program)) return MESSAGE.test(before) || MESSAGE.test(word);
+    if (message) return message.option.test(before) || message.option.test(word);
     return TESTS_NAME.test(before) || isReplacement(word) || JSON_TEXT.test(word);
   };
 }
