@@ -1,7 +1,7 @@
 // Starts what stands around the app, and the app on it. `npm start` and the tests both go through here.
 import { randomBytes } from "node:crypto";
 import { appendFileSync } from "node:fs";
-import { mkdir, readFile, realpath, writeFile } from "node:fs/promises";
+import { mkdir, readFile, realpath, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { trustSwitch } from "@ombrelay/foundation/build/trust-switches";
 import { requireFolder } from "@ombrelay/foundation/files/require-folder";
@@ -30,6 +30,8 @@ export async function startStandIns(options: StartOptions, modelPauseMs = MODEL_
   const data = await realpath(options.data);
   const home = join(data, "home");
   const outputFile = join(data, "app.log");
+  // One that a start as root left behind can't be written over.
+  await rm(outputFile, { force: true });
   await writeFile(outputFile, "");
 
   await using started = new AsyncDisposableStack();
