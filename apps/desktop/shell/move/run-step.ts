@@ -1,6 +1,9 @@
 // Runs one step, and records in the Owner mark and the report that it began and how it ended.
+import { access, constants } from "node:fs/promises";
 import { join } from "node:path";
 import { isDiskFull } from "@ombrelay/foundation/files/disk-full";
+import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
+import { isRefusedAccess } from "@ombrelay/foundation/files/refused-access";
 import type { CopySource, Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { textsIn } from "@ombrelay/foundation/values/texts";
@@ -77,14 +80,21 @@ export async function runStep(step: MoveStep, mode: MoveMode, needs: StepNeeds):
 
 async function resultOf(step: MoveStep, context: MoveStepContext): Promise<MoveStepResult> {
   try {
+    // A closed source would read as an empty one, and the step would be done without it for good.
+    for (const source of step.sources?.(context.old) ?? []) await refuseIfClosed(source);
     const result = await step.run(context);
     const hasStatus = ["done", "partly done", "failed"].includes(result?.status);
     return hasStatus ? result : { status: "failed", note: "the step returned no status" };
   } catch (error) {
     const cause = isDiskFull(error) ? "space" : undefined;
-    return { status: "failed", note: messageOf(error), cause };
+    return { status: "failed", note: explainFailure(error), cause };
   }
 }
+
+const refuseIfClosed = (path: string) =>
+  access(path, constants.R_OK).catch((error: unknown) => {
+    if (isRefusedAccess(error)) throw error;
+  });
 
 /** Collects what a step says about its work, and writes the step's entries. */
 function createJournal(id: string, { records, appVersion: version, log }: StepNeeds) {

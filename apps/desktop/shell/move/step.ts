@@ -11,6 +11,8 @@ export type MoveStep = {
   afterAll?: boolean;
   /** Once done or skipped it never runs again, even when the member asks for the move again. */
   once?: boolean;
+  /** The old files and folders that it reads. While one is closed to the member, the step waits. */
+  sources?(old: MoveStepContext["old"]): readonly string[];
   run(context: MoveStepContext): Promise<MoveStepResult>;
 };
 

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { hash } from "node:crypto";
-import { mkdirSync, rmSync, statSync, symlinkSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, rmSync, statSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { createRecordTables, upsertJsonRow } from "@ombrelay/foundation/database/tables";
@@ -62,6 +62,26 @@ const documentIn = (file: string, table: string, key: string) => {
   );
   return JSON.parse(String(text));
 };
+
+test("what is closed to the member comes at the first start after it was opened", {
+  skip: process.getuid?.() === 0 && "to root no file is closed",
+}, async (t) => {
+  const { roots, old, start, entryOf } = await install(t);
+  const { envFile } = roots.server;
+  const skill = join(roots.content.skills, "tea/SKILL.md");
+  put(old.server.envFile, { variables: [{ key: "TEA" }] });
+  put(join(old.member.skills, "tea/SKILL.md"), "---\nname: tea\n---\n");
+  chmodSync(old.server.envFile, 0);
+  chmodSync(old.member.skills, 0);
+  await start();
+  assert.deepEqual([envFile, skill].filter(existsSync), []);
+  assert.match(entryOf("environment")?.note ?? "", /is closed to you\. To open it, run/);
+
+  chmodSync(old.server.envFile, 0o600);
+  chmodSync(old.member.skills, 0o700);
+  await start();
+  assert.deepEqual([envFile, skill].filter(existsSync), [envFile, skill]);
+});
 
 test("projects, records and variables come once, and the cleanup removes only the app's own", async (t) => {
   const { home, roots, old, start, reasonsOf } = await install(t);
