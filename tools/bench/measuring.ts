@@ -1,6 +1,8 @@
 // How the bench compares: the two sides alternate in short rounds, so that other load on the
 // machine affects both alike.
 
+import { monitorEventLoopDelay } from "node:perf_hooks";
+
 /** The value below which the given share of all lies. */
 export function quantile(values: readonly number[], share: number): number {
   const sorted = values.toSorted((a, b) => a - b);
@@ -41,4 +43,13 @@ export async function timed(work: () => unknown): Promise<number> {
   const began = performance.now();
   await work();
   return performance.now() - began;
+}
+
+/** For how long the work keeps the thread from anything else at a time, in milliseconds. */
+export async function standstillDuring(work: () => Promise<unknown>): Promise<number> {
+  const delay = monitorEventLoopDelay();
+  delay.enable();
+  await work();
+  delay.disable();
+  return delay.max / 1e6;
 }

@@ -1,7 +1,6 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { monitorEventLoopDelay } from "node:perf_hooks";
 import { MOVE_STEPS } from "../../apps/desktop/shell/move/step-lists.ts";
 import {
   addChat,
@@ -11,7 +10,7 @@ import {
   olderInstallation,
 } from "../../apps/desktop/shell/move/testing/older-installation.ts";
 import type { Line } from "./lines.ts";
-import { compare, timed } from "./measuring.ts";
+import { compare, standstillDuring, timed } from "./measuring.ts";
 
 export async function measureMove(): Promise<Line[]> {
   const home = await mkdtemp(join(tmpdir(), "bench-move-"));
@@ -30,12 +29,11 @@ async function measureChatsStep({ home, roots, start }: ReturnType<typeof olderI
   async function moveChats() {
     for (const file of [roots.engine.db, ...Object.values(roots.owner)])
       await rm(file, { force: true });
-    const delay = monitorEventLoopDelay();
-    delay.enable();
-    const ms = await timed(() => start({ steps: MOVE_STEPS.filter(({ id }) => id === "chats") }));
-    delay.disable();
-    longestStandstillMs = Math.max(longestStandstillMs, delay.max / 1e6);
-    return ms;
+    const steps = MOVE_STEPS.filter(({ id }) => id === "chats");
+    return timed(async () => {
+      const standstillMs = await standstillDuring(() => start({ steps }));
+      longestStandstillMs = Math.max(longestStandstillMs, standstillMs);
+    });
   }
 
   async function vacuum() {

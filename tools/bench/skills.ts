@@ -15,7 +15,7 @@ import { skillOnRail } from "../../apps/server/src/agent/skills/testing/skill-ra
 import type { ServerConfig } from "../../apps/server/src/core/config/server-config.ts";
 import { closeRuntimeDatabasesUnder } from "../../apps/server/src/core/state/runtime-database.ts";
 import type { Line } from "./lines.ts";
-import { compare, timed } from "./measuring.ts";
+import { compare, standstillDuring, timed } from "./measuring.ts";
 
 const ROUNDS = 3;
 
@@ -32,7 +32,12 @@ export async function measureSkills(): Promise<Line[]> {
   const before = process.env.OMBRELAY_MACHINE_ROOT;
   process.env.OMBRELAY_MACHINE_ROOT = root;
   try {
-    return [await measureCopy(root), await measureImport(root), await measureInstall(root)];
+    return [
+      await measureCopy(root),
+      await measureImport(root),
+      await measureInstall(root),
+      await measureLongFrontMatter(root),
+    ];
   } finally {
     if (before === undefined) delete process.env.OMBRELAY_MACHINE_ROOT;
     else process.env.OMBRELAY_MACHINE_ROOT = before;
@@ -112,5 +117,21 @@ async function measureInstall(root: string): Promise<Line> {
     against: "writing them plainly",
     aim: { atMost: 2 },
     ...(await ratioOf(root, ours, theirs)),
+  };
+}
+
+/** Colleagues' shares are installed without being asked for, whatever they hold. */
+async function measureLongFrontMatter(root: string): Promise<Line> {
+  const keys = Array.from({ length: 6000 }, (_, at) => `key${at}:`).join("\n");
+  const objects = Array.from({ length: 25 }, (_, at) =>
+    objectOf("skill", `skills/${at}/SKILL.md`, `---\n${keys}\n---\nDo it.\n`),
+  );
+  const config = { configPath: join(root, "server.json") } as ServerConfig;
+  return {
+    what: "longest standstill while 25 skills with 6,000 keys are installed",
+    against: "",
+    value: await standstillDuring(() => installCloudPlugin(config, resolvedOf(objects))),
+    unit: "ms",
+    aim: { atMost: 300 },
   };
 }
