@@ -3,9 +3,8 @@
 
 import { environmentValue } from "@ombrelay/foundation/process/environment-values";
 import { messageOf } from "@ombrelay/foundation/values/errors";
-import { findWorkspace } from "@ombrelay/foundation/workspaces/ids";
 import type { ServerConfig } from "../core/config/server-config.ts";
-import { findManagedEngineWorkspace } from "../core/workspaces/registry.ts";
+import { findManagedEngineWorkspace, markMissingWorkspaces } from "../core/workspaces/registry.ts";
 import { noteEngineRebuilt } from "../engine/configuration/offered-artifacts.ts";
 import { EngineIsolationError } from "../engine/hosting/isolation.ts";
 import { prepareManagedEngine, refreshEngineInputs } from "../engine/hosting/managed-engine.ts";
@@ -38,13 +37,17 @@ export async function startEmbeddedEngine(config: ServerConfig, options: Embedde
   const boot = findManagedEngineWorkspace(config.workspaces);
   const ownFolder =
     options.opencodeCwd?.trim() || environmentValue(env, "OMBRELAY_MANAGED_OPENCODE_CWD");
-  const cwd = ownFolder ?? boot?.path;
-  if (!cwd) return undefined;
+  if (!ownFolder && !boot) return undefined;
 
   const starter = await prepareManagedEngine(config, {
     bin: options.opencodeBin?.trim() || environmentValue(env, "OMBRELAY_OPENCODE_BIN"),
-    cwd,
-    makesFolder: ownFolder !== undefined,
+    async findFolder() {
+      if (ownFolder) return { cwd: ownFolder, isOwn: true };
+      // The first project's folder may have been renamed or unplugged since the last start.
+      await markMissingWorkspaces(config.workspaces);
+      const there = findManagedEngineWorkspace(config.workspaces) ?? boot;
+      return { cwd: there?.path ?? "", isOwn: false };
+    },
     modelsUrl: modelsUrl(),
     readyTimeoutMs: options.engineReadyTimeoutMs,
     onSpawn: options.onManagedOpencodeSpawn,
@@ -68,8 +71,7 @@ export async function startEmbeddedEngine(config: ServerConfig, options: Embedde
 
   /** In the background, for the project that the engine started in. */
   function registerMcpServers(): void {
-    // Looked up again, since the routes replace the list's entries.
-    const workspace = boot && findWorkspace(config.workspaces, boot.id);
+    const workspace = findManagedEngineWorkspace(config.workspaces);
     if (workspace) void syncRuntimeMcpToEngineAtStartup(config, workspace);
   }
 

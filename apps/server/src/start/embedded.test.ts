@@ -6,6 +6,7 @@ import {
   readdir,
   readFile,
   realpath,
+  rename,
   rm,
   writeFile,
 } from "node:fs/promises";
@@ -142,6 +143,20 @@ test("a killed engine is followed by a new one, and requests go there", async (t
   const last = managedOpencode.pid;
   await server.stop();
   assert.equal(runs(last), false);
+});
+
+test("an engine that crashes after its project was renamed starts in another project", async (t) => {
+  for (const name of ["error", "info"] as const) t.mock.method(console, name, () => {});
+  const { folder, site, start } = await createDesktop(t);
+  const other = join(folder, "other");
+  await mkdir(other);
+  const engineSupervision = { backoffMs: [0] };
+  const server = await start({ workspaces: [site, other], engineSupervision });
+  const { config, managedOpencode } = server;
+  const { pid } = managedOpencode;
+  await rename(site, join(folder, "renamed"));
+  process.kill(pid!, "SIGKILL");
+  await until(() => managedOpencode.pid !== pid && config.managedEngineState?.() === "running");
 });
 
 test("a start names the engine's database when the engine couldn't use it", async (t) => {

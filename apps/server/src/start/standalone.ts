@@ -92,8 +92,7 @@ async function startEngine(
   const cwd = named ?? projectFolder ?? ownFolder;
   const starter = await prepareManagedEngine(config, {
     bin: environmentValue(process.env, "OMBRELAY_OPENCODE_BIN"),
-    cwd,
-    makesFolder: cwd === ownFolder,
+    findFolder: async () => ({ cwd, isOwn: cwd === ownFolder }),
     keepsOwnEngines: true,
   });
   const engine = await starter.start({ signal }).catch((error: unknown) => {

@@ -172,6 +172,8 @@ test("projects, records and variables come once, and the cleanup removes only th
 
   const data = () =>
     Object.entries(filesIn(home)).filter(([name]) => !/(owner|move-report)\.json$/.test(name));
+  // "TEA" was deleted since.
+  put(roots.server.envFile, { variables: [{ key: "API_KEY", value: "new" }] });
   const moved = data();
   assert.ok((await move.runAgain()).steps.every(({ status }) => status === "done"));
   assert.deepEqual(data(), moved);

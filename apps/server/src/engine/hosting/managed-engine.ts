@@ -43,10 +43,11 @@ import { startShellRestoreCheck } from "./shell-check.ts";
 type Options = {
   /** The engine's program. */
   bin: string | undefined;
-  /** The folder it works in. */
-  cwd: string;
-  /** Makes the folder when it is missing. Never set for a folder of the member's. */
-  makesFolder: boolean;
+  /**
+   * Finds the folder that the engine works in, at each start. Only one of the app's own is made when
+   * it is missing, never a project's.
+   */
+  findFolder(): Promise<{ cwd: string; isOwn: boolean }>;
   /** Doesn't take over a project that names an engine of its own. */
   keepsOwnEngines?: boolean;
   /** Overrides the URL from which the engine reads its catalogue of models. */
@@ -69,11 +70,10 @@ type StartOptions = {
  */
 export async function prepareManagedEngine(
   config: ServerConfig,
-  { bin, cwd, makesFolder, keepsOwnEngines, modelsUrl, readyTimeoutMs, onSpawn }: Options,
+  { bin, findFolder, keepsOwnEngines, modelsUrl, readyTimeoutMs, onSpawn }: Options,
 ) {
   assertEnginePluginFiles();
   await sweepForeignRuntimeProviders(config);
-  if (makesFolder) await mkdir(cwd, { recursive: true });
   const { root: engineConfigRoot } = await prepareEngineConfigRoot(config);
   noteEngineBinary(config, bin);
   const roots = serverRoots({ configPath: config.configPath });
@@ -90,6 +90,8 @@ export async function prepareManagedEngine(
      * Resolves once the engine has passed the isolation check. One that fails it is stopped first.
      */
     async start({ firstAnswerWaitMs, signal }: StartOptions = {}): Promise<ManagedOpencodeServer> {
+      const { cwd, isOwn } = await findFolder();
+      if (isOwn) await mkdir(cwd, { recursive: true });
       const consoleOrigin = await getArtifactsPort()?.read?.consoleOrigin();
       const forgetVersions = keepWrittenEngineConfigs(runtimeConfigPath, engineConfigRoot);
       // Loads the HTTP client while the engine starts. A failure is reported where it is first used.
