@@ -103,6 +103,8 @@ const GONE: [command: string, place: string][] = [
   [`cd /tmp; files=(~/add/x y); rm \${files[@]}`, "x"],
   ["cd /tmp; read f <<< ~/add/x; rm $f", "x"],
   ["cat > /tmp/r.sh <<'EOF'\nrm ~/add/x\nEOF\ncd /tmp; sh r.sh", "x"],
+  ["tee /tmp/r.sh <<'EOF'\nrm ~/add/x\nEOF\ncd /tmp; ./r.sh", "x"],
+  [`cd /tmp; ${python("os.chdir('~/add')", "os.system('rm x')")}`, "x"],
   ["ls | sed 's/.*/rm &/' | sh", ""],
   ["find . -name '*.tmp' | parallel rm", ""],
   ["git checkout HEAD a.csv", "a.csv"],

@@ -44,7 +44,7 @@ async function overlapsAny(folders: readonly string[], place: string) {
 }
 
 /** Git's hooks and configuration and the settings of editors, at any depth in the folder. */
-export function isKeptPlace(folder: string, path: string): boolean {
+function isKeptPlace(folder: string, path: string): boolean {
   const names = relative(folder, path).toLowerCase().split(/[\\/]/);
   return names.some(
     (name, at) =>
@@ -58,5 +58,4 @@ export function isKeptPlace(folder: string, path: string): boolean {
  * The lock file that an office program keeps beside an open document, and leaves behind when it
  * crashes.
  */
-export const isLockFile = (path: string): boolean =>
-  /^(?:~\$.*|\.~lock\..*#)$/s.test(basename(path));
+const isLockFile = (path: string): boolean => /^(?:~\$.*|\.~lock\..*#)$/s.test(basename(path));

@@ -90,7 +90,7 @@ export const callKey = ({ tool, sessionID, args }: Pick<ToolCall, "tool" | "sess
 export const WRITE_TOOLS: readonly string[] = ["write", "edit", "apply_patch"];
 export const SEARCH_TOOLS: readonly string[] = ["list", "glob", "grep"];
 
-export function stringArg(args: unknown, key: string): string | undefined {
+function stringArg(args: unknown, key: string): string | undefined {
   const value = isRecord(args) ? args[key] : undefined;
   return typeof value === "string" ? value : undefined;
 }
@@ -98,7 +98,7 @@ export function stringArg(args: unknown, key: string): string | undefined {
 const PATCH_HEADER = /^\*\*\* (Add File|Update File|Delete File|Move to):(.*)$/s;
 
 /** The files a patch names, in its order. */
-export function patchSteps(args: unknown) {
+function patchSteps(args: unknown) {
   const lines = (stringArg(args, "patchText") ?? "").split("\n");
   return lines.flatMap((line) => {
     const [, action = "", path = ""] = PATCH_HEADER.exec(line) ?? [];
@@ -107,7 +107,7 @@ export function patchSteps(args: unknown) {
 }
 
 /** The paths that a file tool is about to change, as written. */
-export function changedPaths(tool: string, args: unknown): string[] {
+function changedPaths(tool: string, args: unknown): string[] {
   if (tool === "apply_patch") return patchSteps(args).map(({ path }) => path);
   const path = WRITE_TOOLS.includes(tool) && stringArg(args, "filePath");
   return path ? [path] : [];

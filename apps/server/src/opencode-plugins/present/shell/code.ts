@@ -30,7 +30,7 @@ const REMOVALS: { name: RegExp; beside?: RegExp }[] = [
   },
 ];
 
-const FOLDER_CHANGE = /\bchdir\s*\(/g;
+const FOLDER_CHANGE = /\bchdir\s*\(|\bcwd\s*[:=]/g;
 
 const RUNS_PROGRAM =
   /\b(?:subprocess|child_process|popen|spawn\w*)\b|(?<!\.)\b(?:system|exec\w*)\s*["'(]|\bos\.(?:system|exec)/i;

@@ -45,7 +45,7 @@ export const isOption = (word: string): boolean => word.length > 1 && word.start
 export const isOperand = (word: string): boolean => !isOption(word) && !SWITCH.test(word);
 
 /** What a word runs: "C:\Windows\System32\CMD.EXE" runs "cmd", "[IO.File]::Delete" runs "delete". */
-export const programOf = (word: string): string =>
+const programOf = (word: string): string =>
   lastName(word)
     .toLowerCase()
     .replace(/\.(?:exe|cmd|bat|com|ps1)$|^\[(?:system\.)?io\.\w+\]::/, "");

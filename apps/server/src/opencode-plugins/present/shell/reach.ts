@@ -1,8 +1,8 @@
 // Collects what a command reaches, as full paths, from the words that the reading finds.
 import { isPath, optionValue, piecesOf, withoutAddresses } from "./named-paths.ts";
 import { isOperand, isOption } from "./programs.ts";
-import { type createVariables, LONGEST_PATH, patternOf, placeOf } from "./values.ts";
-import { literal, UNKNOWN } from "./words.ts";
+import { type createVariables, isOpen, LONGEST_PATH, patternOf, placeOf } from "./values.ts";
+import { literal } from "./words.ts";
 
 export type Reach = {
   /** The paths it names for certain. */
@@ -77,7 +77,7 @@ export function createCollector(
     /** Without words, it can't be told what is taken away. */
     takeAway(words: readonly string[], folder: string) {
       const patterns = words.flatMap((word) => valuesOf(word, folder)).map(patternOf);
-      if (patterns.length === 0 || patterns.includes(undefined) || folder.includes(UNKNOWN)) {
+      if (patterns.length === 0 || patterns.includes(undefined) || isOpen(folder)) {
         isAnythingGone = true;
         reach.gone.add(folder);
       }

@@ -10,7 +10,7 @@ import { ASSIGNMENT, type Call, callOf, isOperand, named, SHELLS } from "./progr
 import { createCollector, emptyReach, type Reach } from "./reach.ts";
 import { searchStarts } from "./searches.ts";
 import { printedBy, textsOf } from "./texts.ts";
-import { createVariables, lastName, type Shell } from "./values.ts";
+import { createVariables, isOpen, lastName, type Shell } from "./values.ts";
 import { type Dialect, literal, parseCommand, type Statement, UNKNOWN } from "./words.ts";
 
 /** A command that keeps entering subfolders is followed no further than this many characters. */
@@ -120,10 +120,16 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
     const isFed = isPiped || reads.length > 0;
     const given = { texts: [...text, ...known], piped, isFed, mustSucceed };
     const texts = readWords(words, scope, given);
-    for (const file of writes.flatMap((word) => placesOf(word, folder))) {
+    keep(writes, texts, folder);
+    return { texts, words };
+  }
+
+  /** Notes what the files hold, as the command may run them. */
+  function keep(names: readonly string[], texts: readonly string[], folder: string) {
+    if (texts.length === 0) return;
+    for (const file of names.flatMap((word) => placesOf(word, folder))) {
       files.set(file, texts.join("\n"));
     }
-    return { texts, words };
   }
 
   function setVariables(words: readonly string[], folder: string) {
@@ -168,8 +174,11 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
     for (const path of searched) reach.searched.add(path);
     const taken = takenBy(call);
     if (taken) takeAway(args.includes("{}") ? ["{}", ...taken] : taken, folder);
-    for (const one of writtenBy(call)) write(one, folder);
-    return printedBy(program, args, texts).flatMap((text) => valuesOf(text, folder));
+    const writes = writtenBy(call);
+    for (const one of writes) write(one, folder);
+    const printed = printedBy(program, args, texts).flatMap((text) => valuesOf(text, folder));
+    keep(writes, printed, folder); // as "tee" does
+    return printed;
   }
 
   /** Reads the commands and the code that a program is given, as a word, on its input or in a file. */
@@ -240,11 +249,7 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
   function entered(target: string, folder: string, isCertain = false): string | undefined {
     const to = placesOf(target, folder).at(-1) ?? "";
     const isThere =
-      isCertain ||
-      to.includes(UNKNOWN) ||
-      hasWildcards(to) ||
-      mayExist.has(stem(target)) ||
-      !isMissing(to);
+      isCertain || isOpen(to) || hasWildcards(to) || mayExist.has(stem(target)) || !isMissing(to);
     return isThere && to.length <= shell.folder.length + LONGEST_WAY ? to : undefined;
   }
 
@@ -266,8 +271,8 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
     for (const folder of [scope.folder, ...folders.flatMap((to) => placesOf(to, scope.folder))]) {
       if (removed) takeAway(removed, folder);
       for (const one of written) write(one, folder);
+      for (const one of commands) readText(one, { folder, depth: scope.depth + 1 });
     }
-    for (const one of commands) readText(one, { ...scope, depth: scope.depth + 1 });
   }
 
   return (command: string) => {

@@ -5,9 +5,9 @@ import { lastName, TEMPORARY_FILE } from "./values.ts";
 
 const PRINTS = named("echo printf write-host write-output");
 const SEARCHES = named("grep egrep fgrep rg ag ack findstr select-string sls jq yq");
-/** The options whose value is a message. */
+/** The options whose value is a message, or is sought in messages. */
 const MESSAGES = [
-  { programs: named("git hg svn"), option: /^(?:-[a-z]*m|--message)(?:=|$)/ },
+  { programs: named("git hg svn"), option: /^(?:-[a-z]*m$|-[SG]|--(?:message|grep)(?:=|$))/ },
   {
     programs: named("gh glab"),
     option: /^(?:-[mtb]|--(?:message|title|body|notes|search))(?:=|$)/,

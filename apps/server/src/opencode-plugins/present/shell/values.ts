@@ -89,6 +89,9 @@ export function createVariables({ home, env }: Shell) {
 
 export const lastName = (path: string): string => path.split(/[\\/]/).at(-1) ?? "";
 
+/** Whether the text depends on what a command prints or is given when it runs. */
+export const isOpen = (text: string): boolean => /\$[(\d@*_]/.test(text);
+
 /** The text as a pattern of what it may name; undefined when it may name anything. */
 export function patternOf(text: string): string | undefined {
   return text && text.search(UNFILLED) !== 0 ? text.replace(UNFILLED, "*") : undefined;
@@ -107,7 +110,7 @@ export function placeOf(text: string, folder: string, windows: boolean): string 
 }
 
 /** The Windows path of a drive as Git Bash and Cygwin write it, such as "/d/work". */
-export function msysDrivePath(path: string): string | undefined {
+function msysDrivePath(path: string): string | undefined {
   const [, drive, rest = ""] = /^\/(?:cygdrive\/)?([A-Za-z])(?:\/(.*))?$/s.exec(path) ?? [];
   return drive && `${drive.toUpperCase()}:\\${rest.replaceAll("/", "\\")}`;
 }
