@@ -8,6 +8,7 @@ import {
   realpath,
   rename,
   rm,
+  symlink,
   writeFile,
 } from "node:fs/promises";
 import { homedir, tmpdir } from "node:os";
@@ -165,6 +166,11 @@ test("a start names the engine's database when the engine couldn't use it", asyn
   await mkdir(dirname(database), { recursive: true });
   await writeFile(database, "no database");
   await assert.rejects(start(), ({ message }) => message.startsWith(`${database} is damaged`));
+  await rm(database);
+  await symlink(join(folder, "an unplugged drive"), database);
+  await assert.rejects(start(), { code: "ENOENT", path: database });
+  await rm(database);
+  await writeFile(database, "");
   if (process.getuid?.() === 0) return t.diagnostic("to root no file is closed");
   await chmod(database, 0);
   await assert.rejects(start(), { code: "EACCES", path: database });

@@ -1,10 +1,10 @@
-import { accessSync, constants } from "node:fs";
+import { accessSync, constants, lstatSync } from "node:fs";
 import { dirname } from "node:path";
 import { unlessMissing } from "../files/look-up.ts";
 
 /**
- * Throws the refusal of a database that is closed to this user, as after a start as root. SQLite's
- * own doesn't say which file is closed.
+ * Throws the system's refusal of a database that is closed to this user, as after a start as root.
+ * SQLite's own doesn't say which file is meant.
  */
 export function assertDatabaseIsOpen(path: string): void {
   for (const file of [dirname(path), path, `${path}-wal`, `${path}-shm`]) {
@@ -12,6 +12,8 @@ export function assertDatabaseIsOpen(path: string): void {
       accessSync(file, constants.R_OK | constants.W_OK);
     } catch (error) {
       unlessMissing(error);
+      // A link to nowhere: a database can't be made behind it.
+      if (lstatSync(file, { throwIfNoEntry: false })) throw error;
     }
   }
 }
