@@ -54,7 +54,7 @@ async function createApp(t: TestContext, script = "") {
     resourcesPath,
     desktopRoot: home,
     orgChoosesHarness: agentEngine.harness,
-    listLocalWorkspacePaths: store.listLocalWorkspacePaths,
+    listProjects: store.listProjects,
     recordStartedFolder: store.recordStartedFolder,
     resolveProxy: async () => system.proxy,
   });

@@ -13,7 +13,9 @@ import type {
   EngineStartOptions,
   RuntimeStatus,
 } from "@ombrelay/types/desktop/runtime";
+import type { WorkspaceEntry } from "@ombrelay/types/desktop/workspaces";
 import type { EmbeddedServerOptions } from "ombrelay-server";
+import { projectPathOf } from "../workspaces/entries.ts";
 import { createEnginePidFile } from "./engine-pid-file.ts";
 import { createPosixEngineProcesses, createWindowsEngineProcesses } from "./engine-processes.ts";
 import { createEnginePrograms } from "./engine-programs.ts";
@@ -41,7 +43,7 @@ type Needs = Ports & {
   resourcesPath: string;
   desktopRoot: string;
   orgChoosesHarness(): boolean;
-  listLocalWorkspacePaths(): Promise<string[]>;
+  listProjects(): Promise<WorkspaceEntry[]>;
   /** Notes a project that was started, from which a lost workspace list is rebuilt. */
   recordStartedFolder(folder: string): Promise<void>;
   resolveProxy(url: string): Promise<string>;
@@ -56,7 +58,7 @@ export function createRuntimeManager({
   resourcesPath,
   desktopRoot,
   orgChoosesHarness,
-  listLocalWorkspacePaths,
+  listProjects,
   recordStartedFolder,
   resolveProxy,
   getBrivaneAccessToken,
@@ -89,7 +91,8 @@ export function createRuntimeManager({
   /** Without a project that can be reached, the engine works in a folder of the app's own. */
   async function start(projectDir: string | null, options: EngineStartOptions): Promise<void> {
     if (disposed) throw new Error("The app is shutting down, so its server is not started again.");
-    const paths = options.workspacePaths ?? (await listLocalWorkspacePaths());
+    const knownProjects = await listProjects();
+    const paths = options.workspacePaths ?? knownProjects.map(projectPathOf);
     const workspaces = [...new Set(projectDir ? [projectDir, ...paths] : paths)];
     // The server runs the engine in the first folder that it can reach, and without one in none.
     const workDir = projectDir && (await firstReachable(workspaces));
@@ -105,6 +108,7 @@ export function createRuntimeManager({
         ...ports,
         brivaneAccessToken: getBrivaneAccessToken,
         workspaces,
+        knownProjects,
         opencodeCwd: workDir ? undefined : roots.desktop.managedWorkdir,
         opencodeBin: program.path,
         engineFirstAnswerWaitMs: options.engineFirstAnswerWaitMs,

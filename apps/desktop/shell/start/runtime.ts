@@ -48,7 +48,7 @@ export function wireRuntime(
     desktopRoot: launch.desktopRoot,
     resourcesPath: process.resourcesPath,
     orgChoosesHarness: agentEngine.harness,
-    listLocalWorkspacePaths: workspaceStore.listLocalWorkspacePaths,
+    listProjects: workspaceStore.listProjects,
     recordStartedFolder: workspaceStore.recordStartedFolder,
     resolveProxy: (url) => session.defaultSession.resolveProxy(url),
     ...account.serverPorts,

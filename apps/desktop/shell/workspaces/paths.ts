@@ -2,15 +2,21 @@
 // two paths are compared.
 import { join, resolve } from "node:path";
 import { eventualRealPath } from "@ombrelay/foundation/files/look-up";
+import { assertDriveAnswers } from "@ombrelay/foundation/files/patient-looks";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 
+/** The path with "~" expanded. */
+export const absoluteFolder = (path: string, home: string): string =>
+  resolve(/^~(?:$|[\\/])/.test(path) ? join(home, path.slice(2)) : path);
+
 /**
- * A project's folder as the app names it: "~" expanded, absolute, and with its links followed. That
- * goes for a folder that doesn't exist yet too: a link on the way could lead into the app's own.
+ * A new project's folder as the app names it: absolute, and with its links followed. That goes for a
+ * folder that doesn't exist yet too: a link on the way could lead into the app's own.
  */
-export function normalizeLocalWorkspacePath(path: string, home: string): Promise<string> {
-  const text = path.trim();
-  return eventualRealPath(resolve(/^~(?:$|[\\/])/.test(text) ? join(home, text.slice(2)) : text));
+export async function normalizeLocalWorkspacePath(path: string, home: string): Promise<string> {
+  const folder = absoluteFolder(path.trim(), home);
+  await assertDriveAnswers(folder);
+  return eventualRealPath(folder);
 }
 
 /** A path that another program wrote into a file, without the long-path prefixes of Windows. */

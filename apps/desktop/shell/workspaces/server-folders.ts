@@ -6,6 +6,7 @@ import { PROJECT_FOLDERS_FILE } from "@ombrelay/foundation/layout/server-files";
 import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
 import { defaultWorkspaceName } from "@ombrelay/foundation/workspaces/folder-record";
+import { normalizeWorkspacePath } from "@ombrelay/foundation/workspaces/ids";
 import type { WorkspaceEntry } from "@ombrelay/types/desktop/workspaces";
 import { buildEntry, newEntries } from "./entries.ts";
 import { readJsonFile } from "./json-file.ts";
@@ -39,9 +40,11 @@ export async function serverFolders(roots: Roots): Promise<WorkspaceEntry[]> {
 /** The folders of every project that the server ran with last, from what it tells the engine. */
 export async function lastServedFolders({ server, platform }: Roots): Promise<string[]> {
   const { value } = await readJsonFile(join(server.runtimeDir, PROJECT_FOLDERS_FILE));
-  return Object.keys(fieldsOf(value)).map((path) =>
-    normalizeRecoveredWorkspacePath(path, platform),
-  );
+  const folders = Object.keys(fieldsOf(value));
+  // There, the file has them in lower case.
+  return platform === "win32"
+    ? Promise.all(folders.map((folder) => normalizeWorkspacePath(folder)))
+    : folders;
 }
 
 /** The server's remote workspaces, for a list that has lost its own. */

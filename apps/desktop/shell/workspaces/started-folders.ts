@@ -2,11 +2,12 @@
 // list is rebuilt from it. Older versions kept tokens in its entries; those fields are left alone.
 import { access } from "node:fs/promises";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
+import { lookPatiently, NoAnswer } from "@ombrelay/foundation/files/patient-looks";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { readJsonFile, warnOfTrailingData, writePrivateJson } from "./json-file.ts";
 import {
-  normalizeLocalWorkspacePath,
+  absoluteFolder,
   normalizeRecoveredWorkspacePath,
   normalizeWorkspacePathKey,
 } from "./paths.ts";
@@ -44,19 +45,26 @@ export function createStartedFolders(roots: Roots) {
         if (kept.length < all.length) await write(Object.fromEntries(kept));
       }),
 
-    /** Those that still exist, the one started last first. */
+    /** Those that aren't known to be gone, the one started last first. */
     async existing(): Promise<string[]> {
-      const found: { folder: string; updatedAt: number }[] = [];
-      for (const [name, entry] of Object.entries((await read()).folders)) {
-        if (!storedForm(name)) continue;
-        const folder = await normalizeLocalWorkspacePath(storedForm(name), roots.realHome);
+      const folders = Object.entries((await read()).folders).flatMap(([name, entry]) => {
         const { updatedAt } = fieldsOf(entry);
-        await access(folder).then(
-          () => found.push({ folder, updatedAt: typeof updatedAt === "number" ? updatedAt : 0 }),
-          () => {},
-        );
-      }
-      return found.sort((a, b) => b.updatedAt - a.updatedAt).map(({ folder }) => folder);
+        const startedAt = typeof updatedAt === "number" ? updatedAt : 0;
+        const folder = storedForm(name);
+        return folder ? { folder: absoluteFolder(folder, roots.realHome), startedAt } : [];
+      });
+      const isGone = await Promise.all(
+        folders.map(({ folder }) =>
+          lookPatiently(folder, () => access(folder)).then(
+            () => false,
+            (error: unknown) => !(error instanceof NoAnswer),
+          ),
+        ),
+      );
+      return folders
+        .filter((_, at) => !isGone[at])
+        .sort((a, b) => b.startedAt - a.startedAt)
+        .map(({ folder }) => folder);
     },
   };
 }

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { existsSync } from "node:fs";
-import { mkdir, readFile, rm, stat, symlink } from "node:fs/promises";
+import { mkdir, readFile, rename, rm, stat, symlink } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { folderRecordFile } from "@ombrelay/foundation/workspaces/folder-record";
@@ -52,6 +52,11 @@ test("a folder is listed once however it is reached, and never one of the app's 
   await call("workspaceCreate", { folderPath: "~/link/site", name: "First" });
   const again = await call("workspaceCreate", { folderPath: "~/real/site", name: "Second" });
   assert.deepEqual(namesIn(again), ["Second"]);
+  // The folder moves, and a link takes its place.
+  await rename(join(home, "real", "site"), join(home, "moved"));
+  await symlink(join(home, "moved"), join(home, "real", "site"), "junction");
+  const third = await call("workspaceCreate", { folderPath: "~/moved", name: "Third" });
+  assert.deepEqual([namesIn(third), third.selectedId], [["Third"], again.selectedId]);
 
   await symlink(roots.userData, join(home, "inside"), "junction");
   for (const folderPath of ["~", join(roots.userData, "new"), "~/inside/new"]) {

@@ -6,13 +6,13 @@ import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
 import { holdsPlenvoFolders } from "@ombrelay/foundation/layout/own-folders";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import { defaultWorkspaceOmbrelayConfig } from "@ombrelay/foundation/workspaces/folder-record";
+import { findProjectOfFolder } from "@ombrelay/foundation/workspaces/ids";
 import type { WorkspaceEntry, WorkspaceList } from "@ombrelay/types/desktop/workspaces";
 import type { ShowMessageBox } from "./archive/plugin-consent.ts";
 import { type BootstrapSettingsNeeds, createBootstrapSettings } from "./bootstrap-settings.ts";
 import {
   isSameFolder,
   isSameWorkspace,
-  localPathsOf,
   newEntries,
   projectEntry,
   projectPathOf,
@@ -75,7 +75,7 @@ export function createWorkspaceStore({ fetch, showMessageBox, ...needs }: Needs)
     return missing.length;
   }
 
-  async function listLocalWorkspacePaths(): Promise<string[]> {
+  async function listProjects(): Promise<WorkspaceEntry[]> {
     // The runtime starts with these. A list that can't be changed must not keep it from starting.
     const unlisted = await adoptServerFolders().then(
       () => [],
@@ -84,12 +84,11 @@ export function createWorkspaceStore({ fetch, showMessageBox, ...needs }: Needs)
         return serverFolders(roots);
       },
     );
-    const current = await list.read();
-    return [
-      ...localPathsOf(current),
-      ...newEntries(unlisted, current.workspaces).map(projectPathOf),
-    ];
+    const { workspaces } = await list.read();
+    return [...workspaces, ...newEntries(unlisted, workspaces)].filter(projectPathOf);
   }
+
+  const listLocalWorkspacePaths = async () => (await listProjects()).map(projectPathOf);
 
   async function projectFolderOf(path: string): Promise<string> {
     const folder = await normalizeLocalWorkspacePath(path, roots.realHome);
@@ -99,14 +98,15 @@ export function createWorkspaceStore({ fetch, showMessageBox, ...needs }: Needs)
     );
   }
 
-  /** Lists the project in place of any entry of its folder, and selects it. */
-  const addProject = (project: WorkspaceEntry) =>
-    list.change((current) => ({
-      ...current,
-      selectedId: project.id,
-      watchedId: project.id,
-      workspaces: [...current.workspaces.filter((old) => !isSameWorkspace(old, project)), project],
-    }));
+  /** Lists the project in place of any entry of its folder, whose id and path it keeps. */
+  const addProject = (added: WorkspaceEntry) =>
+    list.change(async (current) => {
+      const known = await findProjectOfFolder(current.workspaces.filter(projectPathOf), added.path);
+      const project = known ? { ...added, id: known.id, path: known.path } : added;
+      const others = current.workspaces.filter((old) => !isSameWorkspace(old, project));
+      const { id } = project;
+      return { ...current, selectedId: id, watchedId: id, workspaces: [...others, project] };
+    });
 
   return {
     ...records,
@@ -115,6 +115,7 @@ export function createWorkspaceStore({ fetch, showMessageBox, ...needs }: Needs)
     readWorkspaceState: list.read,
     recordStartedFolder: startedFolders.record,
     adoptServerFolders,
+    listProjects,
     listLocalWorkspacePaths,
 
     /** The projects' folders, then the other folders that projects use. */

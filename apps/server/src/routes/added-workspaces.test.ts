@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { existsSync } from "node:fs";
-import { mkdir, readFile, stat, symlink, writeFile } from "node:fs/promises";
+import { mkdir, readFile, rename, stat, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
@@ -47,6 +47,20 @@ test("a project that is added again is selected, with all that was set on it", a
   const [first, second] = config.workspaces;
   assert.partialDeepStrictEqual(first, { name: "Mine", skillButtons: ["plan"], preset: "minimal" });
   assert.deepEqual([second?.name, config.workspaces.length], ["other", 2]);
+});
+
+test("a project that was moved, with a link in its place, is added again by either path", async (t) => {
+  const server = await runServer(t);
+  const { config, site, folder } = server;
+  const id = config.workspaces[0]?.id;
+  const moved = join(folder, "moved");
+  await rename(site, moved);
+  await symlink(moved, site, "junction");
+  for (const folderPath of [site, moved]) {
+    assert.equal((await addLocal(server, { folderPath })).body["activeId"], id);
+    assert.partialDeepStrictEqual(config.workspaces, [{ id, path: site }]);
+    assert.equal(config.workspaces.length, 1);
+  }
 });
 
 test("a folder that can't be a project is refused, and nothing is made", async (t) => {

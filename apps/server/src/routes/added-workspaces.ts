@@ -1,10 +1,11 @@
 // Adds a workspace: a folder of this computer, or a workspace on another one.
 import { basename, resolve } from "node:path";
 import { defaultWorkspaceOmbrelayConfig } from "@ombrelay/foundation/workspaces/folder-record";
-import { workspaceIdForPath } from "@ombrelay/foundation/workspaces/ids";
+import { findProjectOfFolder, workspaceIdForPath } from "@ombrelay/foundation/workspaces/ids";
 import { largerRepositoryOf } from "../core/added-folders/project-folders.ts";
 import { auditChange, plainWrite, readStringField } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
+import { isProject } from "../core/config/workspace-info.ts";
 import { readJsonBody } from "../core/http/bodies.ts";
 import { invalidPayload, jsonResponse } from "../core/http/errors.ts";
 import { seedOmbrelayWorkspaceConfigIfEmpty } from "../core/state/settings-documents.ts";
@@ -26,20 +27,20 @@ export const createAddedWorkspaceRoutes = ({ config, list }: Needs): RouteHandle
     const folderPath = folderPathIn(body);
     const name = readStringField(body, "name") || basename(folderPath) || "Workspace";
     const preset = readStringField(body, "preset") || "starter";
-    const path = await realFolderPath(folderPath);
-    await refusePlenvoFolders(config, path);
+    const folder = await realFolderPath(folderPath);
+    await refusePlenvoFolders(config, folder);
     if (body["check"] === true) {
-      await assertFolder(path, { writable: true });
+      await assertFolder(folder, { writable: true });
       return { ok: true };
     }
 
-    await prepareProjectFolder(path);
-    const id = workspaceIdForPath(path);
+    await prepareProjectFolder(folder);
+    // A folder that is a project already keeps its id and path, and what the member set on it.
+    const held = await findProjectOfFolder(config.workspaces.filter(isProject), folder);
+    const { id, path } = held ?? { id: workspaceIdForPath(folder), path: folder };
     const settings = defaultWorkspaceOmbrelayConfig(path, preset);
     await seedOmbrelayWorkspaceConfigIfEmpty(config, id, settings);
 
-    // A folder that is a project already keeps what the member set on it.
-    const held = config.workspaces.find((workspace) => workspace.id === id);
     const place = { id, path, preset, workspaceType: "local", missing: undefined };
     list.putFirst({ name, ...held, ...place, ...engineOfServer(config) });
     if (!config.authorizedRoots.some((root) => resolve(root) === path)) {

@@ -1,8 +1,9 @@
 import assert from "node:assert/strict";
-import { mkdir, mkdtemp, realpath, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
 import { after, before, test } from "node:test";
+import { workspaceIdForPath } from "@ombrelay/foundation/workspaces/ids";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { parseCliArgs } from "./command-line.ts";
 import { resolveServerConfig } from "./configuration.ts";
@@ -159,6 +160,26 @@ test("a folder given by its path keeps what the file says of it", async () => {
   });
   assert.equal(config.workspaces.length, 2);
   assert.deepEqual({ ...config.workspaces[1], ...stored }, config.workspaces[1]);
+});
+
+test("a project whose folder was moved, with a link in its place, keeps its id and path", async () => {
+  const [old, moved] = [join(root, "at-home"), join(root, "in-the-cloud")];
+  await mkdir(moved);
+  await symlink(moved, old, "junction");
+  const id = workspaceIdForPath(old);
+  for (const { known, stored } of [
+    { known: [], stored: [{ id, path: old }] },
+    { known: [{ id, path: old }], stored: [] },
+    // As an earlier version stored it after the move.
+    { known: [{ id, path: old }], stored: [{ id, path: moved }] },
+  ]) {
+    const configPath = join(root, "server", "server.json");
+    await writeFile(configPath, JSON.stringify({ workspaces: stored }));
+    const options = { configPath, workspaces: [old], knownProjects: known };
+    const { workspaces, authorizedRoots } = await resolveServerConfig(options, {});
+    assert.partialDeepStrictEqual(workspaces, [{ id, path: old }]);
+    assert.ok(authorizedRoots.includes(old));
+  }
 });
 
 test("folders given by their paths don't push out the remote workspaces, which have none", async () => {

@@ -11,7 +11,7 @@ import {
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { newSecret } from "@ombrelay/foundation/values/secrets";
 import { textsIn } from "@ombrelay/foundation/values/texts";
-import { normalizeWorkspacePath } from "@ombrelay/foundation/workspaces/ids";
+import { normalizeWorkspacePath, workspaceIdForPath } from "@ombrelay/foundation/workspaces/ids";
 import { projectFolderKey } from "../core/added-folders/project-folders.ts";
 import {
   DEFAULT_HOST,
@@ -54,7 +54,14 @@ export async function resolveServerConfig(
   };
 
   const paths = firstFilled(textsIn(options.workspaces), listOf(set("OMBRELAY_WORKSPACES")));
-  const served = await servedFolders(file, dirname(resolve(configPath)), paths, engine);
+  const { knownProjects } = options;
+  const served = await servedFolders(
+    file,
+    dirname(resolve(configPath)),
+    paths,
+    engine,
+    knownProjects,
+  );
 
   const approval = isRecord(file["approval"]) ? file["approval"] : {};
   const mode = options.approvalMode ?? set("OMBRELAY_APPROVAL_MODE") ?? approval["mode"];
@@ -107,9 +114,11 @@ async function servedFolders(
   folder: string,
   paths: readonly string[],
   engine: EngineConnection,
+  knownProjects: readonly WorkspaceEntry[] = [],
 ): Promise<Pick<ServerConfig, "workspaces" | "authorizedRoots">> {
   const stored = Array.isArray(file["workspaces"]) ? file["workspaces"].filter(isRecord) : [];
-  const named = await Promise.all(paths.map((path) => entryOfFolder(path, stored, folder)));
+  const known = [...stored, ...knownProjects];
+  const named = await Promise.all(paths.map((path) => entryOfFolder(path, known, folder)));
   // A path can't name a remote workspace, and the next save would forget one that isn't served.
   const remote = stored.filter(({ workspaceType }) => workspaceType === "remote");
   const entries = named.length > 0 ? [...named, ...remote] : stored;
@@ -128,22 +137,24 @@ async function servedFolders(
 }
 
 /**
- * A folder given by its path. Whatever the file says of it still holds: its id, under which other
- * records are kept, its name, its other folders.
+ * A folder given by its path. Whatever is known of it still holds: its id, under which other records
+ * are kept, its name, its other folders.
  */
 async function entryOfFolder(
   path: string,
-  stored: readonly WorkspaceEntry[],
+  known: readonly WorkspaceEntry[],
   folder: string,
 ): Promise<WorkspaceEntry> {
-  const storedAs = (place: string) =>
-    stored.find(({ workspaceType, path: own }) => {
+  const knownAs = (place: string) =>
+    known.find(({ id, workspaceType, path: own }) => {
       if (workspaceType === "remote" || typeof own !== "string" || !own.trim()) return false;
-      return projectFolderKey(resolve(folder, own.trim())) === projectFolderKey(place);
+      const isItsPath = projectFolderKey(resolve(folder, own.trim())) === projectFolderKey(place);
+      // An earlier version may have stored where a link in the folder's place leads.
+      return isItsPath || id === workspaceIdForPath(place);
     });
   // Relative to the current folder, as everything on a command line.
   const full = resolve(path.trim());
-  return { ...(storedAs(full) ?? storedAs(await normalizeWorkspacePath(full))), path: full };
+  return { ...(knownAs(full) ?? knownAs(await normalizeWorkspacePath(full))), path: full };
 }
 
 /** An entry that names no engine of its own gets the server's. */

@@ -54,6 +54,20 @@ export async function normalizeWorkspacePath(path: string, base = "."): Promise<
   return lookPatiently(full, () => realpath(full)).catch(() => full);
 }
 
+/**
+ * The project that has the folder, whichever path names it. A project's own path can be a link by
+ * now, when its folder was moved, as to a cloud drive.
+ */
+export async function findProjectOfFolder<Project extends { path: string }>(
+  projects: readonly Project[],
+  folder: string,
+): Promise<Project | undefined> {
+  const [real, ...others] = await Promise.all(
+    [folder, ...projects.map(({ path }) => path)].map((path) => normalizeWorkspacePath(path)),
+  );
+  return projects[others.findIndex((other) => other && other === real)];
+}
+
 // A local server's address may go on to one of its workspaces: "/workspace/ID", or "/w/ID" as older
 // versions wrote it.
 

@@ -56,6 +56,8 @@ export type ServerConfig = {
 /** The start options, from the command line or the embedding program; an absent one is not given. */
 export type CliOptions = {
   workspaces: string[];
+  /** What the embedding program knows of those folders. The configuration file goes before it. */
+  knownProjects?: readonly { id: string; path: string }[];
   configPath?: string;
   host?: string;
   port?: number;

@@ -1,6 +1,6 @@
 // A workspace as `server.json` keeps it, and the registry's record made from it.
 
-import { basename, win32 } from "node:path";
+import { basename, resolve, win32 } from "node:path";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import {
   normalizeWorkspacePath,
@@ -27,9 +27,18 @@ export const buildWorkspaceInfos = (
       const path = textOf(entry.path)?.trim() ?? "";
       // A remote workspace's folder is on another machine, so it is not resolved on this disk.
       const isRemote = entry.workspaceType === "remote";
-      return workspaceInfoOf(entry, isRemote ? path : await normalizeWorkspacePath(path, folder));
+      return workspaceInfoOf(entry, isRemote ? path : await folderOf(entry, path, folder));
     }),
   );
+
+/**
+ * A project keeps the path that its id was made from, even when the folder has moved since and a
+ * link stands in its place: its chats and files are kept under that path.
+ */
+async function folderOf({ id }: WorkspaceEntry, path: string, base: string): Promise<string> {
+  const full = resolve(base, path);
+  return path && id === workspaceIdForPath(full) ? full : normalizeWorkspacePath(path, base);
+}
 
 const firstNamed = (...values: unknown[]) =>
   values.map((value) => textOf(value)?.trim()).find(Boolean);

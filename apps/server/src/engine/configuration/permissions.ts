@@ -121,10 +121,12 @@ type AgentArea = {
 export function workspaceFolderPermissions(
   workspaces: readonly WorkspaceInfo[],
   { scratchRoot, orgSkillsRoot, inboxRoot }: AgentArea,
+  realPaths: readonly string[] = [],
 ): FolderRules {
   const projects = workspaces.filter(isProject);
   const folders = [
     ...projects.flatMap((project) => [project.path, ...extraFoldersOf(project)]),
+    ...realPaths,
     ...scratchDirsFor(scratchRoot, projects),
     ...inboxDirsFor(inboxRoot, projects),
     ...(orgSkillsRoot ? [orgSkillsRoot] : []),

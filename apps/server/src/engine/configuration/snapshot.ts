@@ -1,6 +1,8 @@
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { normalizeWorkspacePath } from "@ombrelay/foundation/workspaces/ids";
 import { localMcpEnvironment } from "../../agent/environment/engine-environment.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
+import { isProject } from "../../core/config/workspace-info.ts";
 import {
   readStoredLocale,
   readStoredMcpToolSettings,
@@ -26,13 +28,17 @@ export async function runtimeSnapshot(config: ServerConfig) {
     readStoredOrgControls(config),
   ]);
   const { workspaces, scratchRoot, orgSkillsRoot } = config;
+  // Where a link stands in a project's place, programs name its files by their real paths.
+  const realPaths = await Promise.all(
+    workspaces.filter(isProject).map(({ path }) => normalizeWorkspacePath(path)),
+  );
   const agentArea = { scratchRoot, orgSkillsRoot, inboxRoot: roots.agent.inbox };
   return {
     roots,
     record: withoutUnvouchedRail(config, record),
     options: {
       ownFolders: { ...claudeFolderDenials(roots), ...plenvoFolderPermissions(roots) },
-      folders: workspaceFolderPermissions(workspaces, agentArea),
+      folders: workspaceFolderPermissions(workspaces, agentArea, realPaths),
       locale,
       artifactsOffered: isOffered,
       mcpToolSettings,

@@ -1,6 +1,6 @@
 // The steps that the publish of a page and the publish of a folder share.
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
-import { normalizeWorkspacePath } from "@ombrelay/foundation/workspaces/ids";
+import { findProjectOfFolder } from "@ombrelay/foundation/workspaces/ids";
 import type { PublishedVersion } from "@ombrelay/types/artifacts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { isProject } from "../../core/config/workspace-info.ts";
@@ -101,9 +101,8 @@ const recordAsPresented = (
 ) =>
   warnOnFailure("record a published artifact as presented", async () => {
     const row = { path: canonical, title: title || null, pageTitle: pageTitle(html), kind };
-    for (const { id, path } of config.workspaces.filter(isProject)) {
-      if ((await normalizeWorkspacePath(path)) !== root) continue;
-      if (caller.byMember) return await recordMemberPublish(config, id, row);
-      return await recordArtifact(config, id, { ...row, sessionId, turnId });
-    }
+    const project = await findProjectOfFolder(config.workspaces.filter(isProject), root);
+    if (!project) return;
+    if (caller.byMember) return await recordMemberPublish(config, project.id, row);
+    return await recordArtifact(config, project.id, { ...row, sessionId, turnId });
   });

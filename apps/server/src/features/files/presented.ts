@@ -3,7 +3,7 @@ import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { byCodeUnits } from "@ombrelay/foundation/values/texts";
-import { normalizeWorkspacePath } from "@ombrelay/foundation/workspaces/ids";
+import { findProjectOfFolder, normalizeWorkspacePath } from "@ombrelay/foundation/workspaces/ids";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { isProject, type WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { ApiError } from "../../core/http/errors.ts";
@@ -12,10 +12,8 @@ import { listArtifacts } from "../../core/state/workspace-artifacts.ts";
 
 /** The engine knows a workspace only by its folder, which it may name through a link. */
 export async function projectInFolder(config: ServerConfig, directory: string) {
-  const folder = await normalizeWorkspacePath(directory);
-  for (const project of folder ? config.workspaces.filter(isProject) : []) {
-    if ((await normalizeWorkspacePath(project.path)) === folder) return project;
-  }
+  const project = await findProjectOfFolder(config.workspaces.filter(isProject), directory);
+  if (project) return project;
   throw new ApiError(404, "workspace_not_found", "No workspace has that directory");
 }
 

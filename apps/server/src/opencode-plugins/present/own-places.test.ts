@@ -1,8 +1,9 @@
 import assert from "node:assert/strict";
+import { rename, symlink } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { type Areas, areaOf, areasFor } from "./areas.ts";
-import { ownPlaces } from "./own-places.ts";
+import { ownPlaces, workspacePlaces } from "./own-places.ts";
 import { keptInboxDirFor, scratchDirFor, scratchWording } from "./scratch-and-inbox.ts";
 import { createMemberDisk } from "./testing/member-disk.ts";
 
@@ -24,6 +25,24 @@ test("a chat owns its folder, its project's others, what was added to it, and wh
     const areas = areasFor(a, scratch, env);
     assert.equal(areaOf(areas, join(a, ".opencode", "ombrelay", "inbox", "x")), "inbox");
     assert.equal(areaOf(areas, join(inbox ?? "", "x")), "inbox");
+  } finally {
+    await disk.remove();
+  }
+});
+
+test("a project whose folder was moved, with a link in its place, keeps its scratch folder and inbox", async () => {
+  const disk = await createMemberDisk();
+  try {
+    const { a, env } = disk;
+    await disk.setProjects({ [a]: [] });
+    const kept = [scratchDirFor(a, env), keptInboxDirFor(a, env) ?? ""];
+    const moved = `${a} moved`;
+    await rename(a, moved);
+    await symlink(moved, a, "junction");
+    assert.deepEqual([scratchDirFor(a, env), keptInboxDirFor(a, env)], kept);
+    for (const places of [await ownPlaces(a, env), await workspacePlaces(env)]) {
+      assert.deepEqual(new Set([moved, ...kept]).difference(new Set(places)), new Set());
+    }
   } finally {
     await disk.remove();
   }

@@ -12,7 +12,7 @@ import {
   readProjectFolders,
 } from "../../core/added-folders/read-record.ts";
 import { realPathNow, realPathOf } from "../../core/added-folders/real-place.ts";
-import { keptPlaces } from "./scratch-and-inbox.ts";
+import { keptPlaces, projectPathOf } from "./scratch-and-inbox.ts";
 
 /** A skill's scripts run from these copies, in every chat. */
 const SKILL_ROOTS = [
@@ -43,7 +43,7 @@ export async function ownPlaces(
     chat,
     ...(await Promise.all(others.map((folder) => realPathOf(directory, folder)))),
     ...(copiesFolder ? [now(copiesFolder)] : []),
-    ...keptPlaces(env)(chat),
+    ...keptPlaces(env)(projectPathOf(directory, env)),
     ...skills.map(now),
   ];
 }
@@ -61,7 +61,8 @@ export async function workspacePlaces(env: Environment = process.env): Promise<s
   const places = projects.map(async ([folder, others]) => {
     const real = (place: string) => realPathOf(place, ".");
     const [project = folder, ...rest] = await Promise.all([folder, ...others].map(real));
-    return [project, ...rest, ...kept(project)];
+    // A folder that was moved, with a link in its place, keeps those of its earlier path.
+    return [project, ...rest, ...new Set([folder, project].flatMap(kept))];
   });
   return (await Promise.all(places)).flat();
 }

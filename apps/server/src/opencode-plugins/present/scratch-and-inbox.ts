@@ -1,13 +1,16 @@
 // The folders the app keeps for each project outside it: the agent's scratch folder and the inbox of
-// attached files. Both follow from the project's real path, so nobody has to ask the server for them.
+// attached files. Both follow from the project's path, so nobody has to ask the server for them.
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
+import { readJsonObject } from "@ombrelay/foundation/files/json-object";
 import {
   type Environment,
   environmentValue,
 } from "@ombrelay/foundation/process/environment-values";
 import { workspaceIdForPath } from "@ombrelay/foundation/workspaces/ids";
 import { INBOX_ROOT_ENV, SCRATCH_ROOT_ENV } from "../../agent/environment/engine-variables.ts";
+import { projectFolderKey } from "../../core/added-folders/project-folders.ts";
+import { projectFoldersFilePath } from "../../core/added-folders/read-record.ts";
 import { realPathNow } from "../../core/added-folders/real-place.ts";
 
 /**
@@ -20,9 +23,20 @@ export const ATTACHMENTS_DIR = "chat-attachments";
 
 const ROOTS = [SCRATCH_ROOT_ENV, INBOX_ROOT_ENV] as const;
 
+/**
+ * The path that the chat's project goes by: its real one, unless the folder was moved and a link
+ * stands in its place. Then the project keeps the path of that link.
+ */
+export function projectPathOf(directory: string, env: Environment): string {
+  const [folder, real] = [resolve(directory), realPathNow(directory, ".")];
+  if (folder === real) return real;
+  const projects = readJsonObject(projectFoldersFilePath(env["OPENCODE_CONFIG"]) ?? "");
+  return projects && projectFolderKey(folder) in projects ? folder : real;
+}
+
 function keptIn(name: (typeof ROOTS)[number], directory: string, env: Environment) {
   const root = environmentValue(env, name);
-  return root && join(root, workspaceIdForPath(realPathNow(directory, ".")));
+  return root && join(root, workspaceIdForPath(projectPathOf(directory, env)));
 }
 
 /** The scratch folder the app keeps; none where it keeps none. */
@@ -49,7 +63,7 @@ export const attachmentsDirFor = (directory: string, env: Environment = process.
   join(inboxDirFor(directory, env), ATTACHMENTS_DIR);
 
 /**
- * Returns the scratch folder and the inbox for a project's real path. Links in their place are not
+ * Returns the scratch folder and the inbox for the path that a project goes by. Links in their place are not
  * followed: the agent can write there, and could use a link to gain access to any folder.
  */
 export function keptPlaces(env: Environment): (project: string) => string[] {
