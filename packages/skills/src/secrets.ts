@@ -2,20 +2,17 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { MIB } from "@ombrelay/foundation/values/amounts";
+import { TOKEN_FORMS } from "@ombrelay/foundation/values/token-forms";
 import { listFiles, type SkillDraftFile } from "./folder-files.ts";
 import { isLeftOutOfShares } from "./names.ts";
 
 const KINDS = [
   { kind: "private-key", words: "a private key", form: /-----BEGIN [A-Z ]*PRIVATE KEY/ },
-  { kind: "aws-access-key", words: "an AWS access key", form: /\bAKIA[A-Z0-9]{16}\b/ },
-  {
-    kind: "github-token",
-    words: "a GitHub token",
-    form: /\b(?:gh[pousr]_[A-Za-z0-9]{36}|github_pat_\w{22})/,
-  },
-  { kind: "slack-token", words: "a Slack token", form: /\bxox[abprs]-[A-Za-z0-9-]{10}/ },
-  { kind: "api-key", words: "an API key", form: /\bsk-[\w-]{20}/ },
-  { kind: "google-api-key", words: "a Google API key", form: /\bAIza[\w-]{35}/ },
+  { kind: "aws-access-key", words: "an AWS access key", form: TOKEN_FORMS["aws-access-key"] },
+  { kind: "github-token", words: "a GitHub token", form: TOKEN_FORMS["github-token"] },
+  { kind: "slack-token", words: "a Slack token", form: TOKEN_FORMS["slack-token"] },
+  { kind: "api-key", words: "an API key", form: TOKEN_FORMS["api-key"] },
+  { kind: "google-api-key", words: "a Google API key", form: TOKEN_FORMS["google-api-key"] },
   {
     kind: "secret-assignment",
     words: "a password or secret",

@@ -4,6 +4,8 @@
 // take time in proportion to the text. Where the obvious pattern would rescan a long run from each
 // of its characters, the pattern starts at the separator and looks back instead.
 
+import { anyToken } from "@ombrelay/foundation/values/token-forms";
+
 export const REDACTED = "[redacted]";
 
 const SECRET_KEY = String.raw`(?:password|passwd|secret|token|api[_-]?key|credential)\w*`;
@@ -53,6 +55,7 @@ const RULES: readonly Rule[] = [
   after(
     /(?<![/\\\w])((?:password|passwd|secret|(?:refresh_)?token|api[_-]?key)\s+(?:is\s+)?)[^\s,;&}]+/g,
   ),
+  whole(anyToken()),
   // The app's own tokens, API keys, and the published token forms of GitHub, AWS and Slack.
   whole(/\bzq[thc]_[\w-]+/g),
   whole(/\b[spr]k-[\w-]{8,}/g),

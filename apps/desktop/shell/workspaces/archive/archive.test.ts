@@ -18,11 +18,13 @@ test("an export leaves out secrets and links, and its import fills the app's own
   const config = join(home, "site", ".opencode");
   await put(join(config, "skills", "grüße", "SKILL.md"), "a skill");
   await put(join(config, "certs", "server.PEM"), "a key");
+  const key = `sk-${"k".repeat(24)}`;
+  await put(join(home, "site", "opencode.json"), { mcp: { crm: { command: ["crm", key] } } });
   const record = { workspace: { name: "Garden", preset: "full" }, authorizedRoots: ["/"] };
   await put(join(config, "ombrelay.json"), record);
   await put(join(home, "private", "note.md"), "outside");
   await symlink(join(home, "private"), join(config, "commands"), "junction");
-  const excluded = [".opencode/certs/server.PEM"];
+  const excluded = ["opencode.json", ".opencode/certs/server.PEM"];
   assert.deepEqual(await exportSite(), { outputPath, included: 2, excluded });
   if (process.platform !== "win32") assert.equal((await stat(outputPath)).mode & 0o777, 0o600);
   const zip = await readFile(outputPath);

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { renameWithRetry, replaceFileWhole } from "@ombrelay/foundation/files/private-files";
 import { jsonText } from "@ombrelay/foundation/values/json-text";
+import { findSecrets } from "@ombrelay/skills/secrets";
 import type { WorkspaceEntry, WorkspaceExport } from "@ombrelay/types/desktop/workspaces";
 import { projectPathOf } from "../entries.ts";
 import {
@@ -30,11 +31,14 @@ export async function exportWorkspaceConfig({
   if (!project) throw new Error(`Workspace path not found: ${path}`);
 
   const found = await collectWorkspaceEntries(project);
-  const excluded = found.filter(isSecretName);
   const wanted = found.filter((name) => !isSecretName(name));
   if (wanted.length === 0) throw new Error("No workspace config files found to export");
 
-  const files = await readInside(project, wanted);
+  const files = (await readInside(project, wanted)).filter(
+    ({ data }) => findSecrets(data.toString()).length === 0,
+  );
+  const hasSecret = (name: string) => isSecretName(name) || !files.some((one) => one.name === name);
+  const excluded = found.filter(hasSecret);
   const manifest = jsonText({
     version: 1,
     createdAtMs: Date.now(),

@@ -1,6 +1,11 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { redactConfigSecrets, redactConfigSecretsDeep, redactMcpConfig } from "./secret-masking.ts";
+import {
+  redactConfigSecrets,
+  redactConfigSecretsDeep,
+  redactMcpConfig,
+  withStoredSecrets,
+} from "./secret-masking.ts";
 
 const masked = "<redacted>";
 
@@ -18,6 +23,7 @@ test("an MCP entry keeps its names and how it is reached, and says what was mask
   assert.deepEqual(redactMcpConfig(entry), {
     config: {
       ...entry,
+      command: ["run", "--token", masked],
       headers: { Authorization: masked, "X-Number": masked },
       environment: { TOKEN: masked },
       oauth: { clientId: "me", clientSecret: masked, scope: "all" },
@@ -27,6 +33,7 @@ test("an MCP entry keeps its names and how it is reached, and says what was mask
       "headers.X-Number",
       "environment.TOKEN",
       "oauth.clientSecret",
+      "command.2",
     ],
   });
   assert.deepEqual(entry, before);
@@ -83,3 +90,27 @@ for (const { config, light, deep = light } of [
     assert.deepEqual(redactConfigSecretsDeep(config), deep);
   });
 }
+
+test("keys in an address and among the arguments are masked, and kept when they come back", () => {
+  const key = `sk-${"k".repeat(24)}`;
+  const crm = { command: ["crm", "--api-key", "short", `--token=${key}`, key, "--port", "80"] };
+  const wiki = { url: `https://me:pw@wiki.example/${key}?token=t&page=1` };
+  const shown = [crm, wiki].map(redactMcpConfig);
+  assert.deepEqual(shown, [
+    {
+      config: {
+        command: ["crm", "--api-key", masked, `--token=${masked}`, masked, "--port", "80"],
+      },
+      redactedKeys: ["command.2", "command.3", "command.4"],
+    },
+    {
+      config: { url: `https://me:${masked}@wiki.example/${masked}?token=${masked}&page=1` },
+      redactedKeys: ["url.password", "url.query.token", "url"],
+    },
+  ]);
+  const stored = { crm, wiki };
+  const given = { crm: shown[0]!.config, wiki: shown[1]!.config };
+  assert.deepEqual(withStoredSecrets(given, stored), stored);
+  const elsewhere = { wiki: { url: `https://other.example/${masked}` } };
+  assert.throws(() => withStoredSecrets(elsewhere, stored), { code: "invalid_payload" });
+});

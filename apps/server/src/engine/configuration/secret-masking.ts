@@ -1,6 +1,7 @@
 // Masks an engine configuration for clients, which include the engine and the agent's shell. Keys
 // are kept, so that a reader still sees which secrets exist.
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
+import { anyToken } from "@ombrelay/foundation/values/token-forms";
 import { invalidPayload } from "../../core/http/errors.ts";
 
 export const REDACTED_VALUE = "<redacted>";
@@ -35,7 +36,49 @@ export function redactMcpConfig(entry: unknown): { config: unknown; redactedKeys
   };
   for (const section of SECRET_RECORD_KEYS) mask(section, () => true);
   mask("oauth", (key) => OAUTH_SECRET_KEY_RE.test(key));
+  const { url, command } = config;
+  if (typeof url === "string") config["url"] = maskedAddress(url, redactedKeys);
+  if (Array.isArray(command)) config["command"] = maskedCommand(command, redactedKeys);
   return { config, redactedKeys };
+}
+
+/** As text, since parsing would encode the references in it. */
+function maskedAddress(url: string, redactedKeys: string[]): string {
+  const masked = (key: string) => {
+    redactedKeys.push(key);
+    return REDACTED_VALUE;
+  };
+  return url
+    .replace(
+      /^([^/?#]*\/\/[^/?#:]*:)[^/?#]+(?=@)/,
+      (_all, before) => before + masked("url.password"),
+    )
+    .replace(/([?&])([^=&#]+)=([^&#]+)/g, (pair, mark, name, value) =>
+      SECRET_OPTION_KEY.test(name) && value !== REDACTED_VALUE
+        ? `${mark}${name}=${masked(`url.query.${name}`)}`
+        : pair,
+    )
+    .replace(anyToken(), () => masked("url"));
+}
+
+const SECRET_FLAG = new RegExp(`^--?[\\w-]*(?:${SECRET_OPTION_KEY.source})[\\w-]*`, "i");
+
+/** An argument that follows a flag such as "--api-key", and one that has a token's form. */
+function maskedCommand(command: readonly unknown[], redactedKeys: string[]): unknown[] {
+  return command.map((word, at) => {
+    if (typeof word !== "string") return word;
+    const [flag = ""] = SECRET_FLAG.exec(word) ?? [];
+    const before = command[at - 1];
+    const isValue =
+      typeof before === "string" && SECRET_FLAG.exec(before)?.[0] === before && !/^-/.test(word);
+    const masked = isValue
+      ? maskTexts(word)
+      : flag && word[flag.length] === "="
+        ? `${flag}=${maskTexts(word.slice(flag.length + 1))}`
+        : word.replace(anyToken(), REDACTED_VALUE);
+    if (masked !== word) redactedKeys.push(`command.${at}`);
+    return masked;
+  });
 }
 
 /** The rows of a listing of MCP servers. */
@@ -93,9 +136,15 @@ function maskTexts(value: unknown): unknown {
   return isRecord(value) ? mapFields(value, maskTexts) : value;
 }
 
+/** Whether a server's address or argument, at the path in its entry, was shown as this text. */
+function isShownAs(kept: unknown, shown: string, path: readonly string[]): boolean {
+  if (path.includes("command")) return maskedCommand([kept], [])[0] === shown;
+  return typeof kept === "string" && maskedAddress(kept, []) === shown;
+}
+
 /**
- * For settings that a client sends back as it was shown them: each value that is exactly the mask is
- * replaced by the one stored in its place. Throws 400 where none is stored.
+ * For settings that a client sends back as it was shown them: each text with a mask is replaced by
+ * the one stored in its place. Throws 400 where none is stored.
  */
 export function withStoredSecrets(given: Fields, stored: unknown): Fields {
   const restore = (value: unknown, kept: unknown, path: string[]): unknown => {
@@ -105,8 +154,9 @@ export function withStoredSecrets(given: Fields, stored: unknown): Fields {
     };
     if (Array.isArray(value)) return value.map(below);
     if (isRecord(value)) return mapFields(value, below);
-    if (value !== REDACTED_VALUE) return value;
-    if (kept !== undefined) return kept;
+    if (typeof value !== "string" || !value.includes(REDACTED_VALUE)) return value;
+    if (kept !== undefined && (value === REDACTED_VALUE || isShownAs(kept, value, path)))
+      return kept;
     throw invalidPayload(
       `${path.join(".")} is masked and no value is stored for it: give the real one`,
     );

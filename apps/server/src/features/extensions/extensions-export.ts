@@ -1,14 +1,9 @@
 // Exports skills and MCP servers, from which a plugin for a marketplace is packed.
-import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { listMcp, type McpListItem } from "../../agent/connectors/layers.ts";
 import { readSkillFile } from "../../agent/skills/skill-file.ts";
 import { listSkills } from "../../agent/skills/store.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
-import {
-  REDACTED_VALUE,
-  redactMcpConfig,
-  SECRET_OPTION_KEY,
-} from "../../engine/configuration/secret-masking.ts";
+import { redactMcpConfig } from "../../engine/configuration/secret-masking.ts";
 
 type Asked = { config: ServerConfig; skills: readonly string[]; mcps: readonly string[] };
 
@@ -47,28 +42,7 @@ export async function exportExtensions({ config, skills, mcps }: Asked) {
       continue;
     }
     const { name, source } = item;
-    components.push({ kind: "mcp", name, source, ...redactForOthers(item.config) });
+    components.push({ kind: "mcp", name, source, ...redactMcpConfig(item.config) });
   }
   return { components, missing };
-}
-
-/**
- * Also masks secrets in the URL, which the member's own listing shows: an export leaves the
- * computer.
- */
-function redactForOthers(entry: unknown): ReturnType<typeof redactMcpConfig> {
-  const { config, redactedKeys } = redactMcpConfig(entry);
-  if (!isRecord(config) || typeof config["url"] !== "string") return { config, redactedKeys };
-  // As text, since parsing would encode the references in it.
-  const url = config["url"]
-    .replace(/^([^/?#]*\/\/[^/?#:]*:)[^/?#]+(?=@)/, (_all, before) => {
-      redactedKeys.push("url.password");
-      return before + REDACTED_VALUE;
-    })
-    .replace(/([?&])([^=&#]+)=[^&#]+/g, (pair, mark, name) => {
-      if (!SECRET_OPTION_KEY.test(name)) return pair;
-      redactedKeys.push(`url.query.${name}`);
-      return `${mark}${name}=${REDACTED_VALUE}`;
-    });
-  return { config: { ...config, url }, redactedKeys };
 }

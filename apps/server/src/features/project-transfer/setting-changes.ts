@@ -6,7 +6,6 @@ import { addMcp } from "../../agent/connectors/entries.ts";
 import { buildConfigTrigger } from "../../core/changes/reload-events.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
-import { invalidPayload } from "../../core/http/errors.ts";
 import { readRuntimeOpencodeConfig, runtimeMcpMap } from "../../core/state/engine-record.ts";
 import {
   hasOmbrelayWorkspaceConfig,
@@ -16,7 +15,7 @@ import {
 } from "../../core/state/settings-documents.ts";
 import { ombrelayConfigPath } from "../../core/workspaces/chat-folders.ts";
 import { ombrelayRuntimeConfigFilePath } from "../../engine/configuration/file.ts";
-import { REDACTED_VALUE, withStoredSecrets } from "../../engine/configuration/secret-masking.ts";
+import { redactMcpConfig, withStoredSecrets } from "../../engine/configuration/secret-masking.ts";
 import type { Section } from "./payload.ts";
 import { MISSING, type PlannedChange, type TargetState } from "./planned-change.ts";
 
@@ -52,11 +51,11 @@ export async function planMcpServers(
  */
 function withoutMasks(servers: Servers, stored: Record<string, unknown>): Servers {
   const sameServers = Object.entries(servers).flatMap(([name, { url, command }]) => {
-    if (typeof url === "string" && url.includes(REDACTED_VALUE)) {
-      throw invalidPayload(`${name}.url is masked: give the real one`);
-    }
     const kept = fieldsOf(stored[name]);
-    return isDeepStrictEqual([url, command], [kept["url"], kept["command"]]) ? [[name, kept]] : [];
+    const isSame = [kept, fieldsOf(redactMcpConfig(kept).config)].some((entry) =>
+      isDeepStrictEqual([url, command], [entry["url"], entry["command"]]),
+    );
+    return isSame ? [[name, kept]] : [];
   });
   return withStoredSecrets(servers, Object.fromEntries(sameServers)) as Servers;
 }

@@ -1,0 +1,17 @@
+// How the keys look that services hand out. Each user of them cuts them out in its own way.
+export const TOKEN_FORMS = {
+  "aws-access-key": /\bAKIA[A-Z0-9]{16}\b/,
+  "github-token": /\b(?:gh[pousr]_[A-Za-z0-9]{36}|github_pat_\w{22})\w*/,
+  "slack-token": /\bxox[abprs]-[A-Za-z0-9-]{10,}/,
+  "api-key": /\bsk-[\w-]{20,}/,
+  "google-api-key": /\bAIza[\w-]{35}/,
+} as const;
+
+/** Any of them, for all matches in a text. */
+export const anyToken = () =>
+  new RegExp(
+    Object.values(TOKEN_FORMS)
+      .map(({ source }) => source)
+      .join("|"),
+    "g",
+  );
