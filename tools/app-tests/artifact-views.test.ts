@@ -152,6 +152,7 @@ test("a page that loops freezes only its own view, and can be stopped", async ()
 });
 
 test("a console that refuses the entry or has ended the session is told in the tab", async () => {
+  await openLink(poll);
   for (const [faults, words] of [
     ["status=400,only=/auth/handoff/redeem", "The console did not let the app in."],
     ["sessions-ended", "Your session at the console has ended."],
@@ -161,10 +162,10 @@ test("a console that refuses the entry or has ended the session is told in the t
     await app.page.getByText(words).waitFor();
   }
   app.cloud.changeFaults("");
+  await app.button("Load again").click();
 });
 
 test("sign-out leaves no view", async () => {
-  await app.button("Load again").click();
   const view = await openLink(poll);
   await app.callBridge("brivaneAuth.signOut");
   const isGone = () =>

@@ -416,6 +416,7 @@ describe("the member", () => {
         async () => /organisation switched/.test(await refusal()) !== allowBrowser,
       );
     }
+    t.after(() => app.invoke("__setBrowserSwitchedOn", true));
     await app.invoke("__setBrowserSwitchedOn", false);
     assert.match(await refusal(), /^The member switched/);
     await setPolicy(false);

@@ -5,8 +5,7 @@ import { join } from "node:path";
 import { beforeEach, test } from "node:test";
 import { startApp } from "./start-app.ts";
 
-const app = await startApp();
-await app.control.holdDialogs();
+const app = await startApp({ holdDialogs: true });
 beforeEach(() => app.newChat());
 
 async function writeOutside(folderName: string, text: string) {

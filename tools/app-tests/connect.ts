@@ -1,5 +1,5 @@
 import { BRIDGE_GLOBAL } from "@ombrelay/types/desktop/bridge";
-import { connectControl, type Report, waitFor } from "desktop-stand-in";
+import { connectControl, type Report, waitFor, waitLimitMs } from "desktop-stand-in";
 import { chromium } from "playwright-core";
 
 /** Connects to one run of the app. The connections end with that run. */
@@ -22,6 +22,7 @@ export async function connectPlaywright(debugging: string) {
   // With its defaults Playwright would take over the downloads and force the light theme.
   const browser = await chromium.connectOverCDP(debugging, { noDefaults: true, isLocal: true });
   const context = browser.contexts()[0]!;
+  context.setDefaultTimeout(waitLimitMs());
   // Without a listener it dismisses a page's dialogs before the app hears of them.
   context.on("dialog", () => {});
 

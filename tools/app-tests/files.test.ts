@@ -2,7 +2,7 @@
 import assert from "node:assert/strict";
 import { existsSync } from "node:fs";
 import { readdir, readFile, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { test } from "node:test";
 import { waitFor } from "desktop-stand-in";
 import {
@@ -12,14 +12,18 @@ import {
 import { ROOT } from "../start/places.ts";
 import { startApp } from "./start-app.ts";
 
-const app = await startApp();
-await app.control.holdDialogs();
+const app = await startApp({ holdDialogs: true });
 
-async function attach(path: string) {
+/** Returns what the window says of the file. */
+async function attach(path: string): Promise<string> {
   await app.button("Attach").click();
   await app.control.answer((await app.control.nextShown("picker")).id, { paths: [path] });
   await app.page.locator(".composer .chip:not(:has(.spinner))").waitFor();
-  return app.page.locator(".composer .chip").innerText();
+  const said = await app.page.locator(".composer .chip").innerText();
+  if (!said.includes("Still being read")) return said;
+  // The window hears only of a text that was read within five seconds.
+  await app.button(`Remove ${basename(path)}`).click();
+  return attach(path);
 }
 
 async function attachNew(name: string, content: string | Buffer) {

@@ -16,6 +16,8 @@ const roots = resolveRoots({
   userData: app.userData,
 });
 const skill = join(roots.content.skills, "tea", "SKILL.md");
+const SKILL = "---\nname: tea\ndescription: Tea\n---\nBrew.";
+const canary = join(roots.userData, "canary");
 
 async function openAppData() {
   await app.button("Settings").click();
@@ -35,7 +37,7 @@ test("after the move an older installation's chat goes on, and its change can be
     await rename(from, to);
   }
   await rm(roots.owner.markFile, { force: true });
-  put(join(old.member.skills, "tea", "SKILL.md"), "---\nname: tea\ndescription: Tea\n---\nBrew.");
+  put(join(old.member.skills, "tea", "SKILL.md"), SKILL);
 
   await app.restart({ env: { OMBRELAY_MOVE_OPT_IN: "1" } });
   await app.page.getByText("wrote list.txt").first().waitFor();
@@ -65,22 +67,25 @@ test("after the move an older installation's chat goes on, and its change can be
   );
 });
 
+/** What a Reset deletes, and what it keeps. */
+async function layCanary(lay: () => unknown = () => put(canary)) {
+  put(skill, SKILL);
+  await rm(canary, { force: true });
+  await lay();
+}
+
 async function assertStartedAsNew() {
   assert.equal(await app.invoke("__ranHereBefore"), false);
   await waitFor("the boot", () => existsSync(roots.owner.markFile));
   assert.equal(readJson(roots.owner.markFile).move, null);
-  const paths = [
-    roots.desktop.authFile,
-    join(roots.userData, "canary"),
-    skill,
-    join(app.project, "plan.md"),
-  ];
+  const paths = [roots.desktop.authFile, canary, skill, join(app.project, "plan.md")];
   assert.deepEqual(paths.map(existsSync), [false, false, true, true]);
   assert.doesNotMatch(app.page.url(), /settings|ses_/);
 }
 
 test("Reset from the window starts the app as new, with Your content and the projects whole", async () => {
-  await symlink(app.project, join(roots.userData, "canary"));
+  await layCanary(() => symlink(app.project, canary));
+  await openAppData();
   await app.button("Reset…").click();
   await app.page.getByRole("dialog").getByText(roots.userData).waitFor();
   await app.button("Reset and restart").click();
@@ -89,14 +94,14 @@ test("Reset from the window starts the app as new, with Your content and the pro
 });
 
 test("so does a second start with --reset", async () => {
-  put(join(roots.userData, "canary"));
+  await layCanary();
   await app.secondStart("--reset");
   await app.relaunched();
   await assertStartedAsNew();
 });
 
 test("and --reset on the closed app", async () => {
-  put(join(roots.userData, "canary"));
+  await layCanary();
   await app.restart({ appArgs: ["--reset"] });
   await assertStartedAsNew();
 });

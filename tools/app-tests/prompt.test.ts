@@ -11,9 +11,8 @@ import {
 import { startApp } from "./start-app.ts";
 
 const bodies = await mkdtemp(join(tmpdir(), "model-bodies-"));
-const app = await startApp({ env: { OMBRELAY_EVAL_MODEL_BODIES: bodies } });
+const app = await startApp({ holdDialogs: true, env: { OMBRELAY_EVAL_MODEL_BODIES: bodies } });
 after(() => rm(bodies, { recursive: true, force: true }));
-await app.control.holdDialogs();
 
 type Workspaces = { items: { id: string; path: string }[] };
 const { items } = await app.server<Workspaces>("GET /workspaces");

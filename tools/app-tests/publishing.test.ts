@@ -10,8 +10,6 @@ import { launchViewerBrowser } from "../../stand-ins/desktop/src/testing/viewer-
 import { startApp } from "./start-app.ts";
 
 const app = await startApp();
-// Compiling a chart can take long on a busy machine.
-app.page.setDefaultTimeout(150_000);
 const browser = await launchViewerBrowser();
 after(() => browser.close());
 const [ada, bo] = MEMBERS;

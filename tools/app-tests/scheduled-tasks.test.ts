@@ -52,10 +52,10 @@ test("a task that came due in the computer's sleep runs when it wakes, and its n
 });
 
 test("a run that needs a capability is allowed it, and then reaches the rail with its own token", async () => {
-  const { folder } = await newestTask();
+  const { activeId: folder } = await app.server<{ activeId: string }>("GET /workspaces");
   const { value: token } = await app.callBridge<{ value: McpTokenMint }>("vantor.mintMcpToken");
   const payload = buildCloudMcpReconcilePayload({
-    workspaceId: folder!,
+    workspaceId: folder,
     token,
     org: { id: app.cloud.organizationId },
   });

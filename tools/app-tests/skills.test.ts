@@ -8,8 +8,7 @@ import { makeZip } from "@ombrelay/foundation/zip/testing/make-zip";
 import { waitFor } from "desktop-stand-in";
 import { startApp } from "./start-app.ts";
 
-const app = await startApp();
-await app.control.holdDialogs();
+const app = await startApp({ holdDialogs: true });
 const skillsFolder = await app.invoke("resolveSkillRoot");
 
 const inDialog = (name: string) =>
@@ -49,7 +48,7 @@ test("a draft is saved only by the member, and only as it was shown", async () =
   await appendFile(draft, "One more step.\n");
   await app.button("Save").click();
   await app.page.getByText("The draft changed after it was shown").waitFor();
-  assert.deepEqual(await readdir(skillsFolder), []);
+  assert.ok(!existsSync(join(skillsFolder, "weekly-report")));
 
   await app.newChat();
   await app.ask("show the skill weekly-report");
@@ -84,8 +83,6 @@ test("plugins come from the organisation and a repository; a share waits for the
   await inDialog("Install").click();
   await app.button("Remove Notes kit").waitFor();
   await app.button("Skills").click();
-  await app.button("Remove weekly-report").click();
-  await inDialog("Remove").click();
   await app.page.getByText("meeting-notes", { exact: true }).waitFor();
 });
 

@@ -2,8 +2,8 @@
 import { mkdir, mkdtemp, realpath, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { after, afterEach } from "node:test";
-import { type LaunchedApp, waitFor } from "desktop-stand-in";
+import { after, afterEach, beforeEach } from "node:test";
+import { type LaunchedApp, waitFor, waitLimitMs } from "desktop-stand-in";
 import { readOptions } from "../start/options.ts";
 import { signInMember } from "../start/sign-in.ts";
 import { startStandIns, USUAL_VIEWER_PORT } from "../start/stand-ins.ts";
@@ -19,6 +19,8 @@ type Options = {
   signedIn?: boolean;
   /** Runs a test build, as `--packaged` does; `env` also holds the variables of that build. */
   packaged?: boolean;
+  /** Keeps message boxes and pickers open until the test answers them, in every run of the app. */
+  holdDialogs?: boolean;
   /** Between the pieces of the model's reply. A test has none unless it asks for one. */
   modelPauseMs?: number;
   /** Lays files into the app's home folder before the start. */
@@ -46,6 +48,7 @@ export async function startApp({ args = [], ...options }: Options = {}) {
     args: [...viewerArgs, ...args],
   });
 
+  beforeEach(() => app.context.setDefaultTimeout(waitLimitMs()));
   afterEach(async (t) => {
     // Its type lacks the error.
     const failure = (t as { error?: Error | null }).error;
@@ -53,6 +56,9 @@ export async function startApp({ args = [], ...options }: Options = {}) {
     // The runner prints an error's own properties below its stack.
     const error = failure.cause instanceof Error ? failure.cause : new Error(String(failure.cause));
     failure.cause = Object.assign(error, { kept: await app.keepWhatIsShown() });
+    // What it left open or broken must not fail the next test, too.
+    app.cloud.changeFaults("");
+    await app.restart();
   });
 
   if (isShown) {
@@ -88,7 +94,9 @@ export async function runApp(started: AsyncDisposableStack, asked: Options = {})
     try {
       const [report] = await Promise.all([launched.loaded(), standIns.pageBuilt]);
       if (signIn) await signInMember(report);
-      return await connect(report);
+      const run = await connect(report);
+      if (asked.holdDialogs) await run.control.holdDialogs();
+      return run;
     } catch (cause) {
       const printed = await standIns.lastOutput();
       const error = new Error(`The app didn't start. It printed:\n${printed}`, { cause });

@@ -1,7 +1,7 @@
 export { cacheFolder } from "./cache-folder.ts";
 export { findChromium } from "./chromium/find.ts";
 export type { FaultName } from "./faults.ts";
-export { type Control, connectControl, waitFor } from "./launch/control-client.ts";
+export { type Control, connectControl, waitFor, waitLimitMs } from "./launch/control-client.ts";
 export { type LaunchedApp, type LaunchOptions, launchApp } from "./launch/launch.ts";
 export type { Answer, MenuEntry, Shown, ShownOf, WindowState } from "./remote/messages.ts";
 export type { Report } from "./settings.ts";

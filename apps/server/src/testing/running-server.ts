@@ -7,6 +7,7 @@ import { ROOTS_ENV_NAMES } from "@ombrelay/foundation/layout/folder-layout";
 import type { CliOptions, ServerConfig } from "../core/config/server-config.ts";
 import { type ArtifactsPort, setArtifactsPort } from "../core/desktop-slots/artifacts-port.ts";
 import { MEMBER_HEADER } from "../core/desktop-slots/member-request.ts";
+import { patientClients } from "../core/http/patient.ts";
 import { closeRuntimeDatabasesUnder } from "../core/state/runtime-database.ts";
 import { resolveServerConfig } from "../start/configuration.ts";
 import { type ServerHandle, startServer } from "../start/server.ts";
@@ -72,6 +73,8 @@ export async function runServer(t: TestContext, { options, config, artifactsPort
   if (artifactsPort) {
     setArtifactsPort({ memberKey: MEMBER_KEY, ...artifactsPort } as ArtifactsPort);
   }
+  // As at an engine's start. The first outgoing call's time limit would otherwise cover the loading.
+  await patientClients();
   server = await startServer(settings);
   const address = `http://127.0.0.1:${server.port}`;
 

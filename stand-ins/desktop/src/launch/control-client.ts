@@ -1,4 +1,5 @@
 // Reads and drives a running app from another process.
+import { availableParallelism, loadavg } from "node:os";
 import { setTimeout as pause } from "node:timers/promises";
 import type { Controls } from "../remote/controls.ts";
 import type { Shown, ShownOf, WindowState } from "../remote/messages.ts";
@@ -11,7 +12,11 @@ type Remote = {
 export type Control = ReturnType<typeof connectControl>;
 
 const POLL_MS = 25;
-const WAIT_LIMIT_MS = 30_000;
+const QUIET_WAIT_LIMIT_MS = 30_000;
+
+/** How long a test waits for what the app does by itself: on a busy machine, everything takes longer. */
+export const waitLimitMs = (): number =>
+  QUIET_WAIT_LIMIT_MS * Math.max(1, loadavg()[0]! / availableParallelism());
 
 /** `address` is the `control` of the app's report. It stays valid when the app relaunches. */
 export function connectControl(address: string) {
@@ -51,8 +56,8 @@ export function connectControl(address: string) {
 
 /** Asks again and again until `look` returns something. */
 export async function waitFor<Found>(what: string, look: () => Found | Promise<Found>) {
-  const deadline = Date.now() + WAIT_LIMIT_MS;
-  while (Date.now() < deadline) {
+  const began = Date.now();
+  while (Date.now() - began < waitLimitMs()) {
     const found = await look();
     if (found) return found;
     await pause(POLL_MS);

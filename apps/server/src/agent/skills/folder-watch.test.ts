@@ -69,7 +69,7 @@ test("the state changes with the folder's own entries, and not by reading them",
 
 test("a change is asked about once a look, and a failed rebuild only after a while", async (t) => {
   t.after(() => unwatchSkillsFolder(config));
-  t.mock.timers.enable({ apis: ["Date"], now: 1_000_000 });
+  t.mock.timers.enable({ apis: ["Date", "setTimeout"], now: 1_000_000 });
   const events = collectEvents();
   const look = async () => {
     await noticeSkillsFolderChange(config, events);

@@ -4,7 +4,7 @@ import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { json } from "node:stream/consumers";
 import { type TestContext, test } from "node:test";
-import { findChromium } from "desktop-stand-in";
+import { findChromium, waitLimitMs } from "desktop-stand-in";
 import { type Browser, chromium } from "playwright-core";
 import { runServer } from "../../testing/running-server.ts";
 
@@ -16,7 +16,7 @@ test("a chat begun with the address's token grows as the answer comes and outliv
   const { address, config } = await runServer(t, { options: { opencodeBaseUrl: engine.url } });
 
   const page = await browser.newPage();
-  page.setDefaultTimeout(10_000);
+  page.setDefaultTimeout(waitLimitMs());
   const shows = (text: string) => page.getByText(text, { exact: true }).waitFor();
   await page.goto(`${address}/ui#token=client-token`);
   await page.waitForURL(`${address}/w/${config.workspaces[0]?.id}/ui`);
