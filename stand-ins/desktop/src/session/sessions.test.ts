@@ -1,10 +1,12 @@
 import assert from "node:assert/strict";
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import { after, test } from "node:test";
 import { waitFor } from "../launch/control-client.ts";
 import { runApp } from "../testing/run-app.ts";
 import { startSite } from "../testing/site.ts";
 
-const { control, inMain, inPage, stop } = await runApp();
+const { control, inMain, inPage, report, stop } = await runApp();
 const site = await startSite();
 after(() => Promise.all([stop(), site.stop()]));
 
@@ -32,6 +34,17 @@ for (const partition of ["in memory", "persist:stored"]) {
     assert.deepEqual(seen, [["tea=green", 1], true, ["no cookie", 0]]);
   });
 }
+
+test("a partition whose folder can't be used still loads its pages", async () => {
+  const partitions = join(report.userData, "Partitions");
+  await mkdir(partitions, { recursive: true });
+  await writeFile(join(partitions, "odd"), "a file where the folder belongs");
+  const load = ({ WebContentsView }: typeof Electron.CrossProcessExports, address: string) => {
+    const view = new WebContentsView({ webPreferences: { partition: "persist:odd" } });
+    return view.webContents.loadURL(address).then(() => view.webContents.getURL());
+  };
+  assert.equal(await inMain(load, `${site.address}/`), `${site.address}/`);
+});
 
 test("net fails in the real runtime's words, and only net.request shows a redirect", async () => {
   const closed = await startSite();

@@ -1,6 +1,17 @@
 // Partitions. A stored one has a Chromium of its own, started at first use; one that lives in
 // memory is a browser context of the default Chromium.
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import {
+  accessSync,
+  constants,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Session } from "electron";
 import { emitSafely } from "../api/events.ts";
@@ -37,9 +48,9 @@ export function createSessions(needs: Needs) {
 
   function folderOf(name: string): string | undefined {
     const userData = app.getPath("sessionData");
-    if (name === "") return join(userData, "Default Partition");
+    if (name === "") return usable(join(userData, "Default Partition"));
     if (!name.startsWith("persist:")) return undefined;
-    return join(userData, "Partitions", encodeURIComponent(name.slice("persist:".length)));
+    return usable(join(userData, "Partitions", encodeURIComponent(name.slice("persist:".length))));
   }
 
   async function openPlace({ name, folder }: Partition): Promise<Place> {
@@ -92,9 +103,31 @@ export function createSessions(needs: Needs) {
     /** Apps read the presence of these two as "has run here before". */
     markProfileAsUsed() {
       const userData = app.getPath("sessionData");
-      mkdirSync(join(userData, "Local Storage"), { recursive: true });
       const state = join(userData, "Local State");
-      if (!existsSync(state)) writeFileSync(state, "{}");
+      try {
+        mkdirSync(join(userData, "Local Storage"), { recursive: true });
+        if (!existsSync(state)) writeFileSync(state, "{}");
+      } catch (error) {
+        console.warn("The web view can't keep its state:", error);
+      }
     },
   };
+}
+
+/**
+ * Where a partition's folder can't be used, the real runtime goes on and keeps nothing. Chromium by
+ * itself would not start.
+ */
+function usable(folder: string): string {
+  try {
+    if (lstatSync(folder, { throwIfNoEntry: false })) {
+      readdirSync(folder);
+      accessSync(folder, constants.W_OK);
+    }
+    return folder;
+  } catch {
+    const substitute = mkdtempSync(join(tmpdir(), "partition-"));
+    process.on("exit", () => rmSync(substitute, { recursive: true, force: true }));
+    return substitute;
+  }
 }
