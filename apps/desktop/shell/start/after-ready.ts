@@ -1,4 +1,6 @@
-// What runs once the runtime is ready. Nothing slow may stand before the windows.
+// What runs once the runtime is ready. Nothing slow may stand before the windows. A step that catches
+// its failure is one that the app can do without.
+import { optionalStep } from "@ombrelay/foundation/async/optional-step";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { app, nativeTheme, powerMonitor, session } from "electron";
 import { runGuardedSteps } from "../lifecycle/guarded-steps.ts";
@@ -42,9 +44,8 @@ async function runStartupAfterReady(parts: Parts, quit: QuitHold) {
   menu.install();
 
   // An engine that an earlier run left behind is in nobody's way: the new one takes another port.
-  await runtime.manager.prepareFreshRuntime().catch((error) => {
-    console.warn("[runtime] could not end the engines of an earlier run:", messageOf(error));
-  });
+  const { prepareFreshRuntime } = runtime.manager;
+  await optionalStep("ending the engines of an earlier run", prepareFreshRuntime, undefined);
   // A quit that came meanwhile has run its shutdown already, and would not stop what starts now.
   if (quit.quitting()) return;
   // Before the boot, so that the engine inherits the path of the bridge's discovery file.
@@ -53,9 +54,11 @@ async function runStartupAfterReady(parts: Parts, quit: QuitHold) {
   });
   // Begun before the boot, which copies the skills for the engine. Not waited for, since the folder
   // may be a link to a slow drive; the engine also gets a skill that comes back later.
-  parts.skills.folder.restore().catch((error) => {
-    console.warn("[skills] could not put back what a crash left set aside:", messageOf(error));
-  });
+  void optionalStep(
+    "the skills that a crash left set aside",
+    parts.skills.folder.restore,
+    undefined,
+  );
   void runtime.bootstrap.ensure();
 
   windows.registry.queueDeepLinks(forwardedDeepLinks(process.argv));

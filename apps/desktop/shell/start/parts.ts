@@ -1,4 +1,5 @@
 // Makes one of each object, in order: a line for each feature, whose wiring is a file beside this.
+// A failure here ends the start, so what reads a file must also do without it.
 import { BUILD_IS_TEST_BUILD } from "@ombrelay/foundation/build/build-settings";
 import { app } from "electron";
 import { createMemberKey } from "../bridge/member-key.ts";

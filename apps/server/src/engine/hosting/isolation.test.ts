@@ -42,6 +42,9 @@ const questions = async (
 test("an engine that loaded only what the app gave it passes, once it answers", async (t) => {
   const place = await createEnginePlace(t);
   const { configRoot } = place.roots.engine;
+  // Your content is on a drive that isn't connected.
+  await mkdir(dirname(place.roots.content.root), { recursive: true });
+  await symlink("/no/such/drive", place.roots.content.root);
   await write(join(configRoot, "agents", "team", "review.md"), "You review.");
   await write(join(configRoot, "commands", "tidy.md"), "Tidy up.");
   await write(join(configRoot, "skills", "notes", "SKILL.md"), "---\nname: notes\n---\n");

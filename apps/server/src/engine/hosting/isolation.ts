@@ -85,12 +85,13 @@ async function foreignIn(
   { roots, ourConfig, ourConfigFile }: EngineIsolationInput,
 ): Promise<string[]> {
   const pluginFolder = dirname(ombrelayExtensionsPreviewPluginPath());
+  // Your content may be a link to a drive that isn't connected, from which nothing was loaded.
   const ownPlaces = await Promise.all(
-    [roots.machineRoot, roots.content.root, pluginFolder].map(strictRealPath),
+    [roots.machineRoot, roots.content.root, pluginFolder].map(realPathOf),
   );
   const isOwn = async (path: string) => {
     const real = await realPathOf(path);
-    return real !== undefined && ownPlaces.some((place) => isOrLiesIn(place, real));
+    return real !== undefined && ownPlaces.some((place) => place && isOrLiesIn(place, real));
   };
   const reasons: string[] = [];
 
