@@ -2,11 +2,11 @@
 // looked at: a network share whose host is gone could hold that up for a minute.
 import { join, resolve } from "node:path";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
-import { PROJECT_FOLDERS_FILE } from "@ombrelay/foundation/layout/server-files";
 import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
 import { defaultWorkspaceName } from "@ombrelay/foundation/workspaces/folder-record";
 import { normalizeWorkspacePath } from "@ombrelay/foundation/workspaces/ids";
+import { PROJECT_FOLDERS_FILE } from "@ombrelay/foundation/workspaces/project-folders-file";
 import type { WorkspaceEntry } from "@ombrelay/types/desktop/workspaces";
 import { buildEntry, newEntries } from "./entries.ts";
 import { readJsonFile } from "./json-file.ts";

@@ -1,8 +1,5 @@
 import { type LayoutInput, readLayoutInput } from "./layout-input.ts";
 
-/** Lies beside the engine's runtime configuration file, and names every project's folders. */
-export const PROJECT_FOLDERS_FILE = "project-folders.json";
-
 type UsualPlaces = { configFile: string; envFile: string };
 
 /** The local server's files: beside its configuration file, unless a variable of their own moves them. */

@@ -5,10 +5,10 @@ import { readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { RENAME_RETRY_CODES } from "@ombrelay/foundation/files/private-files";
-import { PROJECT_FOLDERS_FILE } from "@ombrelay/foundation/layout/server-files";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { textsIn } from "@ombrelay/foundation/values/texts";
+import { PROJECT_FOLDERS_FILE } from "@ombrelay/foundation/workspaces/project-folders-file";
 import { projectFolderKey } from "./project-folders.ts";
 
 export const ADDED_FOLDERS_FILE = "added-folders.json";

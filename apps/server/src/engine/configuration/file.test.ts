@@ -3,7 +3,7 @@ import { chmod, mkdir, readdir, readFile, rm, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { fileURLToPath } from "node:url";
-import { PROJECT_FOLDERS_FILE } from "@ombrelay/foundation/layout/server-files";
+import { PROJECT_FOLDERS_FILE } from "@ombrelay/foundation/workspaces/project-folders-file";
 import { createEngine } from "../../../../../stand-ins/engine/src/engine.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { readStoredLocale, writeStoredLocale } from "../../core/state/app-rows.ts";

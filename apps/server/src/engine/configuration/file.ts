@@ -6,7 +6,7 @@ import { createJobQueue, type JobQueue } from "@ombrelay/foundation/async/job-qu
 import { makeAnew } from "@ombrelay/foundation/files/make-anew";
 import { ensurePrivateFile, replaceFileWhole } from "@ombrelay/foundation/files/private-files";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
-import { PROJECT_FOLDERS_FILE } from "@ombrelay/foundation/layout/server-files";
+import { PROJECT_FOLDERS_FILE } from "@ombrelay/foundation/workspaces/project-folders-file";
 import { projectFoldersDocument } from "../../core/added-folders/project-folders.ts";
 import { perServer } from "../../core/config/per-server.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
