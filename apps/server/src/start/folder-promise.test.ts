@@ -226,7 +226,7 @@ test("a file in an added folder that was changed twice can be copied back from w
   await chat.say(`run echo third > ${file}`);
   assert.equal(await readFile(file, "utf8"), "third\n");
 
-  const named = (await sentToModel()).matchAll(/the same relative path in ([^)]+)\)/g);
+  const named = (await sentToModel()).matchAll(/the same relative path in \\"([^"\\]+)/g);
   const copies = [...named].map(([, folder]) => folder).find((folder) => folder?.includes(chat.id));
   await chat.say(`run cp '${copies}/plan.md' ${file}`);
   assert.equal(await readFile(file, "utf8"), "first");
