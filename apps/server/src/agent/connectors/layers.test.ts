@@ -39,11 +39,14 @@ test("the list shows the member's own servers first, and which rules take their 
 });
 
 test("a damaged configuration of the member's hides no server of the app's", async (t) => {
-  const { config } = await serverWithMemberConfig(t, "{");
+  t.mock.method(console, "warn", () => {});
+  const { config, folder } = await serverWithMemberConfig(t, "{");
   await addMcp(config, "notes", notes);
-  assert.deepEqual(await listMcp(config), [
-    { name: "notes", config: notes, source: "config.remote" },
-  ]);
+  const shown = [{ name: "notes", config: notes, source: "config.remote" }];
+  assert.deepEqual(await listMcp(config), shown);
+  await rm(join(folder, "opencode.json"));
+  await mkdir(join(folder, "opencode.json"));
+  assert.deepEqual(await listMcp(config), shown);
 });
 
 const toolPolicy = { agentName: "ombrelay", mcpName: "rail", toolIds: ["rail_x", "rail_x", "y"] };

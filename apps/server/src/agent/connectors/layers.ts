@@ -14,6 +14,7 @@ import {
   type EngineConfig,
   mcpEntriesOf,
   readEngineConfig,
+  readMemberConfig,
   resolveGlobalOpenCodeConfigPath,
 } from "./member-config.ts";
 import { diagnoseMcpToolDeniesFromConfigs, type McpToolDeny } from "./tool-denies.ts";
@@ -52,7 +53,7 @@ export const listMcp = async (config: ServerConfig): Promise<McpListItem[]> =>
 export async function listMcpFromRuntimeSnapshot(
   record: RuntimeOpencodeConfig,
 ): Promise<McpListItem[]> {
-  const { data: globalConfig } = await readEngineConfig(resolveGlobalOpenCodeConfigPath());
+  const globalConfig = await readMemberConfig();
   return allConfigured(globalConfig, record).map((item) => {
     const toolDenies = diagnoseMcpToolDeniesFromConfigs({ globalConfig, name: item.name });
     return toolDenies.length > 0 ? { ...item, disabledByTools: true, toolDenies } : item;

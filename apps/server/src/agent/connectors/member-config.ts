@@ -1,6 +1,7 @@
 // The member's own engine configuration. It is only displayed and never reaches the engine. A
 // project folder's configuration is not read at all.
 import { readFile } from "node:fs/promises";
+import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
 import { firstExisting } from "@ombrelay/foundation/files/first-existing";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
@@ -32,6 +33,17 @@ export async function readEngineConfig(
   return mistakes.length === 0 && isRecord(data)
     ? { data, status: "available" }
     : { data: {}, status: "invalid" };
+}
+
+/** The member's own configuration, for display. The app's own connectors are shown also without it. */
+export async function readMemberConfig(): Promise<EngineConfig> {
+  const path = resolveGlobalOpenCodeConfigPath();
+  try {
+    return (await readEngineConfig(path)).data;
+  } catch (error) {
+    console.warn(`[connectors] going on without ${path}:`, explainFailure(error));
+    return {};
+  }
 }
 
 /** The MCP servers that a configuration names. */

@@ -4,11 +4,7 @@ import { posix } from "node:path";
 import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { OMBRELAY_CLOUD_MCP_NAME } from "../../core/state/rail-origin.ts";
 import { sanitizeDiagnosticText } from "./diagnostic-text.ts";
-import {
-  type EngineConfig,
-  readEngineConfig,
-  resolveGlobalOpenCodeConfigPath,
-} from "./member-config.ts";
+import { type EngineConfig, readMemberConfig } from "./member-config.ts";
 
 export type McpToolDeny = {
   source: "config.project" | "config.global";
@@ -65,8 +61,11 @@ export async function diagnoseMcpToolDenies(
   name: string,
   toolIds: readonly string[],
 ): Promise<McpToolDeny[]> {
-  const { data } = await readEngineConfig(resolveGlobalOpenCodeConfigPath());
-  return diagnoseMcpToolDeniesFromConfigs({ globalConfig: data, name, toolIds });
+  return diagnoseMcpToolDeniesFromConfigs({
+    globalConfig: await readMemberConfig(),
+    name,
+    toolIds,
+  });
 }
 
 type Mode = "allow" | "deny";
