@@ -6,12 +6,18 @@ import { jsonResponse } from "../core/http/errors.ts";
 import type { RouteHandler } from "../core/http/routing.ts";
 import { localFolderOf, resolveWorkspaceWithoutBootstrap } from "../core/workspaces/resolve.ts";
 import type { createMove } from "../features/artifacts/move/move.ts";
+import { assertFolder } from "./project-folder.ts";
 import type { RouteHandlers } from "./table.ts";
 
 type Move = ReturnType<typeof createMove>;
 
 export function createMoveBundleRoutes({ config }: { config: ServerConfig }): RouteHandlers {
-  const folderOf = (id: string) => localFolderOf(resolveWorkspaceWithoutBootstrap(config, id));
+  async function folderOf(id: string): Promise<string> {
+    const folder = localFolderOf(resolveWorkspaceWithoutBootstrap(config, id));
+    // Making the folder anew would hide that it was moved, or that its drive is unplugged.
+    await assertFolder(folder);
+    return folder;
+  }
   let move: Promise<Move> | undefined;
 
   const step =

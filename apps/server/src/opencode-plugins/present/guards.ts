@@ -4,6 +4,7 @@ import { readChatReach, servesChatsWithoutProject } from "./chat-reach.ts";
 import { pluginPath, shellEnvironment } from "./engine-settings.ts";
 import { createFolderGuard, type GuardOptions } from "./folder-guard.ts";
 import { createInboxGuard } from "./inbox-guard.ts";
+import { createMissingFolderGuard } from "./missing-folder-guard.ts";
 import { ownPlacesChecker } from "./own-places.ts";
 import { createPlenvoFoldersGuard } from "./plenvo-folders-guard.ts";
 import { outside } from "./refusals.ts";
@@ -17,6 +18,7 @@ export function createGuards(
 ): BeforeToolCall {
   const { directory, env } = options;
   const guards = [
+    createMissingFolderGuard(options),
     createFolderGuard(options),
     createPlenvoFoldersGuard(directory, env),
     createInboxGuard(directory, env),

@@ -101,6 +101,9 @@ const KEPT = {
 export const keptRefusal = (path: string, kind: keyof typeof KEPT) =>
   `${ADDED_FOLDER_KEPT_REFUSAL_TAG} ${path} ${KEPT[kind]}`;
 
+export const missingFolderRefusal = (folder: string) =>
+  `${folder} is not there now, so the call was not run. Its drive may be unplugged, or the folder was moved or deleted. Do not make it anew, with this tool, another one or a command. Tell the member, who can connect the drive or put the folder back and then ask again.`;
+
 export const copyFailedRefusal = (path: string, reason: string) =>
   `${path} was not changed, because a copy of it as it is now could not be kept first (${reason}). Do not change it with another tool or a command. Tell the member, who may have to close the file in another program or free some disk space.`;
 

@@ -21,8 +21,8 @@ const PlaceBody = WithBundle.extend({
 const ImportBody = WithBundle.extend({ sourceId: id, artifactId: id.max(100) });
 
 type Needs = {
-  /** Throws for an id that names no folder on this computer. */
-  folderOf(workspaceId: string): string;
+  /** Throws for an id that names no folder on this computer, and for a folder that is gone. */
+  folderOf(workspaceId: string): Promise<string>;
 };
 
 export function createMove({ folderOf }: Needs) {
@@ -30,7 +30,7 @@ export function createMove({ folderOf }: Needs) {
   return {
     async preview(body: unknown): Promise<MovePreview> {
       const { bundle, workspaceId } = await readRequest(body, PreviewBody);
-      const root = workspaceId && folderOf(workspaceId);
+      const root = workspaceId && (await folderOf(workspaceId));
       const map = root ? await readMoveMap(root) : undefined;
       const changed = root && map ? await pagesChangedSinceMove(root, map) : undefined;
       const pages = bundle.pages.map((page) => {
@@ -50,7 +50,7 @@ export function createMove({ folderOf }: Needs) {
 
     async place(body: unknown) {
       const { bundle, workspaceId, sourceIds } = await readRequest(body, PlaceBody);
-      const root = folderOf(workspaceId);
+      const root = await folderOf(workspaceId);
       return await placements.run(() => placeMovePages(bundle, root, sourceIds));
     },
 

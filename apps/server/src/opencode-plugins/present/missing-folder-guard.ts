@@ -1,0 +1,36 @@
+// Refuses calls in a folder of the chat that is gone, as after its drive was unplugged. The engine
+// would make the folder anew, and the member would look for the new files on the drive.
+import { resolve } from "node:path";
+import { exists } from "@ombrelay/foundation/files/look-up";
+import { createInsideCheck, isInside } from "../../core/added-folders/inside.ts";
+import { readProjectFolders } from "../../core/added-folders/read-record.ts";
+import { readChatReach, servesChatsWithoutProject } from "./chat-reach.ts";
+import type { GuardOptions } from "./folder-guard.ts";
+import { missingFolderRefusal } from "./refusals.ts";
+import { commandFolder, type Guard } from "./tool-calls.ts";
+
+export function createMissingFolderGuard(options: GuardOptions): Guard {
+  const { directory, env = process.env, chatOfCall = async (chat) => chat } = options;
+  const isWithoutProject = servesChatsWithoutProject(directory, env);
+  const isInDirectory = createInsideCheck([directory]);
+
+  async function otherFolders(sessionID: string | undefined): Promise<readonly string[]> {
+    if (isWithoutProject) {
+      return sessionID ? (await readChatReach(await chatOfCall(sessionID), env)).added : [];
+    }
+    // Whose folders they are is then for the next guard to say.
+    return readProjectFolders(directory, env).catch(() => []);
+  }
+
+  return async ({ tool, sessionID, args, paths }) => {
+    const asked = tool === "bash" ? [commandFolder(args), ...paths] : paths;
+    const named = asked.map((path) => resolve(directory, path));
+    // The folder of chats without a project is the app's own, and may be made anew.
+    const folders = isWithoutProject ? [] : [directory];
+    if (!named.every(isInDirectory)) folders.push(...(await otherFolders(sessionID)));
+    for (const folder of folders) {
+      const isNamed = named.some((path) => isInside(folder, path));
+      if (isNamed && !(await exists(folder))) throw new Error(missingFolderRefusal(folder));
+    }
+  };
+}
