@@ -43,6 +43,7 @@ test("a change reaches each project once, before its next work and never during 
   assert.deepEqual(await workIn(here, other, far, other), ["here", "other"]);
 
   reloadEvents.markChanged();
+  assert.deepEqual(await workIn(far), []);
   atWork.add("other");
   assert.deepEqual(await workIn(other), []);
   atWork.clear();
@@ -52,7 +53,15 @@ test("a change reaches each project once, before its next work and never during 
   assert.deepEqual(await workIn(other, other), ["other"]);
 
   signIns = "notes";
+  fails = true;
+  assert.deepEqual(await workIn(here), ["here"]);
+  fails = false;
   assert.deepEqual(await workIn(here, other, here, other), ["here", "other"]);
+
+  reloadEvents.markChanged();
+  const messages = [other, other].map(reloads.readCurrentSettings);
+  await Promise.all(messages);
+  assert.deepEqual(reloaded.splice(0), ["other"]);
 
   change();
   await reloads.reloadEveryFolder(here);

@@ -2,13 +2,14 @@
 // keeps an instance for each project. The window asks for the reload of the project that it shows;
 // any other one is reloaded here before its next work begins.
 import { readFile } from "node:fs/promises";
+import { createJobQueues } from "@ombrelay/foundation/async/job-queue";
 import { parseJsonObject } from "@ombrelay/foundation/files/json-object";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import type { ReloadEventStore } from "../../core/changes/reload-events.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
-import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
+import { isProject, type WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { createWorkspaceOpencodeClient } from "../../core/engine-client/client.ts";
 import { reloadOpencodeEngine } from "./reload.ts";
 
@@ -29,7 +30,7 @@ export function createProjectReloads({
   hasChatAtWork = (workspace) => isAtWork(config, workspace),
   readSignIns = () => connectorSignIns(config),
 }: Needs) {
-  type Reload = { cursor: number; signIns: Promise<string>; done: Promise<void> };
+  type Reload = { cursor: number; signIns: Promise<string>; ended: Promise<void> };
   /** By project: the newest reload, with the last event and the sign-ins that it takes in. */
   const newest = new Map<string, Reload>();
   const signInsAtStart = readSignIns();
@@ -40,15 +41,35 @@ export function createProjectReloads({
     const done = reload(config, workspace, { everyFolder });
     const reloaded = everyFolder ? config.workspaces.map(({ id }) => id) : [workspace.id];
     for (const id of reloaded) {
-      const [before, entry] = [newest.get(id), { cursor, signIns, done }];
+      const before = newest.get(id);
+      const entry: Reload = {
+        cursor,
+        signIns,
+        ended: done.catch(() => {
+          // The changes are still to be read.
+          entry.cursor = before?.cursor ?? 0;
+          entry.signIns = before?.signIns ?? signInsAtStart;
+        }),
+      };
       newest.set(id, entry);
-      done.catch(() => {
-        // The changes are still to be read.
-        if (newest.get(id) === entry) newest.set(id, { ...entry, cursor: before?.cursor ?? 0 });
-      });
     }
     return done;
   }
+
+  async function reloadIfDue(workspace: WorkspaceInfo): Promise<void> {
+    const last = newest.get(workspace.id);
+    try {
+      const isDue =
+        reloadEvents.hasChanged(workspace.id, last?.cursor) ||
+        (await readSignIns()) !== (await (last?.signIns ?? signInsAtStart));
+      if (!isDue) await last?.ended;
+      else if (!(await hasChatAtWork(workspace))) await reloadNoting(workspace, false);
+    } catch (error) {
+      console.warn(`[engine] could not reload ${workspace.id} before its work:`, messageOf(error));
+    }
+  }
+  /** By project: of two messages at once, the second must not reload while the first is at work. */
+  const checks = createJobQueues();
 
   return {
     reload: (workspace: WorkspaceInfo) => reloadNoting(workspace, false),
@@ -59,19 +80,8 @@ export function createProjectReloads({
      * off, so the reload then waits for a later call. Never rejects.
      */
     async readCurrentSettings(workspace: WorkspaceInfo): Promise<void> {
-      const last = newest.get(workspace.id);
-      try {
-        const isDue =
-          reloadEvents.hasChanged(workspace.id, last?.cursor) ||
-          (await readSignIns()) !== (await (last?.signIns ?? signInsAtStart));
-        if (!isDue) await last?.done;
-        else if (!(await hasChatAtWork(workspace))) await reloadNoting(workspace, false);
-      } catch (error) {
-        console.warn(
-          `[engine] could not reload ${workspace.id} before its work:`,
-          messageOf(error),
-        );
-      }
+      // Another computer's engine has settings of its own.
+      if (isProject(workspace)) await checks.run(workspace.id, () => reloadIfDue(workspace));
     },
   };
 }
