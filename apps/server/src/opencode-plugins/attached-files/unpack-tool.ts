@@ -7,11 +7,10 @@ import { resolveRealEntryPath } from "../../core/real-paths/real-paths.ts";
 import type { PluginTool } from "../engine-hooks.ts";
 import type { PresentContext } from "../present/feature.ts";
 import { type OwnFile, ownFile } from "../present/own-file.ts";
-import { scratchDirFor } from "../present/scratch-and-inbox.ts";
+import { scratchDirFor, UNPACKED_DIR } from "../present/scratch-and-inbox.ts";
 import { folderNameOfChat } from "./kept-copies.ts";
 
 /** In the scratch folder. Below it come the chat's id and the archive's name. */
-const UNPACKED_DIR = "unpacked";
 
 export const createUnpackTool = (context: PresentContext): PluginTool => ({
   description:

@@ -1,10 +1,11 @@
 import assert from "node:assert/strict";
 import { symlink } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { after, before, test } from "node:test";
 import { createGuards, guardedPath } from "./guards.ts";
 import { createInboxGuard } from "./inbox-guard.ts";
 import {
+  ATTACHED_PROGRAM_REFUSAL,
   chatRefusal,
   INBOX_REFUSAL,
   outside,
@@ -188,6 +189,23 @@ test("attached files are read and never changed", async () => {
     );
     await assert.rejects(change, { message: INBOX_REFUSAL });
     assert.equal(await refusal("read", { filePath }), undefined);
+  }
+});
+
+test("an attached program runs through its own tool alone, which asks the member", async () => {
+  const file = join(keptInboxDirFor(disk.a, disk.env)!, "chat", "fresh.sh");
+  const unpacked = join(scratchDirFor(disk.a, disk.env), "unpacked", "chat", "tools.zip", "run.py");
+  for (const [command, isRefused] of [
+    [`sh '${file}' --now`, true],
+    [`cd ${dirname(file)} && sh fresh.sh`, true],
+    [`chmod +x ${file}; ${file}`, true],
+    [`python3 ${unpacked}`, true],
+    [`cat ${file}; wc -l ${unpacked}`, false],
+    [`python3 count.py ${file}`, false],
+    [`python3 -c 'print(1)' ${file}`, false],
+  ] as const) {
+    const expected = isRefused ? ATTACHED_PROGRAM_REFUSAL : undefined;
+    assert.equal(await refusal("bash", { command }), expected, command);
   }
 });
 

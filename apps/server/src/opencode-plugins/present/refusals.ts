@@ -110,5 +110,8 @@ export const copyFailedRefusal = (path: string, reason: string) =>
 export const connectorNotReadyRefusal = (connector: string) =>
   `The connector ${connector} has only just been added, so this tool was not used. Its tools will be ready shortly. Carry on with the rest of the task, and tell the member to ask again in their next message.`;
 
+export const ATTACHED_PROGRAM_REFUSAL =
+  "An attached file, or one from an unpacked archive, runs only with the run_attached_file tool, which asks the member first.";
+
 export const INBOX_REFUSAL =
   "The inbox holds attached files and is read-only: save deliverables at the top of the workspace folder and working files in the scratch directory.";

@@ -21,6 +21,9 @@ export const INBOX_DIR = join(".opencode", "ombrelay", "inbox");
 /** Inside an inbox: the text copies, and a folder for each chat with the files attached to it. */
 export const ATTACHMENTS_DIR = "chat-attachments";
 
+/** Inside the scratch folder: a folder for each chat with the archives that it unpacked. */
+export const UNPACKED_DIR = "unpacked";
+
 const ROOTS = [SCRATCH_ROOT_ENV, INBOX_ROOT_ENV] as const;
 
 /**

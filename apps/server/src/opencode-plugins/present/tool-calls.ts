@@ -38,6 +38,8 @@ export type ToolCall = Shell & {
   gone: readonly string[];
   /** What it may write. */
   written: readonly string[];
+  /** The files that a shell command runs as programs. */
+  started: readonly string[];
   /** Every real path that a path may refer to. */
   placesOf(path: string): Promise<string[]>;
 };
@@ -123,7 +125,8 @@ function readFileCall(tool: string, args: unknown) {
     if (action === "Delete File") return [path];
     return action === "Move to" && updated ? [updated] : [];
   });
-  return { paths: reads ? (path ? [path] : []) : written, searched: [], gone, written };
+  const paths = reads ? (path ? [path] : []) : written;
+  return { paths, searched: [], gone, written, started: [] };
 }
 
 /** The folder that a shell command runs in, as written. */
@@ -147,6 +150,7 @@ async function readShellCall(args: unknown, directory: string, shell: Shell) {
     searched: [...reach.searched],
     gone: [...reach.gone],
     written: [...reach.written],
+    started: [...reach.started],
   };
 }
 

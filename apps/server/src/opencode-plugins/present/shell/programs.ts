@@ -1,5 +1,6 @@
 // Which program a statement of a shell command runs, behind whatever starts it, and its words.
-import { lastName } from "./values.ts";
+import { isInterpreter } from "./code-strings.ts";
+import { LONGEST_PATH, lastName } from "./values.ts";
 
 export const named = (names: string) => new Set(names.split(/\s+/));
 
@@ -87,6 +88,16 @@ export function callOf(words: readonly string[]): Call | undefined {
     at += wrapper.operands;
   }
   return undefined;
+}
+
+/** The script or program file that the call starts, as in "./tool", "sh tool.sh" and "python tool.py". */
+export function startedBy({ program, word, args, wrappers }: Call): string[] {
+  const runsFile = wrappers.some((one) => SHELLS.has(one) || one === "." || one === "source");
+  if (word.length < LONGEST_PATH && (runsFile || /[\\/]/.test(word))) return [word];
+  const at = isInterpreter(program) ? args.findIndex(isOperand) : -1;
+  // Behind such an option stands code or the name of a module.
+  const isFile = at >= 0 && !/^-\w*[cemp]$/i.test(args[at - 1] ?? "");
+  return isFile && args[at]!.length < LONGEST_PATH ? [args[at]!] : [];
 }
 
 /** A short option with a path joined to it, such as "-I../include". */

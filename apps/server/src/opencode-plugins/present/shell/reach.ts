@@ -17,6 +17,8 @@ export type Reach = {
   gone: Set<string>;
   /** What it may write. */
   written: Set<string>;
+  /** The scripts and programs that it starts by their path. */
+  started: Set<string>;
 };
 
 export const emptyReach = (): Reach => ({
@@ -26,6 +28,7 @@ export const emptyReach = (): Reach => ({
   searched: new Set(),
   gone: new Set(),
   written: new Set(),
+  started: new Set(),
 });
 
 /** Most words are one of these, and need no closer look. */

@@ -6,7 +6,7 @@ import { takenBy, writtenBy } from "./changes.ts";
 import { readProgram } from "./code.ts";
 import { isCode, isInterpreter, stringsIn } from "./code-strings.ts";
 import { isPath } from "./named-paths.ts";
-import { ASSIGNMENT, type Call, callOf, isOperand, named, SHELLS } from "./programs.ts";
+import { ASSIGNMENT, type Call, callOf, isOperand, named, SHELLS, startedBy } from "./programs.ts";
 import { createCollector, emptyReach, type Reach } from "./reach.ts";
 import { searchStarts } from "./searches.ts";
 import { printedBy, textsOf } from "./texts.ts";
@@ -160,6 +160,9 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
     const { texts, piped, isFed, mustSucceed } = given;
     const folder = nameWords(call, scope);
     readInner(call, scope, given);
+    for (const file of startedBy(call)) {
+      for (const path of placesOf(file, folder)) reach.started.add(path);
+    }
 
     if (wrappers.includes("xargs") && texts.length > 0) for (const one of piped) name(one, folder);
     if (READS_VARIABLE.has(program)) {
