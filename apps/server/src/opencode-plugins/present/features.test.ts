@@ -146,11 +146,11 @@ test("the agent's turns name its folders, and other requests are left alone", as
   assert.deepEqual([refused, others], [ofProject, []]);
   assert.ok(artifacts.includes(`The inbox (${inboxDirFor(disk.b)})`));
   assert.ok(artifacts.endsWith(`in ${scratchDirFor(disk.b)}.`) && !artifacts.includes("{{"));
-  assert.ok((await sectionsFor(disk.a, "one")).at(-1)?.endsWith(`\n- "/srv/$&"`));
+  assert.ok((await sectionsFor(disk.a, "one")).at(-1)?.endsWith('\n- "/srv/$&"'));
   const [ofChat, , ...listed] = await sectionsFor(disk.chat, "two");
   assert.deepEqual([ofChat, listed], [PROMPT_SECTIONS["refused-folder-chat"], []]);
   const [, , folders = ""] = await sectionsFor(disk.chat, "sub");
-  assert.ok(folders.includes(`- ${added} (`) && folders.includes(copyOf(added)));
+  assert.ok(folders.includes(`- "${added}" (`) && folders.includes(copyOf(added)));
   assert.deepEqual(await sectionsFor(disk.chat, "one", "Write a title."), []);
 });
 
