@@ -1,8 +1,8 @@
-import { realpath } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
 import { entryAt } from "@ombrelay/foundation/files/look-up";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { messageOf } from "@ombrelay/foundation/values/errors";
+import { normalizeWorkspacePath } from "@ombrelay/foundation/workspaces/ids";
 import { isUnknownNetworkPath, type ListFolders } from "./network-paths.ts";
 
 type Needs = {
@@ -36,13 +36,13 @@ async function placeInFolders(path: string, { listFolders, platform }: Needs) {
   const full = resolve(path);
   if (await isUnknownNetworkPath(full, listFolders)) return undefined;
   // Only the parent is resolved, so that a link is trashed and not what it points at.
-  const place = join(await realOrAsGiven(dirname(full)), basename(full));
+  const place = join(await normalizeWorkspacePath(dirname(full)), basename(full));
 
   const ignoresCase = platform === "win32" || platform === "darwin";
   const spelled = (text: string) => (ignoresCase ? text.toLowerCase() : text);
-  const folders = await Promise.all((await listFolders()).map(realOrAsGiven));
+  const folders = await Promise.all(
+    (await listFolders()).map((folder) => normalizeWorkspacePath(folder)),
+  );
   const parent = spelled(dirname(place));
   return folders.some((folder) => isOrLiesIn(spelled(folder), parent)) ? place : undefined;
 }
-
-const realOrAsGiven = (folder: string) => realpath(folder).catch(() => resolve(folder));

@@ -1,6 +1,7 @@
 // The folders that pages may be published from, and where a named file or folder really lies.
 import { realpath, stat } from "node:fs/promises";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
+import { normalizeWorkspacePath } from "@ombrelay/foundation/workspaces/ids";
 import { extraFoldersOf } from "../../core/added-folders/project-folders.ts";
 import {
   absolutePublishPath,
@@ -27,8 +28,8 @@ export async function grantedRoots({ workspaces }: ServerConfig): Promise<string
 }
 
 async function inBothForms(folders: string[]): Promise<string[]> {
-  const real = await Promise.all(folders.map((folder) => realpath(folder).catch(() => [])));
-  return [...folders, ...real.flat()];
+  const real = await Promise.all(folders.map((folder) => normalizeWorkspacePath(folder)));
+  return [...new Set([...folders, ...real])];
 }
 
 /** Whatever isn't a folder counts as a file, also when it doesn't exist. */

@@ -2,6 +2,7 @@
 // as it was, or the folder that an archive was unpacked to, and never an inbox.
 import { join } from "node:path";
 import { foldersOverlap } from "@ombrelay/foundation/files/paths";
+import { lookPatiently } from "@ombrelay/foundation/files/patient-looks";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import {
   EXECUTE_CAPABILITY_PERMISSION,
@@ -100,8 +101,11 @@ async function refuseInbox({ config, home }: Server, folder: string): Promise<vo
 async function touchesInbox(folder: string, inboxRoot: string, projects: string[]) {
   const real = async (path: string) => (await realPathOf(process.cwd(), path)).toLowerCase();
   const target = await real(folder);
-  const inboxes = [inboxRoot, ...projects.map((project) => join(project, INBOX_DIR))];
-  const realInboxes = await Promise.all(inboxes.map(real));
+  const ofProjects = projects.map((project) => {
+    const inbox = join(project, INBOX_DIR);
+    return lookPatiently(project, () => real(inbox)).catch(() => inbox.toLowerCase());
+  });
+  const realInboxes = await Promise.all([real(inboxRoot), ...ofProjects]);
   if (realInboxes.some((inbox) => foldersOverlap(inbox, target))) return true;
   // The older inbox of a project that the server doesn't know.
   return withSlashes(target).includes(`/${withSlashes(INBOX_DIR).toLowerCase()}`);

@@ -1,5 +1,6 @@
 // Which folders a chat may use, and which belong to any project. Nothing is cached, so the very
 // next call sees a folder that the member added or removed.
+import { lookPatiently } from "@ombrelay/foundation/files/patient-looks";
 import {
   type Environment,
   environmentValue,
@@ -11,7 +12,7 @@ import {
   readEveryProjectFolders,
   readProjectFolders,
 } from "../../core/added-folders/read-record.ts";
-import { realPathNow, realPathOf } from "../../core/added-folders/real-place.ts";
+import { isNetworkPath, realPathNow, realPathOf } from "../../core/added-folders/real-place.ts";
 import { keptPlaces, projectPathOf } from "./scratch-and-inbox.ts";
 
 /** A skill's scripts run from these copies, in every chat. */
@@ -54,13 +55,18 @@ export function ownPlacesChecker(
   return async (path) => createInsideCheck(await ownPlaces(directory, ...rest))(path);
 }
 
+/** A project on a silent drive must not hold up the calls of all others, so its path stays as it is. */
+const realPathSoon = (place: string): Promise<string> =>
+  isNetworkPath(place)
+    ? realPathOf(place, ".")
+    : lookPatiently(place, () => realPathOf(place, ".")).catch(() => place);
+
 /** The places of every project on this computer. Throws when their record can't be read. */
 export async function workspacePlaces(env: Environment = process.env): Promise<string[]> {
   const projects = [...(await readEveryProjectFolders(env))];
   const kept = keptPlaces(env);
   const places = projects.map(async ([folder, others]) => {
-    const real = (place: string) => realPathOf(place, ".");
-    const [project = folder, ...rest] = await Promise.all([folder, ...others].map(real));
+    const [project = folder, ...rest] = await Promise.all([folder, ...others].map(realPathSoon));
     // A folder that was moved, with a link in its place, keeps those of its earlier path.
     return [project, ...rest, ...new Set([folder, project].flatMap(kept))];
   });
