@@ -27,13 +27,16 @@ const PACKAGES: Record<string, { name: string; mayImport: string[] }> = {
   "packages/types": { name: "@ombrelay/types", mayImport: ["@ombrelay/foundation"] },
   "packages/skills": { name: "@ombrelay/skills", mayImport: ["@ombrelay/foundation"] },
   "packages/telemetry": { name: "@ombrelay/telemetry", mayImport: ["@ombrelay/foundation"] },
-  "packages/page-library": { name: "@ombrelay/page-library", mayImport: [] },
+  "packages/page-library": {
+    name: "@ombrelay/page-library",
+    mayImport: ["@ombrelay/foundation"],
+  },
   "packages/ombrelay-ui-mcp": { name: "ombrelay-ui-mcp", mayImport: SHARED },
   "apps/server": { name: "ombrelay-server", mayImport: SHARED },
   "apps/desktop": { name: "ombrelay-desktop", mayImport: [...SHARED, "ombrelay-server"] },
   "stand-ins/engine": { name: "opencode-stand-in", mayImport: [] },
   "stand-ins/cloud": { name: "cloud-stand-in", mayImport: ["@ombrelay/page-library"] },
-  "stand-ins/desktop": { name: "desktop-stand-in", mayImport: [] },
+  "stand-ins/desktop": { name: "desktop-stand-in", mayImport: ["@ombrelay/foundation"] },
   "stand-ins/page": { name: "page-stand-in", mayImport: ["@ombrelay/types"] },
   "stand-ins/computer-use": { name: "computer-use-stand-in", mayImport: [] },
 };

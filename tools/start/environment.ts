@@ -2,10 +2,10 @@
 import { delimiter, dirname, join } from "node:path";
 import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
 import { trustSwitch } from "@ombrelay/foundation/build/trust-switches";
+import { cacheFolder } from "@ombrelay/foundation/files/development-cache";
 import { defaultUserData, resolveRoots } from "@ombrelay/foundation/layout/folder-layout";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import type { Cloud } from "cloud-stand-in";
-import { cacheFolder } from "desktop-stand-in";
 import { ROOT } from "./places.ts";
 
 /** The platform's folder variables lead out of the home folder. The key is the cloud's secret. */

@@ -3,6 +3,7 @@ import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
 import { mkdir, mkdtemp, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { cacheFolder } from "@ombrelay/foundation/files/development-cache";
 import { LIBRARY_VERSION, libraryFiles } from "./library.ts";
 
 const PACKAGE = join(import.meta.dirname, "..");
@@ -21,10 +22,9 @@ export async function writeLibrary(folder: string): Promise<void> {
 /** A folder with the library, written at the first call after the library has changed. */
 export async function cachedLibraryFolder(): Promise<string> {
   const inputs = await Promise.all(INPUTS.map((file) => readFile(join(PACKAGE, file))));
-  const cache = join(PACKAGE, "../../node_modules/.cache/page-library");
+  const cache = cacheFolder("page-library");
   const folder = join(cache, createHash("sha256").update(Buffer.concat(inputs)).digest("hex"));
   if (existsSync(folder)) return folder;
-  await mkdir(cache, { recursive: true });
   const staging = await mkdtemp(join(cache, "writing-"));
   try {
     await writeLibrary(staging);

@@ -1,4 +1,3 @@
-export { cacheFolder } from "./cache-folder.ts";
 export { findChromium } from "./chromium/find.ts";
 export type { FaultName } from "./faults.ts";
 export { type Control, connectControl, waitFor, waitLimitMs } from "./launch/control-client.ts";

@@ -5,7 +5,7 @@ import { mkdtemp, rename, rm, writeFile } from "node:fs/promises";
 import { delimiter, dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { promisify } from "node:util";
-import { cacheFolder } from "../cache-folder.ts";
+import { cacheFolder } from "@ombrelay/foundation/files/development-cache";
 
 export type ChromiumProgram = { path: string; environment: Record<string, string> };
 

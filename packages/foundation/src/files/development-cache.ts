@@ -3,7 +3,7 @@ import { accessSync, constants, lstatSync, mkdirSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 
-const SHARED = join(import.meta.dirname, "../../../node_modules/.cache");
+const SHARED = join(import.meta.dirname, "../../../../node_modules/.cache");
 
 /** Beside the installed modules. Where those are another user's, a folder of this user's own. */
 export function cacheFolder(name: string, shared = SHARED): string {

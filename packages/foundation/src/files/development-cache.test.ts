@@ -3,7 +3,7 @@ import { access, chmod, constants, mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
-import { cacheFolder } from "./cache-folder.ts";
+import { cacheFolder } from "./development-cache.ts";
 
 const mayWriteAnywhere = process.getuid?.() === 0 && "no folder is closed to root";
 
