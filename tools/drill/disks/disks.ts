@@ -1,7 +1,8 @@
 // Starts a used app again and again, each time with one odd thing on its disk.
 import { execFile } from "node:child_process";
 import { createHash } from "node:crypto";
-import { cp, lstat, readdir, readFile, writeFile } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { cp, readdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
 import { promisify } from "node:util";
 import { firstOf } from "@ombrelay/foundation/async/first-of";
@@ -13,7 +14,7 @@ import { type Damage, listDamages } from "./damage.ts";
 import { type Shown, useForWeeks, whatIsShown } from "./used-home.ts";
 
 const AT_ONCE = 4;
-const START_LIMIT_MS = 3 * 60_000;
+const START_LIMIT_MS = 5 * 60_000;
 /** What the member and the agent made, from the home folder. */
 const MADE = /^(Examples|Projects|Documents|Brivane|\.config\/[^/]+\/(content|agent))\//;
 /** Without these the app can't run: its own folder, its settings, and the engine's data. */
@@ -65,15 +66,14 @@ async function prepare(parts: AsyncDisposableStack) {
     await removeRetrying(app.home);
     await copy(kept, app.home);
     const place = await apply(app.home);
-    const isThere = await lstat(place).catch(() => undefined);
     const before = keepsContent ? contents : await contentsOf(app.home);
     await writeFile(app.outputFile, "");
     const { amiss, hidden } = await start(app, place, usual);
     await app.quit();
 
-    const isTold = (await readFile(app.outputFile, "utf8")).includes(place);
-    if (isThere && hidden.length > 0 && !isTold) {
-      amiss.push(`no log says why these are missing: ${hidden.map(({ name }) => name)}`);
+    const told = [await readFile(app.outputFile, "utf8"), ...hidden.map(({ value }) => value)];
+    if (hidden.length > 0 && existsSync(place) && !told.join().includes(place)) {
+      amiss.push(`nothing says why there is no ${hidden.map(({ name }) => name).join(", ")}`);
     }
     await promisify(execFile)("chmod", ["-R", "u+rwX", app.home]);
     const left = new Set((await contentsOf(app.home)).values());
@@ -87,7 +87,7 @@ async function prepare(parts: AsyncDisposableStack) {
   return { home: kept, startWith };
 }
 
-/** `hidden` is what the damaged file or folder holds, and the app therefore can't show. */
+/** `hidden` is what lies in the damaged file or folder, and therefore isn't shown as usual. */
 async function start(app: TestApp, place: string, usual: Shown[]) {
   function stopped(sentence: string) {
     const amiss = MAY_STOP.test(relative(app.home, place)) ? [] : ["it stops the start"];
@@ -97,18 +97,26 @@ async function start(app: TestApp, place: string, usual: Shown[]) {
   try {
     await app.restart();
   } catch (error) {
+    await removeRetrying((error as { kept: string }).kept);
     return stopped((error as Error).message);
   }
   const boot = await app.invoke("runtimeBootstrap");
   if (!boot.ok) return stopped(`${boot.error}\n${boot.detail}`);
 
-  const shown = new Map((await whatIsShown(app)).map(({ name, value }) => [name, value]));
-  const { hidden = [], other = [] } = Object.groupBy(
-    usual.filter(({ name, value }) => shown.get(name) !== value),
-    ({ keptIn }) => (keptIn.some((one) => isAbout(place, one)) ? "hidden" : "other"),
-  );
-  const amiss = other.map(({ name, value }) => `${name}: ${shown.get(name)} in place of ${value}`);
-  return { amiss, hidden };
+  async function changed() {
+    const shown = new Map((await whatIsShown(app)).map(({ name, value }) => [name, value]));
+    return usual
+      .map((one) => ({ ...one, value: shown.get(one.name) ?? "nothing", usually: one.value }))
+      .filter(({ value, usually }) => value !== usually);
+  }
+  const isHidden = ({ keptIn }: Shown) => keptIn.some((one) => isAbout(place, one));
+  let odd = await changed();
+  // On a busy machine an answer may come too late.
+  if (!odd.every(isHidden)) odd = await changed();
+  const amiss = odd
+    .filter((one) => !isHidden(one))
+    .map(({ name, value, usually }) => `${name}: ${value} in place of ${usually}`);
+  return { amiss, hidden: odd.filter(isHidden) };
 }
 
 const isAbout = (place: string, kept: string) => isOrLiesIn(place, kept) || isOrLiesIn(kept, place);

@@ -39,6 +39,7 @@ export async function useForWeeks(app: TestApp): Promise<void> {
     model: { providerID: "brivane", modelID: "zur-5.3-flash" },
   });
   for (const project of projects) {
+    await app.server(`POST /workspace/${project.id}/sessions`, { title: "Plans" });
     await askIn(app, project, `write notes of ${nameOf(project)} to notes.txt`);
     await askIn(app, project, `write draft of ${nameOf(project)} to ${draftOf(app, project)}`);
   }
@@ -114,7 +115,7 @@ export async function whatIsShown(app: TestApp): Promise<Shown[]> {
     const value = await Promise.try(read).catch(({ message }: Error) => `fails: ${message}`);
     return { name, keptIn, value: JSON.stringify(value) };
   };
-  // The agent's work adds chats, so those are read first.
+  // The agent's work adds chats for a moment, so those are read first.
   return [...(await Promise.all(lists.map(look))), ...(await Promise.all(work.map(look)))];
 }
 
@@ -130,9 +131,13 @@ const projectsOf = async (app: TestApp) =>
 async function askIn(app: TestApp, { id }: Project, text: string): Promise<string> {
   const chats = `/workspace/${id}/sessions`;
   const { item } = await app.server<{ item: Chat }>(`POST ${chats}`, { title: text.slice(0, 40) });
-  const { parts } = await app.server<{ parts: { text?: string }[] }>(
-    `POST /workspace/${id}/opencode/session/${item.id}/message`,
-    { parts: [{ type: "text", text }] },
-  );
-  return parts.at(-1)?.text ?? "";
+  try {
+    const { parts } = await app.server<{ parts: { text?: string }[] }>(
+      `POST /workspace/${id}/opencode/session/${item.id}/message`,
+      { parts: [{ type: "text", text }] },
+    );
+    return parts.at(-1)?.text ?? "";
+  } finally {
+    await app.server(`DELETE ${chats}/${item.id}`);
+  }
 }
