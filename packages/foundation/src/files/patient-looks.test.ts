@@ -1,7 +1,10 @@
 import assert from "node:assert/strict";
+import { stat } from "node:fs/promises";
+import { tmpdir } from "node:os";
 import { dirname } from "node:path";
 import { test } from "node:test";
 import { createPatientLooks } from "./patient-looks.ts";
+import { blockFor } from "./private-files.ts";
 
 /** A disk on which the silent paths never answer, nor anything below them. */
 function diskWith({ silent, links = {} }: { silent: string[]; links?: Record<string, string> }) {
@@ -43,6 +46,14 @@ test("a silent drive is waited for once, and one that can't be asked isn't calle
   await assert.rejects(look("/a/2"), isSilent);
   assert.ok(performance.now() - began < 500);
   await assert.rejects(look("/home/site"), { code: "ETIMEDOUT", wasAsked: false });
+});
+
+test("a drive isn't called silent because this thread was busy", async () => {
+  const look = createPatientLooks();
+  const found = look(tmpdir(), () => stat(tmpdir()));
+  await new Promise(setImmediate);
+  blockFor(2000);
+  assert.ok(await found);
 });
 
 test("links that lead round in a circle end", async () => {

@@ -4,6 +4,7 @@
 // that is silent.
 import { lstat, readlink } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { firstOf } from "../async/first-of.ts";
 
 /** How long a drive may take for one answer. */
@@ -114,7 +115,9 @@ export function createPatientLooks(readTarget = targetOf) {
 const answerOf = <Found>(path: string, found: Promise<Found>, since = performance.now()) =>
   firstOf(found, {
     ms: Math.max(0, since + PATIENCE_MS - performance.now()),
-    onTimeout(): never {
+    async onTimeout(): Promise<never> {
+      // While this thread was busy, the answer may have come.
+      await nextTurn();
       throw new NoAnswer(path, true);
     },
   });
@@ -127,4 +130,6 @@ export const lookPatiently = createPatientLooks();
  * would hold a thread.
  */
 export const assertDriveAnswers = (folder: string): Promise<void> =>
-  lookPatiently(folder, async () => {});
+  lookPatiently(folder, async () => {}).catch((error: unknown) => {
+    if (!(error instanceof NoAnswer) || error.wasAsked) throw error;
+  });
