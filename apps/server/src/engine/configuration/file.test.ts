@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
-import { chmod, mkdir, readdir, readFile, rm, stat } from "node:fs/promises";
+import disk, { chmod, readdir, readFile, stat } from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
 import { dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { fileURLToPath } from "node:url";
@@ -26,6 +27,20 @@ async function newServer(t: TestContext) {
   process.env.OMBRELAY_MACHINE_ROOT = join(folder, "machine");
   const path = ombrelayRuntimeConfigFilePath(config);
   return { folder, config, path, held: async () => JSON.parse(await readFile(path, "utf8")) };
+}
+
+/** Until the returned function is called or the test ends, no new file can be written. */
+function fillDisk(t: TestContext): () => void {
+  const moving = t.mock.method(disk, "rename", async () => {
+    throw Object.assign(new Error("no space left on device"), { code: "ENOSPC" });
+  });
+  syncBuiltinESMExports();
+  const free = () => {
+    moving.mock.restore();
+    syncBuiltinESMExports();
+  };
+  t.after(free);
+  return free;
 }
 
 const site = { id: "ws_site", path: "/projects/site", workspaceType: "local" } as WorkspaceInfo;
@@ -133,16 +148,15 @@ test("changed settings and projects reach the file by themselves", { timeout: 50
 
 test("a write that fails is told, leaves nothing behind and holds up no other", async (t) => {
   const { config, path } = await newServer(t);
-  await mkdir(path, { recursive: true }); // a folder in the file's place
-  await assert.rejects(write(config));
+  const freeDisk = fillDisk(t);
+  await assert.rejects(write(config), { code: "ENOSPC" });
   assert.ok((await readdir(dirname(path))).every((name) => !name.endsWith(".tmp")));
-  await rm(path, { recursive: true });
+  freeDisk();
   assert.equal((await write(config)).changed, true);
 
   const warn = t.mock.method(console, "warn", () => {});
   t.after(keepOmbrelayRuntimeConfigFileFresh());
-  await rm(path);
-  await mkdir(path);
+  fillDisk(t);
   await writeStoredLocale(config, "fi");
   await assert.rejects(write(config));
   assert.match(warn.mock.calls[0]?.arguments[0], /^\[runtime-config\] could not rewrite/);

@@ -131,9 +131,10 @@ test("another project's reload leaves the folders alone while the engine reads t
 
 test("an engine whose folders can't be rebuilt reads the settings again all the same", async (t) => {
   const warned = t.mock.method(console, "warn", () => {});
-  const { config, folders, disposals } = await managedServer(t);
-  await rm(folders.tmp, { recursive: true });
-  await writeFile(folders.tmp, "in the way");
+  const { config, disposals } = await managedServer(t);
+  const machine = process.env.OMBRELAY_MACHINE_ROOT!;
+  await rm(machine, { recursive: true });
+  await writeFile(machine, "in the way");
   await reloadOpencodeEngine(config, project);
   assert.equal(disposals(), 1);
   assert.match(String(warned.mock.calls[0]?.arguments[0]), /^\[engine-reload\] /);
