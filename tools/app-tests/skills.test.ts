@@ -1,7 +1,7 @@
 // Skills and plugins, as the member brings them in and the agent uses them.
 import assert from "node:assert/strict";
 import { existsSync } from "node:fs";
-import { appendFile, readdir, readFile, writeFile } from "node:fs/promises";
+import { appendFile, mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { makeZip } from "@ombrelay/foundation/zip/testing/make-zip";
@@ -63,6 +63,9 @@ test("plugins come from the organisation and a repository; a share waits for the
   const plugins = join(app.userData, "agent", "plugins");
   const installed = async () =>
     (await readdir(plugins, { recursive: true }).catch(() => [])).join();
+  const own = join(skillsFolder, "own");
+  await mkdir(own, { recursive: true });
+  await writeFile(join(own, "SKILL.md"), "---\nname: own\ndescription: Mine\n---\nWrite.\n");
   await app.openSettings("Plugins");
   await app.button("Confirm Word count").click();
   assert.equal(await installed(), "");
@@ -83,6 +86,9 @@ test("plugins come from the organisation and a repository; a share waits for the
   await inDialog("Install").click();
   await app.button("Remove Notes kit").waitFor();
   await app.button("Skills").click();
+  // The list is read again after a change, and by then the engine has the plugin's skill.
+  await app.button("Remove own").click();
+  await inDialog("Remove").click();
   await app.page.getByText("meeting-notes", { exact: true }).waitFor();
 });
 

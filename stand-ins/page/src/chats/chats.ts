@@ -34,6 +34,8 @@ export function createChats({ server, events, projects, onFailure }: Needs) {
   const byProject = createStore<Record<string, Chat[]>>({});
   const statuses = createStore<Record<string, ChatStatus>>({});
   const waiting = createStore<Waiting[]>([]);
+  /** False until `statuses` holds what happened before the event stream was there. */
+  const isCurrent = createStore(false);
   /** One list for each reading under way, of the events that came meanwhile. */
   const missed = new Set<EngineEvent[]>();
 
@@ -62,6 +64,7 @@ export function createChats({ server, events, projects, onFailure }: Needs) {
   async function refresh() {
     const meanwhile: EngineEvent[] = [];
     missed.add(meanwhile);
+    isCurrent.set(false);
     const read: Awaited<ReturnType<typeof readActivity>>[] = [];
     try {
       await inTurns(projects.reachable(), async ({ id }) => void read.push(await readActivity(id)));
@@ -71,6 +74,7 @@ export function createChats({ server, events, projects, onFailure }: Needs) {
       waiting.set([]);
       for (const request of read.flatMap(({ requests }) => requests)) addWaiting(request);
       for (const event of meanwhile) noteActivity(event);
+      isCurrent.set(missed.size === 0);
     }
   }
 
@@ -126,6 +130,7 @@ export function createChats({ server, events, projects, onFailure }: Needs) {
   return {
     byProject,
     statuses,
+    isCurrent,
     waiting,
     find,
     refresh,
