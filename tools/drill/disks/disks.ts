@@ -66,13 +66,14 @@ async function prepare(parts: AsyncDisposableStack) {
     await removeRetrying(app.home);
     await copy(kept, app.home);
     const place = await apply(app.home);
+    const isThere = existsSync(place);
     const before = keepsContent ? contents : await contentsOf(app.home);
     await writeFile(app.outputFile, "");
     const { amiss, hidden } = await start(app, place, usual);
     await app.quit();
 
     const told = [await readFile(app.outputFile, "utf8"), ...hidden.map(({ value }) => value)];
-    if (hidden.length > 0 && existsSync(place) && !told.join().includes(place)) {
+    if (hidden.length > 0 && isThere && !told.join().includes(place)) {
       amiss.push(`nothing says why there is no ${hidden.map(({ name }) => name).join(", ")}`);
     }
     await promisify(execFile)("chmod", ["-R", "u+rwX", app.home]);
