@@ -44,7 +44,7 @@ export class UnusableEnvValueError extends Error {
 
   constructor(key: string) {
     super(
-      `The system can't pass the value of ${key} on to the agent: it is too long, or holds a null character. Keep it in a file, and save the file's path here.`,
+      `The system can't pass the value of ${key} on to the agent: it holds a null character, or is too long, by itself or together with the others. Keep a long one in a file, and save the file's path here.`,
     );
   }
 }

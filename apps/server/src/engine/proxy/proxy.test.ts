@@ -27,7 +27,8 @@ async function startProxy(t: TestContext, baseUrl: string, managed: Partial<Serv
       call.route = "/opencode/*";
       try {
         const url = new URL(request.url);
-        return await proxyOpencodeRequest({ config, request, url, workspace, call });
+        const copy = { ...workspace }; // as a request resolves it
+        return await proxyOpencodeRequest({ config, request, url, workspace: copy, call });
       } catch (error) {
         const isRefusal = error instanceof ApiError;
         return new Response(isRefusal ? error.code : "", {

@@ -1,6 +1,7 @@
 // Forwards a request to a workspace's engine and streams the response back.
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { findWorkspace } from "@ombrelay/foundation/workspaces/ids";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { isMemberRequest, MEMBER_HEADER } from "../../core/desktop-slots/member-request.ts";
@@ -113,7 +114,8 @@ export async function proxyOpencodeRequest({
   await engineStateAfterRestart(config, signal);
   /** Looked up for each try, since an engine that was started again has another address. */
   const outgoing = () => {
-    const { baseUrl, authHeader } = resolveWorkspaceOpencodeConnection(config, workspace);
+    const current = findWorkspace(config.workspaces, workspace.id) ?? workspace;
+    const { baseUrl, authHeader } = resolveWorkspaceOpencodeConnection(config, current);
     const own = authHeader ? [...headers, "authorization", authHeader] : headers;
     return { origin: engineOrigin(baseUrl), path, method, headers: own, body };
   };
@@ -140,9 +142,8 @@ export async function proxyOpencodeRequest({
     return sanitizeProxyResponse(failure.response);
   } catch (error) {
     call.errorType = engineFailureType(error, signal.aborted);
-    const state = config.managedEngineState?.();
-    if (!state || signal.aborted || error instanceof ApiError) throw error;
-    const { advice } = aboutSilence(state);
+    if (!config.managedEngineState || signal.aborted || error instanceof ApiError) throw error;
+    const { advice } = aboutSilence(await engineStateAfterNoAnswer(config));
     const message = `The agent's engine gave no answer. ${advice}`;
     throw new ApiError(503, "opencode_unreachable", message, undefined, { cause: error });
   }
