@@ -203,6 +203,14 @@ test("an attached program runs through its own tool alone, which asks the member
     [`cat ${file}; wc -l ${unpacked}`, false],
     [`python3 count.py ${file}`, false],
     [`python3 -c 'print(1)' ${file}`, false],
+    // Work on such files from within their folder.
+    [`cd ${dirname(file)}; bash -c 'wc -l a.csv'; bash -euo pipefail -c ls`, false],
+    [`cd ${dirname(file)}; python3 - a.csv <<'EOF'\nprint(1)\nEOF`, false],
+    [`cd ${dirname(file)}; python3 -X utf8 -c 'print(1)'; awk '{print $1}' a.csv`, false],
+    [`cd ${dirname(file)}; python3 -X utf8 ./fresh.py`, true],
+    // Programs that code runs on them.
+    [`python3 -c "subprocess.run(['pdftotext', '${dirname(file)}/a b.pdf'])"`, false],
+    [`python3 -c "subprocess.run(['${file}', 'x'])"`, true],
   ] as const) {
     const expected = isRefused ? ATTACHED_PROGRAM_REFUSAL : undefined;
     assert.equal(await refusal("bash", { command }), expected, command);

@@ -34,6 +34,8 @@ const GONE: [command: string, place: string][] = [
   ["mv a.txt b.txt", "a.txt"],
   ["ls | xargs rm", ""],
   ["xargs -I {} rm {}", ""],
+  ["ls | xargs -rd '\\n' rm", ""],
+  ["bash -euo pipefail -c 'rm x'", "x"],
   ["rm sub/~$report.docx", "sub/~*.docx"],
   ["find . -name '*.tmp' -delete", ""],
   ["find src -exec rm {} \\;", "src"],

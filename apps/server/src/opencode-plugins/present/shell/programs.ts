@@ -1,5 +1,5 @@
 // Which program a statement of a shell command runs, behind whatever starts it, and its words.
-import { isInterpreter } from "./code-strings.ts";
+import { isCode, isInterpreter } from "./code-strings.ts";
 import { LONGEST_PATH, lastName } from "./values.ts";
 
 export const named = (names: string) => new Set(names.split(/\s+/));
@@ -83,21 +83,44 @@ export function callOf(words: readonly string[]): Call | undefined {
     wrappers.push(program);
     const isOwn = (one = "x") => !isOperand(one) || (program === "env" && ASSIGNMENT.test(one));
     for (at = start; isOwn(words[at]) && words[at - 1] !== "--"; ) {
-      at += wrapper.values.has(words[at] ?? "") ? 2 : 1;
+      // The last of joined letters may take a value, as in "-euo pipefail".
+      const option = (words[at] ?? "").replace(/^-\w+(?=\w$)/, "-");
+      at += [words[at] ?? "", option].some((one) => wrapper.values.has(one)) ? 2 : 1;
     }
     at += wrapper.operands;
   }
   return undefined;
 }
 
-/** The script or program file that the call starts, as in "./tool", "sh tool.sh" and "python tool.py". */
-export function startedBy({ program, word, args, wrappers }: Call): string[] {
+const NAMES_SCRIPT =
+  /[\\/][^\\/]*\.(?:sh|bash|py|[cm]?js|rb|pl|ps1|bat|cmd|exe|com|run|command|appimage)$/i;
+
+/**
+ * The script or program file that the call starts, as in "./tool", "sh tool.sh" and "python tool.py".
+ * A guessed call may begin with a document or folder that the program works on.
+ */
+export function startedBy(call: Call, isGuessed = false): string[] {
+  const { program, word, args, wrappers, before } = call;
   const runsFile = wrappers.some((one) => SHELLS.has(one) || one === "." || one === "source");
-  if (word.length < LONGEST_PATH && (runsFile || /[\\/]/.test(word))) return [word];
-  const at = isInterpreter(program) ? args.findIndex(isOperand) : -1;
-  // Behind such an option stands code or the name of a module.
-  const isFile = at >= 0 && !/^-\w*[cemp]$/i.test(args[at - 1] ?? "");
-  return isFile && args[at]!.length < LONGEST_PATH ? [args[at]!] : [];
+  // As behind "sh -c". One with arguments is read by itself.
+  const isCommand = /^[-/]\w*c(?:ommand)?$/i.test(before.at(-2) ?? "");
+  const isPath = !/\s/.test(word) && (isGuessed ? NAMES_SCRIPT : /[\\/]/).test(word);
+  const file = isPath || (runsFile && !isCommand) ? word : scriptOf(program, args);
+  return file && file.length < LONGEST_PATH ? [file] : [];
+}
+
+/** The script that an interpreter is given. */
+function scriptOf(program: string, args: readonly string[]): string | undefined {
+  if (!isInterpreter(program)) return undefined;
+  for (const [at, word] of args.entries()) {
+    if (!isOperand(word)) continue;
+    const option = args[at - 1] ?? "";
+    // Its code may also be a module, or come from the input.
+    if (word === "-" || /^-\w*[cemp]$/i.test(option) || isCode(program, args, at)) return undefined;
+    // Any other is the option's value, as in "-X utf8".
+    if (!isOption(option) || /[\\/.]/.test(word)) return word;
+  }
+  return undefined;
 }
 
 /** A short option with a path joined to it, such as "-I../include". */

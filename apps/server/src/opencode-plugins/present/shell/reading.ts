@@ -37,7 +37,13 @@ export function readCommand(
 }
 
 /** The state of a shell. Those of commands in parentheses are copies. */
-type Scope = { folder: string; before?: string; depth: number };
+type Scope = {
+  folder: string;
+  before?: string;
+  depth: number;
+  /** Whether the command is only put together from texts that a program may run. */
+  isGuessed?: boolean;
+};
 
 /** What a statement prints, where that is known, and its own words. */
 type Printed = { texts: string[]; words: string[] };
@@ -160,7 +166,7 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
     const { texts, piped, isFed, mustSucceed } = given;
     const folder = nameWords(call, scope);
     readInner(call, scope, given);
-    for (const file of startedBy(call)) {
+    for (const file of startedBy(call, scope.isGuessed)) {
       for (const path of placesOf(file, folder)) reach.started.add(path);
     }
 
@@ -195,7 +201,8 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
     if ([program, ...wrappers].some((one) => SHELLS.has(one))) {
       const before = reach.gone.size;
       const guessed = isKnown ? [] : piped.flatMap((one) => [one, ...stringsIn(one)]);
-      for (const text of [...texts, ...guessed]) readText(text, deeper);
+      for (const text of texts) readText(text, deeper);
+      for (const text of guessed) readText(text, { ...deeper, isGuessed: true });
       // What another program makes a shell remove can't be told.
       if (!isKnown && reach.gone.size > before) takeAway([], scope.folder);
     }
@@ -274,7 +281,8 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
     for (const folder of [scope.folder, ...folders.flatMap((to) => placesOf(to, scope.folder))]) {
       if (removed) takeAway(removed, folder);
       for (const one of written) write(one, folder);
-      for (const one of commands) readText(one, { folder, depth: scope.depth + 1 });
+      const guessed = { folder, depth: scope.depth + 1, isGuessed: true };
+      for (const one of commands) readText(one, guessed);
     }
   }
 
