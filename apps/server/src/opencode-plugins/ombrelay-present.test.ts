@@ -36,7 +36,7 @@ test("a command gets the member's own setup and none of the engine's secrets", a
 test("a plugin that can't make its guards loads all the same, and refuses", async (t) => {
   t.mock.method(console, "error", () => {});
   const read = { args: { filePath: "x" } };
-  const homeless = await entry.ombrelayPresent({ directory: "/project", client });
+  const homeless = await entry.ombrelayPresent({ directory: import.meta.dirname, client });
   const call = homeless["tool.execute.before"]({ tool: "read" }, read);
   await assert.rejects(call, { message: MISSING_FOLDER_SETTINGS });
 
