@@ -48,7 +48,7 @@ async function everywhere(words: string, expected: RegExp) {
 }
 
 const allow = (connector: string) =>
-  app.server(`PUT /app/mcp-servers/${connector}/tools/say_hello`, { setting: "always_allow" });
+  app.server(`PUT /app/mcp-servers/${connector}/tools/say.hello`, { setting: "always_allow" });
 
 test("a connector is added, switched and removed", async () => {
   await everywhere(`call notes_${GREET}`, /offers me no tool/);
