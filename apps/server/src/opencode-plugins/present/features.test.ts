@@ -48,6 +48,8 @@ for (const [name, tool, args] of [
   ["sub/c.md", "bash", { command: "sed -i s/a/b/ s*/*.md", workdir: added }],
   ["e.txt", "bash", { command: "curl -oe.txt https://example.com", workdir: added }],
   ["f.txt", "bash", { command: "wget --output-document=f.txt https://x", workdir: added }],
+  ["g.docx", "bash", { command: "pandoc -o g.docx notes.md", workdir: added }],
+  ["h.mp4", "bash", { command: "ffmpeg -i x.mp4 h.mp4 -loglevel error", workdir: added }],
   ["d.xlsx", "bash", { command: "python3 - <<'EOF'\nbook.save('d.xlsx')\nEOF", workdir: added }],
 ] as const) {
   test(`${name} is copied before its first change, and not again`, async () => {
@@ -110,6 +112,7 @@ test("the oldest copies go when all together are too large, but never one of the
 test("a file that is only read, or lies in the chat's own folder, is not copied", async () => {
   const file = await disk.put("Reports [old]/read.txt", "first");
   await run(disk.chat, `cat '${file}' > notes.md; sha1sum '${file}' && sed -n 1p '${file}'`);
+  await run(disk.chat, `unzip -o '${file}' -d x; ffmpeg -i '${file}'; pdftotext -q '${file}' -`);
   assert.deepEqual(
     [file, join(disk.chat, "notes.md")].filter((path) => existsSync(copyOf(path))),
     [],

@@ -95,9 +95,22 @@ const LEAVES_OUT = /^-(?:x|-exclude|-ignore)/;
 
 /** Programs that write only the last file they name. */
 const COPIERS = named(
-  `cp copy xcopy robocopy install ln scp rsync copy-item ci cpi mv move move-item mi ffmpeg convert
-  pdftotext pdftoppm pandoc qpdf sox`,
+  "cp copy xcopy robocopy install ln scp rsync copy-item ci cpi mv move move-item mi",
 );
+
+/**
+ * Programs that read the first file they name, or those behind "-i", and may write any other; with the
+ * options that name one to write.
+ */
+const CONVERTERS = new Map([
+  ["convert", ""],
+  ["ffmpeg", ""],
+  ["pandoc", "-o --output"],
+  ["pdftoppm", ""],
+  ["pdftotext", ""],
+  ["sox", ""],
+  ["unzip", "-d"],
+]);
 
 /** The words that name what the program may write: each one of an unknown program's. */
 export function writtenBy({ program, args }: Call): string[] {
@@ -109,6 +122,13 @@ export function writtenBy({ program, args }: Call): string[] {
   }
   const isTold = args.some((word) => TELLS_TO_WRITE.test(word));
   if (READERS.has(program) || (PRINTERS.has(program) && !isTold)) return [];
+  const targetOptions = CONVERTERS.get(program);
+  if (targetOptions !== undefined) {
+    const isSource = (word: string, before = "") =>
+      isOperand(word) && /[\\/.]/.test(word) && !named(targetOptions).has(before);
+    const source = args.findIndex((word, at) => isSource(word, args[at - 1]));
+    return args.filter((_, at) => at !== source && args[at - 1] !== "-i");
+  }
   if (!COPIERS.has(program)) {
     return args.filter(
       (word, at) => ![word, args[at - 1] ?? ""].some((one) => LEAVES_OUT.test(one)),
