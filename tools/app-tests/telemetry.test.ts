@@ -68,11 +68,12 @@ async function failingChat() {
   await app.conversation().getByText(`The model failed: ${MARKER}`).waitFor();
 }
 
-test("a chat arrives as one tree, with each tool once although two windows listen", async () => {
-  // The organisation's level is read at the start, when nobody was signed in yet.
-  await restart();
-  await levelIs("performance");
-  await choose("Department", "finance");
+// The organisation's level is read at the start, when nobody was signed in yet.
+await restart();
+await levelIs("performance");
+await choose("Department", "finance");
+
+test("a chat arrives as one tree, and each of its tools and jobs once, although two windows listen", async () => {
   await app.invoke("__openAppWindow");
   const second = await waitFor("a second window", () => app.windows()[1]);
   await second.getByRole("textbox", { name: "Message" }).waitFor();
@@ -97,9 +98,7 @@ test("a chat arrives as one tree, with each tool once although two windows liste
   );
   await arrived("screen.open");
   await arrived("tessel-api request");
-});
 
-test("a quiet chat's jobs arrive once, under the department", async () => {
   await counted("finance job write_document");
   await app.ask(`write more to ${MARKER}.md then list the files`);
   await counted("finance job find_files");
@@ -256,7 +255,11 @@ test("the stored usage row has no word of the member, and a damaged one stops th
   await app.server("PUT /app/usage", { off: false });
 });
 
-test('with "off" nothing is sent, not even of a kill right after the choice', async () => {
+test('with "off" nothing is sent, not even of a kill right after the choice', async (t) => {
+  t.after(async () => {
+    await choose("Reporting", "");
+    await levelIs("performance");
+  });
   await choose("Reporting", "off");
   await kill();
   const received = () => [telemetry.posts.length, usage.bodies.length];
@@ -265,8 +268,6 @@ test('with "off" nothing is sent, not even of a kill right after the choice', as
   await failingChat();
   await restart();
   assert.deepEqual(received(), before);
-  await choose("Reporting", "");
-  await levelIs("performance");
 });
 
 test("signed out, only errors and the first steps go, without token and organisation", async () => {
