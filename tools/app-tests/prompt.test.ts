@@ -67,6 +67,9 @@ test("a project's chat is told of its other folders, the organisation's services
 });
 
 test("the agent is told why the organisation's services are missing", async () => {
+  // Until the window has connected them, it would undo what follows.
+  await app.newChat();
+  await promptWith("cloud-connection");
   const rail = `/workspace/${id}/mcp/brivane-cloud`;
   for (const [route, body, routing] of [
     [`POST ${rail}/enabled`, { enabled: false }, "connect-disabled"],

@@ -59,6 +59,7 @@ export async function startApp({ args = [], ...options }: Options = {}) {
     // What it left open or broken must not fail the next test, too.
     app.cloud.changeFaults("");
     await app.restart();
+    await app.invoke("runtimeBootstrap");
   });
 
   if (isShown) {

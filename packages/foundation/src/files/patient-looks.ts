@@ -35,11 +35,10 @@ async function targetOf(path: string): Promise<string | undefined> {
   }
 }
 
-/** A look, and when it had its turn: before that, it doesn't wait for the drive. */
-type Look<Found> = { begun: Promise<number>; found: Promise<Found> };
+type Look = { since: number; tookMs: number; target: Promise<string | undefined> };
 
 export function createPatientLooks(readTarget = targetOf) {
-  const looks = new Map<string, Look<string | undefined> & { tookMs: number }>();
+  const looks = new Map<string, Look>();
   const waiting: { rank: number; begin(): void }[] = [];
   let running = 0;
 
@@ -51,8 +50,8 @@ export function createPatientLooks(readTarget = targetOf) {
         ?.begin();
   }
 
-  /** Those with the lowest rank go first. */
-  async function takeTurn(path: string, rank: number): Promise<number> {
+  /** Lets those with the lowest rank go first. */
+  async function inTurn<Found>(path: string, rank: number, look: () => Promise<Found>) {
     const turn = Promise.withResolvers<void>();
     const own = {
       rank,
@@ -68,36 +67,27 @@ export function createPatientLooks(readTarget = targetOf) {
       waiting.splice(waiting.indexOf(own), 1);
       throw new NoAnswer(path, false);
     }
-    return performance.now();
+    try {
+      return await look();
+    } finally {
+      running -= 1;
+      // On the next turn, when whoever waited for this look has asked for the one after it.
+      setImmediate(beginNext);
+    }
   }
 
-  function inTurn<Found>(path: string, rank: number, look: () => Promise<Found>): Look<Found> {
-    const begun = takeTurn(path, rank);
-    const found = begun.then(async () => {
-      try {
-        return await look();
-      } finally {
-        running -= 1;
-        // On the next turn, when whoever waited for this look has asked for the one after it.
-        setImmediate(beginNext);
-      }
-    });
-    // Nobody waits for it any more when it had no turn.
-    found.catch(() => {});
-    return { begun, found };
-  }
-
-  function begin(path: string, rank: number) {
-    const readInTurn = inTurn(path, rank, async () => {
-      const since = performance.now();
-      const target = await readTarget(path);
-      look.tookMs = performance.now() - since;
-      return target;
-    });
-    const look = { ...readInTurn, tookMs: 0 };
+  function begin(path: string, rank: number): Look {
+    const look: Look = {
+      since: performance.now(),
+      tookMs: 0,
+      target: inTurn(path, rank, async () => {
+        look.since = performance.now();
+        const target = await readTarget(path);
+        look.tookMs = performance.now() - look.since;
+        return target;
+      }).finally(() => looks.delete(path)),
+    };
     looks.set(path, look);
-    const forget = () => looks.delete(path);
-    look.found.then(forget, forget);
     return look;
   }
 
@@ -105,11 +95,11 @@ export function createPatientLooks(readTarget = targetOf) {
   async function walkTo(path: string, links = { left: MAX_LINKS }): Promise<number> {
     const running = looks.get(path);
     // Whoever asks again about a silent drive needs no turn, and doesn't wait as long again.
-    if (running) await answerOf(path, running);
+    if (running) await answerOf(path, running.target, running.since);
     const parent = dirname(path);
     const rank = parent === path ? 0 : await walkTo(parent, links);
     const look = looks.get(path) ?? begin(path, rank);
-    const target = await answerOf(path, look);
+    const target = await answerOf(path, look.target, look.since);
     if (target === undefined || links.left === 0) return look.tookMs;
     links.left -= 1;
     return walkTo(resolve(parent, target), links);
@@ -122,9 +112,8 @@ export function createPatientLooks(readTarget = targetOf) {
   };
 }
 
-async function answerOf<Found>(path: string, { begun, found }: Look<Found>): Promise<Found> {
-  const since = await begun;
-  return firstOf(found, {
+const answerOf = <Found>(path: string, found: Promise<Found>, since = performance.now()) =>
+  firstOf(found, {
     ms: Math.max(0, since + PATIENCE_MS - performance.now()),
     async onTimeout(): Promise<never> {
       // While this thread was busy, the answer may have come.
@@ -132,7 +121,6 @@ async function answerOf<Found>(path: string, { begun, found }: Look<Found>): Pro
       throw new NoAnswer(path, true);
     },
   });
-}
 
 /** One for the process, like the threads that it is careful with. */
 export const lookPatiently = createPatientLooks();
