@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { setImmediate as settled } from "node:timers/promises";
 import { createReloadEventStore, emitToEveryProject } from "../../core/changes/reload-events.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { createProjectReloads } from "./project-reloads.ts";
@@ -66,4 +67,28 @@ test("a change reaches each project once, before its next work and never during 
   change();
   await reloads.reloadEveryFolder(here);
   assert.deepEqual(await workIn(here, other), ["here"]);
+});
+
+test("work begins after each reload that was asked for before, so that none cuts it off", async () => {
+  const reloadEvents = createReloadEventStore();
+  const underWay: (() => void)[] = [];
+  const reloads = createProjectReloads({
+    config: { workspaces: [here] } as ServerConfig,
+    reloadEvents,
+    reload: () => new Promise((resolve) => underWay.push(resolve)),
+    hasChatAtWork: async () => false,
+    readSignIns: async () => "",
+  });
+  reloadEvents.markChanged();
+  let isAtWork = false;
+  const work = reloads.readCurrentSettings(here).then(() => {
+    isAtWork = true;
+  });
+  await settled();
+  void reloads.reload(here); // as a window asks that heard of the change, too
+  underWay[0]?.();
+  await settled();
+  assert.equal(isAtWork, false);
+  underWay[1]?.();
+  await work;
 });

@@ -62,10 +62,15 @@ export function createProjectReloads({
       const isDue =
         reloadEvents.hasChanged(workspace.id, last?.cursor) ||
         (await readSignIns()) !== (await (last?.signIns ?? signInsAtStart));
-      if (!isDue) await last?.ended;
-      else if (!(await hasChatAtWork(workspace))) await reloadNoting(workspace, false);
+      if (isDue && !(await hasChatAtWork(workspace))) await reloadNoting(workspace, false);
     } catch (error) {
       console.warn(`[engine] could not reload ${workspace.id} before its work:`, messageOf(error));
+    }
+    // A window that heard of the same change may have asked for another reload meanwhile.
+    let awaited: Reload | undefined;
+    while (awaited !== newest.get(workspace.id)) {
+      awaited = newest.get(workspace.id);
+      await awaited?.ended;
     }
   }
   /** By project: of two messages at once, the second must not reload while the first is at work. */
