@@ -36,6 +36,8 @@ const GONE: [command: string, place: string][] = [
   ["xargs -I {} rm {}", ""],
   ["ls | xargs -rd '\\n' rm", ""],
   ["bash -euo pipefail -c 'rm x'", "x"],
+  ["sudo --user root rm x", "x"],
+  ["uv run --with tqdm python -c \"import os; os.remove('x')\"", "x"],
   ["rm sub/~$report.docx", "sub/~*.docx"],
   ["find . -name '*.tmp' -delete", ""],
   ["find src -exec rm {} \\;", "src"],

@@ -82,12 +82,19 @@ export function callOf(words: readonly string[]): Call | undefined {
     if (program === "command" && /^-[vV]+$/.test(words[start] ?? "")) return undefined;
     wrappers.push(program);
     const isOwn = (one = "x") => !isOperand(one) || (program === "env" && ASSIGNMENT.test(one));
-    for (at = start; isOwn(words[at]) && words[at - 1] !== "--"; ) {
-      // The last of joined letters may take a value, as in "-euo pipefail".
-      const option = (words[at] ?? "").replace(/^-\w+(?=\w$)/, "-");
-      at += [words[at] ?? "", option].some((one) => wrapper.values.has(one)) ? 2 : 1;
+    const skipOptions = () => {
+      while (isOwn(words[at]) && words[at - 1] !== "--") {
+        // The last of joined letters may take a value, as in "-euo pipefail".
+        const option = (words[at] ?? "").replace(/^-\w+(?=\w$)/, "-");
+        at += [words[at] ?? "", option].some((one) => wrapper.values.has(one)) ? 2 : 1;
+      }
+    };
+    at = start;
+    skipOptions();
+    if (wrapper.operands > 0) {
+      at += wrapper.operands;
+      skipOptions();
     }
-    at += wrapper.operands;
   }
   return undefined;
 }

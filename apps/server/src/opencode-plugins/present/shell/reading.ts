@@ -162,8 +162,14 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
     for (const word of words.slice(0, body)) name(word, scope.folder);
     const call = callOf(words.slice(body));
     if (!call) return [];
-    const { program, args, wrappers } = call;
+    const { program, args, wrappers, before } = call;
     const { texts, piped, isFed, mustSucceed } = given;
+    // The word may only be an option's value, as in "sudo --user root rm x".
+    const mayBeValue = scope.depth <= MOST_DEPTH && before.some((one) => /^--[^=]+$/.test(one));
+    const next = mayBeValue ? callOf(args) : undefined;
+    if (next && (takenBy(next) || isInterpreter(next.program))) {
+      readWords(args, { ...scope, depth: scope.depth + 1 }, given);
+    }
     const folder = nameWords(call, scope);
     readInner(call, scope, given);
     for (const file of startedBy(call, scope.isGuessed)) {
