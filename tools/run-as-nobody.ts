@@ -2,7 +2,7 @@
 // miss what most people meet. The checkout may be closed to that user, who therefore gets a copy.
 import { execFileSync, type SpawnOptions, spawn } from "node:child_process";
 import { once } from "node:events";
-import { chmodSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { chownSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { constants } from "node:os";
 import { delimiter, join } from "node:path";
 
@@ -13,10 +13,11 @@ const NOT_INHERITED = /^(XDG_.*|npm_config_(cache|userconfig))$/i;
 
 // The folder that TMPDIR names may be closed to others too.
 const place = mkdtempSync("/tmp/ci-");
+process.exitCode = await run(asNobody());
 try {
-  process.exitCode = await run(asNobody());
-} finally {
   rmSync(place, { recursive: true, force: true, maxRetries: 10 });
+} catch (error) {
+  console.log(`The copy of the checkout stays: ${(error as Error).message}`);
 }
 
 /** Nearly every system has the user "nobody", who owns no files. */
@@ -24,11 +25,12 @@ function asNobody(): SpawnOptions | undefined {
   const [copy, home, temporary] = ["checkout", "home", "tmp"].map((name) => join(place, name));
   try {
     const [uid, gid] = ["-u", "-g"].map((id) => Number(execFileSync("id", [id, "nobody"])));
+    // In a container that knows no other users, this fails before anything is copied.
+    chownSync(place, uid!, gid!);
     for (const folder of [copy, home, temporary]) mkdirSync(folder!);
     const entries = readdirSync(CHECKOUT).filter((name) => !NOT_COPIED.includes(name));
     execFileSync("cp", ["-RP", ...entries, copy!], { cwd: CHECKOUT });
     execFileSync("chown", ["-Rh", `${uid}:${gid}`, place]);
-    chmodSync(place, 0o700);
     const inherited = Object.entries(process.env).filter(([name]) => !NOT_INHERITED.test(name));
     // `run.mjs` has put the checkout's own Node into it.
     const path = process.env["PATH"]?.split(delimiter).filter((one) => !one.startsWith(CHECKOUT));
