@@ -144,6 +144,16 @@ test("a search whose expression runs away ends with the stop", async () => {
   await assert.rejects(call("grep", { pattern: "(a+)+$", path: "trap" }, context), /time/i);
 });
 
+test("a write-protected file is refused, and stays as it was", {
+  skip: process.getuid?.() === 0 && "to root no file is closed",
+}, async () => {
+  await put("protected.txt", "kept");
+  await chmod(pathOf("protected.txt"), 0o444);
+  const args = { filePath: pathOf("protected.txt"), content: "lost" };
+  await assert.rejects(async () => call("write", args), /EACCES/);
+  assert.equal(await textOf("protected.txt"), "kept");
+});
+
 test("a write that finds no room leaves the file as it was", {
   skip: process.platform === "win32",
 }, async () => {

@@ -1,6 +1,18 @@
 /** How the tools that change files read and write them. */
 import { randomUUID } from "node:crypto";
-import { chmod, mkdir, readFile, realpath, rename, rm, stat, writeFile } from "node:fs/promises";
+import { constants } from "node:fs";
+import {
+  access,
+  chmod,
+  chown,
+  mkdir,
+  readFile,
+  realpath,
+  rename,
+  rm,
+  stat,
+  writeFile,
+} from "node:fs/promises";
 import { dirname, join } from "node:path";
 
 /**
@@ -19,15 +31,30 @@ export async function readText(path: string, mayBeBytes = false): Promise<string
   return text;
 }
 
-/** Writes beside the file first: when the disk is full, the old text stays. */
+/**
+ * Writes beside the file first: when the disk is full, the old text stays. A write-protected file is
+ * refused, and one that would change hands is written in place.
+ */
 export async function writeText(path: string, text: string) {
   await mkdir(dirname(path), { recursive: true });
   const place = await realpath(path).catch(() => path); // write through a link, don't replace it
-  const mode = (await stat(place).catch(() => undefined))?.mode;
+  const old = await stat(place).catch(() => undefined);
+  if (old) await access(place, constants.W_OK);
   const next = join(dirname(place), `.${randomUUID()}.tmp`);
   try {
     await writeFile(next, text);
-    if (mode !== undefined) await chmod(next, mode);
+    if (old) {
+      const keepsOwner = await chown(next, old.uid, old.gid).then(
+        () => true,
+        () => false,
+      );
+      if (!keepsOwner) {
+        await writeFile(place, text);
+        await rm(next);
+        return;
+      }
+      await chmod(next, old.mode);
+    }
     await rename(next, place);
   } catch (error) {
     await rm(next, { force: true });
