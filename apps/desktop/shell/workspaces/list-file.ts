@@ -26,6 +26,7 @@ export type ListFile = ReturnType<typeof createListFile>;
 export function createListFile({ path, recover, tellOfLoss }: Needs) {
   const writes = createJobQueue();
   const damagedCopy = damagedCopyOf(path);
+  let isRemoved = false;
 
   async function load() {
     // The file holds tokens, and an older version may have left it readable by others.
@@ -35,18 +36,19 @@ export function createListFile({ path, recover, tellOfLoss }: Needs) {
     const isThere = file.found === "whole" || file.found === "trailing-data";
     const workspaces = isThere ? [] : await recover(file);
     const isLost = workspaces.length > 0 || file.found === "damaged" || file.found === "unreadable";
-    if (isLost) tellOfLoss(path, file);
     const id = workspaces[0]?.id;
     const list = id
       ? { selectedId: id, watchedId: id, activeId: id, workspaces }
       : repairList(stored);
-    const needsRepair = file.found === "trailing-data" || !isDeepStrictEqual(list, stored);
-    return { file, list, needsRepair };
+    const isOdd = isLost || file.found === "trailing-data" || !isDeepStrictEqual(list, stored);
+    return { file, list, isLost, needsRepair: isOdd };
   }
 
   function change(next: Change): Promise<WorkspaceList> {
     return writes.run(async () => {
-      const { file, list } = await load();
+      const { file, list, isLost } = await load();
+      // Not before: on Windows a write under way can make the file look lost.
+      if (isLost && !(isRemoved && file.found === "missing")) tellOfLoss(path, file);
       // Writing now would replace the member's list with one built from nothing.
       if (file.found === "unreadable") throw file.error;
       const written = storedFormOf(await next(list));
@@ -62,8 +64,11 @@ export function createListFile({ path, recover, tellOfLoss }: Needs) {
     /** A list that was lost reads as the projects that are known from elsewhere. */
     async read(): Promise<WorkspaceList> {
       const { file, list, needsRepair } = await load();
-      const isSaved = !needsRepair || file.found === "unreadable";
-      return isSaved ? list : change((repaired) => repaired);
+      if (!needsRepair) return list;
+      return change((repaired) => repaired).catch((error: unknown) => {
+        if (file.found === "unreadable") return list;
+        throw error;
+      });
     },
 
     /** Reads the list once the changes before have ended, and writes what `next` makes of it. */
@@ -71,6 +76,7 @@ export function createListFile({ path, recover, tellOfLoss }: Needs) {
 
     remove: () =>
       writes.run(async () => {
+        isRemoved = true;
         for (const file of [path, damagedCopy]) await rm(file, { force: true });
       }),
   };

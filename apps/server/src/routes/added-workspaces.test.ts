@@ -61,6 +61,8 @@ test("a project that was moved, with a link in its place, is added again by eith
     assert.partialDeepStrictEqual(config.workspaces, [{ id, path: site }]);
     assert.equal(config.workspaces.length, 1);
   }
+  await server.ask(`DELETE /workspaces/${id}`, { as: "host" });
+  assert.equal((await addLocal(server, { folderPath: site })).body["activeId"], id);
 });
 
 test("a folder that can't be a project is refused, and nothing is made", async (t) => {

@@ -8,7 +8,10 @@ import type { ServerConfig } from "../core/config/server-config.ts";
 import { isProject } from "../core/config/workspace-info.ts";
 import { readJsonBody } from "../core/http/bodies.ts";
 import { invalidPayload, jsonResponse } from "../core/http/errors.ts";
-import { seedOmbrelayWorkspaceConfigIfEmpty } from "../core/state/settings-documents.ts";
+import {
+  hasOmbrelayWorkspaceConfig,
+  seedOmbrelayWorkspaceConfigIfEmpty,
+} from "../core/state/settings-documents.ts";
 import {
   assertFolder,
   prepareProjectFolder,
@@ -36,7 +39,9 @@ export const createAddedWorkspaceRoutes = ({ config, list }: Needs): RouteHandle
 
     await prepareProjectFolder(folder);
     // A folder that is a project already keeps its id and path, and what the member set on it.
-    const held = await findProjectOfFolder(config.workspaces.filter(isProject), folder);
+    const held =
+      (await findProjectOfFolder(config.workspaces.filter(isProject), folder)) ??
+      (await removedProjectAt(config, folderPath));
     const { id, path } = held ?? { id: workspaceIdForPath(folder), path: folder };
     const settings = defaultWorkspaceOmbrelayConfig(path, preset);
     await seedOmbrelayWorkspaceConfigIfEmpty(config, id, settings);
@@ -75,6 +80,16 @@ function folderPathIn(body: unknown): string {
   const folderPath = readStringField(body, "folderPath");
   if (!folderPath) throw invalidPayload("folderPath is required");
   return folderPath;
+}
+
+/**
+ * The chats of a removed project are kept under its path. When its folder was moved, a link can stand
+ * there by now.
+ */
+async function removedProjectAt(config: ServerConfig, folderPath: string) {
+  const path = resolve(folderPath.trim());
+  const id = workspaceIdForPath(path);
+  return (await hasOmbrelayWorkspaceConfig(config, id)) ? { id, path } : undefined;
 }
 
 /** A new project is served by the server's own engine. */

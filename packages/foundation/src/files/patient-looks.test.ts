@@ -3,6 +3,7 @@ import { stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname } from "node:path";
 import { test } from "node:test";
+import { setTimeout } from "node:timers/promises";
 import { createPatientLooks } from "./patient-looks.ts";
 import { blockFor } from "./private-files.ts";
 
@@ -54,6 +55,13 @@ test("a drive isn't called silent because this thread was busy", async () => {
   await new Promise(setImmediate);
   blockFor(2000);
   assert.ok(await found);
+});
+
+test("a slow drive isn't called silent because many folders are looked at in turn", async () => {
+  const look = createPatientLooks(async () => undefined);
+  // The last one gets its turn after 700 ms.
+  const looks = [700, 700, 700, 1200].map((ms) => look(`/nas/${ms}`, () => setTimeout(ms, ms)));
+  assert.deepEqual(await Promise.all(looks), [700, 700, 700, 1200]);
 });
 
 test("links that lead round in a circle end", async () => {

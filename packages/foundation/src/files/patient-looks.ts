@@ -35,10 +35,11 @@ async function targetOf(path: string): Promise<string | undefined> {
   }
 }
 
-type Look = { since: number; tookMs: number; target: Promise<string | undefined> };
+/** A look, and when it had its turn: before that, it doesn't wait for the drive. */
+type Look<Found> = { begun: Promise<number>; found: Promise<Found> };
 
 export function createPatientLooks(readTarget = targetOf) {
-  const looks = new Map<string, Look>();
+  const looks = new Map<string, Look<string | undefined> & { tookMs: number }>();
   const waiting: { rank: number; begin(): void }[] = [];
   let running = 0;
 
@@ -50,8 +51,8 @@ export function createPatientLooks(readTarget = targetOf) {
         ?.begin();
   }
 
-  /** Lets those with the lowest rank go first. */
-  async function inTurn<Found>(path: string, rank: number, look: () => Promise<Found>) {
+  /** Those with the lowest rank go first. */
+  async function takeTurn(path: string, rank: number): Promise<number> {
     const turn = Promise.withResolvers<void>();
     const own = {
       rank,
@@ -67,27 +68,36 @@ export function createPatientLooks(readTarget = targetOf) {
       waiting.splice(waiting.indexOf(own), 1);
       throw new NoAnswer(path, false);
     }
-    try {
-      return await look();
-    } finally {
-      running -= 1;
-      // On the next turn, when whoever waited for this look has asked for the one after it.
-      setImmediate(beginNext);
-    }
+    return performance.now();
   }
 
-  function begin(path: string, rank: number): Look {
-    const look: Look = {
-      since: performance.now(),
-      tookMs: 0,
-      target: inTurn(path, rank, async () => {
-        look.since = performance.now();
-        const target = await readTarget(path);
-        look.tookMs = performance.now() - look.since;
-        return target;
-      }).finally(() => looks.delete(path)),
-    };
+  function inTurn<Found>(path: string, rank: number, look: () => Promise<Found>): Look<Found> {
+    const begun = takeTurn(path, rank);
+    const found = begun.then(async () => {
+      try {
+        return await look();
+      } finally {
+        running -= 1;
+        // On the next turn, when whoever waited for this look has asked for the one after it.
+        setImmediate(beginNext);
+      }
+    });
+    // Nobody waits for it any more when it had no turn.
+    found.catch(() => {});
+    return { begun, found };
+  }
+
+  function begin(path: string, rank: number) {
+    const readInTurn = inTurn(path, rank, async () => {
+      const since = performance.now();
+      const target = await readTarget(path);
+      look.tookMs = performance.now() - since;
+      return target;
+    });
+    const look = { ...readInTurn, tookMs: 0 };
     looks.set(path, look);
+    const forget = () => looks.delete(path);
+    look.found.then(forget, forget);
     return look;
   }
 
@@ -95,11 +105,11 @@ export function createPatientLooks(readTarget = targetOf) {
   async function walkTo(path: string, links = { left: MAX_LINKS }): Promise<number> {
     const running = looks.get(path);
     // Whoever asks again about a silent drive needs no turn, and doesn't wait as long again.
-    if (running) await answerOf(path, running.target, running.since);
+    if (running) await answerOf(path, running);
     const parent = dirname(path);
     const rank = parent === path ? 0 : await walkTo(parent, links);
     const look = looks.get(path) ?? begin(path, rank);
-    const target = await answerOf(path, look.target, look.since);
+    const target = await answerOf(path, look);
     if (target === undefined || links.left === 0) return look.tookMs;
     links.left -= 1;
     return walkTo(resolve(parent, target), links);
@@ -112,8 +122,9 @@ export function createPatientLooks(readTarget = targetOf) {
   };
 }
 
-const answerOf = <Found>(path: string, found: Promise<Found>, since = performance.now()) =>
-  firstOf(found, {
+async function answerOf<Found>(path: string, { begun, found }: Look<Found>): Promise<Found> {
+  const since = await begun;
+  return firstOf(found, {
     ms: Math.max(0, since + PATIENCE_MS - performance.now()),
     async onTimeout(): Promise<never> {
       // While this thread was busy, the answer may have come.
@@ -121,6 +132,7 @@ const answerOf = <Found>(path: string, found: Promise<Found>, since = performanc
       throw new NoAnswer(path, true);
     },
   });
+}
 
 /** One for the process, like the threads that it is careful with. */
 export const lookPatiently = createPatientLooks();

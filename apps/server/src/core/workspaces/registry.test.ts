@@ -3,6 +3,7 @@ import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
+import { NoAnswer } from "@ombrelay/foundation/files/patient-looks";
 import { resolveServerConfig } from "../../start/configuration.ts";
 import { buildWorkspaceInfos } from "./entries.ts";
 import {
@@ -40,6 +41,25 @@ test("a project is missing while its folder is, and the engine starts in the fir
   await markMissingWorkspaces(workspaces);
   assert.deepEqual(missing(), ["file"]);
   assert.equal(findManagedEngineWorkspace(workspaces)?.name, "gone");
+});
+
+test("all projects come back on a drive that is too slow to tell of each in time", async () => {
+  const workspaces = await buildWorkspaceInfos(
+    ["a", "b", "c", "d"].map((path) => ({ path })),
+    "/slow",
+  );
+  const missing = () => workspaces.filter(({ missing }) => missing).length;
+  await markMissingWorkspaces(workspaces, async () => false);
+  assert.equal(missing(), 4);
+  for (const left of [2, 0]) {
+    let answers = 2;
+    await markMissingWorkspaces(workspaces, async (folder) => {
+      if (answers === 0) throw new NoAnswer(folder, false);
+      answers -= 1;
+      return true;
+    });
+    assert.equal(missing(), left);
+  }
 });
 
 test("a project's buttons follow a renamed skill, each once, and the file with them", async () => {

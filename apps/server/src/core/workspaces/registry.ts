@@ -40,8 +40,12 @@ export async function markMissingWorkspaces(
   probe?: FolderProbe,
   timeoutMs?: number,
 ): Promise<void> {
+  // A slow drive doesn't answer for all of them in time, and only an answer brings one back.
+  const missingFirst = workspaces
+    .filter(isProject)
+    .sort((a, b) => Number(b.missing === true) - Number(a.missing === true));
   await Promise.all(
-    workspaces.filter(isProject).map(async (workspace) => {
+    missingFirst.map(async (workspace) => {
       if (await isReachableFolder(workspace.path, probe, timeoutMs)) delete workspace.missing;
       else workspace.missing = true;
     }),

@@ -112,7 +112,9 @@ test("the oldest copies go when all together are too large, but never one of the
 test("a file that is only read, or lies in the chat's own folder, is not copied", async () => {
   const file = await disk.put("Reports [old]/read.txt", "first");
   await run(disk.chat, `cat '${file}' > notes.md; sha1sum '${file}' && sed -n 1p '${file}'`);
-  await run(disk.chat, `unzip -o '${file}' -d x; ffmpeg -i '${file}'; pdftotext -q '${file}' -`);
+  const command = `unzip -o '${file}' -d x; ffmpeg -i '${file}'; pdftotext -q '${file}' -`;
+  const call = { tool: "bash", sessionID: "one", args: { command } };
+  await (await load(disk.chat))["tool.execute.before"](call, call);
   assert.deepEqual(
     [file, join(disk.chat, "notes.md")].filter((path) => existsSync(copyOf(path))),
     [],

@@ -95,6 +95,7 @@ const GONE: [command: string, place: string][] = [
   ["eval 'rsync --delete a/ x' > log", "x"],
   // Code that computes the path.
   [python("d = '../add/sub'", "for f in os.listdir(d):", "  os.remove(os.path.join(d, f))"), "sub"],
+  [python("d = '../add/sub'", "for f in os.listdir(d):", "  os.remove(d + '/' + f)"), "sub"],
   [python("b = '../add'", "p = f'{b}/x'", "os.remove(p)"), ""],
   [python("def clean(d):", "  shutil.rmtree(d + '/x')", "clean('../add')"), ""],
   [python("for f in (Path.home() / 'add').iterdir():", "  f.unlink()"), ""],

@@ -92,9 +92,9 @@ function originOf(expression: string): Origin {
   const { strings, rest } = readPython(expression.replace(BARE_NAME, ""));
   const filledIn = strings.flatMap((text) => text.match(/(?<=\{)\w+/g) ?? []);
   return {
-    // A string that begins with a variable is judged by that variable.
+    // A string that begins with a variable is judged by that variable, and "/" only joins others.
     strings: [
-      ...strings.filter((text) => !/^(?:$|\$?\{)/.test(text)),
+      ...strings.filter((text) => !/^(?:\/?$|\$?\{)/.test(text)),
       ...(HOME.test(rest) ? ["~"] : []),
     ],
     names: [...(rest.match(/[A-Za-z_]\w*/g) ?? []), ...filledIn],
