@@ -1,17 +1,16 @@
 // Adds a workspace: a folder of this computer, or a workspace on another one.
 import { basename, resolve } from "node:path";
+import { exists } from "@ombrelay/foundation/files/look-up";
 import { defaultWorkspaceOmbrelayConfig } from "@ombrelay/foundation/workspaces/folder-record";
 import { findProjectOfFolder, workspaceIdForPath } from "@ombrelay/foundation/workspaces/ids";
 import { largerRepositoryOf } from "../core/added-folders/project-folders.ts";
+import { auditLogPath } from "../core/changes/audit-log.ts";
 import { auditChange, plainWrite, readStringField } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { isProject } from "../core/config/workspace-info.ts";
 import { readJsonBody } from "../core/http/bodies.ts";
 import { invalidPayload, jsonResponse } from "../core/http/errors.ts";
-import {
-  hasOmbrelayWorkspaceConfig,
-  seedOmbrelayWorkspaceConfigIfEmpty,
-} from "../core/state/settings-documents.ts";
+import { seedOmbrelayWorkspaceConfigIfEmpty } from "../core/state/settings-documents.ts";
 import {
   assertFolder,
   prepareProjectFolder,
@@ -41,7 +40,7 @@ export const createAddedWorkspaceRoutes = ({ config, list }: Needs): RouteHandle
     // A folder that is a project already keeps its id and path, and what the member set on it.
     const held =
       (await findProjectOfFolder(config.workspaces.filter(isProject), folder)) ??
-      (await removedProjectAt(config, folderPath));
+      (await removedProjectAt(folderPath));
     const { id, path } = held ?? { id: workspaceIdForPath(folder), path: folder };
     const settings = defaultWorkspaceOmbrelayConfig(path, preset);
     await seedOmbrelayWorkspaceConfigIfEmpty(config, id, settings);
@@ -84,12 +83,12 @@ function folderPathIn(body: unknown): string {
 
 /**
  * The chats of a removed project are kept under its path. When its folder was moved, a link can stand
- * there by now.
+ * there by now. Its audit log stays and tells of the removal.
  */
-async function removedProjectAt(config: ServerConfig, folderPath: string) {
+async function removedProjectAt(folderPath: string) {
   const path = resolve(folderPath.trim());
   const id = workspaceIdForPath(path);
-  return (await hasOmbrelayWorkspaceConfig(config, id)) ? { id, path } : undefined;
+  return (await exists(auditLogPath(id))) ? { id, path } : undefined;
 }
 
 /** A new project is served by the server's own engine. */
