@@ -91,10 +91,8 @@ export function callOf(words: readonly string[]): Call | undefined {
     };
     at = start;
     skipOptions();
-    if (wrapper.operands > 0) {
-      at += wrapper.operands;
-      skipOptions();
-    }
+    at += wrapper.operands;
+    skipOptions();
   }
   return undefined;
 }
