@@ -1,4 +1,5 @@
 // The page in a real browser, with the whole server behind it and an engine that answers on cue.
+import assert from "node:assert/strict";
 import { once } from "node:events";
 import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -8,7 +9,7 @@ import { findChromium, waitLimitMs } from "desktop-stand-in";
 import { type Browser, chromium } from "playwright-core";
 import { runServer } from "../../testing/running-server.ts";
 
-test("a chat begun with the address's token grows as the answer comes and outlives a reload; a file uploads", async (t) => {
+test("a chat begun with the address's token grows as the answer comes and outlives a reload; a refused prompt isn't lost; a file uploads", async (t) => {
   const browser = await startBrowser().catch((error: Error) => error);
   if (browser instanceof Error) return t.skip(`No browser starts here: ${browser.message}`);
   t.after(() => browser.close());
@@ -34,6 +35,13 @@ test("a chat begun with the address's token grows as the answer comes and outliv
   engine.rest();
   await shows("idle");
 
+  await page.getByLabel("Prompt").fill("And for dinner?");
+  engine.refusePrompts();
+  await page.getByRole("button", { name: "Send prompt" }).click();
+  await shows("prompt.failed");
+  assert.match(await page.locator("#status").innerText(), /No kitchen/);
+  assert.equal(await page.getByLabel("Prompt").inputValue(), "And for dinner?");
+
   await page.reload();
   await shows("What's for <b>lunch</b>?");
   await shows("Soup and bread.");
@@ -53,6 +61,7 @@ async function startBrowser(): Promise<Browser> {
 async function startEngine(t: TestContext) {
   const messages: object[] = [];
   let events: ServerResponse | undefined;
+  let refuses = false;
   const say = (role: string, text: string) => ({ info: { role }, parts: [{ type: "text", text }] });
 
   const server = createServer(async (request, response) => {
@@ -63,6 +72,10 @@ async function startEngine(t: TestContext) {
       return response.flushHeaders();
     }
     if (route === "POST /session/chat-1/prompt_async") {
+      if (refuses) {
+        response.statusCode = 400;
+        return response.end(JSON.stringify({ message: "No kitchen" }));
+      }
       const { parts } = (await json(request)) as { parts: { text: string }[] };
       messages.push(say("user", parts[0]?.text ?? ""));
     }
@@ -80,6 +93,7 @@ async function startEngine(t: TestContext) {
       messages[1] = say("assistant", soFar);
       events?.write('data: {"type":"message.part.updated"}\n\n');
     },
+    refusePrompts: () => void (refuses = true),
     rest: () => events?.write('data: {"type":"session.idle"}\n\n'),
   };
 }

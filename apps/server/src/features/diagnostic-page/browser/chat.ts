@@ -80,6 +80,8 @@ export function createChat(workspaceId: string) {
     } catch (error) {
       addCheckpoint("prompt.failed", messageOf(error, "Prompt failed"));
       showRun("idle");
+      // The chat log's entry vanishes at the next refresh.
+      box.value ||= text;
       throw error;
     }
   }
