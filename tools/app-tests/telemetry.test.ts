@@ -255,11 +255,7 @@ test("the stored usage row has no word of the member, and a damaged one stops th
   await app.server("PUT /app/usage", { off: false });
 });
 
-test('with "off" nothing is sent, not even of a kill right after the choice', async (t) => {
-  t.after(async () => {
-    await choose("Reporting", "");
-    await levelIs("performance");
-  });
+test('with "off" nothing is sent, not even of a kill right after the choice', async () => {
   await choose("Reporting", "off");
   await kill();
   const received = () => [telemetry.posts.length, usage.bodies.length];
@@ -268,6 +264,8 @@ test('with "off" nothing is sent, not even of a kill right after the choice', as
   await failingChat();
   await restart();
   assert.deepEqual(received(), before);
+  await choose("Reporting", "");
+  await levelIs("performance");
 });
 
 test("signed out, only errors and the first steps go, without token and organisation", async () => {
