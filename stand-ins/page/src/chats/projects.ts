@@ -37,11 +37,13 @@ export function createProjects({ bridge: { invokeDesktop }, server }: Needs) {
   const chatFolderPath = async () =>
     invokeDesktop("__joinPath", await invokeDesktop("__homeDir"), CHAT_FOLDER_NAME);
 
+  // The app keeps real paths. Where the home folder is a link, only the name is the same.
+  const isChatFolder = (path: string) => path.split(/[\\/]/).at(-1) === CHAT_FOLDER_NAME;
+
   async function refresh() {
-    const [kept, served, chatFolder] = await Promise.all([
+    const [kept, served] = await Promise.all([
       invokeDesktop("workspaceBootstrap"),
       server.ask<{ items: Served[] }>("GET /workspaces"),
-      chatFolderPath(),
     ]);
     selection.set(kept.selectedId);
     const next = kept.workspaces
@@ -49,10 +51,10 @@ export function createProjects({ bridge: { invokeDesktop }, server }: Needs) {
       .map(({ id, name, displayName, path }) => ({
         id,
         path,
-        name: path === chatFolder ? "No project" : (displayName ?? name),
+        name: isChatFolder(path) ? "No project" : (displayName ?? name),
         extraFolders: served.items.find((one) => one.id === id)?.extraFolders ?? [],
         missing: !served.items.some((one) => one.id === id && !one.missing),
-        isChatFolder: path === chatFolder,
+        isChatFolder: isChatFolder(path),
       }));
     if (JSON.stringify(next) !== JSON.stringify(list.get())) list.set(next);
   }
