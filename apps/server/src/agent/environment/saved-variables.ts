@@ -93,7 +93,7 @@ export function createEnvService(path = defaultPath()) {
 /** The saved variables for an engine's environment; none when the file can't be read. */
 export async function readForInjection(path = defaultPath()): Promise<Record<string, string>> {
   const { variables } = await read(path).catch((error: unknown) => {
-    console.warn("[saved-variables] the engine gets none of the member's variables", error);
+    console.warn(`[saved-variables] the engine gets none of the variables in ${path}:`, error);
     return { variables: [] };
   });
   const { fit, left } = passedOn(variables);
