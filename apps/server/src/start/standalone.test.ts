@@ -1,9 +1,9 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { delimiter, dirname, join } from "node:path";
+import { basename, delimiter, dirname, join } from "node:path";
 import { createInterface } from "node:readline";
 import { text } from "node:stream/consumers";
 import { type TestContext, test } from "node:test";
@@ -51,12 +51,12 @@ async function run(t: TestContext, script = "") {
       return false;
     }
   };
-  return { command, exited, isEngineThere };
+  return { folder, command, exited, isEngineThere };
 }
 
 for (const signal of ["SIGINT", "SIGTERM"] as const) {
-  test(`${signal} ends the server and its engine`, async (t) => {
-    const { command, exited, isEngineThere } = await run(t);
+  test(`${signal} ends the server and its engine, and leaves its database in one file`, async (t) => {
+    const { folder, command, exited, isEngineThere } = await run(t);
     for await (const line of createInterface(command.stdout)) {
       // Output that isn't a terminal may be stored, so it must not contain a token.
       assert.doesNotMatch(line, /[0-9a-f]{64}/);
@@ -66,6 +66,12 @@ for (const signal of ["SIGINT", "SIGTERM"] as const) {
     command.kill(signal);
     assert.deepEqual(await exited, [0, null]);
     assert.equal(await isEngineThere(), false);
+    const files = await readdir(folder, { recursive: true });
+    const database = files.filter((file) => file.includes("runtime.sqlite"));
+    assert.deepEqual(
+      database.map((file) => basename(file)),
+      ["runtime.sqlite"],
+    );
   });
 }
 

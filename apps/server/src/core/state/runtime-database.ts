@@ -33,6 +33,12 @@ export type RuntimeSqliteDatabase = {
 
 const connections = new Set<RuntimeSqliteDatabase>();
 
+// Until the last connection ends, the newest changes lie in a second file, which a member who backs up
+// or restores the database by itself would miss.
+process.on("exit", () => {
+  for (const database of connections) database.close();
+});
+
 /** Opens the file, made when missing, and runs the SQL that creates the caller's tables. */
 export async function openRuntimeSqliteDatabase(
   path: string,
