@@ -56,8 +56,7 @@ const RULES: readonly Rule[] = [
     /(?<![/\\\w])((?:password|passwd|secret|(?:refresh_)?token|api[_-]?key)\s+(?:is\s+)?)[^\s,;&}]+/g,
   ),
   whole(anyToken()),
-  // The app's own tokens, API keys, and the published token forms of GitHub, AWS and Slack.
-  whole(/\bzq[thc]_[\w-]+/g),
+  // Shorter ones that only resemble API keys and the tokens of GitHub, AWS and Slack.
   whole(/\b[spr]k-[\w-]{8,}/g),
   whole(/\b(?:gh[pousr]_[A-Za-z\d]{16,}|AKIA[A-Z\d]{16}(?![A-Z\d])|xox[abprs]-[A-Za-z\d-]{8,})/g),
   jsonWebTokens,

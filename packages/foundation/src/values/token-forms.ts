@@ -7,10 +7,13 @@ export const TOKEN_FORMS = {
   "google-api-key": /\bAIza[\w-]{35}/,
 } as const;
 
+/** The tokens that this app and its organisations' rails hand out. */
+const OWN_TOKENS = /\bzq(?:[thc]|_mcp_at)_[\w-]+/;
+
 /** Any of them, for all matches in a text. */
 export const anyToken = () =>
   new RegExp(
-    Object.values(TOKEN_FORMS)
+    [...Object.values(TOKEN_FORMS), OWN_TOKENS]
       .map(({ source }) => source)
       .join("|"),
     "g",

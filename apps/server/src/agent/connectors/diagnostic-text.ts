@@ -1,5 +1,6 @@
 // Removes credentials from external text before it is shown in diagnostics and reports.
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
+import { anyToken } from "@ombrelay/foundation/values/token-forms";
 import { findSecrets } from "@ombrelay/skills/secrets";
 
 const REDACTED = "<redacted>";
@@ -18,8 +19,8 @@ const RULES = [
   new RegExp(`(${SECRET_NAME}[\\\\"']*\\s*[:=]\\s*)(?:\\\\?"[^"]*"|'[^']*'|[^\\s&,;"'*]+)`, "gi"),
   /([?&](?:key|sig|signature|code|auth)=)[^\s&#]+/gi,
   /\b()eyJ[\w-]+\.[\w-]+\.[\w-]*/g,
-  // The rail's tokens and the app's own, which a refusal may repeat without any label.
-  /\b()(?:zq_mcp_at|zq[thc])_[\w-]+/g,
+  // A refusal may repeat a token without any label.
+  new RegExp(`()(?:${anyToken().source})`, "g"),
 ];
 
 /** Names of tools as older configurations write them: "mcp:token-store:*" holds no secret. */

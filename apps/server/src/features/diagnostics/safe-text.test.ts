@@ -39,6 +39,7 @@ test("a secret, an address or a path is refused however it is disguised", () => 
     "%zz %74oken=abc",
     "eyJhbGc.e30.c2ln",
     "zqt_abc",
+    "AKIAIOSFODNN7EXAMPLE",
     "zq_mcp_at_abc",
     "sk-abc",
     "ghp_abc",

@@ -1,6 +1,7 @@
 // Decides whether a text can stand in a report without giving away a credential, an address or a
 // local path. A text is judged in every form that could hide one, and is kept or refused whole.
 import { cutAt } from "@ombrelay/foundation/values/cut";
+import { anyToken } from "@ombrelay/foundation/values/token-forms";
 
 export const REDACTED = "[redacted-sensitive-label]";
 export const MAX_TEXT_LENGTH = 500;
@@ -33,8 +34,9 @@ const SENSITIVE = Object.values({
   authorization: new RegExp(String.raw`${keyWords("bearer basic")}[\s.:=+_-]+${VALUE_START}`, "i"),
   assignment: new RegExp(String.raw`${SECRET_NAMES}[\s._-]*[:=][\s._-]*${VALUE_START}`, "i"),
   webToken: /\beyJ[\w-]*\.[\w-]+\.[\w-]+\b/,
-  knownToken:
-    /\b(?:(?:zqt_|zq_mcp_at_|sk-)[\w-]+|(?:gh[pousr]_|github_pat_)\w+|xox[baprs]-[a-z0-9-]+)\b/i,
+  knownToken: new RegExp(anyToken().source, "i"),
+  /** Refused already by how it begins. */
+  tokenStart: /\b(?:sk-[\w-]+|(?:gh[pousr]_|github_pat_)\w+|xox[baprs]-[a-z0-9-]+)\b/i,
   windowsPath: new RegExp(String.raw`${PATH_LEAD_IN}(?:[A-Za-z]:[\\/]|\\\\)${PATH_CHARACTER}`, "m"),
   homePath: new RegExp(String.raw`${PATH_LEAD_IN}~[\\/]${PATH_CHARACTER}`, "m"),
   posixPath: new RegExp(String.raw`${PATH_LEAD_IN}/(?!${RAIL_PATH})[^/\s<>:"'\x60]`, "m"),
