@@ -1,9 +1,6 @@
 // A move bundle is a zip with the pages, stored documents and skills that a member made in another
 // assistant. The window sends it whole: to the server for the pages, to the shell for the skills.
 
-export const MOVE_BUNDLE_MAX_BYTES = 40 * 1024 * 1024;
-export const MOVE_BUNDLE_MAX_BASE64_CHARS = Math.ceil(MOVE_BUNDLE_MAX_BYTES / 3) * 4;
-
 /** Why a page can't be published as it is. */
 export type MovePageProblem = "empty" | "no_index_html" | "too_many_files" | "too_large";
 

@@ -1,6 +1,8 @@
 // What the page may ask about the build and the member's folders.
+
 import { join } from "node:path";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
+import { appVariable } from "@ombrelay/foundation/process/app-variables";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import type { AppCommands } from "@ombrelay/types/desktop/app";
 import type { App } from "electron";
@@ -21,8 +23,8 @@ export function createAppCommands(needs: Needs): Handlers<AppCommands, unknown> 
   return {
     appBuildInfo: () => ({
       version: needs.version,
-      gitSha: env.OMBRELAY_GIT_SHA ?? null,
-      buildEpoch: env.OMBRELAY_BUILD_EPOCH ?? null,
+      gitSha: appVariable("OMBRELAY_GIT_SHA", env) ?? null,
+      buildEpoch: appVariable("OMBRELAY_BUILD_EPOCH", env) ?? null,
       ombrelayDevMode: needs.isDevMode,
     }),
     // The engine's folders are rebuilt at each of its starts, so there is no cache to remove.

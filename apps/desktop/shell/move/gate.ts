@@ -1,7 +1,6 @@
 import { IDENTITIES } from "@ombrelay/foundation/build/build-identity";
+import { appVariable } from "@ombrelay/foundation/process/app-variables";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
-
-export const MOVE_OPT_IN_ENV = "OMBRELAY_MOVE_OPT_IN";
 
 export type GateFacts = {
   roots: { scratchUserData: boolean };
@@ -18,5 +17,5 @@ export function moveAllowed(
 ): boolean {
   if (identity !== appId && identity !== `${appId}.dev`) return false;
   const isInstalled = identity === appId && isPackaged && !roots.scratchUserData;
-  return isInstalled || env[MOVE_OPT_IN_ENV]?.trim() === "1";
+  return isInstalled || appVariable("OMBRELAY_MOVE_OPT_IN", env) === "1";
 }

@@ -1,6 +1,6 @@
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type { MoveSkillChosen, MoveSkillCommands } from "@ombrelay/types/desktop/move-skills";
-import { MOVE_BUNDLE_MAX_BASE64_CHARS, MOVE_BUNDLE_MAX_BYTES } from "@ombrelay/types/move-bundle";
+import { MOVE_BUNDLE_MAX_BASE64_CHARS, MOVE_BUNDLE_MAX_BYTES } from "@ombrelay/types/limits";
 import type { Handlers } from "../bridge/handlers.ts";
 import type { SkillsFolder } from "./skills-folder.ts";
 

@@ -1,4 +1,5 @@
 // Tells the runtime who the app is and where its data lives, and asks for the single-instance lock.
+
 import { dirname, join } from "node:path";
 import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
 import { BUILD_BRAND_NAME } from "@ombrelay/foundation/build/build-settings";
@@ -7,6 +8,7 @@ import { trustSwitch } from "@ombrelay/foundation/build/trust-switches";
 import { requireFolder } from "@ombrelay/foundation/files/require-folder";
 import { resolveRoots, rootsOf } from "@ombrelay/foundation/layout/folder-layout";
 import { dropForeignFoldersEnv } from "@ombrelay/foundation/layout/own-folders";
+import { appVariable } from "@ombrelay/foundation/process/app-variables";
 import { homeFolder } from "@ombrelay/foundation/process/home-folder";
 import { relaunchOptions } from "@ombrelay/foundation/process/relaunch-options";
 import { app, net } from "electron";
@@ -24,7 +26,7 @@ export function beginLaunch(mainFolder: string) {
 
   app.setName(appName);
   if (platform === "win32") app.setAppUserModelId(appIdentifier);
-  const ownsLinkScheme = app.isPackaged && env.OMBRELAY_NO_LINK_SCHEME !== "1";
+  const ownsLinkScheme = app.isPackaged && appVariable("OMBRELAY_NO_LINK_SCHEME", env) !== "1";
   if (ownsLinkScheme) app.setAsDefaultProtocolClient(APP_IDENTITY.scheme);
   setAppDataFolder(appIdentifier);
 

@@ -1,7 +1,9 @@
 // The application menu, and the display name, which the menu shows along with the windows' titles.
+
 import { join } from "node:path";
 import { DEFAULT_DOCS_PAGE_URL, WEBSITE_URL } from "@ombrelay/foundation/build/build-settings";
 import { applyBrandAppName } from "@ombrelay/foundation/build/display-name";
+import { appVariable } from "@ombrelay/foundation/process/app-variables";
 import { app, BrowserWindow, Menu } from "electron";
 import { createAppSurfaceCommands } from "../commands/app-surfaces.ts";
 import { createMenuCommands } from "../commands/menu.ts";
@@ -19,7 +21,7 @@ export function wireMenu(
     platform,
     appName,
     websiteUrl: WEBSITE_URL,
-    docsUrl: launch.env.OMBRELAY_DOCS_PAGE_URL || DEFAULT_DOCS_PAGE_URL,
+    docsUrl: appVariable("OMBRELAY_DOCS_PAGE_URL", launch.env) || DEFAULT_DOCS_PAGE_URL,
     legalNoticesPath: join(launch.resources, "legal", "OMBRELAY-LICENSE.txt"),
     setMenu: (template) => Menu.setApplicationMenu(Menu.buildFromTemplate(template)),
     allWindows: () => BrowserWindow.getAllWindows(),

@@ -1,5 +1,7 @@
 // The hooks that the server's scheduled tasks are given, and the notifications.
+
 import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
+import { appVariable } from "@ombrelay/foundation/process/app-variables";
 import type { ScheduledTaskHooks } from "@ombrelay/types/scheduled-tasks";
 import { Notification } from "electron";
 import type { ServerInfo } from "../cloud/bound-org.ts";
@@ -37,7 +39,7 @@ export function wireScheduledTasks(
       getAccessToken,
       readBoundOrg,
       mintMcpToken,
-      app: { version: launch.version, buildSha: launch.env["OMBRELAY_GIT_SHA"] },
+      app: { version: launch.version, buildSha: appVariable("OMBRELAY_GIT_SHA", launch.env) },
       memberKey,
     }),
     mintUnattendedToken: async (unattended) => (await mintMcpToken({ unattended })).token,

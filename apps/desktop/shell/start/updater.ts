@@ -1,10 +1,12 @@
 // Updates, the move into Applications that they need on macOS, and the processor notice.
+
 import { execFile } from "node:child_process";
 import { machine } from "node:os";
 import { promisify } from "node:util";
 import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
 import { LINUX_RELEASE_KEY } from "@ombrelay/foundation/build/build-settings";
 import { trustSwitch } from "@ombrelay/foundation/build/trust-switches";
+import { appVariable } from "@ombrelay/foundation/process/app-variables";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { app, dialog } from "electron";
 import { spawnDetached } from "../system/spawn-detached.ts";
@@ -66,7 +68,7 @@ export function wireUpdater(launch: Launch, { windows, shutdown }: Needs) {
   relaunchFromAppImage(app, env);
 
   const downloadBase = trustSwitch.releaseDownloadBase();
-  const releaseUrl = env.OMBRELAY_RELEASE_PAGE_URL ?? "";
+  const releaseUrl = appVariable("OMBRELAY_RELEASE_PAGE_URL", env) ?? "";
   return {
     ...updater,
     /** True when an installer is running, for which the app must quit. */

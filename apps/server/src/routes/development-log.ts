@@ -1,7 +1,9 @@
 // Lets a developer follow the window's console in a file. It works without a token, since the window
 // logs before it has one, and only in development mode.
+
 import { appendFile, mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
+import { isDevelopmentRun } from "@ombrelay/foundation/process/app-variables";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { readJsonBody } from "../core/http/bodies.ts";
@@ -9,19 +11,17 @@ import { ApiError, jsonResponse } from "../core/http/errors.ts";
 import { resolveDevLogPath } from "./capabilities.ts";
 import type { RouteHandlers } from "./table.ts";
 
-const isDevelopment = () => process.env["OMBRELAY_DEV_MODE"] === "1";
-
 const refusal = (status: number, reason: string) => jsonResponse({ ok: false, reason }, status);
 
 export const createDevelopmentLogRoutes = (): RouteHandlers => ({
   "GET /dev/log": () => {
-    const path = isDevelopment() ? resolveDevLogPath() : undefined;
+    const path = isDevelopmentRun() ? resolveDevLogPath() : undefined;
     // A window that only probes for the log must not get a failed request in its console.
     return path ? jsonResponse({ ok: true, path }) : refusal(200, "dev_log_disabled");
   },
 
   "POST /dev/log": async ({ request }) => {
-    if (!isDevelopment()) return refusal(403, "dev_log_disabled");
+    if (!isDevelopmentRun()) return refusal(403, "dev_log_disabled");
     // Require JSON, since any web page may send the simple content types without a CORS preflight.
     const type = request.headers.get("content-type") ?? "";
     if (!/^\s*application\/json/i.test(type)) return refusal(400, "invalid_content_type");

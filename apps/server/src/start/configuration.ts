@@ -3,11 +3,8 @@
 
 import { dirname, resolve } from "node:path";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
-import {
-  type Environment,
-  environmentValue,
-  readBooleanWord,
-} from "@ombrelay/foundation/process/environment-values";
+import { type AppVariable, appVariable } from "@ombrelay/foundation/process/app-variables";
+import { type Environment, readBooleanWord } from "@ombrelay/foundation/process/environment-values";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { newSecret } from "@ombrelay/foundation/values/secrets";
 import { textsIn } from "@ombrelay/foundation/values/texts";
@@ -39,12 +36,12 @@ export async function resolveServerConfig(
   const configPath = options.configPath?.trim() || serverRoots({ env }).server.configFile;
   const stored = await readFile(configPath);
   const file = stored ?? {};
-  const set = (variable: string) => environmentValue(env, variable);
+  const set = (variable: AppVariable) => appVariable(variable, env);
 
   const host = firstText(options.host, set("OMBRELAY_HOST"), file["host"]);
   const token = firstText(options.token, set("OMBRELAY_TOKEN"), file["token"]);
   const hostToken = firstText(options.hostToken, set("OMBRELAY_HOST_TOKEN"), file["hostToken"]);
-  const ofEngine = (key: keyof EngineConnection, variable: string) =>
+  const ofEngine = (key: keyof EngineConnection, variable: AppVariable) =>
     firstText(options[key], set(variable), file[key])?.text;
   const engine: EngineConnection = {
     opencodeBaseUrl: ofEngine("opencodeBaseUrl", "OMBRELAY_OPENCODE_BASE_URL"),

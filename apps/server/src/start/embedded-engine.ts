@@ -1,6 +1,7 @@
 // Starts and supervises the engine of the desktop's server, and exposes it through the
 // configuration.
 
+import { appVariable, isDevelopmentRun } from "@ombrelay/foundation/process/app-variables";
 import { environmentValue } from "@ombrelay/foundation/process/environment-values";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import type { ServerConfig } from "../core/config/server-config.ts";
@@ -122,8 +123,8 @@ export async function startEmbeddedEngine(config: ServerConfig, options: Embedde
 
 /** A development run has a catalogue of its own. */
 function modelsUrl(): string | undefined {
-  if (environmentValue(process.env, "OMBRELAY_DEV_MODE") === "1") {
+  if (isDevelopmentRun()) {
     return "http://127.0.0.1:8791/models";
   }
-  return environmentValue(process.env, "OMBRELAY_MODELS_URL");
+  return appVariable("OMBRELAY_MODELS_URL");
 }

@@ -1,5 +1,5 @@
 // Binds the model proxy to one server: who may call, and the settings that each call follows.
-import { environmentValue } from "@ombrelay/foundation/process/environment-values";
+import { appVariable } from "@ombrelay/foundation/process/app-variables";
 import { extractBrivaneOrganization, readBrivaneModelFacts } from "../agent/models/facts-cache.ts";
 import { handleBrivaneProxy } from "../agent/models/gateway.ts";
 import type { ModelCalls } from "../agent/models/model-calls.ts";
@@ -45,8 +45,8 @@ export function createModelProxy({ config, tokens, logger, modelCalls }: Needs):
       resolveOrgModel: () => readStoredOrgModel(config),
       logFirstRequest: logger.log,
       modelCalls,
-      evalCallLog: environmentValue(process.env, "OMBRELAY_EVAL_MODEL_CALLS"),
-      evalBodies: environmentValue(process.env, "OMBRELAY_EVAL_MODEL_BODIES"),
+      evalCallLog: appVariable("OMBRELAY_EVAL_MODEL_CALLS"),
+      evalBodies: appVariable("OMBRELAY_EVAL_MODEL_BODIES"),
       getAccessToken: getBrivaneAccessTokenProvider(),
       upstreamFetch: externalFetch,
     });

@@ -1,8 +1,9 @@
 // The server by itself, as its command runs it.
+
 import { once } from "node:events";
 import { join } from "node:path";
 import { setTimeout as after } from "node:timers/promises";
-import { environmentValue } from "@ombrelay/foundation/process/environment-values";
+import { appVariable } from "@ombrelay/foundation/process/app-variables";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { hostInAddress } from "../core/http/host-in-address.ts";
 import { createServerLogger, type ServerLogger, writeLine } from "../core/http/server-log.ts";
@@ -67,7 +68,7 @@ async function start(
   try {
     await markMissingWorkspaces(config.workspaces);
     const boot = findManagedEngineWorkspace(config.workspaces);
-    if (process.env["OMBRELAY_MANAGE_OPENCODE"] === "1" && !config.opencodeBaseUrl) {
+    if (appVariable("OMBRELAY_MANAGE_OPENCODE") === "1" && !config.opencodeBaseUrl) {
       joinLayers(config);
       closeEngine = await startEngine(config, boot?.path, signal);
       say(`Managed OpenCode listening on ${config.opencodeBaseUrl}`);
@@ -87,11 +88,11 @@ async function startEngine(
   projectFolder: string | undefined,
   signal: AbortSignal,
 ): Promise<() => Promise<void>> {
-  const named = environmentValue(process.env, "OMBRELAY_MANAGED_OPENCODE_CWD");
+  const named = appVariable("OMBRELAY_MANAGED_OPENCODE_CWD");
   const ownFolder = named ?? join(runtimeStorageDir(config), "managed-opencode-workdir");
   const cwd = named ?? projectFolder ?? ownFolder;
   const starter = await prepareManagedEngine(config, {
-    bin: environmentValue(process.env, "OMBRELAY_OPENCODE_BIN"),
+    bin: appVariable("OMBRELAY_OPENCODE_BIN"),
     findFolder: async () => ({ cwd, isOwn: cwd === ownFolder }),
     keepsOwnEngines: true,
   });

@@ -3,6 +3,7 @@
 // that no child process gets them. Every new switch of this kind must be added to a table here.
 
 import { ROOTS_ENV_NAMES } from "../layout/layout-input.ts";
+import { SERVER_TRUST_SWITCHES } from "../process/app-variables.ts";
 import { type Environment, readBooleanWord } from "../process/environment-values.ts";
 import { BUILD_IS_TEST_BUILD } from "./build-settings.ts";
 
@@ -78,41 +79,6 @@ export const TRUST_SWITCHES = Object.freeze({
   /** The first window comes to the front at start. */
   onboardingPreview: { variable: "OMBRELAY_ONBOARDING_PREVIEW", read: one },
 });
-
-/**
- * What the desktop never reads but the local server in its process does. Each can send a secret
- * elsewhere, run other code or admit another caller.
- */
-export const SERVER_TRUST_SWITCHES = Object.freeze([
-  "OMBRELAY_MODELS_URL",
-  "OMBRELAY_GITHUB_API_BASE",
-  "OMBRELAY_GITHUB_RAW_BASE",
-  "OMBRELAY_DOCS_DIR", // read by nothing any more
-  "OMBRELAY_HOST",
-  "OMBRELAY_ALLOWED_HOSTS",
-  "OMBRELAY_CORS_ORIGINS",
-  "OMBRELAY_TOKEN",
-  "OMBRELAY_HOST_TOKEN",
-  "OMBRELAY_AGENT_DIAGNOSTICS_TRUSTED_ORIGINS",
-  "OMBRELAY_WORKSPACES",
-  "OMBRELAY_OPENCODE_BIN",
-  "OMBRELAY_OPENCODE_BASE_URL",
-  "OMBRELAY_OPENCODE_DIRECTORY",
-  "OMBRELAY_OPENCODE_USERNAME",
-  "OMBRELAY_OPENCODE_PASSWORD",
-  "OMBRELAY_APPROVAL_MODE",
-  "OMBRELAY_SANDBOX_ENABLED",
-  "OMBRELAY_SANDBOX_BACKEND",
-  "OMBRELAY_BROWSER_PROVIDER",
-  "OMBRELAY_TOY_UI",
-  "OMBRELAY_DEV_LOG_FILE",
-  "OMBRELAY_PDF_TIMEOUT_MS",
-  "OMBRELAY_PDF_MAX_RESIDENT_MB",
-  "OMBRELAY_PDF_TEST_HOLD_MS",
-  "OMBRELAY_PDF_TEST_LOG",
-  "OMBRELAY_EVAL_MODEL_CALLS",
-  "OMBRELAY_EVAL_MODEL_BODIES",
-]);
 
 /** The web view's own switches that change whom the app's connections trust. */
 export const WEB_VIEW_TRUST_SWITCHES = Object.freeze([

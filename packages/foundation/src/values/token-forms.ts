@@ -13,8 +13,6 @@ const OWN_TOKENS = /\bzq(?:[thc]|_mcp_at)_[\w-]+/;
 /** Any of them, for all matches in a text. */
 export const anyToken = () =>
   new RegExp(
-    [...Object.values(TOKEN_FORMS), OWN_TOKENS]
-      .map(({ source }) => source)
-      .join("|"),
+    [...Object.values(TOKEN_FORMS), OWN_TOKENS].map(({ source }) => source).join("|"),
     "g",
   );

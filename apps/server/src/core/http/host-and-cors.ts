@@ -1,6 +1,8 @@
 // The two checks around every request: its Host header, and which origins may read the response.
+
 import { isIP } from "node:net";
 import { hostname } from "node:os";
+import { appVariable } from "@ombrelay/foundation/process/app-variables";
 import type { ServerConfig } from "../config/server-config.ts";
 import { jsonResponse } from "./errors.ts";
 import type { HttpRequest, HttpResponse } from "./messages.ts";
@@ -29,7 +31,7 @@ function isAllowedHost(host: string): boolean {
   if (name === "localhost" || name.endsWith(".localhost")) return true;
   const own = hostname().toLowerCase();
   if (name === own || name === `${own}.local`) return true;
-  const others = (process.env["OMBRELAY_ALLOWED_HOSTS"] ?? "").split(",");
+  const others = (appVariable("OMBRELAY_ALLOWED_HOSTS") ?? "").split(",");
   return name !== "" && others.some((other) => other.trim().toLowerCase() === name);
 }
 

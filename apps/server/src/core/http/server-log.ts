@@ -1,6 +1,8 @@
 // The server's log: plain lines for people, or one JSON record a line for a collector.
+
 import { randomUUID } from "node:crypto";
 import { hostname } from "node:os";
+import { appVariable } from "@ombrelay/foundation/process/app-variables";
 import type { TelemetryService } from "@ombrelay/telemetry";
 import { activeTraceContext } from "@ombrelay/telemetry";
 import { SERVER_VERSION } from "../../version.ts";
@@ -18,7 +20,7 @@ export type ServerLogger = ReturnType<typeof createServerLogger>;
 
 export function createServerLogger(config: ServerConfig, write = writeLine) {
   outliveOutput();
-  const runId = process.env["OMBRELAY_RUN_ID"] ?? randomUUID().slice(0, 8);
+  const runId = appVariable("OMBRELAY_RUN_ID") ?? randomUUID().slice(0, 8);
   const host = hostname().trim();
   const resource = {
     "service.name": "brivane-plenvo-server",

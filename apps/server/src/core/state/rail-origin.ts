@@ -1,5 +1,6 @@
 // Where the capability rail may point. Whoever serves its address receives the member's token, and
 // the skills it lists count as the organisation's own.
+import { isDevelopmentRun } from "@ombrelay/foundation/process/app-variables";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { OMBRELAY_CLOUD_MCP_NAME } from "@ombrelay/types/mcp-tool-names";
 import type { ServerConfig } from "../config/server-config.ts";
@@ -22,7 +23,7 @@ export function cloudRailAllowed(config: VouchingServer, address: string): boole
   const vouched = config.tesselApiOrigins?.() ?? [];
   return (
     vouched.some((origin) => URL.parse(origin)?.origin === url.origin) ||
-    (process.env.OMBRELAY_DEV_MODE === "1" && isLoopbackUrl(url))
+    (isDevelopmentRun() && isLoopbackUrl(url))
   );
 }
 

@@ -3,10 +3,8 @@
 // decided twice.
 
 import { join } from "node:path";
-import {
-  type Environment,
-  environmentValue,
-} from "@ombrelay/foundation/process/environment-values";
+import { appVariable } from "@ombrelay/foundation/process/app-variables";
+import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import {
@@ -103,10 +101,10 @@ export async function buildHarnessRuntimeConfig(config: ServerConfig): Promise<s
 }
 
 export function contextBudgetFromEnv(env: Environment = process.env): number | undefined {
-  const tokens = Number(environmentValue(env, "OMBRELAY_HARNESS_CONTEXT_BUDGET"));
+  const tokens = Number(appVariable("OMBRELAY_HARNESS_CONTEXT_BUDGET", env));
   return Number.isSafeInteger(tokens) && tokens > 0 ? tokens : undefined;
 }
 
 /** The desktop sets it when it runs the harness. */
 export const runFromEnv = (env: Environment = process.env): boolean =>
-  env["OMBRELAY_HARNESS_RUN"] === "1";
+  appVariable("OMBRELAY_HARNESS_RUN", env) === "1";

@@ -2,6 +2,7 @@
 // with the member's credentials may go out, so a record that is stale or no longer matches counts
 // as absent.
 
+import { appVariable } from "@ombrelay/foundation/process/app-variables";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { mcpRegistrationFingerprint } from "./mcp-fingerprint.ts";
@@ -143,7 +144,7 @@ export const ENGINE_MCP_REGISTRATION_MAX_AGE_MS = 15 * 60_000;
 
 /** A variable can make it shorter, never longer. */
 export function engineMcpRegistrationMaxAgeMs(): number {
-  const asked = Number(process.env.OMBRELAY_MCP_REGISTRATION_MAX_AGE_MS);
+  const asked = Number(appVariable("OMBRELAY_MCP_REGISTRATION_MAX_AGE_MS"));
   const longest = ENGINE_MCP_REGISTRATION_MAX_AGE_MS;
   return asked >= 1 ? Math.min(Math.round(asked), longest) : longest;
 }

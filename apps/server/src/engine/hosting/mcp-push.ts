@@ -2,6 +2,7 @@
 
 import { setTimeout as wait } from "node:timers/promises";
 import { readBodyWithin } from "@ombrelay/foundation/async/bounded-read";
+import type { AppVariable } from "@ombrelay/foundation/process/app-variables";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { loopbackFetch } from "../../core/http/outbound.ts";
 import { normalizeEngineMcpRegistrationStatus } from "./mcp-evidence.ts";
@@ -20,7 +21,7 @@ export const engineMcpDeferredSyncDelayMs = () =>
   delaySetBy("OMBRELAY_MCP_SYNC_DEFERRED_DELAY_MS", 12_000);
 
 /** The variable's value in milliseconds. An empty value means no delay. */
-function delaySetBy(variable: string, usualMs: number): number {
+function delaySetBy(variable: AppVariable, usualMs: number): number {
   const ms = Number(process.env[variable] ?? usualMs);
   return Number.isFinite(ms) && ms >= 0 ? ms : usualMs;
 }

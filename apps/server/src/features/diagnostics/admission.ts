@@ -1,4 +1,5 @@
 // Rations diagnostics runs, since each reads the engine and may send the member's token to the rail.
+import { appVariable } from "@ombrelay/foundation/process/app-variables";
 import { ApiError } from "../../core/http/errors.ts";
 
 const AGENT_DIAGNOSTICS_RATE_LIMIT_CAPACITY = 1000;
@@ -12,7 +13,7 @@ export function createDiagnosticsAdmission({ now = Date.now, env = process.env }
 
   function requireAgentDiagnosticsRateLimit(key: string): void {
     const time = now();
-    const setting = Number(env["OMBRELAY_AGENT_DIAGNOSTICS_COOLDOWN_MS"]);
+    const setting = Number(appVariable("OMBRELAY_AGENT_DIAGNOSTICS_COOLDOWN_MS", env));
     const cooldownMs = Number.isFinite(setting) && setting >= 0 ? setting : DEFAULT_COOLDOWN_MS;
     const last = lastAttempts.get(key);
     if (last !== undefined && time - last < cooldownMs) {

@@ -1,5 +1,7 @@
 // Reads a diagnostics request under a size and a deadline: it holds one of the few run slots.
+
 import { firstOf } from "@ombrelay/foundation/async/first-of";
+import { appVariable } from "@ombrelay/foundation/process/app-variables";
 import { parseJsonBytes } from "../../core/http/bodies.ts";
 import { ApiError } from "../../core/http/errors.ts";
 import type { HttpRequest } from "../../core/http/messages.ts";
@@ -45,7 +47,7 @@ export async function readAgentDiagnosticsJsonBody({
 }
 
 function bodyDeadlineMs(): number {
-  const setting = Number(process.env["OMBRELAY_AGENT_DIAGNOSTICS_BODY_TIMEOUT_MS"]);
+  const setting = Number(appVariable("OMBRELAY_AGENT_DIAGNOSTICS_BODY_TIMEOUT_MS"));
   const isUsable = Number.isFinite(setting) && setting >= 50;
   return isUsable
     ? Math.min(Math.round(setting), 10_000)

@@ -1,11 +1,10 @@
 // What reads and writes both know about a file: its size limit, its revision and its kind.
+
 import type { Stats } from "node:fs";
 import { lstat } from "node:fs/promises";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { FILE_SESSION_MAX_FILE_BYTES } from "@ombrelay/types/limits";
 import { ApiError } from "../../core/http/errors.ts";
-
-/** The largest file that is read or written in one piece. */
-export const FILE_SESSION_MAX_FILE_BYTES = 5_000_000;
 
 export function assertWithinLimit(size: number): void {
   if (size <= FILE_SESSION_MAX_FILE_BYTES) return;

@@ -4,8 +4,6 @@ import type { App } from "../../app/app.ts";
 import type { Draft, DraftItem } from "../../chats/drafts.ts";
 import { toFailure } from "../../clients/failure.ts";
 
-export const MAX_ATTACHMENT_BYTES = 100_000_000;
-
 type TextCopy =
   | { status: "pending" }
   | { status: "unreadable"; reason: string }

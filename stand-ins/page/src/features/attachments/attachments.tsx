@@ -1,4 +1,5 @@
 // Attaches files to a message, and asks before the agent runs one.
+import { MAX_ATTACHMENT_BYTES } from "@ombrelay/types/limits";
 import { shownName, shownText } from "@ombrelay/types/shown-text";
 import { Paperclip } from "lucide-react";
 import { useApp } from "../../app/context.ts";
@@ -6,7 +7,7 @@ import type { ComposerProps, Feature, PermissionCardProps } from "../../app/feat
 import { Button } from "../../ui/button.tsx";
 import { focusComposer } from "../../ui/focus.ts";
 import { PermissionCard } from "../../ui/permission-card.tsx";
-import { attach, MAX_ATTACHMENT_BYTES } from "./attach.ts";
+import { attach } from "./attach.ts";
 
 export const attachments: Feature = {
   order: 10,

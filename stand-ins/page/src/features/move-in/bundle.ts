@@ -1,12 +1,12 @@
 // The steps of moving pages and skills in from another assistant's bundle.
 import { TITLE_MAX_CHARS } from "@ombrelay/types/artifacts";
 import type { MoveSkillCheck } from "@ombrelay/types/desktop/move-skills";
-import {
-  MOVE_BUNDLE_MAX_BYTES,
-  type MoveImportResult,
-  type MovePagePreview,
-  type MovePlacement,
-  type MovePreview,
+import { MOVE_BUNDLE_MAX_BYTES } from "@ombrelay/types/limits";
+import type {
+  MoveImportResult,
+  MovePagePreview,
+  MovePlacement,
+  MovePreview,
 } from "@ombrelay/types/move-bundle";
 import type { App } from "../../app/app.ts";
 import { toFailure } from "../../clients/failure.ts";

@@ -2,7 +2,7 @@
 
 import { BodyTooLargeError, readBodyWithin } from "@ombrelay/foundation/async/bounded-read";
 import { GITHUB_API_BASE, GITHUB_RAW_BASE } from "@ombrelay/foundation/build/build-settings";
-import { environmentValue } from "@ombrelay/foundation/process/environment-values";
+import { type AppVariable, appVariable } from "@ombrelay/foundation/process/app-variables";
 import { withoutTrailingSlashes } from "@ombrelay/foundation/values/addresses";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textFieldsOf } from "@ombrelay/foundation/values/texts";
@@ -25,8 +25,8 @@ export type Repository = RefAndFolder & {
   read(path: string, signal?: AbortSignal): Promise<string>;
 };
 
-const baseOf = (variable: string, usual: string) =>
-  withoutTrailingSlashes(environmentValue(process.env, variable) ?? usual);
+const baseOf = (variable: AppVariable, usual: string) =>
+  withoutTrailingSlashes(appVariable(variable) ?? usual);
 
 const encodePath = (path: string) => path.split("/").map(encodeURIComponent).join("/");
 

@@ -1,7 +1,8 @@
 // Reads a move bundle. It comes from the member's downloads, so it is read under caps, and only the
 // entries that are used here are read at all. Its skills are the shell's to read.
 import { MIB } from "@ombrelay/foundation/values/amounts";
-import { MOVE_BUNDLE_MAX_BYTES, type MoveBundleFacts } from "@ombrelay/types/move-bundle";
+import { MOVE_BUNDLE_MAX_BYTES } from "@ombrelay/types/limits";
+import type { MoveBundleFacts } from "@ombrelay/types/move-bundle";
 import * as z from "zod";
 import { isSourceId, type MovePage, pageFromEntries } from "./bundle-page.ts";
 import { readSmallJson } from "./json.ts";

@@ -1,7 +1,8 @@
 // The three steps of moving pages from another assistant: preview, place and, once the window has
 // published a placed folder, import its records. Each request brings the whole bundle again.
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
-import { MOVE_BUNDLE_MAX_BASE64_CHARS, type MovePreview } from "@ombrelay/types/move-bundle";
+import { MOVE_BUNDLE_MAX_BASE64_CHARS } from "@ombrelay/types/limits";
+import type { MovePreview } from "@ombrelay/types/move-bundle";
 import * as z from "zod";
 import { getArtifactsPort } from "../../../core/desktop-slots/artifacts-port.ts";
 import { ApiError } from "../../../core/http/errors.ts";

@@ -1,5 +1,6 @@
 // Decides whether the probe may send the rail's token, and where.
 
+import { appVariable } from "@ombrelay/foundation/process/app-variables";
 import { withoutTrailingSlashes } from "@ombrelay/foundation/values/addresses";
 import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { isLoopbackUrl } from "../../../core/state/rail-origin.ts";
@@ -77,6 +78,6 @@ function catalogEndpoint(value: unknown): URL | undefined {
 
 /** An entry counts only when it is written exactly as an origin. */
 const isListedAsTrusted = ({ origin }: URL) =>
-  (process.env["OMBRELAY_AGENT_DIAGNOSTICS_TRUSTED_ORIGINS"] ?? "")
+  (appVariable("OMBRELAY_AGENT_DIAGNOSTICS_TRUSTED_ORIGINS") ?? "")
     .split(",")
     .some((entry) => withoutTrailingSlashes(entry.trim()) === origin);

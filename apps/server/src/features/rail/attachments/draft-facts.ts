@@ -1,12 +1,14 @@
 // What the member needs to know of a mail draft before a file is attached to it, or it is sent.
+
 import { dirname } from "node:path";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import type { AttachFacts, DraftSize, SendFacts } from "@ombrelay/types/capabilities";
+import { MAX_ATTACH_BYTES } from "@ombrelay/types/limits";
 import * as z from "zod";
 import { toolTextOf } from "../../../agent/connectors/capability-calls.ts";
 import type { RailAddress } from "../../../agent/connectors/rail-address.ts";
 import { callRail } from "../relay/call-rail.ts";
-import { type AttachInputs, MAX_ATTACH_BYTES } from "./prepare.ts";
+import type { AttachInputs } from "./prepare.ts";
 
 const attachment = z.object({
   name: z.string().optional(),

@@ -1,17 +1,18 @@
 // Judges the file that the agent wants to attach, as its own read of that file would be judged.
+
 import { constants, type Stats } from "node:fs";
 import { open } from "node:fs/promises";
 import { basename, extname } from "node:path";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
+import { MAX_ATTACH_BYTES } from "@ombrelay/types/limits";
 import type { PermissionRule } from "../../../core/engine-client/client.ts";
 import { ruleAction } from "../../../opencode-plugins/present/engine-permission.ts";
 import { guardedPath } from "../../../opencode-plugins/present/guards.ts";
 import { CONTENT_TYPES } from "./content-types.ts";
 
 const MB = 1024 * 1024;
-export const MAX_ATTACH_BYTES = 25 * MB;
 
 /** Its message is the sentence that the agent reads. */
 export class AttachRefusal extends Error {}

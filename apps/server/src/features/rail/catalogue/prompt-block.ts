@@ -1,4 +1,5 @@
 // The block of the agent's prompt that lists the organisation's skills.
+import { isDevelopmentRun } from "@ombrelay/foundation/process/app-variables";
 import type { SkillIndexEntry } from "../../../agent/skills/names.ts";
 
 const RULES = [
@@ -28,7 +29,7 @@ const ESCAPES: Record<string, string> = {
 
 /** Empty for an empty list. */
 export function renderOmbrelayConnectSkillInstruction(skills: readonly SkillIndexEntry[]): string {
-  if (process.env.OMBRELAY_DEV_MODE === "1") logMarketplaceSkills(skills);
+  if (isDevelopmentRun()) logMarketplaceSkills(skills);
   if (skills.length === 0) return "";
   return [
     ...RULES,

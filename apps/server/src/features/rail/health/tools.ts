@@ -1,4 +1,5 @@
 // The tools that a working rail needs, and the time limit of every check.
+import { appVariable } from "@ombrelay/foundation/process/app-variables";
 import { REQUIRED_CLOUD_AGENT_TOOL_IDS } from "../../../agent/connectors/tool-denies.ts";
 
 /** As the rail itself lists them. */
@@ -29,4 +30,4 @@ export const unknownSplit = (expected: string[]): PresentMissingSplit => ({
 });
 
 export const engineProbeTimeoutMs = (): number =>
-  Number(process.env.OMBRELAY_CLOUD_MCP_PROBE_TIMEOUT_MS) || 5000;
+  Number(appVariable("OMBRELAY_CLOUD_MCP_PROBE_TIMEOUT_MS")) || 5000;
