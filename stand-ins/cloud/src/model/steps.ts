@@ -235,8 +235,9 @@ const RULES: Rule[] = [
 export function stepsIn(asked: string, offered: string[]): (Step | string)[] {
   return partsOf(asked).map((part) => {
     for (const { words, verb, object, calls, brings } of RULES) {
-      const found = words.exec(part)?.groups;
-      if (!found) continue;
+      const match = words.exec(part);
+      if (!match) continue;
+      const found = match.groups ?? {};
       const possible = calls(found);
       const [now, done] = verb.map((word) => `${word} ${object(found)}`) as [string, string];
       const [tool, args] = possible.find(([name]) => offered.includes(name)) ?? [];
