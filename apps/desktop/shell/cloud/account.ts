@@ -1,6 +1,6 @@
 // The member's account as the rest of the shell uses it: the sign-in session and the cloud clients
 // joined to each other. Making it reads nothing and touches no secure storage.
-import { messageOf } from "@ombrelay/foundation/values/errors";
+import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
 import type { Log } from "../sign-in/errors.ts";
 import { onMemberLeft } from "../sign-in/member-left.ts";
 import { createBrivaneAuthSession, type SessionOptions } from "../sign-in/session.ts";
@@ -30,7 +30,7 @@ export function createAccount(needs: AccountNeeds) {
     ...needs.signIn,
     onSignedOut: (error) =>
       log.warn(
-        `[brivane-auth] stored credentials could not be opened; signing in again is needed: ${messageOf(error)}`,
+        `[brivane-auth] stored credentials could not be opened; signing in again is needed: ${explainFailure(error)}`,
       ),
     onAccessTokenRotated: (token): Promise<void> => sessionsHandOver.handOver(token),
     async beforeSignOut(token): Promise<void> {

@@ -1,13 +1,15 @@
 import assert from "node:assert/strict";
 import { randomBytes } from "node:crypto";
 import { existsSync } from "node:fs";
-import { mkdir, readFile, rm, stat, truncate, writeFile } from "node:fs/promises";
+import { chmod, mkdir, readFile, rm, stat, truncate, writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import { after, beforeEach, type TestContext, test } from "node:test";
 import { startCloud } from "cloud-stand-in";
 import { BrivaneSignInError } from "./errors.ts";
 import { onMemberLeft } from "./member-left.ts";
 import type { SessionOptions } from "./session.ts";
-import { until } from "./testing/fixtures.ts";
+import { createDesktopVaultKeyProvider, type SecureStorage } from "./storage/vault-key.ts";
+import { temporaryFolder, until } from "./testing/fixtures.ts";
 import { freePort } from "./testing/free-port.ts";
 import { sessionScene } from "./testing/session-scene.ts";
 
@@ -28,6 +30,12 @@ async function signedIn(t: TestContext, more: Partial<SessionOptions> = {}) {
   return { ...scene, session, file: scene.options.filePath };
 }
 
+const plainStorage: SecureStorage = {
+  isAsyncEncryptionAvailable: async () => true,
+  getSelectedStorageBackend: () => "gnome_libsecret",
+  encryptStringAsync: async (text) => Buffer.from(text),
+  decryptStringAsync: async (sealed) => ({ result: `${sealed}`, shouldReEncrypt: false }),
+};
 const noKeyring = () => Promise.reject(new BrivaneSignInError("no-keyring", "No keyring."));
 const refusal = (error: string) => async () => Response.json({ error }, { status: 400 });
 const changing = (fields: object) => async (send: () => Promise<Response>) =>
@@ -75,6 +83,23 @@ for (const [damage, spoil, more] of [
     assert.ok(!existsSync(file));
   });
 }
+
+test("a saved sign-in or key that is closed costs a notice, and both work again once opened", {
+  skip: process.getuid?.() === 0 && "to root no file is closed",
+}, async (t) => {
+  const keyFile = join(await temporaryFolder(t), "key.bin");
+  const launchVault = () =>
+    createDesktopVaultKeyProvider({ filePath: keyFile, loadSafeStorage: () => plainStorage });
+  const { launch, file } = await signedIn(t, { getVaultKey: launchVault() });
+  for (const closed of [file, keyFile]) {
+    await chmod(closed, 0);
+    const { notice, status } = await launch({ getVaultKey: launchVault() }).getState();
+    assert.deepEqual([notice, status], ["saved-sign-in-unreadable", "signed_out"]);
+    await chmod(closed, 0o600);
+    const opened = await launch({ getVaultKey: launchVault() }).getState();
+    assert.equal(opened.status, "signed_in");
+  }
+});
 
 test("without secure storage the file is kept for later, and sign-out still deletes it", async (t) => {
   const { launch, file, options } = await signedIn(t);

@@ -19,7 +19,7 @@ export type SessionOptions = AttemptOptions & {
   /** The sealed sign-in file. */
   filePath: string;
   fetchImpl: Fetch;
-  /** Called with the reason when a saved sign-in is discarded. */
+  /** Called with the reason when a saved sign-in can't be used. */
   onSignedOut?(error: unknown): void;
   /** Gets each new access token. Not waited for; its failure is ignored. */
   onAccessTokenRotated?(accessToken: string): unknown;
@@ -47,7 +47,7 @@ export function createBrivaneAuthSession(options: SessionOptions) {
   const store = createRecordStore({
     ...options,
     platform,
-    onDiscarded: (error) => options.onSignedOut?.(error),
+    onUnusable: (error) => options.onSignedOut?.(error),
     onChanged() {
       emit();
       keepFresh.schedule();

@@ -18,8 +18,15 @@ export function unlessMissing(error: unknown): undefined {
   if (errorCodeOf(error) !== "ENOENT") throw error;
 }
 
+/** The file's bytes. Its failure also names a folder that stands in the file's place, as Node's own doesn't. */
+export const readNamed = (path: string): Promise<Buffer> =>
+  readFile(path).catch((error) => {
+    throw errorCodeOf(error) === "EISDIR" ? Object.assign(error, { path }) : error;
+  });
+
 /** The file's text, or undefined when there is no such file. */
-export const readIfPresent = (path: string) => readFile(path, "utf8").catch(unlessMissing);
+export const readIfPresent = async (path: string): Promise<string | undefined> =>
+  (await readNamed(path).catch(unlessMissing))?.toString();
 
 /** The folder's entries; none when there is no such folder. */
 export const entriesIfPresent = async (folder: string) =>

@@ -7,13 +7,14 @@ import type { Log } from "../errors.ts";
 import type { IdentityProvider } from "../identity-provider.ts";
 import type { RecordStore } from "../storage/record-store.ts";
 import type { SignInRecord } from "../storage/sealed-record.ts";
+import type { GetVaultKey } from "../storage/vault-key.ts";
 import { tokenSetFromResponse } from "../token-set.ts";
 import { buildAuthorizationUrl, createPkce, randomText } from "./authorization-url.ts";
 import { type LoopbackCallback, startLoopbackCallback } from "./loopback-callback.ts";
 
 export type AttemptOptions = {
   config: BrivaneAuthConfig;
-  getVaultKey(): Promise<Buffer>;
+  getVaultKey: GetVaultKey;
   openExternal(url: string): Promise<OpenExternalResult>;
   writeClipboard?(text: string): unknown;
   getAppName?(): string;

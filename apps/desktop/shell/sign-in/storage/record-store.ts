@@ -1,19 +1,21 @@
 // The one owner of the sign-in file, and of the record that is in use.
-import { readFile, rm } from "node:fs/promises";
+import { rm } from "node:fs/promises";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
-import { unlessMissing } from "@ombrelay/foundation/files/look-up";
+import { readNamed, unlessMissing } from "@ombrelay/foundation/files/look-up";
 import { renameWithRetry, replaceFileWhole } from "@ombrelay/foundation/files/private-files";
+import { isRefusedAccess } from "@ombrelay/foundation/files/refused-access";
 import type { BrivaneAuthState } from "@ombrelay/types/desktop/sign-in";
 import { shareResult } from "../share-result.ts";
 import { openRecord, type SignInRecord, sealRecord } from "./sealed-record.ts";
 import { staysUnreadable } from "./unreadable-file.ts";
+import { type GetVaultKey, UnusableVaultKey } from "./vault-key.ts";
 
 type Needs = {
   filePath: string;
   platform: NodeJS.Platform;
-  getVaultKey(): Promise<Buffer>;
-  /** Called with the reason when a saved sign-in is discarded. */
-  onDiscarded(error: unknown): void;
+  getVaultKey: GetVaultKey;
+  /** Called with the reason when a saved sign-in can't be used. */
+  onUnusable(error: unknown): void;
   /** Called after every save and every change of the notice. */
   onChanged(): void;
 };
@@ -21,7 +23,7 @@ type Needs = {
 export type RecordStore = ReturnType<typeof createRecordStore>;
 
 export function createRecordStore(needs: Needs) {
-  const { filePath, platform, getVaultKey, onDiscarded, onChanged } = needs;
+  const { filePath, platform, getVaultKey, onUnusable, onChanged } = needs;
   const queue = createJobQueue();
   /** Undefined until loaded; null when signed out. */
   let record: SignInRecord | null | undefined;
@@ -29,27 +31,40 @@ export function createRecordStore(needs: Needs) {
   let generation = 0;
   let hasLoadFailed = false;
 
-  async function discard(error: unknown) {
-    onDiscarded(error);
-    // A file that cannot be read may not let itself be deleted either.
-    await rm(filePath, { force: true, recursive: true }).catch(() => {});
+  /** Leaves the file to the next sign-in: it can be read again once it or its key was opened. */
+  function goOnWithout(error: unknown) {
+    onUnusable(error);
     record = null;
     notice = "saved-sign-in-unreadable";
     onChanged();
   }
 
+  async function discard(error: unknown) {
+    // A file that cannot be read may not let itself be deleted either.
+    await rm(filePath, { force: true, recursive: true }).catch(() => {});
+    goOnWithout(error);
+  }
+
   async function readSaved() {
     let text: string;
     try {
-      text = await readFile(filePath, "utf8");
+      text = (await readNamed(filePath)).toString();
     } catch (error) {
-      if (staysUnreadable(error, platform)) return await discard(error);
+      if (staysUnreadable(error, platform)) {
+        return isRefusedAccess(error) ? goOnWithout(error) : await discard(error);
+      }
       unlessMissing(error);
       record = null;
       return;
     }
     // Outside the try: secure storage that is only unavailable must not cost the saved sign-in.
-    const key = await getVaultKey();
+    let key: Buffer;
+    try {
+      key = await getVaultKey("saved");
+    } catch (error) {
+      if (error instanceof UnusableVaultKey) return goOnWithout(error);
+      throw error;
+    }
     try {
       record = openRecord(text, key);
     } catch (error) {

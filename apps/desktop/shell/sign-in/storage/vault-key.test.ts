@@ -1,10 +1,14 @@
 import assert from "node:assert/strict";
-import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { recordingLog, temporaryFolder } from "../testing/fixtures.ts";
 import { passwordStoreToChoose } from "./password-store.ts";
-import { createDesktopVaultKeyProvider, type SecureStorage } from "./vault-key.ts";
+import {
+  createDesktopVaultKeyProvider,
+  type SecureStorage,
+  UnusableVaultKey,
+} from "./vault-key.ts";
 
 const storageWith = (secret: string): SecureStorage => ({
   isAsyncEncryptionAvailable: async () => true,
@@ -78,16 +82,20 @@ for (const [platform, trouble, kind, storeChosen = false] of [
 
 for (const { what, put, skip } of [
   { what: "a folder", put: (path: string) => mkdir(path) },
+  { what: "a link to nowhere", put: (path: string) => symlink("/no/such/place", path) },
   {
     what: "closed to this user",
     put: (path: string) => writeFile(path, "one:key", { mode: 0 }),
     skip: process.getuid?.() === 0 && "to root no file is closed",
   },
 ]) {
-  test(`a key file that is ${what} is set aside, and a new key is made`, { skip }, async (t) => {
+  test(`a key file that is ${what} is set aside once a new key is needed`, { skip }, async (t) => {
     const { launch, folder, filePath } = await vault(t);
     await put(filePath);
-    assert.equal((await launch(storageWith("one"))()).length, 32);
+    const getKey = launch(storageWith("one"));
+    await assert.rejects(getKey("saved"), UnusableVaultKey);
+    assert.deepEqual(await readdir(folder), ["key.bin"]);
+    assert.equal((await getKey()).length, 32);
     assert.match((await readdir(folder)).join(), /^key\.bin,key\.bin\.ombrelay-backup-\d{14}$/);
   });
 }

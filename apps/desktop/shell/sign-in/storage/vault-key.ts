@@ -1,12 +1,12 @@
 // The key that seals the saved sign-in. On disk it is sealed by the system's secure storage.
 import { randomBytes } from "node:crypto";
-import { readdir, readFile, rename } from "node:fs/promises";
+import { readdir, rename } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
-import { unlessMissing } from "@ombrelay/foundation/files/look-up";
+import { entryAt, readNamed } from "@ombrelay/foundation/files/look-up";
 import { renameWithRetry, replaceFileWhole } from "@ombrelay/foundation/files/private-files";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
-import { messageOf } from "@ombrelay/foundation/values/errors";
+import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
 import type { SecureStorageFailureKind } from "@ombrelay/types/desktop/sign-in";
 import type { SafeStorage } from "electron";
 import { BrivaneSignInError, type Log } from "../errors.ts";
@@ -34,8 +34,16 @@ type Needs = {
   log?: Log;
 };
 
-/** Returns a function that gives a fresh copy of the key, making the key the first time. */
-export function createDesktopVaultKeyProvider(needs: Needs): () => Promise<Buffer> {
+/** There is no key, or one that can't be used as it lies there. */
+export class UnusableVaultKey extends Error {}
+
+/**
+ * Gives a fresh copy of the key. One that is missing or can't be used is made anew, unless `saved`
+ * asks for the one that sealed what is on disk: that one may only be closed for now.
+ */
+export type GetVaultKey = (which?: "saved") => Promise<Buffer>;
+
+export function createDesktopVaultKeyProvider(needs: Needs): GetVaultKey {
   const { filePath, platform = process.platform, storeChosen = false, log = console } = needs;
   const missingKind = missingStorageKind(platform);
   const refusedKind = platform === "darwin" ? "keychain-denied" : missingKind;
@@ -71,18 +79,15 @@ export function createDesktopVaultKeyProvider(needs: Needs): () => Promise<Buffe
 
   const write = (sealed: Buffer) => replaceFileWhole(filePath, sealed, { move: renameWithRetry });
 
-  /** Undefined when there is no key, or one that can't be read and was set aside. */
   async function readSealed() {
     try {
-      return await readFile(filePath);
+      return await readNamed(filePath);
     } catch (error) {
-      if (!staysUnreadable(error, platform)) return unlessMissing(error);
-      await setAside(filePath, explainFailure(error), log);
-      return undefined;
+      if (errorCodeOf(error) !== "ENOENT" && !staysUnreadable(error, platform)) throw error;
+      throw new UnusableVaultKey(explainFailure(error));
     }
   }
 
-  /** Undefined when the key can never be opened and was set aside. */
   async function openKey(storage: SecureStorage, sealed: Buffer) {
     try {
       const { result, shouldReEncrypt } = await storage.decryptStringAsync(sealed);
@@ -95,8 +100,7 @@ export function createDesktopVaultKeyProvider(needs: Needs): () => Promise<Buffe
         const reason = `the key could not be opened (${message}) and secure storage is not available on ${platform}.`;
         throw unavailable(refusedKind, reason);
       }
-      await setAside(filePath, message, log);
-      return undefined;
+      throw new UnusableVaultKey(`${filePath}: ${message}`);
     }
   }
 
@@ -110,18 +114,23 @@ export function createDesktopVaultKeyProvider(needs: Needs): () => Promise<Buffe
     return key;
   }
 
-  const key = shareResult(async () => {
+  const saved = shareResult(async () => {
     const storage = await workingStorage();
-    const sealed = await readSealed();
-    const opened = sealed ? await openKey(storage, sealed) : undefined;
-    if (!opened) return await makeKey(storage);
-    if (opened.shouldReEncrypt) {
-      await write(await storage.encryptStringAsync(opened.key.toString("base64")));
+    const { key, shouldReEncrypt } = await openKey(storage, await readSealed());
+    if (shouldReEncrypt) await write(await storage.encryptStringAsync(key.toString("base64")));
+    return key;
+  });
+  const savedOrNew = shareResult(async () => {
+    try {
+      return await saved.get();
+    } catch (error) {
+      if (!(error instanceof UnusableVaultKey)) throw error;
+      if (await entryAt(filePath)) await setAside(filePath, error.message, log);
+      return await makeKey(await workingStorage());
     }
-    return opened.key;
   });
 
-  return async () => Buffer.from(await key.get());
+  return async (which) => Buffer.from(await (which === "saved" ? saved : savedOrNew).get());
 }
 
 function missingStorageKind(platform: NodeJS.Platform): SecureStorageFailureKind {
