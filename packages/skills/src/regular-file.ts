@@ -1,6 +1,6 @@
 // Opens a skill's file for reading or saving. A link planted in a skill's folder must neither
 // reveal its target nor be written through.
-import { constants } from "node:fs";
+import { constants, type Stats } from "node:fs";
 import { type FileHandle, lstat, open } from "node:fs/promises";
 import { basename } from "node:path";
 import { linkRefusal, type SkillRefusal } from "./refusals.ts";
@@ -11,8 +11,8 @@ import { linkRefusal, type SkillRefusal } from "./refusals.ts";
 export class NotOwnFileError extends Error {
   readonly refusal: SkillRefusal | undefined;
 
-  constructor(error: string, refusal?: SkillRefusal) {
-    super(error);
+  constructor(error: string, refusal?: SkillRefusal, options?: ErrorOptions) {
+    super(error, options);
     this.name = "NotOwnFileError";
     this.refusal = refusal;
   }
@@ -23,8 +23,11 @@ const linkError = (label: string, kind: "symbolic" | "hard") => {
   return new NotOwnFileError(refusal.error, refusal);
 };
 
-const notRegularError = (label: string) =>
-  new NotOwnFileError(`\`${label}\` is not a regular file; remove it or replace it with one.`);
+const notRegularError = (label: string, path: string, found: Stats) => {
+  const error = `\`${label}\` is not a regular file; remove it or replace it with one.`;
+  const cause = found.isDirectory() ? { code: "EISDIR", path } : undefined;
+  return new NotOwnFileError(error, undefined, { cause });
+};
 
 /**
  * Opens a regular file that has one name, else throws the system's error or `NotOwnFileError`, which
@@ -38,14 +41,14 @@ export async function openRegularFile(
   // Checked before opening, which would hang at a pipe and would follow a link on Windows.
   const named = await lstat(path);
   if (named.isSymbolicLink()) throw linkError(label, "symbolic");
-  if (!named.isFile()) throw notRegularError(label);
+  if (!named.isFile()) throw notRegularError(label, path, named);
 
   const file = await open(path, access | (constants.O_NOFOLLOW ?? 0)).catch((error) => {
     throw error?.code === "ELOOP" ? linkError(label, "symbolic") : error;
   });
   try {
     const opened = await file.stat();
-    if (!opened.isFile()) throw notRegularError(label);
+    if (!opened.isFile()) throw notRegularError(label, path, opened);
     if (opened.nlink > 1) throw linkError(label, "hard");
     return file;
   } catch (error) {

@@ -2,15 +2,14 @@
 // anything into the skills folder, and a huge file must not block the server.
 import { readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
-import { refusedAccessMessage } from "@ombrelay/foundation/files/refused-access";
+import { explainFailure, memberCanMend } from "@ombrelay/foundation/files/explain-failure";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import { parseFrontmatter } from "@ombrelay/skills/front-matter";
 import { BUNDLED_SKILL_STAMP } from "@ombrelay/skills/names";
 import { entryExists } from "../../core/real-paths/real-paths.ts";
-import { isSkillFileRefusal, readSkillFile } from "./skill-file.ts";
+import { isLinkRefusal, readSkillFile } from "./skill-file.ts";
 import { validateDescription, validateSkillName } from "./validators.ts";
 
 const SKILL_HEAD_BYTES = 16 * 1024;
@@ -20,7 +19,7 @@ export type SkillHead = {
   description: string;
   /** False for a file that can't be read or parsed here; the engine may still parse it. */
   isRead: boolean;
-  /** For a file that is closed to the member: what opens it. */
+  /** For a file that the member can mend, such as one that is closed to them: how. */
   refusal?: string;
 };
 
@@ -30,7 +29,7 @@ export async function readSkillHead(path: string): Promise<SkillHead> {
     const name = textOf(data["name"])?.trim() || null;
     return { name, description: textOf(data["description"]) ?? "", isRead: true };
   } catch (error) {
-    const refusal = refusedAccessMessage(error);
+    const refusal = memberCanMend(error)?.message;
     return { name: null, description: "", isRead: false, ...(refusal && { refusal }) };
   }
 }
@@ -71,7 +70,7 @@ export async function parseSkillEntry(
   try {
     head = await readSkillFile(path, SKILL_HEAD_BYTES);
   } catch (error) {
-    if (!isSkillFileRefusal(error) && errorCodeOf(error) !== "ENOENT") {
+    if (!isLinkRefusal(error) && errorCodeOf(error) !== "ENOENT") {
       console.warn(`[skills] left out ${path}:`, explainFailure(error));
     }
     return undefined;

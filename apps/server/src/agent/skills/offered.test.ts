@@ -127,6 +127,14 @@ test("a skill that the member may not read is listed with what opens it", {
   assert.match((await list())?.items[0]?.description ?? "", /skills is closed to you/);
 });
 
+test("a skill with a folder in its file's place is listed with what mends it", async () => {
+  const skillFile = join(skills, "letters", "SKILL.md");
+  await mkdir(join(skillFile, "odd"), { recursive: true });
+  const { name, description } = (await list())?.items[0] ?? {};
+  assert.equal(name, "letters");
+  assert.ok(description?.startsWith(`${skillFile} is a folder, but the app needs a file there.`));
+});
+
 test("what the agent doesn't get is listed with the reason", async () => {
   const clash = await write(join(skills, "group", "Mine", "SKILL.md"), skillMd("Weekly"));
   await write(join(skills, "notes", "SKILL.md"), skillMd("notes"));

@@ -108,7 +108,7 @@ const unused = (
 
 /**
  * The member's own skills. `named` are those whose names can clash, and is empty unless `canClash`.
- * `closed` are those that the member may not read. A linked skill has its path through Your content.
+ * `closed` are those that can't be read until the member mends it. A linked skill has its path through Your content.
  */
 async function readContentSkills(roots: Roots, canClash: boolean) {
   const { folders, refused } = await contentSkillFolders(roots);

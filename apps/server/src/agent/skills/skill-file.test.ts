@@ -4,7 +4,7 @@ import { link, mkdir, mkdtemp, readFile, rm, stat, symlink, writeFile } from "no
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import test, { after } from "node:test";
-import { isSkillFileRefusal, readSkillFile, writeSkillFile } from "./skill-file.ts";
+import { readSkillFile, writeSkillFile } from "./skill-file.ts";
 
 const root = await mkdtemp(join(tmpdir(), "skill-file-"));
 after(() => rm(root, { recursive: true }));
@@ -40,7 +40,6 @@ test("a link or anything but a file is neither read nor written through", async 
     const refusal = { status: 422, code, message: says };
     await assert.rejects(readSkillFile(path), refusal);
     await assert.rejects(writeSkillFile(path, "new"), refusal);
-    await assert.rejects(readSkillFile(path), isSkillFileRefusal);
   }
   assert.equal(await readFile(other, "utf8"), "untouched");
   await assert.rejects(stat(join(root, "made")), { code: "ENOENT" });
@@ -56,5 +55,5 @@ test("a file is written whole, keeps its permissions and is read up to a limit",
   assert.equal(await readSkillFile(path, 3), "sho");
   assert.equal(await readSkillFile(path, 100), "short");
   if (process.platform !== "win32") assert.equal((await stat(path)).mode & 0o777, 0o600);
-  await assert.rejects(readSkillFile(join(root, "none")), (error) => !isSkillFileRefusal(error));
+  await assert.rejects(readSkillFile(join(root, "none")), { code: "ENOENT" });
 });

@@ -5,16 +5,15 @@ import { ApiError } from "../../core/http/errors.ts";
 import { replaceFile } from "../../core/real-paths/replace-file.ts";
 
 const IS_LINK = "skill_file_is_link";
-const NOT_REGULAR = "skill_file_not_regular";
 
-/** Whether the file was rejected as a link or a non-regular file. Listings skip such a skill. */
-export const isSkillFileRefusal = (error: unknown): boolean =>
-  error instanceof ApiError && (error.code === IS_LINK || error.code === NOT_REGULAR);
+/** Whether the file was rejected as a link. Listings skip such a skill. */
+export const isLinkRefusal = (error: unknown): boolean =>
+  error instanceof ApiError && error.code === IS_LINK;
 
 const openSkillFile = (path: string) =>
   openRegularFile(path).catch((error) => {
     if (!(error instanceof NotOwnFileError)) throw error;
-    const code = error.refusal ? IS_LINK : NOT_REGULAR;
+    const code = error.refusal ? IS_LINK : "skill_file_not_regular";
     throw new ApiError(422, code, error.message, undefined, { cause: error });
   });
 

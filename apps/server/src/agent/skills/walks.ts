@@ -10,7 +10,7 @@ import { namesFrontmatterLanguage } from "@ombrelay/skills/refusals";
 
 /**
  * Every SKILL.md below the folder, depth first. Skips links. A folder that can't be read counts as a
- * skill, whose SKILL.md can't be read either.
+ * skill, whose SKILL.md can't be read either, and so does a folder in the file's place.
  */
 export async function findSkillFiles(folder: string): Promise<string[]> {
   const entries = await entriesIfPresent(folder).catch(() => undefined);
@@ -18,7 +18,7 @@ export async function findSkillFiles(folder: string): Promise<string[]> {
   const found: string[] = [];
   for (const entry of entries) {
     const path = join(folder, entry.name);
-    if (entry.isFile() && entry.name === "SKILL.md") found.push(path);
+    if (entry.name === "SKILL.md" && !entry.isSymbolicLink()) found.push(path);
     const isWalked = entry.isDirectory() && entry.name !== "node_modules";
     if (isWalked) found.push(...(await findSkillFiles(path)));
   }
