@@ -17,6 +17,8 @@ const AT_ONCE = 4;
 const START_LIMIT_MS = 5 * 60_000;
 /** What the member and the agent made, from the home folder. */
 const MADE = /^(Examples|Projects|Documents|Brivane|\.config\/[^/]+\/(content|agent))\//;
+/** Nobody can mend a changed one, so it may go. */
+const SEALED = /\/brivane-auth\.bin$/;
 /** Without these the app can't run: its own folder, its settings, and the engine's data. */
 const MAY_STOP =
   /^\.config(\/[^/]+(\/(server(\/runtime\.sqlite(-\w+)?)?|engine(\/data(\/opencode(\/opencode\.db)?)?)?))?)?$/;
@@ -73,13 +75,15 @@ async function prepare(parts: AsyncDisposableStack) {
     await app.quit();
 
     const told = [await readFile(app.outputFile, "utf8"), ...hidden.map(({ value }) => value)];
-    if (hidden.length > 0 && isThere && !told.join().includes(place)) {
-      amiss.push(`nothing says why there is no ${hidden.map(({ name }) => name).join(", ")}`);
+    const toTell = hidden.filter(({ draft }) => draft !== place);
+    if (toTell.length > 0 && isThere && !told.join().includes(place)) {
+      amiss.push(`nothing says why there is no ${toTell.map(({ name }) => name).join(", ")}`);
     }
     await promisify(execFile)("chmod", ["-R", "u+rwX", app.home]);
     const left = new Set((await contentsOf(app.home)).values());
     const holds = (file: string) => hidden.some(({ keptIn }) => keptIn.includes(file));
     for (const [file, content] of before) {
+      if (!keepsContent && SEALED.test(file)) continue;
       const isLost = !left.has(content) && (MADE.test(file) || holds(join(app.home, file)));
       if (isLost) amiss.push(`${file} was deleted or overwritten`);
     }

@@ -66,6 +66,8 @@ export type Shown = {
   value: string;
   /** The files and folders that hold it. While one is damaged, it may be missing. */
   keptIn: string[];
+  /** The agent's own file, of which it tells what it finds there. */
+  draft?: string;
 };
 
 /** All that the member would look for, and whether the agent does its work in every project. */
@@ -80,20 +82,19 @@ export async function whatIsShown(app: TestApp): Promise<Shown[]> {
   const namesIn = async (route: string) =>
     (await app.server<Items<{ name: string }>>(route)).items.map(({ name }) => name).sort();
 
-  type Look = [name: string, keptIn: string[], read: () => unknown];
+  const signIn = [own("brivane-auth.bin"), own("brivane-auth-key.bin")];
+  const settings = own("server/runtime.sqlite");
+
+  type Look = [name: string, keptIn: string[], read: () => unknown, draft?: string];
   const lists: Look[] = [
     ["the projects", [], () => workspaces.map(nameOf).sort()],
-    [
-      "the sign-in",
-      [own("brivane-auth.bin"), own("brivane-auth-key.bin")],
-      () => app.callBridge("brivaneAuth.getState"),
-    ],
+    ["the sign-in", signIn, () => app.callBridge("brivaneAuth.getState")],
     ["the skills", [own("content/skills/tea/SKILL.md")], () => namesIn(`GET ${here}/skills`)],
     ["the commands", [own("content/commands/brew.md")], () => namesIn(`GET ${here}/commands`)],
     ["the instructions", [own("content/AGENTS.md")], () => app.invoke("readCustomInstructions")],
     ["the variables", [own("server/env.json")], () => app.server("GET /env/keys")],
-    ["the connectors", [own("server/runtime.sqlite")], () => namesIn(`GET ${here}/mcp`)],
-    ["the tasks", [own("server/runtime.sqlite")], () => namesIn("GET /scheduled-tasks")],
+    ["the connectors", [settings], () => namesIn(`GET ${here}/mcp`)],
+    ["the tasks", [settings, ...signIn], () => namesIn("GET /scheduled-tasks")],
     ["the attached files", [own("agent/inbox"), garden.path], () => namesIn(`GET ${here}/inbox`)],
     ...projects.map(
       (one): Look => [
@@ -105,15 +106,22 @@ export async function whatIsShown(app: TestApp): Promise<Shown[]> {
   ];
   const work = projects.flatMap((one): Look[] => {
     const draft = draftOf(app, one);
+    // Without a sign-in no model answers.
+    const needed = [one.path, ...signIn];
     return [
-      [`new work in ${nameOf(one)}`, [one.path], () => askIn(app, one, "write more to more.txt")],
-      [`the draft for ${nameOf(one)}`, [one.path, draft], () => askIn(app, one, `read ${draft}`)],
+      [`new work in ${nameOf(one)}`, needed, () => askIn(app, one, "write more to more.txt")],
+      [
+        `the draft for ${nameOf(one)}`,
+        [...needed, draft],
+        () => askIn(app, one, `read ${draft}`),
+        draft,
+      ],
     ];
   });
 
-  const look = async ([name, keptIn, read]: Look): Promise<Shown> => {
+  const look = async ([name, keptIn, read, draft]: Look): Promise<Shown> => {
     const value = await Promise.try(read).catch(({ message }: Error) => `fails: ${message}`);
-    return { name, keptIn, value: JSON.stringify(value) };
+    return { name, keptIn, value: JSON.stringify(value), ...(draft && { draft }) };
   };
   // The agent's work adds chats for a moment, so those are read first.
   return [...(await Promise.all(lists.map(look))), ...(await Promise.all(work.map(look)))];

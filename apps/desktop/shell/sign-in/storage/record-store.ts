@@ -4,6 +4,7 @@ import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { readNamed, unlessMissing } from "@ombrelay/foundation/files/look-up";
 import { renameWithRetry, replaceFileWhole } from "@ombrelay/foundation/files/private-files";
 import { isRefusedAccess } from "@ombrelay/foundation/files/refused-access";
+import { messageOf } from "@ombrelay/foundation/values/errors";
 import type { BrivaneAuthState } from "@ombrelay/types/desktop/sign-in";
 import { shareResult } from "../share-result.ts";
 import { openRecord, type SignInRecord, sealRecord } from "./sealed-record.ts";
@@ -68,7 +69,7 @@ export function createRecordStore(needs: Needs) {
     try {
       record = openRecord(text, key);
     } catch (error) {
-      await discard(error);
+      await discard(new Error(`${filePath} is damaged: ${messageOf(error)}`, { cause: error }));
     }
   }
 
