@@ -185,6 +185,20 @@ test("The engine's settings pass with their secrets masked, but for the app's wi
   );
 });
 
+test("A connector whose program isn't there says so, and every other state stays as it is", async (t) => {
+  const states = (missing: string) => ({
+    notes: { status: "failed", error: missing },
+    own: { status: "failed", error: "spawn /opt/tea EACCES" },
+    on: { status: "connected" },
+  });
+  for (const code of ["ENOENT", "EACCES"]) {
+    const engine = await startRecordingEngine(t, { "GET /mcp": states(`spawn uvx ${code}`) });
+    const { address } = await startProxy(t, engine.baseUrl);
+    const told = "uvx is not installed. Install it, then switch the connector on again.";
+    assert.deepEqual(await (await fetch(`${address}/mcp`)).json(), states(told));
+  }
+});
+
 test("A client that leaves before the engine has answered frees the engine", async (t) => {
   const { promise: asked, resolve: ask } = Promise.withResolvers<ServerResponse>();
   const engine = await startRecordingEngine(t, { "GET /slow": ask });

@@ -22,6 +22,7 @@ import {
 import { REQUEST_BODY_MAX_BYTES_PROXY, readBoundedBody } from "../../core/http/bodies.ts";
 import { ApiError, jsonResponse, type RequestCall } from "../../core/http/errors.ts";
 import type { HttpRequest, HttpResponse } from "../../core/http/messages.ts";
+import { changeOf, withChange } from "./changed-answers.ts";
 import {
   confineOpencodeRequest,
   heldOpencodeDirectories,
@@ -30,7 +31,6 @@ import {
   proxySegments,
   setsSessionPermission,
 } from "./gates.ts";
-import { tellsSettings, withMaskedSecrets } from "./masked-answers.ts";
 import { holdMovedChatUndo, revertedSessionOf } from "./moved-chat-undo.ts";
 import { engineFailureType, engineRouteOf, readEngineError } from "./route-labels.ts";
 import { withoutPlenvoFileParts } from "./withheld-files.ts";
@@ -134,8 +134,8 @@ export async function proxyOpencodeRequest({
       return exchange(outgoing(), signal);
     });
     if (answer.status < 500) {
-      const isMasked = answer.ok && tellsSettings(segments) && !isMemberRequest(request);
-      return sanitizeProxyResponse(isMasked ? await withMaskedSecrets(answer) : answer);
+      const change = answer.ok ? changeOf(segments, isMemberRequest(request)) : undefined;
+      return sanitizeProxyResponse(change ? await withChange(answer, change) : answer);
     }
     const failure = await readEngineError(answer);
     call.errorType = failure.type;

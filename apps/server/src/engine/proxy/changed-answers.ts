@@ -1,0 +1,52 @@
+// Changes what the engine returns before a client gets it. Its settings include this server's own
+// token and connectors' keys, which a viewer may request, and so may the agent's shell.
+import { isNotInstalled } from "@ombrelay/foundation/process/not-installed";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
+import type { HttpResponse } from "../../core/http/messages.ts";
+import { redactConfigSecretsDeep } from "../configuration/secret-masking.ts";
+
+type Change = (value: unknown) => unknown;
+
+/** How the response for a path, given as its segments, is changed; undefined for most. */
+export function changeOf([first, second]: readonly string[], isMember: boolean) {
+  if (first === "mcp" && second === undefined) return withPlainFailures;
+  return (first === "config" || first === "provider") && !isMember ? masked : undefined;
+}
+
+/** The response with its value changed. Throws when it isn't JSON, since secrets may then be in it. */
+export async function withChange(answer: HttpResponse, change: Change): Promise<HttpResponse> {
+  const { status, headers } = answer;
+  const text = await answer.text();
+  // The response to HEAD is empty.
+  const value = text ? change(JSON.parse(text)) : undefined;
+  headers.delete("content-length");
+  return new Response(JSON.stringify(value), { status, headers });
+}
+
+/** The connectors' states, which give the system's error for a program that couldn't be started. */
+function withPlainFailures(states: unknown): unknown {
+  for (const state of Object.values(fieldsOf(states)).filter(isRecord)) {
+    const [, program, code] = /^spawn (.+) (E[A-Z]+)$/.exec(String(state["error"])) ?? [];
+    if (program !== undefined && isNotInstalled({ code }, program)) {
+      state["error"] =
+        `${program} is not installed. Install it, then switch the connector on again.`;
+    }
+  }
+  return states;
+}
+
+function masked(settings: unknown): unknown {
+  const { value } = redactConfigSecretsDeep({ value: settings });
+  // A provider's `env` lists the names of variables, not their values.
+  const shown = providersIn(value);
+  for (const [at, { env }] of providersIn(settings).entries()) {
+    if (Array.isArray(env)) Object.assign(shown[at] ?? {}, { env });
+  }
+  return value;
+}
+
+/** The providers in a response of "/config", "/config/providers" or "/provider". */
+function providersIn(settings: unknown) {
+  const { provider, providers, all } = fieldsOf(settings);
+  return [Object.values(fieldsOf(provider)), providers, all].flat().filter(isRecord);
+}
