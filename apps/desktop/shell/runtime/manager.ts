@@ -200,6 +200,7 @@ export function createRuntimeManager({
     },
     engineInstall: programs.install,
     wakeScheduledTasks: async () => await server?.handle.wakeScheduledTasks(),
+    memberChanged: async () => await server?.handle.memberChanged(),
     telemetryLevel: () => server?.handle.telemetryLevel() ?? null,
     /** Whether the engine started last was the harness; null before the first. */
     startedHarness: () => startedHarness,

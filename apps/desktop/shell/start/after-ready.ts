@@ -35,6 +35,9 @@ async function runStartupAfterReady(parts: Parts, quit: QuitHold) {
   parts.artifacts.servePreviews();
   parts.browser.preparePartition();
   wakeSchedulerOnResume(powerMonitor, runtime.manager.wakeScheduledTasks);
+  // A run must not go on as whoever signs in next.
+  parts.account.onMemberLeft(runtime.manager.memberChanged);
+  parts.account.onOrganisationChanged(runtime.manager.memberChanged);
   nativeTheme.on("updated", windows.appearance.applyWindowsTitleBarOverlay);
 
   const { brandAppName } = await workspaces.store.getDesktopBootstrapConfig();

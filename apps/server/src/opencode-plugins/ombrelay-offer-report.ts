@@ -2,6 +2,7 @@
 // member's answer with the call, and on a Yes the window opens its report dialog from there.
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { ENGINE_REFUSAL_PREFIXES } from "@ombrelay/types/artifact-failures";
+import { OFFER_REPORT_PERMISSION } from "@ombrelay/types/run-permissions";
 import * as z from "zod";
 import type { EnginePlugin, ToolContext } from "./engine-hooks.ts";
 
@@ -30,7 +31,12 @@ async function askMember({ kind, summary }: z.infer<typeof offer>, context: Tool
   context.metadata(metadata);
   try {
     // Nothing in `always`: a Yes holds for this offer alone.
-    await context.ask({ permission: "offer_report", patterns: [kind], always: [], metadata });
+    await context.ask({
+      permission: OFFER_REPORT_PERMISSION,
+      patterns: [kind],
+      always: [],
+      metadata,
+    });
   } catch (error) {
     if (!messageOf(error).startsWith(ENGINE_REFUSAL_PREFIXES.rejected)) throw error;
     context.metadata({ ...metadata, answer: "no" });

@@ -62,6 +62,8 @@ export type EmbeddedServerHandle = {
   /** What was run as the first engine. */
   managedOpencodeExecution: ManagedOpencodeServer["execution"] | null;
   wakeScheduledTasks(): Promise<void>;
+  /** Call it when the member or their organisation may have changed. */
+  memberChanged(): Promise<void>;
   /** Null until the stored level has been read: a default must not override the member's "off". */
   telemetryLevel(): TelemetryLevel | null;
   stop(): Promise<void>;
@@ -141,6 +143,7 @@ export async function startEmbeddedServer(
       : null,
     managedOpencodeExecution: execution ?? null,
     wakeScheduledTasks: server.wakeScheduledTasks,
+    memberChanged: server.memberChanged,
     telemetryLevel() {
       const level = serverTelemetryOf(config)?.level;
       return level?.isSettled() ? level.current() : null;

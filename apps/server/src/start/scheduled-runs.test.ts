@@ -4,6 +4,7 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { after, test } from "node:test";
 import type { ScheduledRun } from "@ombrelay/types/scheduled-tasks";
+import { eventsOf } from "../core/engine-client/event-stream.ts";
 import { MODEL, startRailServer } from "../features/rail/testing/rail-server.ts";
 import { until } from "../testing/until.ts";
 
@@ -66,6 +67,62 @@ test("a sub-agent's request ends the run at once, and allowing it lets the next 
       unattended: { allowEverything: false, capabilities: [pattern] },
     },
   ]);
+});
+
+/** The window's event stream, as the permission requests in it. */
+async function watchRequests() {
+  const closing = new AbortController();
+  after(() => closing.abort());
+  const headers = { authorization: "Bearer T", "x-brivane-member": "M" };
+  const { body } = await fetch(`${server.url}/opencode/global/event`, {
+    headers,
+    signal: closing.signal,
+  });
+  const shown: { id: string; sessionID: string }[] = [];
+  async function read() {
+    for await (const data of eventsOf(body!)) {
+      const { type, properties } = JSON.parse(data).payload;
+      if (type === "permission.asked") shown.push(properties);
+    }
+  }
+  read().catch(() => {});
+  return shown;
+}
+const newChat = async () => (await ask<{ id: string }>("POST ~/opencode/session", {})).id;
+const say = (chat: string, text: string) =>
+  ask(`POST ~/opencode/session/${chat}/message`, { model, parts: [{ type: "text", text }] });
+
+test("what the member always allows is asked in no chat of the project again, and helps no run", async () => {
+  const folders = ["one", "two"].map((name) => join(rail.home, name));
+  for (const folder of folders) {
+    await mkdir(folder);
+    await writeFile(join(folder, "a.txt"), "tea\n");
+  }
+  const [inOne, inTwo] = folders.map((folder) => `read ${join(folder, "a.txt")}`) as [
+    string,
+    string,
+  ];
+  const shown = await watchRequests();
+  const chats = [await newChat(), await newChat()];
+  const answers = chats.map((chat) => say(chat, inOne));
+  await until(() => shown.length === 2);
+  await ask(`POST ~/opencode/permission/${shown[0]!.id}/reply`, { reply: "always" });
+  await Promise.all(answers);
+  assert.match(JSON.stringify(await say(await newChat(), inOne)), /tea/);
+  assert.equal(shown.length, 2);
+
+  const run = await ended(await start(inOne));
+  assert.deepEqual([run.status, run.needed?.patterns], ["needs_permission", [`${folders[0]}/*`]]);
+  assert.equal((await allowAndRunAgain(run)).status, "completed");
+
+  const free = await ended(await start(inTwo, { allowEverything: true }));
+  assert.equal(free.status, "completed");
+  assert.equal(shown.length, 3, "only the run's open request was shown");
+  const continued = say(free.sessionId!, inTwo);
+  const { id, sessionID } = await until(() => shown[3]);
+  assert.equal(sessionID, free.sessionId);
+  await ask(`POST ~/opencode/permission/${id}/reply`, { reply: "reject" });
+  await continued;
 });
 
 test("while a run goes, the member's call keeps the agent's token; Stop stops the run", async () => {

@@ -59,6 +59,8 @@ export type ServerHandle = {
   port: number;
   /** Resolves when the scheduler has looked for due tasks. */
   wakeScheduledTasks(): Promise<void>;
+  /** Call it when the member or their organisation may have changed. */
+  memberChanged(): Promise<void>;
   /** Call it before stopping the engine, or the active runs end as if their chats had failed. */
   stopScheduledTasks(): Promise<void>;
   stop(): Promise<void>;
@@ -182,6 +184,7 @@ export async function startServer(
   return {
     port: boundPort.port,
     wakeScheduledTasks: scheduledTasks.wake,
+    memberChanged: scheduledTasks.memberChanged,
     stopScheduledTasks: scheduledTasks.stop,
     stop,
   };

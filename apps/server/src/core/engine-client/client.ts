@@ -118,6 +118,7 @@ export function createWorkspaceOpencodeClient(
   const chat = (id: string) => `/session/${pathPiece(id)}`;
 
   return {
+    baseUrl,
     call,
     global: { health: (signal?: AbortSignal) => call("GET", "/global/health", { signal }) },
     config: { get: (signal?: AbortSignal) => call("GET", "/config", { signal }) },
@@ -151,8 +152,12 @@ export function createWorkspaceOpencodeClient(
         call("POST", "/experimental/session/move", { body: { ...body, moveChanges: false } }),
     },
     permission: {
-      reply: ({ id, reply }: { id: string; reply: string }) =>
-        call("POST", `/permission/${pathPiece(id)}/reply`, { body: { reply } }),
+      /** `directory` is the folder of the chat that asks, where the client serves another. */
+      reply: ({ id, reply, directory }: { id: string; reply: string; directory?: string }) =>
+        call("POST", `/permission/${pathPiece(id)}/reply`, {
+          query: folderQuery(directory),
+          body: { reply },
+        }),
     },
     question: {
       reject: ({ id }: { id: string }) => call("POST", `/question/${pathPiece(id)}/reject`),
@@ -166,17 +171,22 @@ export function createWorkspaceOpencodeClient(
     },
     event: {
       /**
-       * The folder's events until the engine ends the stream. Throws when the engine can't be
-       * reached or the connection breaks: a restarted engine has another address.
+       * The events of the folder, by default the client's, until the engine ends the stream. Throws
+       * when the engine can't be reached or the connection breaks: a restarted engine has another
+       * address.
        */
-      async *subscribe(signal: AbortSignal): AsyncGenerator<unknown> {
-        const { ok, status, body } = await ask("GET", "/event", { signal });
+      async *subscribe(signal: AbortSignal, folder?: string): AsyncGenerator<unknown> {
+        const query = folderQuery(folder);
+        const { ok, status, body } = await ask("GET", "/event", { query, signal });
         if (!ok || !body) throw new Error(`The engine answered its event stream with ${status}.`);
         for await (const data of eventsOf(body)) yield JSON.parse(data);
       },
     },
   };
 }
+
+/** The engine decodes this one query value a second time, and it outranks the header. */
+const folderQuery = (folder?: string) => ({ directory: folder && percentEncoded(folder) });
 
 function resultOf(response: NonNullable<EngineResult["response"]>, text: string): EngineResult {
   const value = parseOpencodeErrorBody(text);

@@ -9,6 +9,7 @@ import {
   EXECUTE_LOCKED_CAPABILITY_PERMISSION,
 } from "@ombrelay/types/capabilities";
 import {
+  OFFER_REPORT_PERMISSION,
   RUN_ATTACHED_FILE_PERMISSION,
   RUN_OUTSIDE_SANDBOX_PERMISSION,
 } from "@ombrelay/types/run-permissions";
@@ -52,7 +53,7 @@ export function permissionRules(decided: Decided): Rules {
     // After the record's rules, so that nothing stored can allow them.
     [RUN_ATTACHED_FILE_PERMISSION]: "ask",
     [RUN_OUTSIDE_SANDBOX_PERMISSION]: "ask",
-    offer_report: "ask",
+    [OFFER_REPORT_PERMISSION]: "ask",
     external_directory: {
       ...decided.ownFolders,
       ...stored.external_directory,

@@ -68,6 +68,16 @@ function decoded(path: string): string {
   }
 }
 
+/** The id of the permission request that a request replies to; "" when it names none. */
+export function repliedRequestOf(method: string, proxyPath: string): string | undefined {
+  const path = beforeSemicolon(normalizeOpencodeProxyPath(proxyPath));
+  const names = segmentsInTheirCase(path);
+  const at = names.findIndex(isPermissionName);
+  return isWrite(method) && at >= 0 ? (names[at + 1] ?? "") : undefined;
+}
+
+const isPermissionName = (segment: string) => /^permissions?$/i.test(segment);
+
 const isWrite = (method: string) => !/^(get|head)$/i.test(method);
 
 /** Throws unless this caller may make this request to the engine. */
@@ -82,9 +92,7 @@ export function assertOpencodeProxyAllowed(
     throw new ApiError(403, "forbidden", "Viewer tokens are read-only");
   }
   const segments = routedSegments(proxyPath);
-  const isPermissionRoute = segments.some(
-    (name) => name === "permission" || name === "permissions",
-  );
+  const isPermissionRoute = segments.some(isPermissionName);
   if (!fromWindow && write && isPermissionRoute) {
     const message = "Only the desktop's own window can answer a permission request.";
     throw new ApiError(403, "forbidden", message);

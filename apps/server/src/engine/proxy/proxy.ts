@@ -1,4 +1,5 @@
 // Forwards a request to a workspace's engine and streams the response back.
+import { pipeline, Readable } from "node:stream";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { findWorkspace } from "@ombrelay/foundation/workspaces/ids";
@@ -12,6 +13,7 @@ import {
   resolveWorkspaceOpencodeConnection,
 } from "../../core/engine-client/addresses.ts";
 import { aboutSilence } from "../../core/engine-client/advice.ts";
+import { createWorkspaceOpencodeClient } from "../../core/engine-client/client.ts";
 import { resolveOpencodeDirectory } from "../../core/engine-client/engine-folder.ts";
 import { isEventStream } from "../../core/engine-client/event-stream.ts";
 import { exchange, handOver } from "../../core/engine-client/exchange.ts";
@@ -19,6 +21,7 @@ import {
   engineStateAfterNoAnswer,
   engineStateAfterRestart,
 } from "../../core/engine-client/restarts.ts";
+import { contentOf, createResponse } from "../../core/http/answers.ts";
 import { REQUEST_BODY_MAX_BYTES_PROXY, readBoundedBody } from "../../core/http/bodies.ts";
 import { ApiError, jsonResponse, type RequestCall } from "../../core/http/errors.ts";
 import type { HttpRequest, HttpResponse } from "../../core/http/messages.ts";
@@ -29,9 +32,11 @@ import {
   normalizeOpencodeProxyPath,
   promptRoutePath,
   proxySegments,
+  repliedRequestOf,
   setsSessionPermission,
 } from "./gates.ts";
 import { holdMovedChatUndo, revertedSessionOf } from "./moved-chat-undo.ts";
+import { permissionAnswersOf } from "./permission-answers.ts";
 import { engineFailureType, engineRouteOf, readEngineError } from "./route-labels.ts";
 import { withoutPlenvoFileParts } from "./withheld-files.ts";
 
@@ -109,6 +114,11 @@ export async function proxyOpencodeRequest({
     body = await withoutPlenvoFileParts(method, promptRoutePath(proxyPath), body, findRoots);
   }
 
+  const permissions = permissionAnswersOf(config);
+  const engine = () => createWorkspaceOpencodeClient(config, workspace);
+  const replied = repliedRequestOf(method, proxyPath);
+  if (body && replied !== undefined) body = await permissions.replyFor(engine(), replied, body);
+
   const path = (proxyPath.replace(/^\/opencode/, "") || "/") + confined.search;
   const { signal } = request;
   await engineStateAfterRestart(config, signal);
@@ -133,6 +143,12 @@ export async function proxyOpencodeRequest({
       await engineStateAfterRestart(config, signal);
       return exchange(outgoing(), signal);
     });
+    const events = isEventStream(answer) && contentOf(answer);
+    if (events instanceof Readable) {
+      const { status, headers } = answer;
+      const content = pipeline(events, permissions.hideAnswered(engine()), () => {});
+      return sanitizeProxyResponse(createResponse({ status, headers, content }));
+    }
     if (answer.status < 500) {
       const change = answer.ok ? changeOf(segments, isMemberRequest(request)) : undefined;
       return sanitizeProxyResponse(change ? await withChange(answer, change) : answer);

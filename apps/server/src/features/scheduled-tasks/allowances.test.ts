@@ -4,46 +4,39 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import type { AllowScope } from "@ombrelay/types/scheduled-tasks";
-import type { PermissionRule } from "../../core/engine-client/client.ts";
+import { ruleAction } from "../../opencode-plugins/present/engine-permission.ts";
 import { allowancesToAdd, checkAttachedAllowances, withAllowances } from "./allowances.ts";
 import { neededOf, runRules } from "./run-rules.ts";
 import { openTaskDesk } from "./testing/task-desk.ts";
 
 const ATTACHED = "run_attached_file";
 const PRINT = `#sha256:${"a".repeat(64)}`;
-const ruleOf = (text: string) => {
-  const [permission, pattern, action] = text.split(" ");
-  return { permission, pattern, action } as PermissionRule;
-};
 
-test("allowing everything lifts no denial, no ask that needs a person, and runs no other attached file", () => {
-  const kept = [
-    "webfetch * deny",
-    "external_directory /app/* deny",
-    "external_directory /app/inbox/* allow",
-    "publish * ask",
-    "execute_locked_capability * ask",
-  ];
-  const agentRules = ["* * allow", "bash * ask", ...kept, "external_directory * allow"].map(ruleOf);
-  const allowedPermissions = [
-    { permission: "bash", pattern: "ls" },
-    { permission: ATTACHED, pattern: "a.sh" },
-  ];
-  const after = [
-    `${ATTACHED} * ask`,
-    `${ATTACHED} a.sh allow`,
-    "run_outside_sandbox * deny",
-    ...kept,
-  ];
-  assert.deepEqual(
-    runRules({ allowEverything: true, allowedPermissions }, agentRules),
-    ["* * allow", ...after].map(ruleOf),
-  );
-  assert.deepEqual(
-    runRules({ allowEverything: false, allowedPermissions }, agentRules),
-    ["bash ls allow", `${ATTACHED} a.sh allow`, ...after].map(ruleOf),
-  );
-});
+const allowedPermissions = [
+  { permission: "webfetch", pattern: "https://a.test/*" },
+  { permission: "publish", pattern: "*" },
+  { permission: ATTACHED, pattern: "a.sh" },
+];
+for (const [request, allowed, withEverything = allowed] of [
+  ["webfetch https://a.test/b", "allow"],
+  ["webfetch https://b.test/b", "ask", "allow"],
+  ["external_directory /b/*", "ask", "allow"],
+  [`${ATTACHED} a.sh`, "allow"],
+  [`${ATTACHED} b.sh`, "ask"],
+  ["run_outside_sandbox ls", "deny"],
+  ["execute_locked_capability mail.send", "ask"],
+  ["publish /site", "ask"],
+  ["withdraw records:1", "ask"],
+  ["offer_report bug", "ask"],
+] as const) {
+  test(`a run's request for ${request}: ${allowed}, with everything allowed ${withEverything}`, () => {
+    const [permission = "", pattern = ""] = request.split(" ");
+    const given = [false, true].map((allowEverything) =>
+      ruleAction(runRules({ allowEverything, allowedPermissions }), permission, pattern),
+    );
+    assert.deepEqual(given, [allowed, withEverything]);
+  });
+}
 
 test("what may be allowed of a run's request", async (t) => {
   const { config, folder: home } = await openTaskDesk(t);
@@ -62,6 +55,8 @@ test("what may be allowed of a run's request", async (t) => {
   for (const [code, refused] of [
     ["nothing_needed", () => allowancesToAdd({ config }, null)],
     ["locked_capability", () => add("execute_locked_capability", ["mail.send"])],
+    ["needs_person", () => add("publish", ["/site"])],
+    ["needs_person", () => add("offer_report", ["bug"])],
     ["no_lasting_allowance", () => add(ATTACHED, [`a?.sh${PRINT}`])],
     ["invalid_payload", () => add(ATTACHED, ["a.sh#sha256:abc"])],
     ["folder_not_offered", () => folderOf("/s/a.sh")],

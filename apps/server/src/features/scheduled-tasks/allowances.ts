@@ -15,6 +15,7 @@ import { isProject } from "../../core/config/workspace-info.ts";
 import { ApiError, invalidPayload } from "../../core/http/errors.ts";
 import { INBOX_DIR } from "../../opencode-plugins/present/scratch-and-inbox.ts";
 import type { ScheduledTaskNeeds } from "./needs.ts";
+import { NEEDS_PERSON } from "./run-rules.ts";
 
 type Server = Pick<ScheduledTaskNeeds, "config" | "home">;
 
@@ -27,11 +28,10 @@ export async function allowancesToAdd(
   if (!needed) throw conflict("nothing_needed", "This run did not need a permission.");
   const { permission, patterns, always, metadata } = needed;
   const allowing = (list: string[]) => list.map((pattern) => ({ permission, pattern }));
-  if (permission === EXECUTE_LOCKED_CAPABILITY_PERMISSION) {
-    throw conflict(
-      "locked_capability",
-      "This tool sends something to other people, so a scheduled task is never allowed to run it.",
-    );
+  const refusal = NEEDS_PERSON.get(permission);
+  if (refusal) {
+    const isLocked = permission === EXECUTE_LOCKED_CAPABILITY_PERMISSION;
+    throw conflict(isLocked ? "locked_capability" : "needs_person", refusal);
   }
   if (permission !== RUN_ATTACHED_FILE_PERMISSION)
     return allowing(always.length > 0 ? always : patterns);

@@ -1,24 +1,27 @@
-// Follows a run's chat until it is clear how it ended. A run never waits for a person: its first
-// request is refused and ends it.
+// Follows a run's chat until it is clear how it ended. A run never waits for a person: the first
+// request that its task's rules leave open is refused and ends it.
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
+import { findChatUpwards } from "../../core/engine-client/chat-ancestors.ts";
 import {
   type ChatEvent,
   isAbortedError,
   readChatEvent,
 } from "../../core/engine-client/chat-events.ts";
 import type { EngineClient } from "../../core/engine-client/client.ts";
+import type { PermissionAnswers } from "../../engine/proxy/permission-answers.ts";
 import { chatMessages, isHiddenWith } from "../../opencode-plugins/present/chat-messages.ts";
 import { CONTINUATION_MARK, nextContinuation } from "../../opencode-plugins/present/cut-replies.ts";
 import { nextGoalRound, ROUND_MARK } from "../../opencode-plugins/present/goal-rounds.ts";
-import { findChatUpwards } from "./chat-ancestors.ts";
 import type { EventWatch } from "./event-watch.ts";
 import { logFailure } from "./needs.ts";
-import { ENGINE_STOPPED, failed, failureMessage, type RunOutcome } from "./outcome.ts";
+import { ENGINE_STOPPED, failed, failureMessage, type RunOutcome, STOPPED } from "./outcome.ts";
 import { neededOf } from "./run-rules.ts";
 
 type Options = {
   observe?(event: unknown): void;
+  /** Whether the task's rules have answered the request. */
+  isAnswered: PermissionAnswers["take"];
   /** Without our plugins, nothing keeps an idle chat going. */
   hasPlugins: boolean;
 };
@@ -26,12 +29,12 @@ type Options = {
 export async function chatOutcome(
   watch: EventWatch,
   chat: string,
-  { observe, hasPlugins }: Options,
+  options: Options,
 ): Promise<RunOutcome> {
   for await (const received of watch.events) {
-    observe?.(received);
+    options.observe?.(received);
     const event = readChatEvent(received);
-    const outcome = event && (await judge(watch.client(), chat, event, hasPlugins));
+    const outcome = event && (await judge(watch.client(), chat, event, options));
     if (outcome) return outcome;
   }
   return ENGINE_STOPPED;
@@ -41,12 +44,12 @@ async function judge(
   client: EngineClient,
   chat: string,
   event: ChatEvent,
-  hasPlugins: boolean,
+  { isAnswered, hasPlugins }: Options,
 ): Promise<RunOutcome | undefined> {
   if (event.kind === "idle" || event.kind === "error" || event.kind === "deleted") {
     if (event.sessionID !== chat) return undefined;
     // Nothing more is heard of it, and the task must not wait for the time limit.
-    if (event.kind === "deleted") return { status: "stopped" };
+    if (event.kind === "deleted") return STOPPED;
     if (event.kind === "error") return afterError(event.error);
     return hasPlugins ? afterIdle(client, chat) : { status: "completed" };
   }
@@ -56,6 +59,7 @@ async function judge(
     (error) => logFailure("tell which chat a request is from", error),
   );
   if (!isOwn) return undefined;
+  if (event.kind === "permission" && (await isAnswered(client, event))) return undefined;
   if (event.kind === "question") await client.question.reject({ id: event.id });
   else await client.permission.reply({ id: event.id, reply: "reject" });
   await client.session.abort({ sessionID: chat });
@@ -65,7 +69,7 @@ async function judge(
 }
 
 const afterError = (error: unknown): RunOutcome =>
-  isAbortedError(error) ? { status: "stopped" } : failed("model_error", failureMessage(error));
+  isAbortedError(error) ? STOPPED : failed("model_error", failureMessage(error));
 
 /**
  * Undefined while the engine's plugin keeps the chat going, with a round of its goal or by asking

@@ -273,6 +273,47 @@ test("after 30 minutes a run is aborted and has timed out, not been stopped", as
   assert.deepEqual(posts(desk), ["POST /session/chat1/abort"]);
 });
 
+const ann = { memberId: "ann", organisationId: "org" };
+for (const [what, next] of [
+  ["a sign-out", null],
+  ["another member", { ...ann, memberId: "bo" }],
+  ["another organisation", { ...ann, organisationId: "other" }],
+] as const) {
+  test(`${what} stops the active run, and one that is being started isn't prompted`, async (t) => {
+    let identity: typeof ann | null = ann;
+    const desk = await openTaskDesk(t, { identity: async () => identity });
+    const statusOf = async (taskId: string) => {
+      identity = ann;
+      return (await desk.ended(taskId)).status;
+    };
+    const [active, starting] = [await desk.create(), await desk.create()];
+    await desk.runNow(active.id);
+    await desk.service.memberChanged();
+    assert.deepEqual(posts(desk), [], "the same member's run goes on");
+
+    desk.engine.answers["POST /session/chat1/abort"] = () => {
+      desk.engine.emit("session.error", { ...own, error: aborted });
+      return true;
+    };
+    const { promise: isLeft, resolve: leave } = Promise.withResolvers<void>();
+    desk.engine.answers["POST /session"] = () => isLeft.then(() => ({ id: "chat2" }));
+    const begun = desk.runNow(starting.id);
+    await until(
+      () => desk.engine.asked.filter(({ route }) => route === "POST /session").length > 1,
+    );
+    identity = next;
+    await desk.service.memberChanged();
+    assert.deepEqual(posts(desk), ["POST /session/chat1/abort"]);
+    leave();
+    await begun;
+    assert.equal(desk.engine.bodyOf("POST /session/chat2/prompt_async"), undefined);
+    assert.deepEqual(
+      [await statusOf(active.id), await statusOf(starting.id)],
+      ["stopped", "stopped"],
+    );
+  });
+}
+
 test("the server's stop ends a run as the app's closing, and notifies nobody", async (t) => {
   const desk = await openTaskDesk(t);
   const { id } = await desk.create({ folder: null });

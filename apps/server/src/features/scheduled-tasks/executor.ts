@@ -1,8 +1,10 @@
 // Runs a task once, unattended, in a new chat. A run that can't start becomes a failed run.
 import { setTimeout as wait } from "node:timers/promises";
+import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
 import type { RunTrigger, ScheduledRun, ScheduledTask } from "@ombrelay/types/scheduled-tasks";
 import { runsHarness } from "../../engine/configuration/file.ts";
+import { permissionAnswersOf } from "../../engine/proxy/permission-answers.ts";
 import { chatOutcome } from "./chat-outcome.ts";
 import { type EventWatch, watchChats } from "./event-watch.ts";
 import { GRACE_MS, logFailure, type RunSpan, type TaskContext } from "./needs.ts";
@@ -14,16 +16,18 @@ import {
   failureMessage,
   type RunOutcome,
   SIGN_IN_MESSAGE,
+  STOPPED,
   TOOK_TOO_LONG,
 } from "./outcome.ts";
 import { createRunChats } from "./run-chat.ts";
 import { createRunRecords, type RunOrder } from "./run-records.ts";
-import { runAllowancesOf } from "./run-rules.ts";
+import { runAllowancesOf, runRules } from "./run-rules.ts";
 import type { RunToken, RunTokens } from "./run-tokens.ts";
-import { noSuchTask } from "./scope.ts";
+import { noSuchTask, readScope } from "./scope.ts";
 
 const LISTENING_WAIT_MS = 10_000;
 const RUN_LIMIT_MS = 30 * 60_000;
+const ABORT_WAIT_MS = 5000;
 const FIRST_PAUSE_MS = 50;
 const LONGEST_PAUSE_MS = 2000;
 
@@ -35,6 +39,14 @@ type Start = RunOrder & {
   span?: RunSpan;
 };
 
+/** A run whose chat is watched. */
+type ActiveRun = {
+  task: ScheduledTask;
+  startedAt: number;
+  /** Resolves when the run has ended. */
+  end(outcome: RunOutcome): Promise<void>;
+};
+
 export type Executor = ReturnType<typeof createExecutor>;
 
 export function createExecutor(context: TaskContext, tokens: RunTokens) {
@@ -43,8 +55,8 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
   const chats = createRunChats(context);
   const records = createRunRecords(context, chats, tokens);
   const { newRun, failedStart, endRun, releaseChat } = records;
-  /** The runs whose chat is being watched. */
-  const going = new Set<{ startedAt: number; expire(): void }>();
+  const permissions = permissionAnswersOf(config);
+  const going = new Set<ActiveRun>();
 
   async function startTracedRun(task: ScheduledTask, order: RunOrder, span?: RunSpan) {
     const deadline = (order.occurrence ?? clock()) + GRACE_MS;
@@ -120,12 +132,14 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
 
     const run = waiting ? { ...waiting } : newRun(start);
     let isStored = waiting !== undefined;
+    let active: ActiveRun | undefined;
     let failure: RunOutcome;
     try {
       // The member may have deleted it while the engine was waited for.
       if (!store.getTask(task.id)) throw noSuchTask();
       const sessionID = await chats.create(client, task);
       run.sessionId = sessionID;
+      permissions.beginRun(sessionID, runRules(task));
       await chats.markRunChat(workspaceId, sessionID, true);
       if (token !== undefined)
         tokens.keep(sessionID, { token, workspaceId, allowances: runAllowancesOf(task) });
@@ -138,12 +152,16 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
       const parts = [{ type: "text" as const, text: task.prompt }];
       const prompt = { sessionID, parts, model: run.model, system: await chats.systemText() };
       stopped.throwIfAborted();
-      const { error } = await client.session.promptAsync(prompt);
-      if (error === undefined) {
-        void hold(follow(run, sessionID, watch, span));
-        return run;
+      active = follow(task, run, sessionID, watch, span);
+      const isInScope = await readScope(hooks);
+      if (isInScope(task)) {
+        const { error } = await client.session.promptAsync(prompt);
+        if (error === undefined) return run;
+        failure = failed("model_error", failureMessage(error));
+      } else {
+        // The member has signed out while the run was being started.
+        failure = STOPPED;
       }
-      failure = failed("model_error", failureMessage(error));
     } catch (error) {
       if (!isStored) {
         watch.close();
@@ -152,31 +170,52 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
       }
       failure = failed(failureCodeOf(error), failureMessage(error));
     }
-    watch.close();
-    await endRun(run, failure, span);
+    if (active) await active.end(failure);
+    else {
+      watch.close();
+      await endRun(run, failure, span);
+    }
     return store.getRun(run.id) ?? { ...run, ...failure };
   }
 
-  /** Ends the run with its chat's outcome or at its time limit, whichever comes first. */
-  async function follow(run: ScheduledRun, sessionID: string, watch: EventWatch, span?: RunSpan) {
+  /** Ends the run with its chat's outcome, unless somebody ends it before. */
+  function follow(
+    task: ScheduledTask,
+    run: ScheduledRun,
+    sessionID: string,
+    watch: EventWatch,
+    span?: RunSpan,
+  ): ActiveRun {
     const ending = Promise.withResolvers<RunOutcome>();
-    const limit = {
-      startedAt: run.startedAt,
-      expire() {
-        // Settled first, so that the abort's error isn't taken for the member's Stop.
-        ending.resolve(TOOK_TOO_LONG);
-        void watch.client().session.abort({ sessionID });
-      },
-    };
-    going.add(limit);
-    const options = { observe: telemetry?.observe, hasPlugins: !runsHarness(config) };
+    const isAnswered = permissions.take;
+    const options = { isAnswered, observe: telemetry?.observe, hasPlugins: !runsHarness(config) };
     chatOutcome(watch, sessionID, options).then(ending.resolve, () =>
       ending.resolve(ENGINE_STOPPED),
     );
-    const outcome = await ending.promise;
-    going.delete(limit);
-    watch.close();
-    await endRun(run, outcome, span);
+    async function finish() {
+      const outcome = await ending.promise;
+      going.delete(active);
+      watch.close();
+      await endRun(run, outcome, span);
+    }
+    const finished = hold(finish());
+    const active: ActiveRun = {
+      task,
+      startedAt: run.startedAt,
+      end(outcome) {
+        const aborted = watch.client().session.abort({ sessionID });
+        // Settled before the abort's error comes, which would be taken for the member's Stop. The
+        // task's rules hold until the agent has stopped.
+        ending.resolve(firstOf(aborted, { ms: ABORT_WAIT_MS }).then(() => outcome));
+        return finished;
+      },
+    };
+    going.add(active);
+    return active;
+  }
+
+  async function endAll(runs: Iterable<ActiveRun>, outcome: RunOutcome): Promise<void> {
+    await Promise.all(Array.from(runs, (run) => run.end(outcome)));
   }
 
   return {
@@ -204,10 +243,19 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
 
     saveAgain: records.saveAgain,
 
-    expireRuns(): void {
-      for (const run of going) {
-        if (clock() - run.startedAt > RUN_LIMIT_MS && going.delete(run)) run.expire();
-      }
+    /** Resolves when the runs that took too long have ended. */
+    expireRuns(): Promise<void> {
+      const isLate = ({ startedAt }: ActiveRun) => clock() - startedAt > RUN_LIMIT_MS;
+      return endAll(going.values().filter(isLate), TOOK_TOO_LONG);
+    },
+
+    /** Ends the runs of whoever has signed out or left the organisation. */
+    async endRunsOutOfScope(): Promise<void> {
+      const isInScope = await readScope(hooks);
+      await endAll(
+        going.values().filter(({ task }) => !isInScope(task)),
+        STOPPED,
+      );
     },
   };
 }

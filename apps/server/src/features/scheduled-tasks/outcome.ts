@@ -18,6 +18,7 @@ export const failed = (failureCode: FailureCode, failure: string): Failure => ({
 export const APP_CLOSED_MESSAGE = "Brivane Plenvo closed during this run";
 export const SIGN_IN_MESSAGE = "Sign in to Brivane Plenvo to run this task";
 
+export const STOPPED: RunOutcome = { status: "stopped" };
 export const APP_CLOSED = failed("app_closed", APP_CLOSED_MESSAGE);
 export const TOOK_TOO_LONG = failed("timed_out", "The run took too long");
 export const FOLDER_REMOVED = failed(

@@ -12,15 +12,12 @@ import { isChatFolder } from "../../core/added-folders/chat-folder.ts";
 import { addedFoldersFile } from "../../core/added-folders/engine-rules.ts";
 import { markScheduled } from "../../core/added-folders/record.ts";
 import { isProject } from "../../core/config/workspace-info.ts";
-import { type EngineClient, unwrapOpencodeResult } from "../../core/engine-client/client.ts";
+import type { EngineClient } from "../../core/engine-client/client.ts";
 import { ApiError } from "../../core/http/errors.ts";
 import { readStoredModelLock } from "../../core/state/app-rows.ts";
 import { BRIVANE_PROVIDER_ID } from "../../core/state/model-provider.ts";
 import { logFailure, type ScheduledTaskNeeds } from "./needs.ts";
 import { type Failure, FOLDER_REMOVED, failed, failureMessage } from "./outcome.ts";
-import { runRules } from "./run-rules.ts";
-
-const DEFAULT_AGENT = "ombrelay";
 
 type FoundFolder = { id: string; failure?: undefined } | { id: string | null; failure: Failure };
 
@@ -43,13 +40,8 @@ export function createRunChats({ config, clock, envKeys, ...needs }: ScheduledTa
 
     /** Returns the new chat's id. */
     async create(client: EngineClient, task: ScheduledTask): Promise<string> {
-      const agents = unwrapOpencodeResult(await client.app.agents(), "/agent");
-      const agent = Array.isArray(agents) && agents.find((one) => one?.name === DEFAULT_AGENT);
-      // Without the agent's denials, the task's allowances would override them.
-      if (!Array.isArray(agent?.permission)) throw engineFailure("OpenCode has no default agent");
       const { data, error } = await client.session.create({
         title: `${task.name} · ${titleStamp(new Date(clock()))}`,
-        permission: runRules(task, agent.permission),
       });
       const id = textOf(fieldsOf(data)["id"]);
       if (id) return id;

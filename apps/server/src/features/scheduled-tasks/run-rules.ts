@@ -1,11 +1,13 @@
-// Nobody answers a run's permission requests, so the rules of its chat decide them all in advance.
-// The last matching rule wins.
+// Nobody answers a run's permission requests, so its task's rules do. They judge only what the engine
+// asks about, so they lift no denial, and the last matching one wins.
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
+import { PUBLISH_PERMISSION, WITHDRAW_PERMISSION } from "@ombrelay/types/artifacts";
 import {
   EXECUTE_CAPABILITY_PERMISSION,
   EXECUTE_LOCKED_CAPABILITY_PERMISSION,
 } from "@ombrelay/types/capabilities";
 import {
+  OFFER_REPORT_PERMISSION,
   RUN_ATTACHED_FILE_PERMISSION,
   RUN_OUTSIDE_SANDBOX_PERMISSION,
 } from "@ombrelay/types/run-permissions";
@@ -18,27 +20,40 @@ import type {
 } from "@ombrelay/types/scheduled-tasks";
 import type { PermissionRule } from "../../core/engine-client/client.ts";
 
+/** What only a person can answer, and why no task can be allowed it. */
+export const NEEDS_PERSON: ReadonlyMap<string, string> = new Map([
+  [
+    EXECUTE_LOCKED_CAPABILITY_PERMISSION,
+    "This tool sends something to other people, so a scheduled task is never allowed to run it.",
+  ],
+  [
+    PUBLISH_PERMISSION,
+    "Here every publish needs your own yes, so a scheduled task is never allowed it. Ask the agent to publish in a chat.",
+  ],
+  [
+    WITHDRAW_PERMISSION,
+    "Withdrawing this page deletes what others saved in it, so a scheduled task is never allowed it. Ask the agent to withdraw it in a chat.",
+  ],
+  [
+    OFFER_REPORT_PERMISSION,
+    "Only you can write the report, so a scheduled task is never allowed to open one.",
+  ],
+]);
+
 type Allowed = Pick<ScheduledTask, "allowEverything" | "allowedPermissions">;
 
-export function runRules(task: Allowed, agentRules: readonly PermissionRule[]): PermissionRule[] {
+export function runRules(task: Allowed): PermissionRule[] {
   const everything = [{ permission: "*", pattern: "*" }];
   const allowing = (list: Allowance[]) => list.map((one) => ({ ...one, action: "allow" as const }));
+  const asking = (permission: string) => ({ permission, pattern: "*", action: "ask" }) as const;
   return [
     ...allowing(task.allowEverything ? everything : task.allowedPermissions),
     // An attached file runs only when that very file, or its unpacked folder, was allowed.
-    { permission: RUN_ATTACHED_FILE_PERMISSION, pattern: "*", action: "ask" },
+    asking(RUN_ATTACHED_FILE_PERMISSION),
     ...allowing(allowancesFor(task, RUN_ATTACHED_FILE_PERMISSION)),
     { permission: RUN_OUTSIDE_SANDBOX_PERMISSION, pattern: "*", action: "deny" },
-    ...agentRules.filter(outranksAllowances),
+    ...NEEDS_PERSON.keys().map(asking),
   ];
-}
-
-/** Folder grants are among these because they are exceptions to the denials before them. */
-function outranksAllowances({ permission, pattern, action }: PermissionRule): boolean {
-  if (action === "allow") return permission === "external_directory" && pattern !== "*";
-  const needsPerson =
-    permission === "publish" || permission === EXECUTE_LOCKED_CAPABILITY_PERMISSION;
-  return action === "deny" || needsPerson;
 }
 
 export const runAllowancesOf = (task: Allowed): RunAllowances => ({

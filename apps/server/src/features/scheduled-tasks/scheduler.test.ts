@@ -201,13 +201,13 @@ test("a store that can't be opened fails the start but no chat's deletion, and i
 
 test("a due time whose start throws is kept as a failed run", async (t) => {
   const desk = await openTaskDesk(t);
-  desk.engine.answers["GET /agent"] = [];
+  desk.engine.answers["POST /session"] = () => Response.json({}, { status: 500 });
   const { id } = await desk.create({ schedule: DAILY });
   await desk.lookAt(at("08:00"));
   const { failureCode, failure, occurrence } = await desk.ended(id);
   assert.deepEqual(
     [failureCode, failure, occurrence],
-    ["engine_unavailable", "OpenCode has no default agent", at("08:00")],
+    ["engine_unavailable", "OpenCode could not make the chat", at("08:00")],
   );
   assert.equal(desk.engine.streams.size, 0);
 });

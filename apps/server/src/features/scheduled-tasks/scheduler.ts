@@ -64,6 +64,8 @@ export function createScheduler(context: TaskContext, dueTimes: DueTimes, tokens
       }
     },
 
+    endRunsOutOfScope: async () => executor?.endRunsOutOfScope(),
+
     async startManually(task: ScheduledTask, trigger: RunTrigger) {
       executor?.saveAgain();
       if (isBusy(task)) throw new ApiError(409, "run_in_progress", "This task is already running.");

@@ -15,7 +15,10 @@ export function ruleAction(
   platform: NodeJS.Platform = process.platform,
 ): string {
   const folded = (text: string) => (platform === "win32" ? text.toLowerCase() : text);
-  const matches = (text: string, wanted: string) => wildcardMatches(folded(text), folded(wanted));
+  const matches = (text: string, wanted: string) =>
+    wildcardMatches(folded(text), folded(wanted)) ||
+    // "git status *" also covers the bare command.
+    (wanted.endsWith(" *") && wildcardMatches(folded(text), folded(wanted.slice(0, -2))));
   const last = rules.findLast(
     (rule) => matches(permission, rule.permission) && matches(pattern, rule.pattern),
   );

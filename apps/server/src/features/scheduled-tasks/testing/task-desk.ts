@@ -28,7 +28,6 @@ function createPlayedEngine() {
   /** By "METHOD /path": a value, or a function that returns a value or a Response. Others are 404. */
   const answers: Record<string, unknown> = {
     "GET /global/health": { version: "1" },
-    "GET /agent": [{ name: "ombrelay", permission: [] }],
     "POST /session": () => ({ id: `chat${++chats}` }),
   };
 

@@ -1,0 +1,159 @@
+// Answers the engine's permission requests that the member has answered in advance: in an unattended
+// run by what its task allows, in any other chat by what was always allowed in its folder. The engine
+// itself never gets an "always", since it would then ask in no chat of the folder, runs included.
+import { Transform } from "node:stream";
+import { setTimeout as wait } from "node:timers/promises";
+import { messageOf } from "@ombrelay/foundation/values/errors";
+import { jsonIn } from "@ombrelay/foundation/values/json-text";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
+import { nonBlank } from "@ombrelay/foundation/values/texts";
+import { perServer } from "../../core/config/per-server.ts";
+import { findChatUpwards } from "../../core/engine-client/chat-ancestors.ts";
+import { type ChatEvent, readChatEvent } from "../../core/engine-client/chat-events.ts";
+import type { EngineClient, PermissionRule } from "../../core/engine-client/client.ts";
+import { ruleAction } from "../../opencode-plugins/present/engine-permission.ts";
+
+export type PermissionRequest = Extract<ChatEvent, { kind: "permission" }>;
+type Heard = { request: PermissionRequest; isAnswered: Promise<boolean> };
+
+const MOST_HEARD = 500;
+const LISTEN_AGAIN_AFTER_MS = 100;
+
+export type PermissionAnswers = ReturnType<typeof createPermissionAnswers>;
+
+export function createPermissionAnswers() {
+  /** By the chat of each active run. */
+  const runs = new Map<string, readonly PermissionRule[]>();
+  /** By engine and folder. */
+  const always = new Map<string, PermissionRule[]>();
+  /** By id, the oldest first. */
+  const heard = new Map<string, Heard>();
+  const closing = new AbortController();
+
+  const folderOf = async (client: EngineClient, sessionID: string) =>
+    nonBlank(fieldsOf((await client.session.get({ sessionID })).data)["directory"]);
+  // A restarted engine has another address, so what was allowed ends with the engine.
+  const keyOf = (client: EngineClient, folder?: string) => `${client.baseUrl} ${folder}`;
+
+  async function answer(client: EngineClient, request: PermissionRequest): Promise<boolean> {
+    if (runs.size + always.size === 0) return false;
+    const { id, sessionID, permission, patterns } = request;
+    const isRun = (chat: string) => runs.has(chat);
+    const run = runs.size > 0 ? await findChatUpwards(client, sessionID, isRun) : undefined;
+    const directory = await folderOf(client, sessionID);
+    const rules = run ? runs.get(run) : always.get(keyOf(client, directory));
+    const actions = patterns.map((pattern) => ruleAction(rules ?? [], permission, pattern));
+    const isRefused = actions.includes("deny");
+    if (!isRefused && (actions.length === 0 || actions.includes("ask"))) return false;
+    await client.permission.reply({ id, reply: isRefused ? "reject" : "once", directory });
+    return true;
+  }
+
+  function hear(client: EngineClient, request: PermissionRequest): Promise<boolean> {
+    const isAnswered = answer(client, request).catch((error) => {
+      console.warn("[engine-proxy] could not judge a permission request:", messageOf(error));
+      return false;
+    });
+    heard.set(request.id, { request, isAnswered });
+    const [oldest = ""] = heard.keys();
+    if (heard.size > MOST_HEARD) heard.delete(oldest);
+    return isAnswered;
+  }
+
+  /** Resolves to whether the request is answered here, so that nobody else needs to. */
+  const take = (client: EngineClient, request: PermissionRequest): Promise<boolean> =>
+    heard.get(request.id)?.isAnswered ?? hear(client, request);
+
+  function takeEvent(client: EngineClient, event: unknown): Promise<boolean> | false {
+    const found = readChatEvent(event);
+    return found?.kind === "permission" && take(client, found);
+  }
+
+  /** Listens as long as the engine lives, since the agent also works while no window is open. */
+  async function keepAnswering(client: EngineClient, key: string, folder: string) {
+    const { signal } = closing;
+    try {
+      for (;;) {
+        for await (const event of client.event.subscribe(signal, folder)) {
+          void takeEvent(client, event);
+        }
+        // The engine has read its settings again, and serves the folder anew.
+        await wait(LISTEN_AGAIN_AFTER_MS, undefined, { signal, ref: false });
+      }
+    } catch {
+      always.delete(key);
+    }
+  }
+
+  async function allowAlways(client: EngineClient, { request }: Heard) {
+    const folder = await folderOf(client, request.sessionID);
+    if (!folder) return;
+    const key = keyOf(client, folder);
+    const { permission } = request;
+    const added = request.always.map(
+      (pattern) => ({ permission, pattern, action: "allow" }) as const,
+    );
+    const before = always.get(key);
+    always.set(key, [...(before ?? []), ...added]);
+    if (!before) void keepAnswering(client, key, folder);
+    // What other calls wait for may be allowed by this too.
+    for (const other of [...heard.values()]) {
+      if (!(await other.isAnswered)) await hear(client, other.request);
+    }
+  }
+
+  return {
+    take,
+
+    /** Until the run ends, its rules alone answer for its chat and the sub-agents' below. */
+    beginRun: (chat: string, rules: readonly PermissionRule[]) => void runs.set(chat, rules),
+    endRun: (chat: string) => void runs.delete(chat),
+
+    /** The member's reply to a request, as the engine is to get it. */
+    async replyFor(client: EngineClient, id: string, body: Uint8Array): Promise<Uint8Array> {
+      const asked = heard.get(id);
+      heard.delete(id);
+      const reply = jsonIn(new TextDecoder().decode(body));
+      if (!isRecord(reply) || !Object.values(reply).includes("always")) return body;
+      if (asked) await allowAlways(client, asked);
+      const once = Object.entries(reply).map(([name, word]) => [
+        name,
+        word === "always" ? "once" : word,
+      ]);
+      return Buffer.from(JSON.stringify(Object.fromEntries(once)));
+    },
+
+    /**
+     * Leaves the requests that are answered here out of an event stream. One that two chunks share is
+     * shown for the moment until the engine reports its answer.
+     */
+    hideAnswered(client: EngineClient): Transform {
+      async function shown(chunk: Buffer) {
+        // One character for each byte, so that what stays is sent on as it came.
+        const events = chunk.toString("latin1").split(/(?<=\n\n)/);
+        const hidden = events.map((event) => {
+          const text = Buffer.from(event, "latin1")
+            .toString()
+            .replace(/^data:/, "");
+          const data = fieldsOf(jsonIn(text));
+          return takeEvent(client, data["payload"] ?? data);
+        });
+        const isHidden = await Promise.all(hidden);
+        return Buffer.from(events.filter((_, at) => !isHidden[at]).join(""), "latin1");
+      }
+      return new Transform({
+        transform(chunk: Buffer, _encoding, done) {
+          if (!chunk.includes('"permission.asked"')) done(null, chunk);
+          else shown(chunk).then((rest) => done(null, rest), done);
+        },
+      });
+    },
+
+    close: () => closing.abort(),
+  };
+}
+
+const ofServer = perServer<PermissionAnswers>(({ close }) => close());
+
+export const permissionAnswersOf = (config: Parameters<typeof ofServer.get>[0]) =>
+  ofServer.getOrCreate(config, createPermissionAnswers);
