@@ -95,6 +95,10 @@ export function splitEngineToolKey(
   return { server, tool: key.slice(server.length + 1) };
 }
 
+/** Whether the permission was for a tool of the server, which may be gone. */
+export const wasToolOf = (server: string, permission: string): boolean =>
+  splitEngineToolKey(permission, [server]) !== null;
+
 /** Whether the tool comes from a server that the member or the organisation added. */
 export const isAddedServerTool = (key: string, servers: readonly string[]): boolean =>
   splitEngineToolKey(key, servers) !== null;

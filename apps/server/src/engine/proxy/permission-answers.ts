@@ -7,6 +7,7 @@ import { messageOf } from "@ombrelay/foundation/values/errors";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
+import { wasToolOf } from "@ombrelay/types/mcp-tool-names";
 import { perServer } from "../../core/config/per-server.ts";
 import { findChatUpwards } from "../../core/engine-client/chat-ancestors.ts";
 import { type ChatEvent, readChatEvent } from "../../core/engine-client/chat-events.ts";
@@ -108,6 +109,16 @@ export function createPermissionAnswers() {
     /** Until the run ends, its rules alone answer for its chat and the sub-agents' below. */
     beginRun: (chat: string, rules: readonly PermissionRule[]) => void runs.set(chat, rules),
     endRun: (chat: string) => void runs.delete(chat),
+
+    /** For a connector that was removed: the next of its name may be another program. */
+    forgetConnector(name: string): void {
+      for (const [key, rules] of always) {
+        always.set(
+          key,
+          rules.filter(({ permission }) => !wasToolOf(name, permission)),
+        );
+      }
+    },
 
     /** The member's reply to a request, as the engine is to get it. */
     async replyFor(client: EngineClient, id: string, body: Uint8Array): Promise<Uint8Array> {

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import type { AllowScope } from "@ombrelay/types/scheduled-tasks";
+import { addMcp, removeMcp } from "../../agent/connectors/entries.ts";
 import { ruleAction } from "../../opencode-plugins/present/engine-permission.ts";
 import { allowancesToAdd, checkAttachedAllowances, withAllowances } from "./allowances.ts";
 import { neededOf, runRules } from "./run-rules.ts";
@@ -87,6 +88,24 @@ test("an edited allowance for attached files is one unchanged file or one folder
   ]) {
     await assert.rejects(check(`${folder}/*`), { code: "inbox_not_allowed" }, folder);
   }
+});
+
+test("a removed connector takes what tasks were allowed of it along", async (t) => {
+  const desk = await openTaskDesk(t);
+  await desk.service.start();
+  const { id } = await desk.create();
+  const allowedPermissions = ["docs_read", "docs2_read", "external_directory"].map(
+    (permission) => ({
+      permission,
+      pattern: "*",
+    }),
+  );
+  await desk.service.use((tasks) => tasks.update(id, { allowedPermissions }));
+  for (const name of ["docs", "external"]) {
+    await addMcp(desk.config, name, { type: "local", command: ["a-program"] });
+    await removeMcp(desk.config, name);
+  }
+  assert.deepEqual((await desk.task(id)).allowedPermissions, allowedPermissions.slice(1));
 });
 
 test("allowing a capability again replaces its allowance for another connection", () => {

@@ -1,8 +1,10 @@
 // The scheduled tasks of one server run: opens their store, checks their schedules, and stops.
 import { setMaxListeners } from "node:events";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
+import { wasToolOf } from "@ombrelay/types/mcp-tool-names";
 import { addedFoldersFile } from "../../core/added-folders/engine-rules.ts";
 import { clearScheduledMarks } from "../../core/added-folders/record.ts";
+import { onMcpServersChange } from "../../core/state/engine-record.ts";
 import { runtimeDbPath } from "../../core/state/runtime-database.ts";
 import { createDueTimes } from "./due-times.ts";
 import { logFailure, type ScheduledTaskNeeds } from "./needs.ts";
@@ -29,6 +31,7 @@ export function createScheduledTasks(needs: ScheduledTaskNeeds) {
   const unfinished = new Set<Promise<unknown>>();
   let opening: ReturnType<typeof open> | undefined;
   let timer: NodeJS.Timeout | undefined;
+  let stopFollowing: (() => void) | undefined;
 
   function hold<Result>(work: Promise<Result>): Promise<Result> {
     const release = () => unfinished.delete(work);
@@ -64,6 +67,18 @@ export function createScheduledTasks(needs: ScheduledTaskNeeds) {
       }),
     ).catch((error) => logFailure("check schedules", error));
 
+  /** The next connector of that name may be another program. */
+  async function forgetConnectors(names: readonly string[]): Promise<void> {
+    const { store } = await opened();
+    for (const task of store.listTasks()) {
+      const kept = task.allowedPermissions.filter(
+        ({ permission }) => !names.some((name) => wasToolOf(name, permission)),
+      );
+      if (kept.length === task.allowedPermissions.length) continue;
+      store.updateTask({ ...task, allowedPermissions: kept });
+    }
+  }
+
   async function closeWhenIdle(close: () => void): Promise<void> {
     do await Promise.allSettled(unfinished);
     while (unfinished.size > 0);
@@ -76,6 +91,12 @@ export function createScheduledTasks(needs: ScheduledTaskNeeds) {
     async start(): Promise<void> {
       // Before the store is opened: each check tries again to open one that can't be.
       timer ??= setInterval(wake, CHECK_EVERY_MS).unref();
+      stopFollowing ??= onMcpServersChange(async (changed, { removed }) => {
+        if (changed !== config || removed.length === 0) return;
+        await hold(forgetConnectors(removed)).catch((error) =>
+          logFailure("drop what tasks were allowed of a removed connector", error),
+        );
+      });
       await opened();
       void wake();
     },
@@ -85,6 +106,7 @@ export function createScheduledTasks(needs: ScheduledTaskNeeds) {
       if (stopped.aborted) return;
       stopping.abort();
       clearInterval(timer);
+      stopFollowing?.();
       try {
         const store = (await opening)?.store;
         if (!store) return;
