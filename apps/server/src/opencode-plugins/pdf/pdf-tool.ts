@@ -1,13 +1,21 @@
 // The tool `pdf`: has the desktop print an HTML file, and puts the PDF among the chat's files.
+import { hash } from "node:crypto";
 import { mkdir, readFile, rm, rmdir } from "node:fs/promises";
-import { dirname } from "node:path";
+import { basename, dirname, join } from "node:path";
+import { digestOfFile } from "@ombrelay/foundation/files/digest";
+import { entryAt } from "@ombrelay/foundation/files/look-up";
+import { numberedName } from "@ombrelay/foundation/files/numbered-name";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { failureCodeLine } from "@ombrelay/types/artifact-failures";
 import * as z from "zod";
 import { replaceFile } from "../../core/real-paths/replace-file.ts";
 import type { PluginTool, ToolContext } from "../engine-hooks.ts";
 import { callLocalServer } from "../loopback-call.ts";
+import { chatMessages } from "../present/chat-messages.ts";
 import type { PresentContext } from "../present/feature.ts";
 import { createFirstCopies } from "../present/first-copies.ts";
 import { createGuards, guardedPath } from "../present/guards.ts";
+import { type OwnFile, ownPath } from "../present/own-file.ts";
 
 const DESCRIPTION = `Prints an HTML file to a PDF, on A4 unless its CSS sets "@page { size }". Write the document as HTML first, in a small folder of its own with its images and style sheets.
 Scripts don't run, so draw charts as SVG. Only files in the page's folder and data: addresses load; nothing comes from the network.
@@ -21,17 +29,47 @@ const printOutcomeSchema = z.object({
 });
 
 export function createPdfTool(context: PresentContext): PluginTool {
-  const { directory, worktree, env } = context;
+  const { directory, worktree, env, client } = context;
   const keepFirstCopy = createFirstCopies(context).beforeCall!;
 
+  async function writablePath(path: string, { sessionID }: ToolContext) {
+    const chat = { directory, worktree, sessionID: await context.chatOfCall(sessionID) };
+    return await guardedPath("write", path, chat, env);
+  }
+
+  /** Whether nothing is there but a PDF that this chat made, and that nobody has changed since. */
+  async function isFree(path: string, { sessionID }: ToolContext): Promise<boolean> {
+    if (!(await entryAt(path))) return true;
+    const { data } = await client.call("GET", `/session/${encodeURIComponent(sessionID)}/message`);
+    const calls = chatMessages(data).flatMap(({ parts }) => parts.map(({ state }) => state));
+    const made = calls
+      .map((state) => fieldsOf(fieldsOf(state)["metadata"]))
+      .findLast((metadata) => metadata["path"] === path && metadata["digest"]);
+    return made !== undefined && made["digest"] === (await digestOfFile(path));
+  }
+
+  /** Beside the page; for an attached one at the top of the chat's folder, since the inbox is closed. */
+  async function freePathFor({ path, area, areas }: OwnFile, call: ToolContext): Promise<string> {
+    const folder = area === "inbox" ? areas.workspace : dirname(path);
+    const name = `${basename(path).replace(/\.html?$/i, "")}.pdf`;
+    for (let count = 1; ; count += 1) {
+      const out = await writablePath(join(folder, numberedName(name, count)), call);
+      if (await isFree(out, call)) return out;
+    }
+  }
+
   async function pdf(args: Record<string, unknown>, call: ToolContext) {
-    const chat = { directory, worktree, sessionID: await context.chatOfCall(call.sessionID) };
     const html = String(args.html);
-    const page = await guardedPath("read", html, chat, env);
-    const asked = args.out ? String(args.out) : `${page.replace(/\.html?$/i, "")}.pdf`;
-    const out = await guardedPath("write", asked, chat, env);
+    const page = await ownPath(context, html, call);
+    const out = await (args.out ? writablePath(String(args.out), call) : freePathFor(page, call));
     if (!/\.pdf$/i.test(out))
       throw new Error(`${out} doesn't end in .pdf, so nothing was printed.`);
+    const assertFree = async () => {
+      if (await isFree(out, call)) return;
+      const message = `${out} is there already and was not made by this chat, or was changed since, so it was left as it is. Give another name.`;
+      throw new Error(`${message}\n${failureCodeLine("destination_taken")}`);
+    };
+    await assertFree();
     await call.ask({ permission: "edit", patterns: [out], always: ["*"] });
 
     const body = { html, chat: { id: call.sessionID, message: call.messageID } };
@@ -40,12 +78,12 @@ export function createPdfTool(context: PresentContext): PluginTool {
     const bytes = await takePdf(outcome.pdf);
     call.abort.throwIfAborted();
     // Once more, as the print took its time; and a file in an added folder is copied before it changes.
-    const write = { tool: "write", sessionID: chat.sessionID };
+    const write = { tool: "write", sessionID: await context.chatOfCall(call.sessionID) };
     await createGuards(context, [keepFirstCopy])(write, { args: { filePath: out } });
     await mkdir(dirname(out), { recursive: true });
-    await replaceFile(out, bytes);
+    await replaceFile(out, bytes, { beforeChange: assertFree });
 
-    call.metadata({ path: out });
+    call.metadata({ path: out, digest: hash("sha256", bytes) });
     const refused = outcome.refused.map(({ url, why }) => `- ${url}: ${why}`);
     const leftOut = refused.length > 0 ? ["These addresses were left out of it:", ...refused] : [];
     return [`Made the PDF ${out}.`, ...leftOut].join("\n");
@@ -55,7 +93,7 @@ export function createPdfTool(context: PresentContext): PluginTool {
     description: DESCRIPTION,
     args: {
       html: z.string().describe("The HTML file, from the chat's folder"),
-      out: z.string().optional().describe("The PDF to write; by default beside the HTML file"),
+      out: z.string().optional().describe("A new PDF; by default beside the HTML file"),
     },
     execute: pdf,
   };

@@ -6,7 +6,10 @@ import { serve } from "../../../core/http/listener.ts";
  * Takes the local server's place for the plugins of this process until the test ends. `respond` gets
  * each request's JSON body.
  */
-export async function fakeLocalServer(t: TestContext, respond: (body: unknown) => Response) {
+export async function fakeLocalServer(
+  t: TestContext,
+  respond: (body: unknown) => Response | Promise<Response>,
+) {
   const { port, stop } = await serve({
     hostname: "127.0.0.1",
     port: 0,

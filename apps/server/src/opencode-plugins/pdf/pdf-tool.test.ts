@@ -1,0 +1,74 @@
+import assert from "node:assert/strict";
+import { mkdtemp, readdir, readFile, writeFile } from "node:fs/promises";
+import { join, relative } from "node:path";
+import { after, type TestContext, test } from "node:test";
+import { ombrelayPdf } from "../ombrelay-pdf.ts";
+import { inboxDirFor } from "../present/scratch-and-inbox.ts";
+import { fakeLocalServer } from "../present/testing/fake-server.ts";
+import { createMemberDisk } from "../present/testing/member-disk.ts";
+import { toolContext } from "../present/testing/tool-context.ts";
+
+const disk = await createMemberDisk();
+after(() => disk.remove());
+Object.assign(process.env, disk.env);
+
+/** A chat whose engine keeps what each call notes. The prints are numbered. */
+async function openChat(t: TestContext) {
+  const parts: object[] = [];
+  const client = {
+    call: async (_: string, path: string) => ({
+      data: path.endsWith("/message") ? [{ info: {}, parts }] : {},
+    }),
+  };
+  let prints = 0;
+  let duringPrint = async () => {};
+  await fakeLocalServer(t, async () => {
+    const pdf = join(await mkdtemp(join(disk.home, "job-")), "document.pdf");
+    await writeFile(pdf, `%PDF-${(prints += 1)}`);
+    await duringPrint();
+    return Response.json({ pdf, refused: [] });
+  });
+  const { tools } = await ombrelayPdf({ directory: disk.a, client });
+  const metadata = (noted: object) => parts.push({ type: "tool", state: { metadata: noted } });
+  return {
+    print: (html: string, out?: string) =>
+      tools.pdf.execute({ html, out }, toolContext(disk.a, { metadata })),
+    whilePrinting: (run: () => Promise<void>) => {
+      duringPrint = run;
+    },
+  };
+}
+
+const pdfsIn = async (folder: string) => {
+  const names = (await readdir(folder)).filter((name) => name.endsWith(".pdf")).sort();
+  const texts = names.map((name) => readFile(join(folder, name), "utf8"));
+  return Object.fromEntries((await Promise.all(texts)).map((text, at) => [names[at], text]));
+};
+
+test("a print replaces only the PDF that the chat made, while nobody has changed it", async (t) => {
+  const folder = join(disk.a, "deal");
+  const { print, whilePrinting } = await openChat(t);
+  await disk.put("A/deal/Vertrag.html");
+  await disk.put("A/deal/Vertrag.pdf", "signed");
+
+  assert.match(await print("deal/Vertrag.html"), /Vertrag \(2\)\.pdf/);
+  await print("deal/Vertrag.html");
+  assert.deepEqual(await pdfsIn(folder), { "Vertrag (2).pdf": "%PDF-2", "Vertrag.pdf": "signed" });
+
+  const taken = /was left as it is.*\n\{"code":"destination_taken"\}$/;
+  await assert.rejects(print("deal/Vertrag.html", "deal/Vertrag.pdf"), taken);
+  await disk.put("A/deal/Vertrag (2).pdf", "annotated");
+  await assert.rejects(print("deal/Vertrag.html", "deal/Vertrag (2).pdf"), taken);
+  whilePrinting(async () => void (await disk.put("A/deal/new.pdf", "scanned")));
+  await assert.rejects(print("deal/Vertrag.html", "deal/new.pdf"), taken);
+  const kept = { "Vertrag (2).pdf": "annotated", "Vertrag.pdf": "signed", "new.pdf": "scanned" };
+  assert.deepEqual(await pdfsIn(folder), kept);
+});
+
+test("the PDF of an attached page goes to the top of the chat's folder", async (t) => {
+  const { print } = await openChat(t);
+  const attached = join(inboxDirFor(disk.a), "chat/offer.html");
+  await disk.put(relative(disk.home, attached));
+  await print(attached);
+  assert.deepEqual(await pdfsIn(disk.a), { "offer.pdf": "%PDF-1" });
+});
