@@ -24,6 +24,8 @@ export const BUILD_OPTIONS = {
   logLevel: "silent",
 } as const satisfies Esbuild.BuildOptions;
 
+const ENTRY = "entry.jsx";
+
 /** Node has it, but only the typings for browsers say so. */
 declare const WebAssembly: { compile(bytes: Uint8Array): Promise<object> };
 
@@ -44,7 +46,7 @@ export function createBundler(packages: Packages) {
       const resolveDir = toBundlerPath(packages.serverFolder);
       const built = await build({
         ...BUILD_OPTIONS,
-        stdin: { contents: entry, sourcefile: "entry.jsx", loader: "jsx", resolveDir },
+        stdin: { contents: entry, sourcefile: ENTRY, loader: "jsx", resolveDir },
         plugins: [pluginFor(code, kitSources)],
       }).catch((failure: Partial<Esbuild.BuildFailure>) => plainMessage(failure.errors));
       if (typeof built === "string") return { error: built };
@@ -89,6 +91,10 @@ function packagesOf({ outputs }: Esbuild.Metafile) {
 function plainMessage([first]: Esbuild.Message[] = []): string {
   if (!first) return "The page could not be compiled.";
   const { file, line } = first.location ?? {};
+  // All that the entry asks of the page is its default export.
+  if (file?.endsWith(ENTRY)) {
+    return 'The page could not be compiled: it has no default export. Write "export default" before the component to show.';
+  }
   // A line of another module, such as the entry, would be looked for in the page.
   const where = file?.startsWith(`${PAGE_NAMESPACE}:`) ? ` (line ${line})` : "";
   return `The page could not be compiled${where}: ${first.text}`;

@@ -53,7 +53,7 @@ for (const [code, expected] of [
   ['import { Nope } from "lucide-react"; export default Nope', 'for import "Nope"'],
   [
     "function App() { return <p /> }",
-    'compiled: No matching export in "page:brivane-page" for import "default"',
+    'it has no default export. Write "export default" before the component to show.',
   ],
 ] as const) {
   test(`${code.trim().slice(0, 40)} is refused`, async () => {
