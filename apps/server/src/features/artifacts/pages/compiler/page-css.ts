@@ -35,6 +35,25 @@ const COLOURS = Object.entries({
   "chart-5": "0.769 0.188 70.08",
 });
 
+/** The properties that the previous major version could fade by a class of its own ("bg-opacity-50"). */
+const FADED = {
+  bg: "background-color",
+  text: "color",
+  border: "border(?:-[a-z]+)*-color",
+  ring: "--tw-ring-color",
+};
+
+const FADING_CLASSES: [name: string, faded: keyof typeof FADED, within?: string][] = [
+  ["bg", "bg"],
+  ["text", "text"],
+  ["placeholder", "text", "&::placeholder"],
+  ["border", "border"],
+  ["divide", "border", ":where(& > :not(:last-child))"],
+  ["ring", "ring"],
+];
+
+const fadeOf = (faded: string) => `--brivane-${faded}-fade`;
+
 const PAGE_CSS_INPUT = `
 @layer theme, base, components, utilities;
 @import "${COMPILER}/theme.css" layer(theme);
@@ -50,6 +69,12 @@ const PAGE_CSS_INPUT = `
 @utility flex-grow { flex-grow: 1; }
 @utility flex-grow-0 { flex-grow: 0; }
 @utility overflow-ellipsis { text-overflow: ellipsis; }
+${FADING_CLASSES.map(
+  ([name, faded, within = "&"]) => `@utility ${name}-opacity-* { ${within} {
+    ${fadeOf(faded)}: calc(--value(number) * 1%);
+    ${fadeOf(faded)}: calc(--value([number]) * 100%);
+  } }`,
+).join("\n")}
 
 :root {
   --radius: 0.625rem;
@@ -88,10 +113,20 @@ export function createCssBuilder(packages: Packages, { minifyCss }: Pick<Bundler
         base: packages.serverFolder,
         loadStylesheet,
       });
-      return minifyCss(compiler.build(candidatesIn(sources.join("\n"))));
+      return minifyCss(withFades(compiler.build(candidatesIn(sources.join("\n")))));
     },
   };
 }
+
+/** Where the page uses a fading class, every colour of that property follows it. */
+const withFades = (css: string): string =>
+  Object.entries(FADED).reduce((faded, [name, property]) => {
+    const fade = fadeOf(name);
+    if (!css.includes(fade)) return faded;
+    const colour = new RegExp(`(?<=[\\s{;]${property}: )(?!inherit)[^;{}]+`, "g");
+    return `${faded.replace(colour, `color-mix(in srgb, $& var(${fade}), transparent)`)}
+@property ${fade} { syntax: "<percentage>"; inherits: false; initial-value: 100%; }`;
+  }, css);
 
 /** A class may hold a single quote or stand between two, so the text is split both ways. */
 const candidatesIn = (text: string) => [
