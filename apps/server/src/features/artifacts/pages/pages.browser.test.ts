@@ -103,6 +103,21 @@ test("pages find React's globals, and marked scripts run in one scope", async ()
   }
 });
 
+test("a compiled page keeps its inline handlers and its faded colours", async () => {
+  const text = `<script src="https://cdn.tailwindcss.com"></script><p id="shown"></p>
+    <button class="bg-black bg-opacity-50" onclick="count += step; greet()">Greet</button>
+    <script type="text/babel">
+      let count = 0;
+      const step = 2;
+      function greet() { ReactDOM.render(<b>Hello {count}</b>, shown); }
+    </script>`;
+  const { frame, shows, run } = await visit(await publish({ kind: "html", text }));
+  await frame.getByRole("button").click();
+  await shows("Hello 2");
+  const colour = 'getComputedStyle(document.querySelector("button")).backgroundColor';
+  assert.match(String(await run(`return ${colour}`)), /0\.5\)$/);
+});
+
 test("the data guide's sign-up page keeps what two members enter, under its rules", async () => {
   const text =
     String(libraryFiles().get("data.md")?.()).split("```html").at(-1)?.replace("```", "") ?? "";

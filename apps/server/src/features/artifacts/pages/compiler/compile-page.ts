@@ -3,6 +3,7 @@
 import { escapeHtml } from "@ombrelay/foundation/values/html";
 import type { Compiled, PageSource } from "../page-source.ts";
 import { createBundler } from "./bundle.ts";
+import { exposeHandlerNames } from "./handler-names.ts";
 import { type Elements, insertIntoPage, takeScripts } from "./html-scripts.ts";
 import { noticesComment } from "./notices.ts";
 import { createPackages } from "./packages.ts";
@@ -55,7 +56,9 @@ export function createPageCompiler(serverFolder: string) {
   async function compileHtml(html: string): Promise<Compiled> {
     const { marked, rest, usesPlayCdn } = takeScripts(html);
     if (marked.length === 0) return { html };
-    const built = await build(HTML_ENTRY, marked.join("\n"), usesPlayCdn ? html : undefined);
+    const code = marked.join("\n");
+    const module = exposeHandlerNames(code, html) + code;
+    const built = await build(HTML_ENTRY, module, usesPlayCdn ? html : undefined);
     return "error" in built ? built : { html: insertIntoPage(rest, built) };
   }
 
