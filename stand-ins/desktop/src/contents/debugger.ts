@@ -48,6 +48,8 @@ export const inProcessDebugger: ContentsFeature = (page) => {
       const session = (await attached).get(sessionId);
       if (!session || page.isDestroyed) throw new ProtocolError("Session with given id not found.");
       if (method === "Emulation.setDeviceMetricsOverride") return emulate(page, params);
+      // The session that has set the metrics pictures the whole layout, at its full size.
+      if (method === "Page.captureScreenshot" && sessionId === "") return page.send(method, params);
       const send = session.send as (method: string, params: object) => Promise<object>;
       return send(method, observed(page, method, params, sessionId === ""));
     },
