@@ -30,6 +30,11 @@ async function newAgent(t: TestContext, chat: string = crypto.randomUUID()) {
 
 const listTabs = () => app.callBridge<PanelTab[]>("browser.listTabs");
 
+async function pictureSize(agent: Agent) {
+  const png = Buffer.from((await agent.call("screenshot")).png, "base64");
+  return [png.readUInt32BE(16), png.readUInt32BE(20)];
+}
+
 /** The view of the page at that address, once it lies in the app's window. */
 const shownView = (url: string) =>
   waitFor(`the view of ${url}`, async () => {
@@ -83,8 +88,7 @@ describe("the agent's verbs", () => {
     assert.match(await agent.click('checkbox "tea"'), /^Clicked \[\d+\] "tea"$/);
     await agent.click('button "Pay"');
     assert.match(await agent.text("snapshot"), /^\[1\] RootWebArea "Ticked"\n.*button "Paid"/ms);
-    const png = Buffer.from((await agent.call("screenshot")).png, "base64");
-    assert.deepEqual([png.readUInt32BE(16), png.readUInt32BE(20)], [1280, 800]);
+    assert.deepEqual(await pictureSize(agent), [1280, 800]);
   });
 
   test("a frame's element under something of the page around it isn't clicked", async (t) => {
@@ -124,7 +128,10 @@ describe("the agent's verbs", () => {
     for (const [refused, sentence] of [
       [() => agent.click('"Off"'), /"Off": it is disabled\.$/],
       [() => agent.click('"Under"'), /it is covered by <b> "We use cookies"\.$/],
-      [() => agent.fill('"Day"', "1"), /it cannot take text\. Nothing was typed\.$/],
+      [
+        () => agent.fill('"Day"', "31.12.2026"),
+        /it takes a value such as 2026-12-31\. Nothing was typed\.$/,
+      ],
       [
         () => agent.act("select", { uid, option: "Huge" }),
         /Its options are "Small", "Very large"\. Nothing/,
@@ -150,6 +157,29 @@ describe("the agent's verbs", () => {
     for (const url of ["file:///etc/passwd", "javascript:alert(1)", "http://127.0.0.1:1"]) {
       await assert.rejects(agent.text("navigate", { url }), /^Error: The page could not be loaded/);
     }
+  });
+
+  test("a date, a time and a colour are filled as a member picks them, and a text with odd blanks is found", async (t) => {
+    const agent = await newAgent(t);
+    // Frameworks watch the element's own property, and ignore a change that they saw made there.
+    await agent.visit(
+      site.page(`<input type="date" aria-label="Day"><input type="time" aria-label="Hour">
+        <input type="color" aria-label="Paint"><input aria-label="Code"><p></p><script>
+        for (const field of document.querySelectorAll("input")) {
+          let seen = "";
+          Object.defineProperty(field, "value", { set: (value) => (seen = value), get() {
+            return Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value").get.call(this);
+          } });
+          field.onchange = () => field.value !== seen && document.querySelector("p").append(field.value + "\u00a0€ ");
+        }</script>`),
+    );
+    assert.match(await agent.fill('"Day"', "2026-12-31"), /^Filled \[\d+\] "Day"$/);
+    assert.match(await agent.fill('"Hour"', "14:30"), /"Hour"$/);
+    assert.match(await agent.fill('"Paint"', "#FF8800"), /holds "#ff8800"\.$/);
+    await agent.fill('"Code"', "4");
+    assert.equal(await agent.act("press", { key: "2" }), "Pressed 2.");
+    await agent.act("press", { key: "Enter" });
+    await agent.act("wait", { text: "2026-12-31 € 14:30 € #ff8800 € 42 €", seconds: 5 });
   });
 
   test("a click reaches what wraps, what is taller than the view and what a header or its label hides", async (t) => {
@@ -345,6 +375,7 @@ describe("the member", () => {
     const { agent, pageId, hasWidth } = await browseInChat(t, url);
     await agent.text("snapshot");
     await hasWidth(1280);
+    assert.deepEqual(await pictureSize(agent), [1280, 800]);
     await app.control.click(pageId, { x: 5, y: 5 });
     await hasWidth();
     await agent.click("Far");

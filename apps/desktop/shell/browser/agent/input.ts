@@ -53,13 +53,16 @@ export function createInputVerbs(panel: BrowserPanel, { pageOf }: DrivenTabs) {
     const text = stringArg(call.args.value);
     return tab.withReaction(node, async (acting) => {
       const element = await tab.objectOf(node);
-      const reason = await element.inPage(inThePage.readyForText);
-      if (reason) throw new Error(`Did not fill ${named}: ${reason}. Nothing was typed.`);
+      const ready = await element.inPage(inThePage.readyToFill, text);
+      if ("refusal" in ready) {
+        throw new Error(`Did not fill ${named}: ${ready.refusal}. Nothing was typed.`);
+      }
       call.ended.throwIfAborted();
       panel.inputForAgent(tab.page);
       acting(`Filled ${named}`);
+      if (ready.takes === "value") await element.inPage(inThePage.setValue, text);
       // It goes to the focused element, in whichever frame that is.
-      await tab.send("Input.insertText", { text });
+      else await tab.send("Input.insertText", { text });
       return `Filled ${named}${butHolds(text, await element.inPage(inThePage.heldText))}`;
     });
   }

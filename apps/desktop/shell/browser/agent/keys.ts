@@ -2,11 +2,17 @@
 
 type Key = {
   windowsVirtualKeyCode: number;
-  /** What the page reads as `event.key`, where that isn't the key's name. */
+  /** What the page reads as `event.key` and `event.code`, where that isn't the key's name. */
   key?: string;
+  code?: string;
   /** What the key types. A form takes the carriage return as its submit. */
   text?: string;
 };
+
+const digitKey = (digit: string): [string, Key] => [
+  digit,
+  { windowsVirtualKeyCode: digit.charCodeAt(0), code: `Digit${digit}`, text: digit },
+];
 
 const KEYS = new Map<string, Key>([
   ["Enter", { windowsVirtualKeyCode: 13, text: "\r" }],
@@ -22,6 +28,7 @@ const KEYS = new Map<string, Key>([
   ["PageDown", { windowsVirtualKeyCode: 34 }],
   ["Home", { windowsVirtualKeyCode: 36 }],
   ["End", { windowsVirtualKeyCode: 35 }],
+  ...Array.from("0123456789", digitKey),
 ]);
 
 /** The press and the release, as the debugger takes them. Throws for a key that isn't offered. */
@@ -32,8 +39,8 @@ export function keyEventsOf(name: string) {
       `There is no key ${name} to press. Press one of ${[...KEYS.keys()].join(", ")}.`,
     );
   }
-  const { windowsVirtualKeyCode, key = name, text } = known;
-  const both = { key, code: name, windowsVirtualKeyCode };
+  const { windowsVirtualKeyCode, key = name, code = name, text } = known;
+  const both = { key, code, windowsVirtualKeyCode };
   return [
     { type: text ? "keyDown" : "rawKeyDown", ...both, text },
     { type: "keyUp", ...both },

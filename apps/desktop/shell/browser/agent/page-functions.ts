@@ -65,21 +65,53 @@ export function clickByScript(this: PageNode) {
   element.click();
 }
 
-/** Focuses the element and selects what it holds. Returns why it can't take text, or nothing. */
-export function readyForText(this: PageNode): string {
-  if (!this.isConnected) return "it is no longer on the page: take a new web_snapshot";
-  if (this.localName === "select") return "it is a list: choose its option with web_act select";
+type Readiness = { refusal: string } | { takes: "text" | "value" };
+
+/**
+ * Focuses the element and selects what it holds. A field with a picker takes no text, only a whole
+ * value of its own form.
+ */
+export function readyToFill(this: PageNode, text: string): Readiness {
+  const refuse = (refusal: string) => ({ refusal });
+  if (!this.isConnected) return refuse("it is no longer on the page: take a new web_snapshot");
+  if (this.localName === "select") {
+    return refuse("it is a list: choose its option with web_act select");
+  }
   const types = ["text", "search", "email", "url", "tel", "number", "password"];
-  const isField =
-    this.localName === "textarea" ||
-    (this.localName === "input" && types.includes(this.type ?? ""));
-  if (!isField && !this.isContentEditable) return "it cannot take text";
-  if (this.readOnly) return "it is read-only";
+  const examples = new Map([
+    ["date", "2026-12-31"],
+    ["time", "14:30"],
+    ["datetime-local", "2026-12-31T14:30"],
+    ["month", "2026-12"],
+    ["week", "2026-W52"],
+    ["color", "#336699"],
+  ]);
+  const type = this.localName === "input" ? (this.type ?? "") : "";
+  const example = examples.get(type);
+  const isField = this.localName === "textarea" || types.includes(type);
+  if (!isField && !example && !this.isContentEditable) return refuse("it cannot take text");
+  if (this.readOnly) return refuse("it is read-only");
+  if (example) {
+    // It would empty the field, which holds no value of another form.
+    const trial = this.cloneNode();
+    trial.value = text;
+    if (trial.value?.toLowerCase() !== text.toLowerCase()) {
+      return refuse(`it takes a value such as ${example}`);
+    }
+  }
   this.focus();
-  if (this.getRootNode().activeElement !== this) return "it cannot take focus";
+  if (this.getRootNode().activeElement !== this) return refuse("it cannot take focus");
+  if (example) return { takes: "value" };
   if (isField) this.select();
   else this.ownerDocument.getSelection()?.selectAllChildren(this);
-  return "";
+  return { takes: "text" };
+}
+
+export function setValue(this: PageNode, value: string) {
+  // A framework that watches the element's own property would take the change for its own.
+  const inherited = Object.getOwnPropertyDescriptor(window.HTMLInputElement.prototype, "value");
+  inherited?.set?.call(this, value);
+  for (const type of ["input", "change"]) this.dispatchEvent(new Event(type, { bubbles: true }));
 }
 
 export function heldText(this: PageNode): string {

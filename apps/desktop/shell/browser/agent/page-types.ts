@@ -16,6 +16,7 @@ export type PageNode = {
   closest(selector: string): PageNode | null;
   querySelector(selector: string): PageNode | null;
   contains(other: PageNode): boolean;
+  cloneNode(): PageNode;
   dispatchEvent(event: Event): void;
   click(): void;
   focus(): void;
@@ -63,6 +64,7 @@ type PageRange = {
 
 export type PageGlobal = {
   Range: new () => PageRange;
+  HTMLInputElement: { prototype: object };
   document: PageDocument;
   innerWidth: number;
   innerHeight: number;
