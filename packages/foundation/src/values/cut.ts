@@ -1,4 +1,4 @@
-// Cuts texts to limits that count UTF-16 code units.
+// Cuts texts to a length without breaking a character.
 
 /** Whether a cut before this index would separate the halves of a surrogate pair. */
 export const splitsPair = (text: string, at: number): boolean =>
@@ -7,3 +7,10 @@ export const splitsPair = (text: string, at: number): boolean =>
 /** The first `end` code units, or one fewer where a character would be split. */
 export const cutAt = (text: string, end: number): string =>
   text.slice(0, splitsPair(text, end) ? end - 1 : end);
+
+/** As much of the text as fits that many bytes of UTF-8. */
+export function cutToBytes(text: string, bytes: number): string {
+  if (Buffer.byteLength(text) <= bytes) return text;
+  // In streaming mode the decoder leaves out a character that was cut in two.
+  return new TextDecoder().decode(Buffer.from(text).subarray(0, bytes), { stream: true });
+}

@@ -1,6 +1,7 @@
 // What happened in a chat's tabs without a call of its agent. The next tool result reports it.
+import { cutAt } from "@ombrelay/foundation/values/cut";
 
-const LONGEST_URL = 200;
+const LONGEST_WORDS = 200;
 
 export type Notices = ReturnType<typeof createNotices>;
 
@@ -24,6 +25,6 @@ export function createNotices() {
   };
 }
 
-/** A page chooses its addresses, and could fill the agent's context with one. */
-export const noticeUrl = (url: string) =>
-  url.length > LONGEST_URL ? `${url.slice(0, LONGEST_URL)}…` : url;
+/** A site chooses its addresses and file names, and could fill the agent's context with one. */
+export const inNotice = (words: string) =>
+  words.length > LONGEST_WORDS ? `${cutAt(words, LONGEST_WORDS)}…` : words;

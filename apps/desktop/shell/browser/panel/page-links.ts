@@ -5,7 +5,7 @@ import type { PanelText } from "@ombrelay/types/desktop/browser";
 import type { HandlerDetails, WebContents } from "electron";
 import { BROWSER_DEFAULT_URL, isMailAddress, isWebAddress } from "../addresses.ts";
 import { artifactLinkNoticeUrl } from "../artifact-link.ts";
-import { type Notices, noticeUrl } from "./notices.ts";
+import { inNotice, type Notices } from "./notices.ts";
 import type { Selection } from "./selection.ts";
 import type { TabStore } from "./store.ts";
 import { type BrowserTab, isAgentsTab, livePageOf, startLoad } from "./tab.ts";
@@ -36,7 +36,7 @@ export function createLinkRules(needs: Needs) {
   function pageMay(tab: BrowserTab, what: string, url: string): boolean {
     if (tab.popups.take()) return true;
     if (isAgentsTab(tab)) {
-      const line = `The page in browser tab ${tab.tabId} tried to open ${what} (${noticeUrl(url)}) with nothing clicked or pressed in the tab just before, so it was refused.`;
+      const line = `The page in browser tab ${tab.tabId} tried to open ${what} (${inNotice(url)}) with nothing clicked or pressed in the tab just before, so it was refused.`;
       notices.tell(tab.chatId, `refused ${tab.tabId}`, line);
     }
     return false;
@@ -57,7 +57,7 @@ export function createLinkRules(needs: Needs) {
       selection.bringForward(tab);
     }
     if (isAgentsTab(tab)) {
-      const line = `A pop-up opened in browser tab ${tab.tabId} (${noticeUrl(url)}), which is now this chat's current tab.`;
+      const line = `A pop-up opened in browser tab ${tab.tabId} (${inNotice(url)}), which is now this chat's current tab.`;
       notices.tell(tab.chatId, `opened ${tab.tabId}`, line);
     }
     return tab.contents!;

@@ -7,7 +7,7 @@ import type {
 } from "electron";
 import { BROWSER_DEFAULT_URL, normalizeBrowserUrl } from "../addresses.ts";
 import { BROWSER_SESSION_PARTITION } from "../partition.ts";
-import { type Notices, noticeUrl } from "./notices.ts";
+import { inNotice, type Notices } from "./notices.ts";
 import type { Selection } from "./selection.ts";
 import type { NewTab, TabStore } from "./store.ts";
 import { type BrowserTab, isAgentsTab, livePageOf, startLoad } from "./tab.ts";
@@ -68,7 +68,7 @@ export function createTabs(needs: Needs) {
     const held = store.agentTabsOf(chatId);
     const oldest = held.length >= CHAT_TAB_LIMIT ? held[0] : undefined;
     if (!oldest) return;
-    const url = noticeUrl(livePageOf(oldest)?.getURL() ?? "");
+    const url = inNotice(livePageOf(oldest)?.getURL() ?? "");
     const line = `Browser tab ${oldest.tabId} (${url}) was closed: a chat keeps at most ${CHAT_TAB_LIMIT} tabs, and it was this chat's least recently used.`;
     needs.notices.tell(chatId, `closed ${oldest.tabId}`, line);
     selection.closeBrowserTab(oldest);

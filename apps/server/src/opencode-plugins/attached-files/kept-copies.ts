@@ -3,6 +3,7 @@ import { lstat, rename, writeFile } from "node:fs/promises";
 import { extname, join } from "node:path";
 import { digestOfFile } from "@ombrelay/foundation/files/digest";
 import { withTemporaryFile } from "@ombrelay/foundation/files/temporary-files";
+import { cutToBytes } from "@ombrelay/foundation/values/cut";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { fileNameForWorkspaceId } from "@ombrelay/foundation/workspaces/ids";
 import { makeFolderInInbox } from "../../agent/attachment-extractors/copies/places.ts";
@@ -51,8 +52,6 @@ function safeName(name: string) {
   const last = name.slice(Math.max(name.lastIndexOf("/"), name.lastIndexOf("\\")) + 1);
   const cleaned = last.replace(/[\x00-\x1f\x7f<>:"|?*]/g, "_").replace(/[. ]$/, "_") || "file";
   const extension = extname(cleaned).length <= 16 ? extname(cleaned) : "";
-  const whole = Buffer.from(cleaned.slice(0, cleaned.length - extension.length));
-  // In streaming mode the decoder leaves out a character that was cut in two.
-  const stem = new TextDecoder().decode(whole.subarray(0, MAX_STEM_BYTES), { stream: true });
+  const stem = cutToBytes(cleaned.slice(0, cleaned.length - extension.length), MAX_STEM_BYTES);
   return { stem: WINDOWS_DEVICE.test(cleaned) ? `_${stem}` : stem, extension };
 }

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { EventEmitter } from "node:events";
+import { writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
@@ -71,6 +72,20 @@ test("two downloads of one name never share a file, and no name leaves the folde
     files,
     ["report.pdf", "Report (2).pdf", "x"].map((name) => join(folder, name)),
   );
+});
+
+test("a name that no disk can hold is cut for the file, and a long one for the agent", async (t) => {
+  const { begin, click, told } = await downloadingTab(t);
+  click();
+  for (const stem of ["茶".repeat(95), "a".repeat(250)]) {
+    for (const ending of [/[^)]\.pdf$/, / \(2\)\.pdf$/]) {
+      const { file } = begin(`${stem}.pdf`);
+      await writeFile(file, "");
+      assert.match(file, ending);
+    }
+  }
+  begin("c".repeat(100_000), 101);
+  assert.match((await told()).join(), /^Did not download c{200}…: it is larger/);
 });
 
 test("a tab's hourly room cuts a download without a size, which then counts for nothing", async (t) => {

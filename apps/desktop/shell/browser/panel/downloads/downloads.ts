@@ -5,7 +5,7 @@ import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
 import type { DownloadItem, Session, WebContents } from "electron";
 import { sameAddress } from "../../addresses.ts";
-import type { Notices } from "../notices.ts";
+import { inNotice, type Notices } from "../notices.ts";
 import type { TabStore } from "../store.ts";
 import { type AgentsTab, type BrowserTab, isAgentsTab } from "../tab.ts";
 import {
@@ -85,7 +85,8 @@ export function createDownloads({ store, notices, asksMember }: Needs) {
 
   /** Returns whether the download goes ahead. */
   function saveAgentDownload(tab: AgentsTab, item: DownloadItem): boolean {
-    const [name, bytes, hour] = [item.getFilename(), item.getTotalBytes(), lastHourOf(tab)];
+    const [bytes, hour] = [item.getTotalBytes(), lastHourOf(tab)];
+    const name = inNotice(item.getFilename());
     if (!passesGate(tab, item)) {
       tellRefusal(tab, "unasked", name, unaskedIn(tab));
       return false;
@@ -106,7 +107,7 @@ export function createDownloads({ store, notices, asksMember }: Needs) {
     try {
       file = freeFile(
         tab.downloadsTo,
-        name,
+        item.getFilename(),
         Array.from(running, (other) => other.file),
       );
     } catch (error) {

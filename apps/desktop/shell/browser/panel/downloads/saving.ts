@@ -5,6 +5,7 @@ import { DISK_FULL_MESSAGE, freeBytesAt } from "@ombrelay/foundation/files/disk-
 import { numberedName } from "@ombrelay/foundation/files/numbered-name";
 import { MIB } from "@ombrelay/foundation/values/amounts";
 import type { DownloadItem } from "electron";
+import { inNotice } from "../notices.ts";
 import { AGENT_DOWNLOAD_MAX_BYTES, type LastHour, quotaRefusal, TOO_LARGE } from "./limits.ts";
 
 export const notDownloaded = (what: string, why: string) => `Did not download ${what}: ${why}`;
@@ -25,7 +26,7 @@ export function freeFile(folder: string, name: string, promised: string[]): stri
 
 /** Resolves, when the download has ended, to the sentence that says how. */
 export function saveDownload(item: DownloadItem, file: string, hour: LastHour): Promise<string> {
-  const name = item.getFilename();
+  const name = inNotice(item.getFilename());
   const counted = { at: Date.now(), files: 1, bytes: item.getTotalBytes() };
   let cutBecause: string | undefined;
   item.setSavePath(file);
