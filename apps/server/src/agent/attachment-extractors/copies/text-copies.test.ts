@@ -64,10 +64,13 @@ Water included.`,
     text: `a PDF.\nPages: 2\n${NOTICE}
 
 [page 1]
-Åsa & Jörg rent the plot behind the old mill from March to October. Rent: 120 € a year 1 1 Water included.
+Åsa & Jörg rent the plot behind the old mill from March to October.
+Rent: 120 € a year1
+1 Water included.
 
 [page 2]
-Either side may end the lease with one month's notice in writing.`,
+Either side may end the lease
+with one month's notice in writing.`,
   },
   {
     kind: "eml",

@@ -5,7 +5,7 @@ export type PdfJob = { bytes: Uint8Array; maxPages: number; maxChars: number };
 
 export type PdfExtraction = {
   pageCount: number;
-  /** For each page a line "[page N]" and its text as one paragraph. */
+  /** For each page a line "[page N]" and its text, a line for each of the page's. */
   text: string;
   charCount: number;
   /** False for a scan, also for one that carries a page number or a watermark as text. */

@@ -27,6 +27,13 @@ test("pages are marked, and a thin text layer does not count as one", async () =
   assert.equal(thin.hasTextLayer, false);
 });
 
+test("words stay whole at a ligature, lines stay apart, and a footnote's number joins no amount", async () => {
+  const line = "O) Tj /Span BMC (ffi) Tj EMC (cial fee: 120) Tj 6 Ts /F1 6 Tf (1) Tj 0 Ts";
+  const pdf = makePdf([`${line} /F1 10 Tf ( euros) Tj 0 -14 Td (a year`]);
+  const { text } = await createPdfReader().extractPdfText(pdf);
+  assert.equal(text, "[page 1]\nOfficial fee: 120 1 euros\na year");
+});
+
 test("a PDF over a limit fails, and the queue goes on", async () => {
   const { extractPdfText } = createPdfReader();
   const pdf = makePdf(Array(12).fill("x".repeat(100)));

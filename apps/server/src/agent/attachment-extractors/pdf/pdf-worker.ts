@@ -55,6 +55,16 @@ async function pageText(document: PDFDocumentProxy, number: number): Promise<str
   const page = await document.getPage(number);
   const { items } = await page.getTextContent();
   page.cleanup();
-  const texts = items.map((item) => ("str" in item ? item.str : ""));
-  return texts.join(" ").replace(/\s+/g, " ").trim();
+  const parts: string[] = [];
+  let last = { str: "", height: 0 };
+  for (const item of items) {
+    if (!("str" in item)) continue;
+    // A raised footnote number must not become part of the amount before it.
+    const isNote = item.height !== last.height && /\d$/.test(last.str) && /^\d/.test(item.str);
+    parts.push(isNote ? " " : "", item.str, item.hasEOL ? "\n" : "");
+    last = item;
+  }
+  // The library gives blanks as items too: an item can also begin within a word, as at a ligature.
+  const text = parts.join("").replace(/\s+/g, (blank) => (blank.includes("\n") ? "\n" : " "));
+  return text.trim();
 }
