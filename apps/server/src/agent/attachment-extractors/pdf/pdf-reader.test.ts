@@ -34,6 +34,31 @@ test("words stay whole at a ligature, lines stay apart, and a footnote's number 
   assert.equal(text, "[page 1]\nOfficial fee: 120 1 euros\na year");
 });
 
+test("what was filled into a form stands beside its labels, but nothing that is hidden", async () => {
+  const field = (rect: string, rest: string) =>
+    `<< /Subtype /Widget /T (Text1) /Rect [${rect}] ${rest} >>`;
+  const box = (rect: string, state: string) =>
+    field(rect, `/FT /Btn /V /${state} /AP << /N << /On 3 0 R /Off 3 0 R >> >>`);
+  const pdf = makePdf(
+    ["Name:) Tj 100 0 Td (Month:) Tj -100 -30 Td (Remarks) Tj 0 -60 Td (Paid) Tj 60 0 Td (Due"],
+    [
+      field("50 695 100 710", "/FT /Tx /V (Ada)"),
+      field("150 695 200 710", "/FT /Ch /V (7) /Opt [[(6) (June)] [(7) (July)]]"),
+      field("10 640 200 660", "/FT /Tx /V (None so far)"),
+      box("40 608 50 618", "On"),
+      box("100 608 110 618", "Off"),
+      "<< /Subtype /FreeText /Rect [120 605 200 620] /Contents (in August) >>",
+      field("50 695 100 710", "/FT /Tx /V (hidden) /F 2"),
+      field("50 695 100 710", "/FT /Tx /V (password) /Ff 8192"),
+    ],
+  );
+  const { text } = await createPdfReader().extractPdfText(pdf);
+  assert.equal(
+    text,
+    "[page 1]\nName: Ada Month: July\nRemarks None so far\nPaid [x] Due [ ] in August",
+  );
+});
+
 test("a PDF over a limit fails, and the queue goes on", async () => {
   const { extractPdfText } = createPdfReader();
   const pdf = makePdf(Array(12).fill("x".repeat(100)));

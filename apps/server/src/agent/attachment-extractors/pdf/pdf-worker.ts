@@ -3,6 +3,7 @@ import { parentPort, workerData } from "node:worker_threads";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import type { PDFDocumentProxy } from "unpdf/pdfjs";
 import type { PdfExtraction, PdfJob, PdfReply } from "./job.ts";
+import { readPageText } from "./page-text.ts";
 
 /** A running header on a scan gives 10 to 40 characters a page, two sentences of prose some 160. */
 const MIN_CHARS_PER_PAGE = 50;
@@ -37,7 +38,7 @@ async function readPages(document: PDFDocumentProxy, job: PdfJob): Promise<PdfEx
   const chunks: string[] = [];
   let count = 0;
   for (let number = 1; number <= pageCount; number++) {
-    const chunk = `[page ${number}]\n${await pageText(document, number)}`;
+    const chunk = `[page ${number}]\n${await readPageText(await document.getPage(number))}`;
     count += chunk.length + 2;
     if (count > maxChars) {
       const limit = maxChars.toLocaleString("en-US");
@@ -49,22 +50,4 @@ async function readPages(document: PDFDocumentProxy, job: PdfJob): Promise<PdfEx
   const hasTextLayer =
     pageCount > 0 && text.length / pageCount - PAGE_MARK_CHARS >= MIN_CHARS_PER_PAGE;
   return { pageCount, text, charCount: text.length, hasTextLayer };
-}
-
-async function pageText(document: PDFDocumentProxy, number: number): Promise<string> {
-  const page = await document.getPage(number);
-  const { items } = await page.getTextContent();
-  page.cleanup();
-  const parts: string[] = [];
-  let last = { str: "", height: 0 };
-  for (const item of items) {
-    if (!("str" in item)) continue;
-    // A raised footnote number must not become part of the amount before it.
-    const isNote = item.height !== last.height && /\d$/.test(last.str) && /^\d/.test(item.str);
-    parts.push(isNote ? " " : "", item.str, item.hasEOL ? "\n" : "");
-    last = item;
-  }
-  // The library gives blanks as items too: an item can also begin within a word, as at a ligature.
-  const text = parts.join("").replace(/\s+/g, (blank) => (blank.includes("\n") ? "\n" : " "));
-  return text.trim();
 }

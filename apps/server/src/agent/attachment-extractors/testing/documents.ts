@@ -30,8 +30,8 @@ export const makeWorkbook = (sheets: string[], parts: Record<string, string> = {
     ...parts,
   });
 
-/** A PDF with one short line of ASCII text on each page. */
-export function makePdf(pages: string[]): Buffer {
+/** A PDF with one short line of ASCII text on each page. Every page gets the annotations. */
+export function makePdf(pages: string[], annotations: string[] = []): Buffer {
   const kids = pages.map((_, at) => `${4 + 2 * at} 0 R`).join(" ");
   const objects = [
     "<< /Type /Catalog /Pages 2 0 R >>",
@@ -40,7 +40,7 @@ export function makePdf(pages: string[]): Buffer {
     ...pages.flatMap((text, at) => {
       const content = `BT /F1 10 Tf 10 700 Td (${text}) Tj ET`;
       return [
-        `<< /Type /Page /Parent 2 0 R /Resources << /Font << /F1 3 0 R >> >> /Contents ${5 + 2 * at} 0 R >>`,
+        `<< /Type /Page /Parent 2 0 R /Resources << /Font << /F1 3 0 R >> >> /Contents ${5 + 2 * at} 0 R /Annots [${annotations.join(" ")}] >>`,
         `<< /Length ${content.length} >>\nstream\n${content}\nendstream`,
       ];
     }),

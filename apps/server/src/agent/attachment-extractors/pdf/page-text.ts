@@ -1,0 +1,90 @@
+// A page's text as a person sees it, with what was filled into its form.
+import type { PDFPageProxy } from "unpdf/pdfjs";
+
+/** Text with the place where it begins on the page, whose lower left corner is 0, 0. */
+type Piece = { str: string; x: number; y: number; width: number; height: number };
+
+/** What the library says of a form's field, or of text that was typed onto the page. */
+type Annotation = {
+  subtype: string;
+  annotationFlags: number;
+  /** Left, bottom, right and top. */
+  rect: [number, number, number, number];
+  contentsObj?: { str: string };
+  fieldValue?: string | string[] | null;
+  options?: { exportValue: string; displayValue: string }[];
+  password?: boolean;
+  checkBox?: boolean;
+  exportValue?: string;
+  radioButton?: boolean;
+  buttonValue?: string;
+  pushButton?: boolean;
+};
+
+const HIDDEN_OR_NOT_VIEWED = 2 | 32;
+/** More than a page can measure. */
+const FAR = 100_000;
+
+export async function readPageText(page: PDFPageProxy): Promise<string> {
+  const { items } = await page.getTextContent();
+  const annotations: Annotation[] = await page.getAnnotations();
+  page.cleanup();
+  const pieces = items.flatMap((item) => {
+    if (!("str" in item)) return [];
+    const { str, width, height, transform } = item;
+    const piece: Piece = { str, x: transform[4], y: transform[5], width, height };
+    return item.hasEOL ? [piece, { ...piece, str: "\n" }] : [piece];
+  });
+  // The library gives blanks as pieces too: one can also begin within a word, as at a ligature.
+  const text = withFieldValues(pieces, annotations)
+    .map(({ str, height }, at, all) => {
+      const last = all[at - 1];
+      // A raised footnote number must not become part of the amount before it.
+      const isNote = last && height !== last.height && /\d$/.test(last.str) && /^\d/.test(str);
+      return isNote ? ` ${str}` : str;
+    })
+    .join("");
+  return text.replace(/\s+/g, (blank) => (blank.includes("\n") ? "\n" : " ")).trim();
+}
+
+/** Each value goes beside its label. The field's own name often says nothing, as in "Text 12". */
+function withFieldValues(pieces: Piece[], annotations: Annotation[]): Piece[] {
+  const values = annotations
+    .map(({ rect, ...field }) => ({ rect, str: shownValue(field) }))
+    .filter(({ str }) => str)
+    .sort((a, b) => a.rect[0] - b.rect[0])
+    .map(({ rect, str }) => ({ place: placeOf(rect, pieces), str: ` ${str} ` }));
+  if (values.length === 0) return pieces;
+  const byPlace = Map.groupBy(values, ({ place }) => place);
+  const at = (place: number) =>
+    (byPlace.get(place) ?? []).map(({ str }) => ({ str, x: 0, y: 0, width: 0, height: 0 }));
+  return [...pieces.flatMap((piece, place) => [...at(place), piece]), ...at(pieces.length)];
+}
+
+/** After the text to the left, else before that to the right, else after the nearest above. */
+function placeOf([left, bottom, right, top]: Annotation["rect"], pieces: Piece[]): number {
+  let nearest = { distance: Number.POSITIVE_INFINITY, place: pieces.length };
+  for (const [at, { str, x, y, width, height }] of pieces.entries()) {
+    const middle = y + height / 2;
+    if (middle < bottom || !str.trim()) continue;
+    const isAbove = middle > top;
+    const isRight = !isAbove && x > left;
+    const gap = Math.max(0, left - x - width, x - right);
+    const distance = gap + (isAbove ? 2 * FAR + middle - top : isRight ? FAR : 0);
+    if (distance < nearest.distance) nearest = { distance, place: isRight ? at : at + 1 };
+  }
+  return nearest.place;
+}
+
+function shownValue(field: Omit<Annotation, "rect">): string | undefined {
+  if (field.annotationFlags & HIDDEN_OR_NOT_VIEWED) return undefined;
+  if (field.subtype === "FreeText") return field.contentsObj?.str;
+  if (field.subtype !== "Widget" || field.password || field.pushButton) return undefined;
+  if (field.checkBox) return field.fieldValue === field.exportValue ? "[x]" : "[ ]";
+  if (field.radioButton) return field.fieldValue === field.buttonValue ? "[x]" : "[ ]";
+  const values = [field.fieldValue ?? []].flat();
+  return values.map((value) => displayed(value, field.options)).join(", ");
+}
+
+const displayed = (value: string, options: Annotation["options"]) =>
+  options?.find(({ exportValue }) => exportValue === value)?.displayValue ?? value;
