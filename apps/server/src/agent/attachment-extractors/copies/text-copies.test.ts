@@ -73,6 +73,21 @@ Either side may end the lease
 with one month's notice in writing.`,
   },
   {
+    kind: "pdf",
+    bytes: makePdf(["Thank you", "", "Bye"]),
+    pages: 3,
+    text: `a PDF.\nPages: 3\nThe pages hold little text. What scanned images show is not read here.\n${NOTICE}
+
+[page 1]
+Thank you
+
+[page 2]
+(No text: the page is empty, or a scanned image, which is not read here.)
+
+[page 3]
+Bye`,
+  },
+  {
     kind: "eml",
     bytes: Buffer.from("From: a@x.se\nCc: b@x.se,c@x.se\n\nPages: 12"),
     pages: 0,
@@ -161,7 +176,7 @@ for (const [kind, bytes, code, reason] of [
     "damaged, or not a PowerPoint file",
   ],
   ["pdf", Buffer.from("junk"), "damaged", "damaged, or not a PDF"],
-  ["pdf", makePdf(["Page 1 of 1"]), "scanned", "contains no text (probably scanned images)"],
+  ["pdf", makePdf(["", ""]), "scanned", "contains no text (probably scanned images)"],
   ["xlsx", makeWorkbook(['<c r="A1"/>']), "no_text", "no text in it"],
   ["xlsx", oneStringEverywhere, "too_large", "too large to convert"],
   ["msg", Buffer.alloc(32 * 1024 * 1024 + 1), "too_large", "too large to convert"],

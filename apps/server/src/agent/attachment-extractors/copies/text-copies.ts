@@ -15,6 +15,7 @@ import { type CopyKind, MAX_SOURCE_BYTES } from "./kinds.ts";
 import { excelCopyDirectoryFor, makeFolderInInbox, textCopyPathFor } from "./places.ts";
 import {
   copyText,
+  hasPdfText,
   isTextCopy,
   type Layout,
   MAIL_BODY_CHARS,
@@ -111,7 +112,7 @@ async function readAsText(kind: TextKind, bytes: Uint8Array, pdf: PdfReader): Pr
       return mailLayout(readEmlMessage(bytes, MAIL_BODY_CHARS), "an email");
     case "pdf": {
       const extraction = await pdf.extractPdfText(bytes);
-      if (!extraction.hasTextLayer) throw new ScannedPdfError();
+      if (!hasPdfText(extraction)) throw new ScannedPdfError();
       return pdfLayout(extraction);
     }
   }
