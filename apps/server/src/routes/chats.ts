@@ -25,7 +25,7 @@ type Needs = {
   config: ServerConfig;
   workspaceOf: WorkspaceOf;
   /** The chats that scheduled runs made in the workspace. */
-  runChats(workspaceId: string): Promise<Set<string>>;
+  runChats(workspaceId: string): Promise<ReadonlySet<string>>;
   onChatDeleted(chat: string): Promise<void>;
 };
 

@@ -1,9 +1,11 @@
 // The member's scheduled tasks and their runs.
+import { Readable } from "node:stream";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import { parseSchedule } from "@ombrelay/types/schedule";
 import type { Allowance, TaskModel } from "@ombrelay/types/scheduled-tasks";
 import { plainWrite, readRequiredText, readStringField } from "../core/changes/write-steps.ts";
+import { createResponse } from "../core/http/answers.ts";
 import { invalidPayload, jsonResponse } from "../core/http/errors.ts";
 import type { RouteContext } from "../core/http/routing.ts";
 import type { NewTask, TaskChange } from "../features/scheduled-tasks/operations.ts";
@@ -24,8 +26,10 @@ type Body = Record<string, unknown>;
 export function createScheduledTaskRoutes({ use }: Pick<ScheduledTasks, "use">): RouteHandlers {
   return {
     "GET /scheduled-tasks": async () => {
-      const items = await use((tasks) => tasks.list());
-      return jsonResponse({ items, attention: items.some(({ attention }) => attention) });
+      const pieces = await use((tasks) => tasks.listAsJson());
+      const length = pieces.reduce((sum, piece) => sum + piece.length, 0);
+      const headers = { "Content-Type": "application/json", "Content-Length": String(length) };
+      return createResponse({ headers, content: Readable.from(pieces, { objectMode: false }) });
     },
 
     "POST /scheduled-tasks": plainWrite(async ({ readBody }) => {

@@ -38,6 +38,8 @@ type Needs = Pick<RouteContext, "config" | "approvals" | "reloadEvents" | "token
   logger: ServerLogger;
   messages: Pick<MessageSpans, "watch">;
   usage?: Pick<UsageInsights, "noteMessage">;
+  /** Called when the engine took a message from the member. */
+  onMemberMessage?(workspaceId: string, chat: string): Promise<void>;
   /** Called before the response to a deletion that the engine confirmed goes out. */
   onChatDeleted?(chat: string): Promise<void>;
 };
@@ -57,6 +59,7 @@ export function createPipeline(needs: Needs) {
     logger,
     messages,
     usage,
+    onMemberMessage,
     onChatDeleted,
     ...services
   } = needs;
@@ -130,12 +133,12 @@ export function createPipeline(needs: Needs) {
           path: normalizeOpencodeProxyPath(proxyPath),
           member,
         };
-        if (workspace && chatPostOf(sent.method, sent.path, TURN_ACTIONS)) {
-          await reloads.readCurrentSettings(workspace);
-        }
+        const chat = workspace && chatPostOf(sent.method, sent.path, TURN_ACTIONS);
+        if (chat) await reloads.readCurrentSettings(workspace);
         const answer = await messages.watch(sent, () => proxyOpencodeRequest(input));
         if (counter && workspace)
           noteMemberMessage(counter, { ...sent, workspaceId: workspace.id, ok: answer.ok });
+        if (chat && member && answer.ok) await onMemberMessage?.(workspace.id, chat);
         const deleted = answer.status < 300 && deletedChatOf(request.method, proxyPath);
         if (deleted) await onChatDeleted?.(deleted);
         return finalize(answer);

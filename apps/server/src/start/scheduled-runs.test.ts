@@ -39,11 +39,14 @@ const listed = async (query: string) =>
   (await ask<{ items: { id: string }[] }>(`GET ~/sessions?${query}`)).items.map(({ id }) => id);
 
 for (const chats of ["opencode/session", "sessions"]) {
-  test(`a run's chat isn't in the sidebar, and the run outlives it: DELETE ${chats}`, async () => {
+  test(`a run's chat is in the sidebar only once continued, and the run outlives it: DELETE ${chats}`, async () => {
     const run = await ended(await start("write tea to list.txt"));
     assert.equal(run.status, "completed");
     assert.equal(await readFile(join(site, "list.txt"), "utf8"), "tea\n");
     assert.deepEqual([await listed(""), await listed("withoutRuns=true")], [[run.sessionId], []]);
+    const parts = [{ type: "text", text: "Thanks" }];
+    await ask(`POST ~/opencode/session/${run.sessionId}/message`, { model, parts });
+    assert.deepEqual(await listed("withoutRuns=true"), [run.sessionId]);
     await ask(`DELETE ~/${chats}/${run.sessionId}`);
     assert.equal((await newest(run)).chatDeleted, true);
   });

@@ -171,6 +171,7 @@ export async function startServer(
       logger,
       messages,
       usage,
+      onMemberMessage: scheduledTasks.chatContinued,
       onChatDeleted,
     });
     boundPort.setHandler((request) => inSpan(request, (call) => answer(request, call)));

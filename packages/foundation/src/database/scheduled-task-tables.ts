@@ -53,4 +53,7 @@ export function createScheduledTaskTables(sqlite: DatabaseSync): void {
   addMissingColumns(sqlite, "scheduled_tasks", {
     notify_on_complete: "INTEGER NOT NULL DEFAULT 1",
   });
+  addMissingColumns(sqlite, "scheduled_task_runs", {
+    chat_continued: "INTEGER NOT NULL DEFAULT 0",
+  });
 }

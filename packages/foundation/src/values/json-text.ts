@@ -1,5 +1,6 @@
 /** The value in a JSON text; undefined for a text that is not JSON. */
-export function jsonIn(text = ""): unknown {
+export function jsonIn(text?: string): unknown {
+  if (!text) return undefined; // an error takes far longer to make than to return
   try {
     return JSON.parse(text);
   } catch {

@@ -64,7 +64,7 @@ export async function moveServerRecords(context: MoveStepContext): Promise<MoveS
   }
 }
 
-/** The copy's last step: what the chats presented, once the chats themselves have come. */
+/** The copy's last step: what the chats presented and which are runs', once the chats have come. */
 export async function copyChatRecords(context: MoveStepContext): Promise<MoveStepResult> {
   const { roots, old } = context;
   if (!existsSync(old.server.runtimeDb) || !existsSync(roots.server.runtimeDb)) return DONE;
@@ -77,7 +77,12 @@ export async function copyChatRecords(context: MoveStepContext): Promise<MoveSte
   const from = await openOldRuntimeDatabase(context);
   try {
     if (isTooNew(context, from)) return DONE;
-    await fillNewDatabase(context, (to) => copyPresented(tableCopier(context, from, to), projects));
+    await fillNewDatabase(context, (to) => {
+      const copyTable = tableCopier(context, from, to);
+      copyPresented(copyTable, projects);
+      // Without their tasks: they only tell which chats the list leaves out.
+      copyTable("scheduled_task_runs", (row) => row.session_id !== null && row);
+    });
     return DONE;
   } finally {
     from.close();

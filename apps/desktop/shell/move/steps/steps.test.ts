@@ -51,7 +51,8 @@ function putRecords(file: string, project: string) {
       INSERT INTO published_artifacts VALUES ('org', '${project}', 'a.html', 'id', 'l', 1, 'org', 'f', 1, NULL);
       INSERT INTO scheduled_tasks (id, org_id, member_id, name, prompt, model_provider, model_id, created_at)
         VALUES ('task', 'org', 'me', 'Daily', 'Go', 'p', 'm', 1);
-      INSERT INTO scheduled_task_runs (id, task_id, started_at, status) VALUES ('run', 'task', 1, 'x'), ('stray', 'gone', 1, 'x');`);
+      INSERT INTO scheduled_task_runs (id, task_id, session_id, started_at, status)
+        VALUES ('run', 'task', 'chat', 1, 'x'), ('stray', 'gone', NULL, 1, 'x');`);
   });
 }
 
@@ -247,6 +248,8 @@ test("the beta edition copies chats and setup, but no sign-in, task or share lin
   const rows = `SELECT path FROM workspace_artifacts UNION ALL SELECT path FROM published_artifacts
     UNION ALL SELECT id FROM scheduled_tasks UNION ALL SELECT config_json FROM ombrelay_workspace_configs`;
   assert.deepEqual(select(runtimeDb, rows), ["a.md"]);
+  const runChats = "SELECT session_id FROM scheduled_task_runs";
+  assert.deepEqual(select(runtimeDb, runChats), ["chat"], "its list leaves them out too");
   const { mcp } = documentIn(runtimeDb, "runtime_opencode_configs", "engine_global");
   assert.deepEqual(mcp, { wiki: { type: "remote", url: WIKI.url } });
   assert.deepEqual(await move.copyNotice(), { items: [{ what: "settings", why: "secret" }] });

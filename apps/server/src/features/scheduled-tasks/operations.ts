@@ -3,7 +3,6 @@ import { randomUUID } from "node:crypto";
 import {
   type AllowScope,
   isUnseen,
-  type ListedTask,
   type ScheduledRun,
   type ScheduledTask,
   type TaskIdentity,
@@ -90,15 +89,19 @@ export function createOperations(context: TaskContext, { dueTimes, scheduler, wa
     scheduler.startManually((await runInScope(runId)).task, "run_again");
 
   return {
-    async list(): Promise<ListedTask[]> {
+    /** All tasks with all of their runs, as `{ items: ListedTask[], attention }` in JSON. */
+    async listAsJson(): Promise<Buffer[]> {
       const isInScope = await readScope(hooks);
-      return store
-        .listTasks()
-        .filter(isInScope)
-        .map((task) => {
-          const runs = store.listRuns(task.id);
-          return { ...viewOf(task), runs, attention: needsAttention(task, runs[0]) };
-        });
+      for (const { id } of store.listTasks().filter(isInScope)) await store.prepareRuns(id);
+      const tasks = store.listTasks().filter(isInScope);
+      const attention = tasks.map((task) => needsAttention(task, store.pageRuns(task.id, 1)[0]));
+      const items = tasks.flatMap((task, index) => [
+        Buffer.from(`${index ? "," : ""}${JSON.stringify(viewOf(task)).slice(0, -1)},"runs":[`),
+        ...store.runsAsJson(task.id),
+        Buffer.from(`],"attention":${attention[index]}}`),
+      ]);
+      const end = `],"attention":${attention.includes(true)}}`;
+      return [Buffer.from('{"items":['), ...items, Buffer.from(end)];
     },
 
     async runsPage(taskId: string, limit: number, offset: number) {

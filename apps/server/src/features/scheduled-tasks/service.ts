@@ -11,7 +11,6 @@ import { logFailure, type ScheduledTaskNeeds } from "./needs.ts";
 import type { TaskOperations } from "./operations.ts";
 import { createRunTokens } from "./run-tokens.ts";
 import { createScheduler } from "./scheduler.ts";
-import { readScope } from "./scope.ts";
 import { openTasksDb } from "./store.ts";
 
 const CHECK_EVERY_MS = 30_000;
@@ -135,12 +134,17 @@ export function createScheduledTasks(needs: ScheduledTaskNeeds) {
 
     unattendedToken: tokens.unattendedToken,
 
-    /** The chats that the member's runs made in the workspace. */
-    async runChats(workspaceId: string): Promise<Set<string>> {
-      const chats = (await opened()).store.listRunChats(workspaceId);
-      if (chats.length === 0) return new Set();
-      return new Set(chats.filter(await readScope(hooks)).map(({ chat }) => chat));
-    },
+    /** The chats that only runs wrote in, whoever was signed in then. */
+    runChats: async (workspaceId: string): Promise<ReadonlySet<string>> =>
+      (await opened()).store.runChatsIn(workspaceId),
+
+    /** From now on the chat is an ordinary one. Never rejects: the message was sent. */
+    chatContinued: (workspaceId: string, chat: string): Promise<void> =>
+      opened()
+        .then(({ store }) => {
+          if (store.runChatsIn(workspaceId).has(chat)) store.markChatContinued(chat);
+        })
+        .catch((error) => logFailure("mark the run of a continued chat", error)),
 
     /** The run stays in its task's history. Never rejects: the chat is gone either way. */
     chatDeleted: (chat: string): Promise<void> =>

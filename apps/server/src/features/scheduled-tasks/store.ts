@@ -4,9 +4,8 @@ import { createScheduledTaskTables } from "@ombrelay/foundation/database/schedul
 import type { MissedReason, ScheduledRun, ScheduledTask } from "@ombrelay/types/scheduled-tasks";
 import { inTransaction, openRuntimeSqliteDatabase } from "../../core/state/runtime-database.ts";
 import { APP_CLOSED_MESSAGE, type RunOutcome } from "./outcome.ts";
-import { runOf, taskOf } from "./rows.ts";
-
-const NEWEST_FIRST = "ORDER BY started_at DESC, rowid DESC";
+import { taskOf } from "./rows.ts";
+import { createRunCache, NEWEST_FIRST, type RunCache, readRuns } from "./run-cache.ts";
 
 /** In `missed_reason`, with no `missed_at`: the latest claimed time was claimed in order to run. */
 const CLAIMED_TO_RUN = "claimed_to_run";
@@ -19,7 +18,13 @@ export async function openTasksDb(path: string, now: number) {
   try {
     createScheduledTaskTables(sqlite);
     const sql = createStatements(sqlite);
-    const store = { ...taskStatements(sql), ...runStatements(sql), close };
+    const { taskDeleted, runChanged, ...cached } = createRunCache(sql.read);
+    const store = {
+      ...taskStatements(sql, taskDeleted),
+      ...runStatements(sql, runChanged),
+      ...cached,
+      close,
+    };
     store.failRunningRuns(now);
     store.missInterruptedStarts();
     return store;
@@ -46,7 +51,7 @@ function createStatements(sqlite: DatabaseSync) {
   };
 }
 
-function taskStatements({ read, write, together }: Statements) {
+function taskStatements({ read, write, together }: Statements, onDeleted: RunCache["taskDeleted"]) {
   /** The columns that the member can edit, in the order of both statements below. */
   const edited = (task: ScheduledTask) => [
     task.name,
@@ -100,11 +105,13 @@ function taskStatements({ read, write, together }: Statements) {
         CLAIMED_TO_RUN,
       ),
     /** Deletes its runs too. */
-    deleteTask: (id: string) =>
+    deleteTask(id: string) {
       together(() => {
         write("DELETE FROM scheduled_task_runs WHERE task_id = ?", id);
         write("DELETE FROM scheduled_tasks WHERE id = ?", id);
-      }),
+      });
+      onDeleted(id);
+    },
     getTask: (id: string) => taskOf(read("SELECT * FROM scheduled_tasks WHERE id = ?", id)[0]),
     listTasks: () =>
       read("SELECT * FROM scheduled_tasks ORDER BY created_at DESC, rowid DESC").flatMap(
@@ -113,20 +120,22 @@ function taskStatements({ read, write, together }: Statements) {
   };
 }
 
-function runStatements({ read, write }: Statements) {
-  const runs = (where: string, ...values: SQLInputValue[]) =>
-    read(`SELECT * FROM scheduled_task_runs WHERE ${where}`, ...values).flatMap(
-      (row) => runOf(row) ?? [],
-    );
-  const change = (changes: string, ...values: SQLInputValue[]) =>
-    write(`UPDATE scheduled_task_runs SET ${changes}`, ...values);
+function runStatements({ read, write }: Statements, onChange: RunCache["runChanged"]) {
+  const runs = (where: string, ...values: SQLInputValue[]) => readRuns(read, where, ...values);
+  function change(changes: string, ...values: SQLInputValue[]): void {
+    const returning = "RETURNING task_id AS taskId, started_at AS startedAt";
+    const changed = read(`UPDATE scheduled_task_runs SET ${changes} ${returning}`, ...values);
+    for (const { taskId, startedAt } of changed) {
+      onChange({ taskId: String(taskId), startedAt: Number(startedAt) });
+    }
+  }
   const chatOf = ({ sessionId, model }: ScheduledRun) => [
     sessionId,
     model?.providerID ?? null,
     model?.modelID ?? null,
   ];
   return {
-    insertRun: (run: ScheduledRun) =>
+    insertRun(run: ScheduledRun) {
       write(
         `INSERT INTO scheduled_task_runs (session_id, model_provider, model_id, id, task_id,
            workspace_id, occurrence, trigger, started_at, ended_at, status, failure_code, failure)
@@ -134,7 +143,9 @@ function runStatements({ read, write }: Statements) {
         ...chatOf(run),
         ...[run.id, run.taskId, run.workspaceId, run.occurrence, run.trigger, run.startedAt],
         ...[run.endedAt, run.status, run.failureCode, run.failure],
-      ),
+      );
+      onChange(run);
+    },
     attachChat: (run: ScheduledRun) =>
       change(
         "session_id = ?, model_provider = ?, model_id = ? WHERE id = ?",
@@ -160,9 +171,9 @@ function runStatements({ read, write }: Statements) {
       ),
     markSeen: (id: string, at: number) =>
       change("seen_at = ? WHERE id = ? AND seen_at IS NULL", at, id),
+    markChatContinued: (chat: string) => change("chat_continued = 1 WHERE session_id = ?", chat),
     markChatDeleted: (chat: string) => change("chat_deleted = 1 WHERE session_id = ?", chat),
     getRun: (id: string) => runs("id = ?", id)[0],
-    listRuns: (taskId: string) => runs(`task_id = ? ${NEWEST_FIRST}`, taskId),
     pageRuns: (taskId: string, limit: number, offset = 0) =>
       runs(`task_id = ? ${NEWEST_FIRST} LIMIT ? OFFSET ?`, taskId, limit, offset),
     countRuns: (taskId: string) =>
@@ -174,13 +185,5 @@ function runStatements({ read, write }: Statements) {
       runs("task_id = ? AND status = 'running'", taskId).length > 0,
     hasRunFor: (taskId: string, occurrence: number) =>
       runs("task_id = ? AND occurrence = ?", taskId, occurrence).length > 0,
-    /** The workspace's run chats that still exist, with whose task each belongs to. */
-    listRunChats: (workspaceId: string) =>
-      read(
-        `SELECT session_id AS chat, member_id AS memberId, org_id AS organisation
-         FROM scheduled_task_runs JOIN scheduled_tasks ON scheduled_tasks.id = task_id
-         WHERE workspace_id = ? AND session_id IS NOT NULL AND chat_deleted IS NOT 1`,
-        workspaceId,
-      ) as { chat: string; memberId: string; organisation: string }[],
   };
 }

@@ -3,7 +3,11 @@ import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { TestContext } from "node:test";
 import { CHAT_FOLDER_NAME } from "@ombrelay/types/chat-folder";
-import type { ScheduledRunNotice, ScheduledTaskHooks } from "@ombrelay/types/scheduled-tasks";
+import type {
+  ListedTask,
+  ScheduledRunNotice,
+  ScheduledTaskHooks,
+} from "@ombrelay/types/scheduled-tasks";
 import type { WorkspaceInfo } from "../../../core/config/workspace-info.ts";
 import { createWorkspaceOpencodeClient } from "../../../core/engine-client/client.ts";
 import { temporaryServer } from "../../../core/state/testing/temporary-server.ts";
@@ -137,7 +141,10 @@ export async function openTaskDesk(
       return created;
     },
     runNow: (id: string) => desk.service.use((tasks) => tasks.runNow(id)),
-    list: () => desk.service.use((tasks) => tasks.list()),
+    async list(): Promise<ListedTask[]> {
+      const pieces = await desk.service.use((tasks) => tasks.listAsJson());
+      return JSON.parse(Buffer.concat(pieces).toString()).items;
+    },
     task: async (id: string) => (await desk.list()).find((task) => task.id === id)!,
     lookAt(now: number) {
       desk.now = now;
