@@ -103,6 +103,17 @@ test("a task has one run at a time: a press is refused and a due time is missed"
   assert.equal((await desk.task(id)).missed, null);
 });
 
+test("a run whose limit the computer slept through doesn't cost the task its next time", async (t) => {
+  const desk = await openTaskDesk(t);
+  const { id } = await desk.create({ schedule: hourly });
+  await desk.lookAt(at("08:00"));
+  const { runs, missed } = await desk.task(id);
+  assert.deepEqual(
+    [missed, ...runs.map(({ occurrence, status }) => [occurrence, status])],
+    [null, [at("08:00"), "running"], [at("07:00"), "failed"]],
+  );
+});
+
 for (const [what, changes, runs] of [
   ["a new name keeps", [{ name: "Other", schedule: DAILY }], 1],
   ["a new schedule drops", [{ schedule: { ...DAILY, kind: "weekdays" } }], 0],

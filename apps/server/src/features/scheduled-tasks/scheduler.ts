@@ -5,13 +5,17 @@ import { ApiError } from "../../core/http/errors.ts";
 import type { DueTimes } from "./due-times.ts";
 import type { Executor } from "./executor.ts";
 import { GRACE_MS, logFailure, type TaskContext } from "./needs.ts";
-import type { RunTokens } from "./run-tokens.ts";
 import { readScope } from "./scope.ts";
 
 export type Scheduler = ReturnType<typeof createScheduler>;
 
-export function createScheduler(context: TaskContext, dueTimes: DueTimes, tokens: RunTokens) {
-  const { store, clock, hooks, stopped } = context;
+type Needs = Pick<TaskContext, "store" | "clock" | "hooks" | "stopped"> & {
+  dueTimes: DueTimes;
+  loadExecutor(): Promise<() => Executor>;
+};
+
+export function createScheduler(needs: Needs) {
+  const { store, clock, hooks, stopped, dueTimes, loadExecutor } = needs;
   /** The tasks whose run is being started, and so may have no record yet. */
   const starting = new Set<string>();
   let executor: Executor | undefined;
@@ -25,8 +29,8 @@ export function createScheduler(context: TaskContext, dueTimes: DueTimes, tokens
   ): Promise<Result> {
     starting.add(id);
     try {
-      const { createExecutor } = await import("./executor.ts");
-      executor ??= createExecutor(context, tokens);
+      const createExecutor = await loadExecutor();
+      executor ??= createExecutor();
       return await start(executor);
     } finally {
       starting.delete(id);
@@ -34,7 +38,11 @@ export function createScheduler(context: TaskContext, dueTimes: DueTimes, tokens
   }
 
   async function checkTask(listed: ScheduledTask, now: number): Promise<void> {
-    if (dueTimes.latestDue(listed, now) === undefined) return;
+    const { updatedAt, createdAt, lastClaimedOccurrence } = listed;
+    if (Math.max(updatedAt ?? createdAt, lastClaimedOccurrence ?? 0) > now) {
+      // Stored while the clock was ahead, it would silence the task until that date.
+      store.countDueTimesFrom(listed.id, now - GRACE_MS);
+    } else if (dueTimes.latestDue(listed, now) === undefined) return;
     // The member may have changed or deleted it while an earlier task of this check was starting.
     const task = store.getTask(listed.id);
     const due = task && dueTimes.latestDue(task, now);
@@ -42,6 +50,8 @@ export function createScheduler(context: TaskContext, dueTimes: DueTimes, tokens
 
     // Claimed before the run starts, so that no later check deals with this time again.
     const claim = (missed?: MissedReason) => store.claimOccurrence(task.id, due, missed);
+    // After the clock was set back, it passes this time again.
+    if (store.hasRunFor(task.id, due)) return claim();
     if (now - due > GRACE_MS) return claim("app_closed");
     if (isBusy(task)) return claim("previous_run_running");
     claim();
@@ -54,7 +64,8 @@ export function createScheduler(context: TaskContext, dueTimes: DueTimes, tokens
     /** Checks every task once. Calls must not overlap. */
     async checkSchedules(): Promise<void> {
       executor?.saveAgain();
-      executor?.expireRuns();
+      // Their ends are recorded before their tasks' next times are judged.
+      await executor?.expireRuns();
       const now = clock();
       const isInScope = await readScope(hooks);
       for (const task of store.listTasks().filter(isInScope)) {

@@ -46,7 +46,11 @@ export function createScheduledTasks(needs: ScheduledTaskNeeds) {
       logFailure("take the marks off earlier runs' chats", error),
     );
     const context = { ...needs, store, stopped, connect, hold };
-    return { store, context, scheduler: createScheduler(context, dueTimes, tokens) };
+    async function loadExecutor() {
+      const { createExecutor } = await import("./executor.ts");
+      return () => createExecutor(context, tokens);
+    }
+    return { store, context, scheduler: createScheduler({ ...context, dueTimes, loadExecutor }) };
   }
 
   /** Opens the store at its first use. After a failure, the next use tries again. */

@@ -95,6 +95,12 @@ function taskStatements({ read, write, together }: Statements, onDeleted: RunCac
          WHERE id = ?`,
         ...[occurrence, missed ? occurrence : null, missed ?? CLAIMED_TO_RUN, id],
       ),
+    /** No earlier time is due any more. */
+    countDueTimesFrom: (id: string, at: number) =>
+      write(
+        "UPDATE scheduled_tasks SET last_claimed_occurrence = ?1, updated_at = ?1 WHERE id = ?2",
+        ...[at, id],
+      ),
     /** A run has no record until its chat exists. If the app died before that, the time was missed. */
     missInterruptedStarts: () =>
       write(
