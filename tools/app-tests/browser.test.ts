@@ -250,7 +250,7 @@ describe("the agent's verbs", () => {
 
   test("a dialog holds the tab until the agent answers it, and goes to the member at the turn's end", async (t) => {
     const agent = await newAgent(t);
-    await agent.visit(
+    const tabId = await agent.visit(
       site.page(`<button onclick="document.title = confirm('Sure?')">Delete</button>`),
     );
     assert.match(
@@ -261,6 +261,7 @@ describe("the agent's verbs", () => {
     assert.equal(await agent.act("dialog", { accept: true }), 'Accepted the confirm "Sure?".');
     assert.match(await agent.text("snapshot"), /RootWebArea "true"/);
 
+    await app.callBridge("browser.show", { x: 0, y: 0, width: 300, height: 300 }, tabId);
     await agent.click("Delete");
     await agent.endTurn();
     await waitFor("the member's box", async () =>

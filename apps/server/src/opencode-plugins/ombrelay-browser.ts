@@ -3,6 +3,7 @@ import { environmentValue } from "@ombrelay/foundation/process/environment-value
 import { createTurnEndHook } from "./browser/requests.ts";
 import { createBrowserTools } from "./browser/tools.ts";
 import type { EnginePlugin } from "./engine-hooks.ts";
+import { createChatOfCall } from "./present/chat-of-call.ts";
 
 export const ombrelayBrowser: EnginePlugin = async ({ client }) => {
   const deps = {
@@ -10,6 +11,7 @@ export const ombrelayBrowser: EnginePlugin = async ({ client }) => {
     serverToken: environmentValue(process.env, "OMBRELAY_SERVER_TOKEN"),
     fetch,
     client,
+    chatOfCall: createChatOfCall(client),
   };
   return { tools: createBrowserTools(deps), event: createTurnEndHook(deps) };
 };

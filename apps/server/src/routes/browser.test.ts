@@ -5,7 +5,7 @@ import { runServer } from "../testing/running-server.ts";
 
 function installPort(t: TestContext, call: BrowserPort["call"]) {
   const turnEnded = t.mock.fn<BrowserPort["turnEnded"]>();
-  setBrowserPort({ verbNames: [], actionNames: [], call, turnEnded });
+  setBrowserPort({ verbNames: [], actionNames: [], call, turnEnded, runEnded() {} });
   t.after(() => setBrowserPort(null));
   return turnEnded;
 }
@@ -29,9 +29,10 @@ test("a call reaches the desktop, whose refusal comes back as its sentence", asy
 
   const { body } = await post("browser/fill", {
     args: [],
-    chat: { id: "ses", message: "m", directory: 7 },
+    chat: { id: "ses", topmost: "top", message: "m", directory: 7 },
   });
-  assert.deepEqual(body, { verb: "fill", args: {}, chat: { id: "ses", directory: "" } });
+  const chat = { id: "top", agent: "ses", directory: "" };
+  assert.deepEqual(body, { verb: "fill", args: {}, chat });
   for (const [verb, args, message] of [
     ["reload", {}, "No such verb."],
     [

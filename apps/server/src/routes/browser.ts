@@ -19,10 +19,11 @@ export const createBrowserRoutes = (): RouteHandlers => ({
     const port = requireBrowserPort(context);
     const call = await readCall(context);
     const { verb = "" } = context.params;
-    const { id, directory } = call.chat;
+    const { id: agent, topmost, directory } = call.chat;
+    const chat = { id: topmost || agent, agent, directory };
     try {
       const args = verb === "fill" ? await checkedArgs(context.config, call) : call.args;
-      return jsonResponse(await port.call(verb, args, { id, directory }, context.request.signal));
+      return jsonResponse(await port.call(verb, args, chat, context.request.signal));
     } catch (cause) {
       throw new ApiError(502, "browser_failed", messageOf(cause), undefined, { cause });
     }
@@ -51,7 +52,12 @@ async function readCall({ request }: RouteContext) {
   const text = (name: string) => textOf(fieldsOf(chat)[name]) ?? "";
   return {
     args: fieldsOf(args),
-    chat: { id: text("id"), message: text("message"), directory: text("directory") },
+    chat: {
+      id: text("id"),
+      topmost: text("topmost"),
+      message: text("message"),
+      directory: text("directory"),
+    },
   };
 }
 

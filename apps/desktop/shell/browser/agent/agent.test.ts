@@ -13,7 +13,12 @@ async function scene(t: TestContext) {
   const needs = { mainWindowContents: () => [], switchedOff: async () => null };
   const agent = createBrowserAgent({ ...needs, panel, scratchRoot: folder });
   const call = (verb: string, { place = SCRATCH, id = "chat", signal = t.signal } = {}) =>
-    agent.call(verb, { url: "tea.example" }, { id, directory: join(folder, place) }, signal);
+    agent.call(
+      verb,
+      { url: "tea.example" },
+      { id, agent: id, directory: join(folder, place) },
+      signal,
+    );
   return { call, views };
 }
 

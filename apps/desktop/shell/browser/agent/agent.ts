@@ -5,7 +5,7 @@ import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { SCRATCH_DIR_NAME } from "@ombrelay/foundation/workspaces/ids";
 import { BROWSER_ACTIONS, BROWSER_VERBS } from "@ombrelay/types/browser-verbs";
 import type { EmbeddedServerOptions } from "ombrelay-server";
-import type { Chat } from "../panel/loads.ts";
+import type { Chat } from "../panel/tab-life.ts";
 import type { ChannelNeeds } from "./channel.ts";
 import { createDrivenTabs } from "./driven-tabs.ts";
 import { createVerbs } from "./verbs.ts";
@@ -31,8 +31,8 @@ export function createBrowserAgent(needs: Needs): BrowserPort {
   panel.onPlaced((page) => tabs.of(page).layOutAgain());
 
   /** Whoever holds the engine's token can name the folder, and downloads are written into it. */
-  function checkedChat({ id, directory }: Chat): Chat {
-    if (!id || !directory) {
+  function checkedChat({ directory, ...chat }: Chat): Chat {
+    if (!chat.id || !directory) {
       throw new Error(
         "The built-in browser is only for a chat's agent, and this call names no chat.",
       );
@@ -42,7 +42,7 @@ export function createBrowserAgent(needs: Needs): BrowserPort {
         "The built-in browser was given a folder that is not this app's scratch directory for the chat, so it did nothing.",
       );
     }
-    return { id, directory: resolve(directory) };
+    return { ...chat, directory: resolve(directory) };
   }
 
   return {
@@ -68,7 +68,7 @@ export function createBrowserAgent(needs: Needs): BrowserPort {
       };
       try {
         const answer = await firstOf(work(), { signal, ms: CALL_LIMIT_MS, onTimeout });
-        return "png" in answer ? answer : told(answer, panel.takeNotices(chat.id));
+        return "png" in answer ? answer : told(answer, panel.takeNotices(chat));
       } catch (error) {
         if (signal.aborted) call.abort(signal.reason);
         throw error;
@@ -76,9 +76,10 @@ export function createBrowserAgent(needs: Needs): BrowserPort {
     },
 
     turnEnded(chatId) {
-      for (const page of panel.tabsOf(chatId))
-        if (!page.isDestroyed()) tabs.of(page).giveToMember();
+      panel.turnEnded(chatId);
+      for (const page of panel.agentTabsOf(chatId)) tabs.of(page).layOutAgain();
     },
+    runEnded: panel.closeAgentTabs,
   };
 }
 

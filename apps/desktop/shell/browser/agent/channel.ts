@@ -49,7 +49,6 @@ export type TabChannel = ReturnType<typeof createTabChannel>;
 export function createTabChannel(page: WebContents, { panel, mainWindowContents }: ChannelNeeds) {
   /** From the tab's first layout on. `done` never rejects. */
   let layout: { scale: number; done: Promise<unknown> } | undefined;
-  let isMembers = false;
   let inputsOnTheirWay = 0;
 
   const isOpen = () => !page.isDestroyed() && panel.ownsContents(page);
@@ -140,11 +139,6 @@ export function createTabChannel(page: WebContents, { panel, mainWindowContents 
     return () => void attached.off("message", onMessage);
   }
 
-  function setMembersTurn(isMembersTurn: boolean) {
-    isMembers = isMembersTurn;
-    panel.setMembersTurn(page, isMembersTurn);
-  }
-
   /**
    * The agent gets a desktop's layout, drawn shrunk to the view's width; the member gets the view's
    * own size. That too is an override: clearing one would bring back the size it was set at.
@@ -152,7 +146,7 @@ export function createTabChannel(page: WebContents, { panel, mainWindowContents 
   function layOut() {
     if (!isOpen()) return;
     const { view, ...agents } = panel.viewportOf(page);
-    const viewport = isMembers ? { ...view, scale: 1 } : agents;
+    const viewport = panel.isAgentsTurn(page) ? agents : { ...view, scale: 1 };
     // 0 keeps the screen's density. With 1, clicks in a parked tab would be off by that density.
     const metrics = { ...viewport, deviceScaleFactor: 0, mobile: false };
     const sent = debuggerOf().sendCommand("Emulation.setDeviceMetricsOverride", metrics);
@@ -165,8 +159,8 @@ export function createTabChannel(page: WebContents, { panel, mainWindowContents 
 
   page.on("input-event", (_event, { type }) => {
     // The agent's own clicks and keys arrive as the same events.
-    if (isMembers || inputsOnTheirWay > 0 || !MEMBERS_INPUT.has(type)) return;
-    setMembersTurn(true);
+    if (!panel.isAgentsTurn(page) || inputsOnTheirWay > 0 || !MEMBERS_INPUT.has(type)) return;
+    panel.giveToMember(page);
     setImmediate(layOutAgain);
   });
 
@@ -184,12 +178,5 @@ export function createTabChannel(page: WebContents, { panel, mainWindowContents 
     layOutAgain,
     /** The factor at which the page is drawn. */
     scale: () => layout?.scale ?? 1,
-    takeBack: () => setMembersTurn(false),
-    giveToMember() {
-      setMembersTurn(true);
-      // The agent's turn is over, so an open dialog would stay unanswered.
-      panel.dialogOf(page)?.askMember();
-      layOutAgain();
-    },
   };
 }

@@ -1,7 +1,7 @@
 // Finds the tab that a verb acts on, and keeps what the agent knows of each tab for as long as it lives.
 import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
 import type { WebContents } from "electron";
-import type { Chat } from "../panel/loads.ts";
+import type { Chat } from "../panel/tab-life.ts";
 import { failureForAgent } from "../tab-failure.ts";
 import { type ChannelNeeds, createTabChannel } from "./channel.ts";
 import { createReactions } from "./reactions.ts";
@@ -38,7 +38,7 @@ export function createDrivenTabs(needs: ChannelNeeds) {
   /** The named tab or else the chat's current one, which becomes the agent's again. */
   function tabOf({ args, chat }: Call): DrivenTab {
     const tabId = nonBlank(args.tab_id);
-    const page = tabId ? panel.tabContents(tabId) : panel.currentTabOf(chat.id);
+    const page = tabId ? panel.tabContents(tabId) : panel.currentTabOf(chat);
     if (!page && tabId) throw new Error(`There is no browser tab ${tabId}.`);
     if (!page)
       throw new Error("This chat has no browser tab yet. Open a page with web_open first.");
@@ -51,8 +51,7 @@ export function createDrivenTabs(needs: ChannelNeeds) {
         `Browser tab ${tabId} ${whose}, so this chat cannot use it. Open the page in a tab of your own with web_open.`,
       );
     }
-    panel.useForAgent(page);
-    tab.takeBack();
+    panel.useForAgent(page, chat);
     return tab;
   }
 

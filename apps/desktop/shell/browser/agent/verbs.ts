@@ -21,11 +21,12 @@ export function createVerbs(panel: BrowserPanel, tabs: DrivenTabs): Record<Brows
 
   /** A site's question refuses neither this nor `navigate`: leaving the page takes it away. */
   async function open({ args, chat, ended }: Call) {
-    const page = panel.currentTabOf(chat.id);
-    const current = page && tabs.of(page);
-    current?.refuseWhileDialog();
-    current?.takeBack();
-    current?.layOutAgain();
+    const page = panel.ownTabOf(chat);
+    if (page) {
+      tabs.of(page).refuseWhileDialog();
+      panel.useForAgent(page, chat);
+      tabs.of(page).layOutAgain();
+    }
     const { failed, ...opened } = await panel.openForAgent(stringArg(args.url), chat, ended);
     if (failed) throw new Error(`${loadFailure(failed).message} The tab is ${opened.tab_id}.`);
     return opened;

@@ -56,7 +56,7 @@ export function createBrowserChannels(needs: Needs): Handlers<BrowserChannels> {
     if (needs.organisationSwitchedOff()) {
       throw new Error("The organization's administrator has turned off the browser.");
     }
-    return tabs.createBrowserTab(address, { chatId, memberCreated: true });
+    return tabs.createBrowserTab(address, { chatId });
   }
 
   return {

@@ -5,15 +5,18 @@ import type { TabFailure } from "../tab-failure.ts";
 import type { Selection } from "./selection.ts";
 import type { TabStore } from "./store.ts";
 import { AGENT_TAB_SIZE, heard, isAgentsTab, type PageDialog, showsArtifactNotice } from "./tab.ts";
+import type { Chat, TabLife } from "./tab-life.ts";
 
-export function createAgentAccess(store: TabStore, selection: Selection) {
+type Needs = { store: TabStore; selection: Selection; life: TabLife };
+
+export function createAgentAccess({ store, selection, life }: Needs) {
   const tabOf = store.browserTabOf;
   return {
     tabContents: (tabId: string) => store.byId(tabId)?.contents,
-    currentTabOf: (chatId: string) => store.currentBrowserTabOf(chatId)?.contents,
-    /** With the tabs that the member opened in the chat's panel. */
-    tabsOf: (chatId: string) =>
-      store.all().flatMap((tab) => (tab.chatId === chatId && tab.contents) || []),
+    currentTabOf: (chat: Chat) => life.currentTabOf(chat)?.contents,
+    /** The tab that the agent's next open may load into. */
+    ownTabOf: (chat: Chat) => life.ownTabOf(chat)?.contents,
+    agentTabsOf: (chatId: string) => store.agentTabsOf(chatId).flatMap((tab) => tab.contents ?? []),
     ownsContents: (page: WebContents) => tabOf(page) !== undefined,
     /** The chat whose agent owns the tab. None for a member's tab, whichever panel lists it. */
     chatOf(page: WebContents) {
@@ -42,14 +45,15 @@ export function createAgentAccess(store: TabStore, selection: Selection) {
       return () => void listeners?.delete(listener);
     },
 
-    /** Makes it the chat's current tab. */
-    useForAgent(page: WebContents) {
+    useForAgent(page: WebContents, chat: Chat) {
       const tab = tabOf(page);
-      if (tab) store.markUsed(tab);
+      if (tab) life.useForAgent(tab, chat);
     },
-    setMembersTurn(page: WebContents, isMembersTurn: boolean) {
+    isAgentsTurn: (page: WebContents) => tabOf(page)?.holder === "agent",
+    /** The member has clicked or typed in it. */
+    giveToMember(page: WebContents) {
       const tab = tabOf(page);
-      if (tab) tab.membersTurn = isMembersTurn;
+      if (tab) tab.holder = "member";
     },
     /** The agent clicks, or presses that key: the page may then open a pop-up and download. */
     inputForAgent(page: WebContents, key = "") {
@@ -62,5 +66,7 @@ export function createAgentAccess(store: TabStore, selection: Selection) {
       if (tab) selection.bringForward(tab);
       return tab?.tabId;
     },
+    turnEnded: life.turnEnded,
+    closeAgentTabs: life.closeAgentTabs,
   };
 }

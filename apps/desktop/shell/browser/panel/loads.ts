@@ -10,17 +10,17 @@ import type { LinkNeeds } from "./page-links.ts";
 import type { Selection } from "./selection.ts";
 import type { TabStore } from "./store.ts";
 import { type BrowserTab, livePageOf } from "./tab.ts";
+import type { Chat, TabLife } from "./tab-life.ts";
 import type { Tabs } from "./tabs.ts";
 
 /** A slower page is still loading when the agent's call returns; the agent can then wait for it. */
 const OPEN_ANSWER_MS = 500;
 
-export type Chat = { id: string; directory: string };
-
 type Needs = Pick<LinkNeeds, "openArtifactLink"> & {
   store: TabStore;
   tabs: Tabs;
   selection: Selection;
+  life: TabLife;
   siteQuestions: SiteQuestions;
   downloads: Downloads;
 };
@@ -28,7 +28,7 @@ type Needs = Pick<LinkNeeds, "openArtifactLink"> & {
 type Outcome = { asksMember?: boolean; isFile?: boolean; failed?: LoadError };
 type Opened = { tab_id?: string; url?: string; message?: string; failed?: LoadError };
 
-export function createLoads({ store, tabs, selection, downloads, ...needs }: Needs) {
+export function createLoads({ store, tabs, selection, life, downloads, ...needs }: Needs) {
   /** The tabs of opens that haven't returned yet. */
   const opening = new Set<BrowserTab>();
 
@@ -80,18 +80,23 @@ export function createLoads({ store, tabs, selection, downloads, ...needs }: Nee
   }
 
   /** A parallel open gets a tab of its own, or it would replace the page of the other. */
-  const tabToReuse = (chatId: string) =>
-    store.agentTabsOf(chatId).some((tab) => opening.has(tab))
-      ? undefined
-      : store.currentBrowserTabOf(chatId);
+  function tabFor(chat: Chat) {
+    const tab = life.ownTabOf(chat);
+    return tab && !opening.has(tab) ? tab : undefined;
+  }
 
-  /** Loads into the chat's current tab or a new one. Without a chat, into a new tab of the member. */
+  function newTabFor(chat: Chat | undefined) {
+    if (!chat) return tabs.createBrowserTab(undefined, { select: false });
+    return tabs.createBrowserTab(undefined, { chatId: chat.id, owner: "agent", select: false });
+  }
+
+  /** Loads into the agent's current tab or a new one. Without a chat, into a new tab of the member. */
   async function openForAgent(address: string, chat?: Chat, signal?: AbortSignal): Promise<Opened> {
     const url = normalizeBrowserUrl(address);
     if (needs.openArtifactLink(url)) return { message: ARTIFACT_LINK_NOTICE };
-    const current = chat && tabToReuse(chat.id);
-    const owner = { chatId: chat?.id, downloadsTo: chat?.directory };
-    const tab = current ?? tabs.createBrowserTab(undefined, { ...owner, select: false });
+    const current = chat && tabFor(chat);
+    const tab = current ?? newTabFor(chat);
+    if (chat) life.useForAgent(tab, chat);
     if (!chat || selection.mayComeForward(chat.id)) selection.bringForward(tab);
 
     opening.add(tab);

@@ -1,11 +1,14 @@
-// In an agent's tab the agent answers the page's alerts and confirms, unless the member has the tab.
-// The runtime has no public way to take them over. This file alone knows its private events.
+// A page's alerts and confirms in an agent's tab: the agent answers them, or the member while they
+// have the tab. The runtime has no public way to take them over, and this file alone knows its
+// private events.
 import type { EventEmitter } from "node:events";
 import type { WebContents } from "electron";
 import type { BrowserTab, PageDialog } from "./tab.ts";
 
 const RUN_DIALOG = "-run-dialog";
 const CANCEL_DIALOGS = "-cancel-dialogs";
+/** A page that opens one dialog after another then costs the app next to nothing. */
+const DISMISS_AFTER_MS = 1000;
 
 type Request = { dialogType: string; messageText: string };
 type Reply = (accept: boolean, text: string) => void;
@@ -17,21 +20,20 @@ export function takeOverDialogs(tab: BrowserTab, page: WebContents) {
   events.removeAllListeners(RUN_DIALOG);
 
   events.on(RUN_DIALOG, (request: Request, reply: Reply) => {
-    const askMember = () => {
-      tab.dialog = undefined;
-      for (const handle of usualHandling) handle.call(page, request, reply);
-    };
-    if (tab.membersTurn) return askMember();
     const dialog: PageDialog = {
       type: request.dialogType,
       message: request.messageText,
-      askMember,
+      askMember() {
+        tab.dialog = undefined;
+        for (const handle of usualHandling) handle.call(page, request, reply);
+      },
       answer(accept, text) {
         tab.dialog = undefined;
         reply(accept, text);
       },
     };
     tab.dialog = dialog;
+    if (tab.holder !== "agent") return passDialogOn(tab);
     for (const listener of [...tab.onDialog]) listener(dialog);
   });
   events.on(CANCEL_DIALOGS, () => {
@@ -40,6 +42,16 @@ export function takeOverDialogs(tab: BrowserTab, page: WebContents) {
 
   // Preventing this event leaves the page although it asked "Leave this page?".
   page.on("will-prevent-unload", (event) => {
-    if (!tab.membersTurn) event.preventDefault();
+    if (tab.holder !== "member") event.preventDefault();
   });
+}
+
+/** Once the agent no longer has the tab, the member answers its open dialog, or nobody does. */
+export function passDialogOn(tab: BrowserTab) {
+  const { dialog } = tab;
+  if (tab.holder === "member") return dialog?.askMember();
+  const dismiss = () => {
+    if (tab.dialog === dialog && tab.holder === "nobody") dialog?.answer(false, "");
+  };
+  if (dialog) setTimeout(dismiss, DISMISS_AFTER_MS).unref();
 }

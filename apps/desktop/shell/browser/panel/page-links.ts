@@ -37,7 +37,7 @@ export function createLinkRules(needs: Needs) {
     if (tab.popups.take()) return true;
     if (isAgentsTab(tab)) {
       const line = `The page in browser tab ${tab.tabId} tried to open ${what} (${inNotice(url)}) with nothing clicked or pressed in the tab just before, so it was refused.`;
-      notices.tell(tab.chatId, `refused ${tab.tabId}`, line);
+      notices.tell(tab, `refused ${tab.tabId}`, line);
     }
     return false;
   }
@@ -47,18 +47,22 @@ export function createLinkRules(needs: Needs) {
     { url, disposition }: HandlerDetails,
     popup?: WebContents,
   ) {
-    const { chatId, memberCreated, downloadsTo } = opener;
+    const { chatId, owner, usedBy, downloadsTo } = opener;
     // So that the opener is never the tab that is closed to make room for its pop-up.
     store.markUsed(opener);
-    const owner = { chatId, memberCreated, downloadsTo };
-    const tab = tabs.createBrowserTab(popup ? undefined : url, { ...owner, select: false, popup });
+    const tab = tabs.createBrowserTab(popup ? undefined : url, {
+      ...{ chatId, owner, usedBy, downloadsTo },
+      select: false,
+      popup,
+    });
+    tab.holder = opener.holder;
     tab.askedAt = opener.askedAt;
     if (disposition !== "background-tab" && (chatId === null || selection.mayComeForward(chatId))) {
       selection.bringForward(tab);
     }
     if (isAgentsTab(tab)) {
       const line = `A pop-up opened in browser tab ${tab.tabId} (${inNotice(url)}), which is now this chat's current tab.`;
-      notices.tell(tab.chatId, `opened ${tab.tabId}`, line);
+      notices.tell(tab, `opened ${tab.tabId}`, line);
     }
     return tab.contents!;
   }

@@ -50,7 +50,7 @@ test("an agent's tab comes forward only for the chat on screen, and never over s
 test("pages opened at once each get a tab, and a later one takes the latest", async (t) => {
   const { panel, folder } = await fakePanel(t);
   const open = async (name: string) => {
-    const chat = { id: "chat", directory: folder };
+    const chat = { id: "chat", agent: "chat", directory: folder };
     return (await panel.openForAgent(`https://${name}.example/`, chat)).tab_id;
   };
   const [first, second, third] = await Promise.all(["tea", "milk", "honey"].map(open));
@@ -154,14 +154,14 @@ test("each click lets one mail or app link out; Escape lets none, and no click l
   t.mock.timers.tick(1001);
   tries[0]!();
   assert.deepEqual([opened, views.length], [["MAILTO:ann@example.com", appLink], 1]);
-  assert.equal(panel.takeNotices("chat").length, 1);
-  assert.deepEqual(panel.takeNotices("chat"), []);
+  assert.equal(panel.takeNotices({ id: "chat", agent: "chat" }).length, 1);
+  assert.deepEqual(panel.takeNotices({ id: "chat", agent: "chat" }), []);
 });
 
 test("an artifact's link is never loaded: not directly, and not through a redirect", async (t) => {
   const { panel, ask, agentsTab, folder, views } = await fakePanel(t);
   const url = "https://console.example/a/report";
-  const answer = await panel.openForAgent(url, { id: "chat", directory: folder });
+  const answer = await panel.openForAgent(url, { id: "chat", agent: "chat", directory: folder });
   assert.deepEqual([answer, views], [{ message: ARTIFACT_LINK_NOTICE }, []]);
 
   const { contents } = await agentsTab("chat");

@@ -20,6 +20,7 @@ import { createSavedTabs } from "./saved-tabs.ts";
 import { createSelection } from "./selection.ts";
 import { createTabStore } from "./store.ts";
 import { type BrowserTab, heard, isAgentsTab } from "./tab.ts";
+import { createTabLife } from "./tab-life.ts";
 import { createTabs, type Tabs, type ViewNeeds } from "./tabs.ts";
 import { createTabViews, type WindowNeeds } from "./views.ts";
 
@@ -58,7 +59,8 @@ export function createBrowserPanel(needs: PanelNeeds) {
   const views = createTabViews({ ...shared, wake: (tab) => tabs.wake(tab) });
   const selection = createSelection({ ...shared, views });
   const tabs: Tabs = createTabs({ ...shared, views, selection, followPage });
-  const parts = { ...shared, views, selection, tabs };
+  const life = createTabLife({ ...shared, ...selection });
+  const parts = { ...shared, views, selection, tabs, life };
   const installLinkRules = createLinkRules(parts);
   const downloads = createDownloads({ store, notices, asksMember: siteQuestions.asks });
 
@@ -68,7 +70,7 @@ export function createBrowserPanel(needs: PanelNeeds) {
     if (!savingTabs) return;
     savedTabs.saveMemberTabs({
       ...state,
-      tabs: state.tabs.filter(({ id }) => store.byId(id)?.memberCreated),
+      tabs: state.tabs.filter(({ id }) => store.byId(id)?.owner === "member"),
     });
   }
 
@@ -89,7 +91,7 @@ export function createBrowserPanel(needs: PanelNeeds) {
     const { tabs: saved, activeTabId } = savedTabs.read();
     for (const { id: tabId, url, label, chatId } of saved) {
       if (store.byId(tabId)) continue;
-      const fields = { tabId, chatId, memberCreated: true, restored: { url, label } };
+      const fields = { tabId, chatId, restored: { url, label } };
       tabs.createBrowserTab(undefined, { ...fields, select: tabId === activeTabId });
     }
     savingTabs = true;
@@ -101,7 +103,7 @@ export function createBrowserPanel(needs: PanelNeeds) {
     savingTabs = false;
     store.setScreen({ panel: "closed" });
     overlay.destroy();
-    for (const tab of store.all()) if (tab.memberCreated || !keepAgentTabs) selection.discard(tab);
+    for (const tab of store.all()) if (!isAgentsTab(tab) || !keepAgentTabs) selection.discard(tab);
     store.setActive(undefined);
     views.hideAll();
     if (!keepAgentTabs) views.destroyParking();
@@ -129,7 +131,7 @@ export function createBrowserPanel(needs: PanelNeeds) {
     channels: createBrowserChannels({ ...parts, menus, destroy }),
     listenToMenuOverlay: overlay.listen,
 
-    ...createAgentAccess(store, selection),
+    ...createAgentAccess(parts),
     ...createLoads({ ...parts, downloads }),
     asksMember: siteQuestions.asks,
     takeNotices: notices.takeNotices,

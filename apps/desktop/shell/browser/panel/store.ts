@@ -7,7 +7,7 @@ import { createPopupGate } from "../popup-gate.ts";
 import { type BrowserTab, isAgentsTab } from "./tab.ts";
 
 export type NewTab = Partial<
-  Pick<BrowserTab, "tabId" | "chatId" | "memberCreated" | "downloadsTo" | "restored">
+  Pick<BrowserTab, "tabId" | "chatId" | "owner" | "usedBy" | "downloadsTo" | "restored">
 >;
 
 export type TabStore = ReturnType<typeof createTabStore>;
@@ -23,7 +23,10 @@ export function createTabStore() {
   const byId = (tabId: unknown) => tabs.find((tab) => tab.tabId === tabId);
   /** Least recently used first. */
   const agentTabsOf = (chatId: string) =>
-    tabs.filter((tab) => isAgentsTab(tab) && tab.chatId === chatId).sort(byUse);
+    tabs
+      .filter(isAgentsTab)
+      .filter((tab) => tab.chatId === chatId)
+      .sort(byUse);
 
   return {
     all: (): readonly BrowserTab[] => tabs,
@@ -32,15 +35,14 @@ export function createTabStore() {
     browserTabOf: (page: WebContents | undefined) =>
       page && tabs.find((tab) => tab.contents === page),
     agentTabsOf,
-    currentBrowserTabOf: (chatId: string) => agentTabsOf(chatId).at(-1),
 
-    add({ chatId = null, memberCreated = chatId === null, ...given }: NewTab): BrowserTab {
+    add({ chatId = null, owner = "member", ...given }: NewTab): BrowserTab {
       const tab: BrowserTab = {
+        ...given,
         tabId: given.tabId ?? `tab_${Date.now().toString(36)}_${(++made).toString(36)}`,
         chatId,
-        memberCreated,
-        downloadsTo: given.downloadsTo ?? null,
-        restored: given.restored,
+        owner,
+        holder: owner,
         popups: createPopupGate(),
         onDialog: new Set(),
         usedAt: ++ticks,
@@ -51,6 +53,7 @@ export function createTabStore() {
       return tab;
     },
     remove(tab: BrowserTab) {
+      tab.usedBy = undefined;
       tabs = tabs.filter((other) => other !== tab);
       if (active === tab) active = undefined;
     },

@@ -19,10 +19,8 @@ export type BrowserTab = {
   readonly tabId: string;
   /** The chat whose panel lists the tab; null for a member's tab that every panel lists. */
   readonly chatId: string | null;
-  /** False for a tab of the chat's agent, which alone may drive it. */
-  readonly memberCreated: boolean;
-  /** The scratch folder of an agent's chat. */
-  readonly downloadsTo: string | null;
+  /** An agent's tab belongs to that chat, whose agent and sub-agents alone may drive it. */
+  readonly owner: "member" | "agent";
   readonly popups: PopupGate;
   readonly onDialog: Set<(dialog: PageDialog) => void>;
 
@@ -30,6 +28,18 @@ export type BrowserTab = {
   view?: WebContentsView;
   /** The view's page, kept here because the view forgets it once it is destroyed. */
   contents?: WebContents;
+  /**
+   * Who has the tab now, and so hears what its page asks. Nobody has a tab that the agent left before
+   * the member ever saw it.
+   */
+  holder: "member" | "agent" | "nobody";
+  /** Whether a window has shown it to the member. */
+  wasShown?: boolean;
+  /** The agent at work that used it last, by its own chat: a sub-agent's lies below the owner. */
+  usedBy?: string;
+  /** The scratch folder of an agent's chat, which changes when the chat moves to another project. */
+  downloadsTo?: string;
+
   /** What the view was last given, in its window's pixels. */
   bounds?: Rectangle;
   /** What a tab of an earlier run is listed as, until its page has loaded. */
@@ -60,14 +70,12 @@ export type BrowserTab = {
   agentsLoad?: AbortController;
 
   dialog?: PageDialog;
-  /** The member holds the agent's tab, so what its page asks is asked of them. */
-  membersTurn?: boolean;
 };
 
 export type AgentsTab = BrowserTab & { chatId: string; downloadsTo: string };
 
 export const isAgentsTab = (tab: BrowserTab | undefined): tab is AgentsTab =>
-  tab !== undefined && tab.chatId !== null && !tab.memberCreated;
+  tab?.owner === "agent";
 
 export const livePageOf = (tab: BrowserTab | undefined) =>
   tab?.contents?.isDestroyed() ? undefined : tab?.contents;

@@ -70,7 +70,7 @@ export function createTabs(needs: Needs) {
     if (!oldest) return;
     const url = inNotice(livePageOf(oldest)?.getURL() ?? "");
     const line = `Browser tab ${oldest.tabId} (${url}) was closed: a chat keeps at most ${CHAT_TAB_LIMIT} tabs, and it was this chat's least recently used.`;
-    needs.notices.tell(chatId, `closed ${oldest.tabId}`, line);
+    needs.notices.tell(oldest, `closed ${oldest.tabId}`, line);
     selection.closeBrowserTab(oldest);
   }
 
@@ -78,7 +78,7 @@ export function createTabs(needs: Needs) {
     address: unknown,
     { select = true, popup, ...fields }: TabOptions = {},
   ) {
-    if (fields.chatId && !fields.memberCreated) makeRoomInChat(fields.chatId);
+    if (fields.chatId && fields.owner === "agent") makeRoomInChat(fields.chatId);
     const tab = store.add(fields);
     if (!tab.restored) initializeBrowserTab(tab, popup);
     views.putAway(tab);

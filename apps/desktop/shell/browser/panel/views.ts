@@ -15,6 +15,7 @@ import type { MenuOverlay } from "../menus/overlay.ts";
 import { type CreateWindow, createParking } from "./parking.ts";
 import type { TabStore } from "./store.ts";
 import { AGENT_TAB_SIZE, type BrowserTab, isAgentsTab, livePageOf } from "./tab.ts";
+import { showToMember } from "./tab-life.ts";
 
 export type WindowNeeds = {
   /** The app window used last. */
@@ -80,6 +81,7 @@ export function createTabViews({ store, overlay, wake, ...windows }: Needs) {
     const former = windows.hostWindows().find((host) => host !== window && holdsView(host, view));
     moveInto(window, view);
     pushTo(former, "ombrelay:browser:shown-elsewhere", tab.tabId);
+    showToMember(tab);
     sizeTo(tab, panes.get(tab)?.box, window);
   }
 
@@ -91,6 +93,7 @@ export function createTabViews({ store, overlay, wake, ...windows }: Needs) {
     if (!isPanelShown || !active) return;
     for (const tab of store.all()) if (tab !== active) putAway(tab);
     moveInto(window, wake(active));
+    showToMember(active);
     sizeTo(active, panelBox, window);
   }
 

@@ -5,12 +5,17 @@ export type BrowserPort = {
   call(
     verb: string,
     args: Record<string, unknown>,
-    /** The chat's id in the engine and its scratch folder. */
-    chat: { id: string; directory: string },
+    /**
+     * The topmost chat, whose tabs they are, the agent's own chat, which may be a sub-agent's below
+     * it, and the scratch folder.
+     */
+    chat: { id: string; agent: string; directory: string },
     signal: AbortSignal,
   ): Promise<Record<string, unknown>>;
-  /** Gives the chat's tabs back to the member until the agent's next action. */
+  /** The agent of that chat has stopped, which gives its tabs back until its next action. */
   turnEnded(chatId: string): void;
+  /** Closes the tabs that a scheduled run's agents have opened. */
+  runEnded(chatId: string): void;
 };
 
 let installed: BrowserPort | null = null;

@@ -1,6 +1,7 @@
 // Stores how runs end, and releases what a run held.
 import { randomUUID } from "node:crypto";
 import type { ScheduledRun } from "@ombrelay/types/scheduled-tasks";
+import { getBrowserPort } from "../../core/desktop-slots/browser-port.ts";
 import { permissionAnswersOf } from "../../engine/proxy/permission-answers.ts";
 import { logFailure, type RunSpan, type TaskContext } from "./needs.ts";
 import { announceEnd } from "./notices.ts";
@@ -72,6 +73,7 @@ export function createRunRecords(context: TaskContext, chats: RunChats, tokens: 
 
     /** Never throws. */
     async endRun(run: ScheduledRun, outcome: RunOutcome, span?: RunSpan): Promise<void> {
+      if (run.sessionId) getBrowserPort()?.runEnded(run.sessionId);
       try {
         if (stopped.aborted) return store.endRun(run.id, APP_CLOSED, clock());
         span?.end(outcome.status === "failed" ? outcome.failureCode : undefined);

@@ -8,7 +8,11 @@ import { attachableFiles } from "./attachable-files.ts";
 import { createTurnEndHook } from "./requests.ts";
 import { createBrowserTools } from "./tools.ts";
 
-const SERVER = { serverUrl: "http://server", serverToken: "token" };
+const SERVER = {
+  serverUrl: "http://server",
+  serverToken: "token",
+  chatOfCall: async (chat: string) => chat,
+};
 const contextIn = (directory: string) => ({ sessionID: "ses", directory }) as ToolContext;
 
 for (const [body, sentence] of [

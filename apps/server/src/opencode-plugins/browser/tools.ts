@@ -14,7 +14,11 @@ import { hasServer, postVerb, type ServerAccess } from "./requests.ts";
 
 const BROWSER_TOOL_PREFIX = "web_";
 
-type Deps = ServerAccess & { client?: EngineClient };
+type Deps = ServerAccess & {
+  client?: EngineClient;
+  /** The topmost chat above a sub-agent's chat; any other chat is its own. */
+  chatOfCall(sessionID: string): Promise<string>;
+};
 type Args = Record<string, unknown>;
 
 type Verb = {
@@ -98,7 +102,8 @@ function browserTool(verb: BrowserVerb, deps: Deps): PluginTool {
       }
       // From the engine's context and never from the arguments, so the model can't name another chat.
       const { sessionID: id, messageID: message } = context;
-      const chat = { id, message, directory: scratchDirOf(context) };
+      const topmost = await deps.chatOfCall(id);
+      const chat = { id, topmost, message, directory: scratchDirOf(context) };
       const args = posted ? await posted(given, context, deps) : given;
       const payload = await postVerb(deps, verb, { args, chat }, context.abort);
       return answer ? answer(payload, context) : JSON.stringify(payload);

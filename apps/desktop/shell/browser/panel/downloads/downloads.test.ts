@@ -47,7 +47,7 @@ async function downloadingTab(t: TestContext) {
     );
     return download;
   }
-  const told = () => nextTurn().then(() => scene.panel.takeNotices("chat"));
+  const told = () => nextTurn().then(() => scene.panel.takeNotices({ id: "chat", agent: "chat" }));
   return { ...scene, tabId, begin, told, click: () => scene.panel.inputForAgent(contents) };
 }
 

@@ -73,14 +73,14 @@ export function createDownloads({ store, notices, asksMember }: Needs) {
   function tellRefusal(tab: AgentsTab, kind: string, name: string, reason: Reason) {
     const topic = `${kind} ${tab.tabId}`;
     const { refused } = ledgerOf(tab);
-    const earlier = notices.isPending(tab.chatId, topic) ? refused.get(topic) : undefined;
+    const earlier = notices.isPending(tab, topic) ? refused.get(topic) : undefined;
     const count = (earlier?.count ?? 0) + 1;
     const names = [...(earlier?.names ?? []), name].slice(0, NAMES_TOLD);
     refused.set(topic, { count, names });
     const several = `${count} files (${names.join(", ")}${count > NAMES_TOLD ? ", …" : ""})`;
     const line =
       count === 1 ? notDownloaded(name, reason("it")) : notDownloaded(several, reason("them"));
-    notices.tell(tab.chatId, topic, line);
+    notices.tell(tab, topic, line);
   }
 
   /** Returns whether the download goes ahead. */
@@ -93,7 +93,7 @@ export function createDownloads({ store, notices, asksMember }: Needs) {
     }
     tab.freeDownload = false;
     const topic = `download ${tab.tabId} ${ledgerOf(tab).taken++}`;
-    const tell = (line: string) => notices.tell(tab.chatId, topic, line);
+    const tell = (line: string) => notices.tell(tab, topic, line);
     if (bytes > AGENT_DOWNLOAD_MAX_BYTES) {
       tell(notDownloaded(name, TOO_LARGE));
       return false;
@@ -142,7 +142,7 @@ export function createDownloads({ store, notices, asksMember }: Needs) {
     for (const download of begun.filter((one) => running.has(one))) {
       download.wasWaitedFor = true;
       const line = `Still downloading ${download.file}; a later answer says when it is done.`;
-      notices.tell(tab.chatId, download.topic, line);
+      notices.tell(tab, download.topic, line);
     }
   }
 

@@ -30,7 +30,14 @@ export async function fakePanel(t: TestContext, more: Partial<PanelNeeds> = {}) 
     senderWindowName: ({ sender }) => (sender === windows[1].webContents ? "app:2" : "app:1"),
     broadcast() {},
     createWindow: () => parking,
-    createView: () => views[views.push(fakeView()) - 1] as unknown as WebContentsView,
+    createView() {
+      const view = fakeView();
+      views.push(view);
+      // What the runtime shows to the member, who accepts it at once.
+      const events: EventEmitter = view.webContents;
+      events.on("-run-dialog", (_request, reply) => reply(true, ""));
+      return view as unknown as WebContentsView;
+    },
     tabBridgeScript: "",
     overlayBridgeScript: "",
     overlayUrl: () => "file:///overlay.html",
@@ -66,7 +73,7 @@ export async function fakePanel(t: TestContext, more: Partial<PanelNeeds> = {}) 
       ask("createTab", url, chatId).tabId,
     /** Opens the first tab of a chat's agent. */
     async agentsTab(chatId: string) {
-      const chat = { id: chatId, directory: folder };
+      const chat = { id: chatId, agent: chatId, directory: folder };
       const { tab_id } = await panel.openForAgent("https://tea.example/", chat);
       return { tabId: tab_id!, view: views.at(-1)!, contents: views.at(-1)!.webContents };
     },

@@ -1,0 +1,68 @@
+import assert from "node:assert/strict";
+import type { EventEmitter } from "node:events";
+import { type TestContext, test } from "node:test";
+import { fakePanel } from "./testing/fake-panel.ts";
+
+const BOX = { x: 0, y: 0, width: 400, height: 300 };
+
+async function agentsAtWork(t: TestContext) {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const scene = await fakePanel(t);
+  const { panel, folder, views } = scene;
+  const callerOf = (agent: string) => ({ id: "chat", agent, directory: folder });
+  const open = async (agent: string) =>
+    (await panel.openForAgent("https://tea.example/", callerOf(agent))).tab_id!;
+  /** Who has answered an alert of the first tab's page, a second after it came. */
+  function alertAnsweredBy() {
+    let answeredBy = "nobody yet";
+    const reply = (accept: boolean) => (answeredBy = accept ? "the member" : "the app");
+    const events: EventEmitter = views[0]!.webContents;
+    events.emit("-run-dialog", { dialogType: "alert", messageText: "Hi" }, reply);
+    t.mock.timers.tick(1000);
+    return answeredBy;
+  }
+  return { ...scene, callerOf, open, alertAnsweredBy };
+}
+
+test("a sub-agent works in its chat's tabs, but never replaces the page of an agent at work", async (t) => {
+  const { panel, ask, callerOf, open } = await agentsAtWork(t);
+  const mains = await open("chat");
+  const [one, other] = await Promise.all([open("sub-1"), open("sub-2")]);
+  assert.equal(new Set([mains, one, other]).size, 3);
+  assert.equal(await open("chat"), mains);
+  assert.deepEqual(new Set(ask("listTabs").map(({ chatId }) => chatId)), new Set(["chat"]));
+
+  panel.turnEnded("sub-1");
+  assert.equal(await open("sub-3"), one);
+  panel.turnEnded("sub-2");
+  assert.equal(panel.currentTabOf(callerOf("sub-4")), panel.tabContents(other));
+});
+
+test("a page's alert is for whoever has its tab, and never for a member who didn't see it", async (t) => {
+  const { panel, ask, views, callerOf, open, alertAnsweredBy } = await agentsAtWork(t);
+  const tabId = await open("chat");
+  const { webContents: page } = views[0]!;
+  assert.equal(alertAnsweredBy(), "nobody yet");
+  panel.turnEnded("chat");
+  t.mock.timers.tick(1000);
+  assert.equal(panel.dialogOf(page), undefined);
+  assert.equal(alertAnsweredBy(), "the app");
+
+  ask("show", BOX, tabId);
+  assert.equal(alertAnsweredBy(), "the member");
+  panel.useForAgent(page, callerOf("chat"));
+  assert.equal(alertAnsweredBy(), "nobody yet");
+  panel.turnEnded("chat");
+  assert.equal(panel.dialogOf(page), undefined);
+});
+
+test("a run's tabs end with it, and the member's own in its panel stay", async (t) => {
+  const { panel, ask, membersTab, open } = await agentsAtWork(t);
+  const own = membersTab("chat");
+  await Promise.all([open("chat"), open("sub-agent")]);
+  panel.closeAgentTabs("chat");
+  assert.deepEqual(
+    ask("listTabs").map(({ id }) => id),
+    [own],
+  );
+});
