@@ -500,6 +500,12 @@ describe("the member", () => {
     assert.equal(saved, '{"tabs":[],"activeTabId":null}');
     const { tabId } = await app.callBridge<{ tabId: string }>("browser.createTab", url);
     assert.equal(await greeting(tabId), "a stranger");
+
+    // As after a crash at the sign-out: nobody is signed in, and the browser holds that visit.
+    await app.restart();
+    assert.deepEqual(await listTabs(), []);
+    const next = await app.callBridge<{ tabId: string }>("browser.createTab", url);
+    assert.equal(await greeting(next.tabId), "a stranger");
   });
 
   test("ends the app by closing its last window, though an agent's tab is parked", async (t) => {

@@ -116,6 +116,9 @@ export function createBrivaneAuthSession(options: SessionOptions) {
     getAccessToken: tokens.getAccessToken,
     copySignInLink: attempts.copySignInLink,
 
+    /** False when nobody can be signed in. Touches no secure storage. */
+    mayHaveMember: async () => !config.enabled || (await store.isSaved()),
+
     async getState() {
       if (config.enabled) await store.load();
       return state();

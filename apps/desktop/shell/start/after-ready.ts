@@ -25,7 +25,7 @@ export async function startAfterReady(parts: Parts, quit: QuitHold) {
 }
 
 async function runStartupAfterReady(parts: Parts, quit: QuitHold) {
-  const { workspaces, system, windows, menu, uiControl, runtime, updater } = parts;
+  const { workspaces, system, windows, menu, uiControl, runtime, updater, browser } = parts;
 
   if (await updater.startRememberedUpdate()) return app.quit();
   // A quit that came meanwhile would leave the marker behind, as a crash does.
@@ -33,7 +33,8 @@ async function runStartupAfterReady(parts: Parts, quit: QuitHold) {
 
   installMediaPermissionHandlers(session.defaultSession, windows.registry.liveAppWindows);
   parts.artifacts.servePreviews();
-  parts.browser.preparePartition();
+  browser.preparePartition();
+  await optionalStep("clearing a former member's browser", browser.clearWithoutMember, undefined);
   wakeSchedulerOnResume(powerMonitor, runtime.manager.wakeScheduledTasks);
   // A run must not go on as whoever signs in next.
   parts.account.onMemberLeft(runtime.manager.memberChanged);
@@ -76,7 +77,7 @@ async function runStartupAfterReady(parts: Parts, quit: QuitHold) {
   ]);
   void updater.ensureAutoUpdater();
   // So that the agent's first call has an answer.
-  parts.browser.switches.askOrganisation();
+  browser.switches.askOrganisation();
   parts.account.startBrivaneKeepFresh().catch((error) => {
     console.warn(`[brivane-auth] keep-fresh could not start: ${messageOf(error)}`);
   });

@@ -91,6 +91,11 @@ export function wireBrowser(launch: Launch, needs: Needs) {
       panel.handleDownloads(partition());
     },
 
+    /** Must run before the first tab. The app may have ended while it cleared this at a sign-out. */
+    async clearWithoutMember() {
+      if (!(await account.session.mayHaveMember())) await panel.endSession();
+    },
+
     /** Shows a web address that an app window turned away. */
     openWebAddress: (url: string): Promise<unknown> =>
       switches.organisationSwitchedOff() ? system.openExternalUrl(url) : panel.openForAgent(url),

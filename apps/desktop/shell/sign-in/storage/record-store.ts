@@ -1,10 +1,10 @@
 // The one owner of the sign-in file, and of the record that is in use.
-import { rm } from "node:fs/promises";
+import { access, rm } from "node:fs/promises";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { readNamed, unlessMissing } from "@ombrelay/foundation/files/look-up";
 import { renameWithRetry, replaceFileWhole } from "@ombrelay/foundation/files/private-files";
 import { isRefusedAccess } from "@ombrelay/foundation/files/refused-access";
-import { messageOf } from "@ombrelay/foundation/values/errors";
+import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
 import type { BrivaneAuthState } from "@ombrelay/types/desktop/sign-in";
 import { shareResult } from "../share-result.ts";
 import { openRecord, type SignInRecord, sealRecord } from "./sealed-record.ts";
@@ -86,6 +86,12 @@ export function createRecordStore(needs: Needs) {
 
   return {
     isLoaded: () => record !== undefined,
+    /** Whether there is a file, which the next `load` may still discard. */
+    isSaved: () =>
+      access(filePath).then(
+        () => true,
+        (error) => errorCodeOf(error) !== "ENOENT",
+      ),
     held: () => record ?? null,
     notice: () => notice,
 
