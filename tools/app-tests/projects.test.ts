@@ -4,6 +4,7 @@ import { appendFile, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { makeZip } from "@ombrelay/foundation/zip/testing/make-zip";
+import { CHAT_FOLDER_NAME } from "@ombrelay/types/chat-folder";
 import { startApp } from "./start-app.ts";
 
 const app = await startApp();
@@ -26,6 +27,21 @@ test("a list with rubbish behind it, an unplugged project and no place for the l
   });
   const after = await app.invoke("workspaceBootstrap");
   assert.partialDeepStrictEqual(after.workspaces, before.workspaces);
+});
+
+test("the window says why chats without a project are gone, and the next such chat brings them back", async () => {
+  await app.button("New chat without a project").click();
+  await app.ask("write tea to list.txt");
+  await app.quit();
+  const folder = join(app.home, CHAT_FOLDER_NAME);
+  await rename(folder, `${folder} moved`);
+  await app.restart();
+
+  const section = app.page.getByRole("region", { name: "Chats without a project" });
+  await section.getByText(`The folder ${folder} can't be reached.`).waitFor();
+  await app.button("New chat without a project").click();
+  await app.ask("write cake to list.txt");
+  await section.getByRole("button", { name: "Write tea to list.txt", exact: true }).waitFor();
 });
 
 test("a remote workspace is discovered over the runtime's network", async () => {

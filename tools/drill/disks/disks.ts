@@ -75,9 +75,8 @@ async function prepare(parts: AsyncDisposableStack) {
     await app.quit();
 
     const told = [await readFile(app.outputFile, "utf8"), ...hidden.map(({ value }) => value)];
-    const toTell = hidden.filter(({ draft }) => draft !== place);
-    if (toTell.length > 0 && isThere && !told.join().includes(place)) {
-      amiss.push(`nothing says why there is no ${toTell.map(({ name }) => name).join(", ")}`);
+    if (hidden.length > 0 && isThere && !told.join().includes(place)) {
+      amiss.push(`nothing says why there is no ${hidden.map(({ name }) => name).join(", ")}`);
     }
     await promisify(execFile)("chmod", ["-R", "u+rwX", app.home]);
     const left = new Set((await contentsOf(app.home)).values());
@@ -115,11 +114,12 @@ async function start(app: TestApp, place: string, usual: Shown[]) {
       .filter(({ value, usually }) => value !== usually);
   }
   const isHidden = ({ keptIn }: Shown) => keptIn.some((one) => isAbout(place, one));
+  const isExpected = (one: Shown) => isHidden(one) || one.needs.some((one) => isAbout(place, one));
   let odd = await changed();
   // On a busy machine an answer may come too late.
-  if (!odd.every(isHidden)) odd = await changed();
+  if (!odd.every(isExpected)) odd = await changed();
   const amiss = odd
-    .filter((one) => !isHidden(one))
+    .filter((one) => !isExpected(one))
     .map(({ name, value, usually }) => `${name}: ${value} in place of ${usually}`);
   return { amiss, hidden: odd.filter(isHidden) };
 }

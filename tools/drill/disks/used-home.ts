@@ -66,8 +66,8 @@ export type Shown = {
   value: string;
   /** The files and folders that hold it. While one is damaged, it may be missing. */
   keptIn: string[];
-  /** The agent's own file, of which it tells what it finds there. */
-  draft?: string;
+  /** The files without which it is another one, though none of it is lost. */
+  needs: string[];
 };
 
 /** All that the member would look for, and whether the agent does its work in every project. */
@@ -85,7 +85,7 @@ export async function whatIsShown(app: TestApp): Promise<Shown[]> {
   const signIn = [own("brivane-auth.bin"), own("brivane-auth-key.bin")];
   const settings = own("server/runtime.sqlite");
 
-  type Look = [name: string, keptIn: string[], read: () => unknown, draft?: string];
+  type Look = [name: string, keptIn: string[], read: () => unknown, needs?: string[]];
   const lists: Look[] = [
     ["the projects", [], () => workspaces.map(nameOf).sort()],
     ["the sign-in", signIn, () => app.callBridge("brivaneAuth.getState")],
@@ -94,7 +94,7 @@ export async function whatIsShown(app: TestApp): Promise<Shown[]> {
     ["the instructions", [own("content/AGENTS.md")], () => app.invoke("readCustomInstructions")],
     ["the variables", [own("server/env.json")], () => app.server("GET /env/keys")],
     ["the connectors", [settings], () => namesIn(`GET ${here}/mcp`)],
-    ["the tasks", [settings, ...signIn], () => namesIn("GET /scheduled-tasks")],
+    ["the tasks", [settings], () => namesIn("GET /scheduled-tasks"), signIn],
     ["the attached files", [own("agent/inbox"), garden.path], () => namesIn(`GET ${here}/inbox`)],
     ...projects.map(
       (one): Look => [
@@ -106,22 +106,17 @@ export async function whatIsShown(app: TestApp): Promise<Shown[]> {
   ];
   const work = projects.flatMap((one): Look[] => {
     const draft = draftOf(app, one);
-    // Without a sign-in no model answers.
-    const needed = [one.path, ...signIn];
+    // Without a sign-in no model answers, and of its draft the agent itself tells what it finds.
+    const ask = (text: string) => () => askIn(app, one, text);
     return [
-      [`new work in ${nameOf(one)}`, needed, () => askIn(app, one, "write more to more.txt")],
-      [
-        `the draft for ${nameOf(one)}`,
-        [...needed, draft],
-        () => askIn(app, one, `read ${draft}`),
-        draft,
-      ],
+      [`new work in ${nameOf(one)}`, [one.path], ask("write more to more.txt"), signIn],
+      [`the draft for ${nameOf(one)}`, [one.path], ask(`read ${draft}`), [...signIn, draft]],
     ];
   });
 
-  const look = async ([name, keptIn, read, draft]: Look): Promise<Shown> => {
+  const look = async ([name, keptIn, read, needs = []]: Look): Promise<Shown> => {
     const value = await Promise.try(read).catch(({ message }: Error) => `fails: ${message}`);
-    return { name, keptIn, value: JSON.stringify(value), ...(draft && { draft }) };
+    return { name, keptIn, needs, value: JSON.stringify(value) };
   };
   // The agent's work adds chats for a moment, so those are read first.
   return [...(await Promise.all(lists.map(look))), ...(await Promise.all(work.map(look)))];

@@ -18,6 +18,10 @@ export type Project = {
   isChatFolder: boolean;
 };
 
+/** What the member reads in place of the project's chats while its folder is missing. */
+export const whyNoChats = ({ path }: Project) =>
+  `The folder ${path} can't be reached. Its chats come back when it does.`;
+
 type Served = { id: string; path: string; missing?: boolean; extraFolders?: string[] };
 type Needs = { bridge: DesktopBridge; server: Server };
 export type Projects = ReturnType<typeof createProjects>;

@@ -6,6 +6,7 @@ import type { Feature } from "../../app/feature.ts";
 import { useLoad } from "../../app/hooks.ts";
 import { useStore } from "../../app/store.ts";
 import { titleOf } from "../../chats/chats.ts";
+import { whyNoChats } from "../../chats/projects.ts";
 import type { Chat } from "../../clients/engine-types.ts";
 import { Screen } from "../../frame/screen.tsx";
 import { Button, NavItem } from "../../ui/button.tsx";
@@ -77,9 +78,7 @@ function ChatScreen() {
     return (
       <Screen title={project?.name}>
         <Empty>
-          {project
-            ? `The folder ${project.path} can't be reached. Its chats come back when it does.`
-            : "This project is no longer in the list."}
+          {project ? whyNoChats(project) : "This project is no longer in the list."}
           <Button onClick={() => openChat({ projectId: projects.usual()?.id })}>New chat</Button>
         </Empty>
       </Screen>

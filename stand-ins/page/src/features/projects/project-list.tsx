@@ -4,7 +4,7 @@ import { useState } from "react";
 import { useApp } from "../../app/context.ts";
 import { useStore } from "../../app/store.ts";
 import { titleOf } from "../../chats/chats.ts";
-import type { Project } from "../../chats/projects.ts";
+import { type Project, whyNoChats } from "../../chats/projects.ts";
 import { IconButton, NavItem, Spinner } from "../../ui/button.tsx";
 import { Badge } from "../../ui/layout.tsx";
 import { Menu } from "../../ui/menu.tsx";
@@ -38,7 +38,8 @@ export function ProjectList() {
           <h2>Chats</h2>
           <IconButton icon={Plus} label="New chat without a project" onClick={() => openChat({})} />
         </header>
-        {chatFolder && <ChatList projectId={chatFolder.id} />}
+        {chatFolder?.missing && <p className="soft small">{whyNoChats(chatFolder)}</p>}
+        {chatFolder && !chatFolder.missing && <ChatList projectId={chatFolder.id} />}
       </section>
     </>
   );
