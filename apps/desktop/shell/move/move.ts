@@ -106,7 +106,12 @@ export function createMove(options: MoveOptions) {
       // A step that ran beside its own background work would write to the same staging names.
       await runs.run(() => backgroundSettled().then(() => runner.run("again")));
       const entries = Object.entries(records.readMove()?.steps ?? {});
-      return { ran: true, steps: entries.map(([id, { status }]) => ({ id, status })) };
+      const steps = entries.map(([id, { status, note }]) => ({
+        id,
+        status,
+        ...(note && { note }),
+      }));
+      return { ran: true, steps };
     },
 
     setupPending: async () => (await settledMove())?.setupAfterMove === true,

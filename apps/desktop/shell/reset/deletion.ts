@@ -62,6 +62,8 @@ export type DeletionOptions = {
   /** Whether the failure of a planned path is worth trying all of that path again. */
   isTransient?(error: unknown): boolean;
   unlink?(file: string): void;
+  /** Gets each entry that stays, by the name that it has now. */
+  onLeftover?(path: string): void;
 };
 
 /** One path's failure stops no other. */
@@ -152,7 +154,7 @@ export function createDeleter(options: DeletionOptions) {
     try {
       yield* removeWhole(path);
     } catch (error) {
-      if (isRefusedAccess(error)) setAside(path);
+      options.onLeftover?.(isRefusedAccess(error) ? setAside(path) : path);
       throw error;
     }
   }
@@ -187,14 +189,15 @@ export function createDeleter(options: DeletionOptions) {
   };
 }
 
-/**
- * Makes room for a new entry where one belongs to root, say. A failure here is left to the removal to
- * report.
- */
-function setAside(path: string) {
+/** Makes room for a new entry where one belongs to root, say. Returns the name that it has then. */
+function setAside(path: string): string {
+  const aside = asideNameOf(path);
   try {
-    renameSync(path, asideNameOf(path));
-  } catch {}
+    renameSync(path, aside);
+    return aside;
+  } catch {
+    return path;
+  }
 }
 
 /** Windows refuses to delete a read-only file. A failure here is left to the removal to report. */

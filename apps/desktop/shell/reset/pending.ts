@@ -44,7 +44,7 @@ export function writePendingNukeFile(
   replaceFileNow(file, jsonText(record));
 }
 
-type Options = Pick<DeletionOptions, "unlink"> & {
+type Options = Pick<DeletionOptions, "unlink" | "onLeftover"> & {
   /** The start's command line asks for a Reset. */
   reset?: boolean;
 };
@@ -52,7 +52,7 @@ type Options = Pick<DeletionOptions, "unlink"> & {
 /** Synchronous, because it must end before the web view opens the files again. */
 export function runPendingNukeCleanup(
   input: NukeInput,
-  { reset = false, unlink }: Options = {},
+  { reset = false, unlink, onLeftover }: Options = {},
 ): PendingCleanupResult {
   const { pendingPath, manifest } = resolveNukePlan(input);
   if (reset) {
@@ -82,7 +82,9 @@ export function runPendingNukeCleanup(
   }
 
   const spared = [...plan.preservePaths, ...plan.instanceLockPaths];
-  const outcome = runBlocking(deletePaths(paths, { spared, fileRetries: RETRIES, unlink }));
+  const outcome = runBlocking(
+    deletePaths(paths, { spared, fileRetries: RETRIES, unlink, onLeftover }),
+  );
   if (outcome.pendingRetry.length > 0) {
     console.warn("[nuke] the reset leaves what it could not delete:", outcome.errors);
   }

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { chmodSync, existsSync, symlinkSync, unlinkSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
 import { temporaryFolder } from "@ombrelay/foundation/testing/temporary-folder";
@@ -163,13 +163,16 @@ test("--reset keeps the lock that its start holds, and waits for held files only
 });
 
 test("a folder of root's, which can't be deleted, makes room for the next start's", async (t) => {
-  const { input, left } = await usedApp(t);
+  const { app, input, left } = await usedApp(t);
   const unlink = (file: string) => {
     if (file.endsWith("sqlite")) throw Object.assign(new Error("refused"), { code: "EACCES" });
     unlinkSync(file);
   };
-  runPendingNukeCleanup(input, { reset: true, unlink });
+  const leftovers: string[] = [];
+  const onLeftover = (path: string) => leftovers.push(path);
+  runPendingNukeCleanup(input, { reset: true, unlink, onLeftover });
   assert.match(left().at(-1) ?? "", /^server\.set-aside-\d+\/runtime\.sqlite$/);
+  assert.deepEqual(leftovers, [dirname(join(app, left().at(-1) ?? ""))]);
 });
 
 for (const [name, recordOf] of Object.entries({

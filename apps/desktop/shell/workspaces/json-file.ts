@@ -1,6 +1,6 @@
 // The store's JSON files. Older versions wrote them in place, which could leave the tail of a longer
 // text behind the value.
-import { readFile } from "node:fs/promises";
+import { readNamed } from "@ombrelay/foundation/files/look-up";
 import { writePrivateFile } from "@ombrelay/foundation/files/private-files";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { jsonIn, jsonText } from "@ombrelay/foundation/values/json-text";
@@ -18,7 +18,7 @@ export type JsonFile =
 export async function readJsonFile(path: string): Promise<JsonFile> {
   let text: string;
   try {
-    text = await readFile(path, "utf8");
+    text = (await readNamed(path)).toString();
   } catch (error) {
     return { found: errorCodeOf(error) === "ENOENT" ? "missing" : "unreadable", error };
   }

@@ -3,6 +3,7 @@ import { mkdir, readdir, rename, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { temporaryFolder } from "../testing/temporary-folder.ts";
+import { readNamed } from "./look-up.ts";
 import { wrongKindMessage } from "./wrong-kind.ts";
 
 test("a file in place of a folder is named, the reverse, and a link to nowhere", async (t) => {
@@ -17,6 +18,7 @@ test("a file in place of a folder is named, the reverse, and a link to nowhere",
     { work: () => mkdir(join(file, "a", "b"), { recursive: true }), named: `${file} is a file` },
     { work: () => mkdir(file, { recursive: true }), named: `${file} is a file` },
     { work: () => writeFile(folder, ""), named: `${folder} is a folder` },
+    { work: () => readNamed(folder), named: `${folder} is a folder` },
     { work: () => rename(join(root, "other"), folder), named: `${folder} is a folder` },
     { work: () => readdir(join(root, "none")), named: "" },
     { work: () => mkdir(folder), named: "" },

@@ -11,7 +11,11 @@ export type LeftOut = {
   why: Cause | "other";
 };
 
-export type MoveAgainResult = { ran: boolean; steps: { id: string; status: StepStatus }[] };
+export type MoveAgainResult = {
+  ran: boolean;
+  /** `note` says why a step isn't done. */
+  steps: { id: string; status: StepStatus; note?: string }[];
+};
 
 export type MoveChannels = {
   "ombrelay:move:run-again"(): MoveAgainResult;

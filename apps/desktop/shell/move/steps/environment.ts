@@ -5,7 +5,7 @@ import { isReservedEnvKey } from "@ombrelay/foundation/process/reserved-variable
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import { counted, DONE, type MoveStepContext, type MoveStepResult } from "../step.ts";
-import { placeJson, replaceJson } from "./json-files.ts";
+import { notAdded, placeJson, replaceJson } from "./json-files.ts";
 
 export async function moveEnvironment(context: MoveStepContext): Promise<MoveStepResult> {
   const source = context.old.server.envFile;
@@ -37,7 +37,7 @@ export async function moveEnvironment(context: MoveStepContext): Promise<MoveSte
     return DONE;
   }
   const own = readVariablesFile(target);
-  if (!own) return { status: "failed", note: `${target} is not readable, variables not added` };
+  if (!own) return await notAdded(target, "variables");
   const ownKeys = new Set(own.variables.map(keyOf));
   const missing = kept.filter((entry) => !ownKeys.has(keyOf(entry)));
   if (missing.length === 0) return DONE;

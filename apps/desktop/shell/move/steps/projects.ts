@@ -8,7 +8,7 @@ import { nonBlank, textOf, textsIn } from "@ombrelay/foundation/values/texts";
 import { defaultWorkspaceName } from "@ombrelay/foundation/workspaces/folder-record";
 import { readJsonFile } from "../../workspaces/json-file.ts";
 import { ALREADY_THERE, DONE, type MoveStepContext, type MoveStepResult } from "../step.ts";
-import { listIn, placeJson, replaceJson } from "./json-files.ts";
+import { listIn, notAdded, placeJson, replaceJson } from "./json-files.ts";
 
 type Entry = Record<string, unknown>;
 
@@ -28,7 +28,7 @@ export async function moveProjects(context: MoveStepContext): Promise<MoveStepRe
   if (projects.length === 0) return DONE;
   const target = context.roots.server.configFile;
   const stored = existsSync(target) ? readJsonObject(target) : {};
-  if (!stored) return { status: "failed", note: `${target} is not readable, projects not added` };
+  if (!stored) return await notAdded(target, "projects");
 
   const entries = listIn(stored.workspaces);
   const known = await keysOfAll(textsIn(entries.map((entry) => fieldsOf(entry).path)));

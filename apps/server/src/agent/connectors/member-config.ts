@@ -1,8 +1,8 @@
 // The member's own engine configuration. It is only displayed and never reaches the engine. A
 // project folder's configuration is not read at all.
-import { readFile } from "node:fs/promises";
 import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
 import { firstExisting } from "@ombrelay/foundation/files/first-existing";
+import { readNamed } from "@ombrelay/foundation/files/look-up";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
@@ -23,7 +23,7 @@ export async function readEngineConfig(
 ): Promise<{ data: EngineConfig; status: "available" | "missing" | "invalid" }> {
   let bytes: Uint8Array;
   try {
-    bytes = bounds ? await readRegularFile(path, bounds) : await readFile(path);
+    bytes = bounds ? await readRegularFile(path, bounds) : await readNamed(path);
   } catch (error) {
     if (errorCodeOf(error) === "ENOENT") return { data: {}, status: "missing" };
     throw error;

@@ -1,8 +1,8 @@
 // The member's own environment variables. An app started from a menu has none of what a shell's
 // profile sets, so the keys for the member's tools are saved here, on this computer alone.
 
-import { readFile } from "node:fs/promises";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
+import { readNamed } from "@ombrelay/foundation/files/look-up";
 import { replaceFileWhole } from "@ombrelay/foundation/files/private-files";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { isReservedEnvKey } from "@ombrelay/foundation/process/reserved-variables";
@@ -139,7 +139,7 @@ const write = (path: string, variables: SavedVariable[]) => {
 async function read(path: string): Promise<{ variables: SavedVariable[]; hasOthers: boolean }> {
   let document: unknown;
   try {
-    document = JSON.parse(await readFile(path, "utf8"));
+    document = JSON.parse((await readNamed(path)).toString());
   } catch (error) {
     if (errorCodeOf(error) === "ENOENT") return { variables: [], hasOthers: false };
     // A syntax error is not attached as the cause, since its message quotes the file.

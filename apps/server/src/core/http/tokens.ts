@@ -1,7 +1,7 @@
 // The tokens that the server's host has issued. The file holds only their digests.
 import { randomUUID } from "node:crypto";
-import { readFile } from "node:fs/promises";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
+import { readNamed } from "@ombrelay/foundation/files/look-up";
 import { moveRetrying, replaceFileWhole } from "@ombrelay/foundation/files/private-files";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
@@ -110,7 +110,7 @@ export function createTokenService(config: Pick<ServerConfig, "token" | "configP
 async function readStore(path: string): Promise<Store> {
   let bytes: Uint8Array;
   try {
-    bytes = await readFile(path);
+    bytes = await readNamed(path);
   } catch (error) {
     // Any other failure must not be read as an empty store, which the next write would make
     // permanent.

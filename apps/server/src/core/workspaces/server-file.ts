@@ -1,8 +1,8 @@
 // `server.json`: the operator's settings, among which the server keeps its list of workspaces.
-import { readFile } from "node:fs/promises";
 import { resolve } from "node:path";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
+import { readNamed } from "@ombrelay/foundation/files/look-up";
 import { moveRetrying, replaceFileWhole } from "@ombrelay/foundation/files/private-files";
 import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
 import { jsonText } from "@ombrelay/foundation/values/json-text";
@@ -20,7 +20,7 @@ export async function readServerConfigFile(path: string): Promise<Record<string,
   };
   let text: string;
   try {
-    text = new TextDecoder().decode(await readFile(path));
+    text = new TextDecoder().decode(await readNamed(path));
   } catch (error) {
     if (errorCodeOf(error) === "ENOENT") return {};
     throw refusal(explainFailure(error), error);

@@ -84,7 +84,7 @@ function AppData() {
   async function runAgain() {
     const { steps } = await app.bridge.move.runAgain();
     const open = steps.filter(({ status }) => status !== "done");
-    const said = open.map(({ id, status }) => `${id} (${status})`).join(", ");
+    const said = open.map(({ id, status, note }) => `${id} (${note ?? status})`).join(", ");
     const unfinished = `Not finished: ${said}. Start the app again to go on with the move.`;
     app.notices.tell(said ? unfinished : "The move is complete.");
     await app.engineReloads.request();
