@@ -14,6 +14,9 @@ const app = await startApp();
 const newestTask = async () =>
   (await app.server<{ items: ListedTask[] }>("GET /scheduled-tasks")).items[0]!;
 
+const openDatabase = () =>
+  new DatabaseSync(globSync(join(app.userData, "../**/runtime.sqlite"))[0]!, { timeout: 5000 });
+
 async function addTask(name: string, prompt: string) {
   await app.page.getByRole("button", { name: /^Scheduled tasks/ }).click();
   await app.button("New task").click();
@@ -37,9 +40,7 @@ test("a task that came due in the computer's sleep runs when it wakes, and its n
   });
   await app.control.actOnWindow((await app.control.windows())[0]!.id, "minimize");
   {
-    using database = new DatabaseSync(globSync(join(app.userData, "../**/runtime.sqlite"))[0]!, {
-      timeout: 5000,
-    });
+    using database = openDatabase();
     database.exec("UPDATE scheduled_tasks SET updated_at = updated_at - 120000");
   }
   await app.control.resume();
@@ -83,4 +84,17 @@ test("a run that the app's quit cuts off says so at the next start", async () =>
   await app.page.getByText("Running", { exact: true }).waitFor();
   await app.restart();
   assert.equal((await newestTask()).runs[0]?.failureCode, "app_closed");
+});
+
+test("a sign-out stops the active run", async () => {
+  await addTask("Overnight", "run `sleep 60`");
+  await app.button("Run now").first().click();
+  const run = await waitFor("its chat", async () =>
+    (await newestTask()).runs.find((one) => one.sessionId),
+  );
+  await app.openSettings("Account");
+  await app.button("Sign out").click();
+  using database = openDatabase();
+  const read = database.prepare("SELECT status FROM scheduled_task_runs WHERE id = ?");
+  await waitFor("its end", async () => read.get(run.id)?.["status"] === "stopped");
 });
