@@ -10,10 +10,24 @@ import {
   confineOpencodeRequest,
   heldOpencodeDirectories,
   promptRoutePath,
+  repliedRequestOf,
   setsSessionPermission,
 } from "./gates.ts";
 
 const actorOf = (scope: string) => ({ type: "remote", tokenHash: "", scope }) as Actor;
+
+test("a reply is traced to its permission request, however the engine's path is spelled", () => {
+  for (const path of [
+    "/opencode/permission/per_1/reply",
+    "/opencode//PERMISSION%2Fper_1/repl%79",
+    "/session/ses_1/permissions/per_1;x",
+    "/api/session/ses_1/permission/per_1/reply",
+  ]) {
+    assert.equal(repliedRequestOf("POST", path), "per_1", path);
+  }
+  assert.equal(repliedRequestOf("GET", "/permission"), undefined);
+  assert.equal(repliedRequestOf("POST", "/session/ses_1/message"), undefined);
+});
 
 /** What a collaborator's token gets: "open", "window" for the desktop's own window alone, "closed". */
 for (const [request, access] of [
