@@ -258,7 +258,7 @@ test("a broken stream is opened again, and one that the engine ends fails the ru
   assert.equal((await desk.ended(id)).failure, "The engine stopped before the chat ended.");
 });
 
-test("after 30 minutes a run is aborted and has timed out, not been stopped", async (t) => {
+test("after 30 minutes, also of a clock set back, a run is aborted and has timed out", async (t) => {
   const desk = await openTaskDesk(t);
   desk.engine.answers["POST /session/chat1/abort"] = () => {
     desk.engine.emit("session.error", { ...own, error: aborted });
@@ -266,9 +266,10 @@ test("after 30 minutes a run is aborted and has timed out, not been stopped", as
   };
   const { id } = await desk.create();
   await desk.runNow(id);
-  await desk.lookAt(at("07:30"));
+  await desk.lookAt(at("06:10"));
+  await desk.lookAt(at("06:40"));
   assert.deepEqual(posts(desk), []);
-  await desk.lookAt(at("07:30:20"));
+  await desk.lookAt(at("06:40:20"));
   assert.equal((await desk.ended(id)).failureCode, "timed_out");
   assert.deepEqual(posts(desk), ["POST /session/chat1/abort"]);
 });

@@ -245,7 +245,10 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
 
     /** Resolves when the runs that took too long have ended. */
     expireRuns(): Promise<void> {
-      const isLate = ({ startedAt }: ActiveRun) => clock() - startedAt > RUN_LIMIT_MS;
+      const now = clock();
+      // After the clock was set back, the limit counts from then.
+      for (const run of going) run.startedAt = Math.min(run.startedAt, now);
+      const isLate = ({ startedAt }: ActiveRun) => now - startedAt > RUN_LIMIT_MS;
       return endAll(going.values().filter(isLate), TOOK_TOO_LONG);
     },
 
