@@ -17,13 +17,20 @@ export async function loadUpdateClient(): Promise<UpdateClient> {
   return library.autoUpdater as UpdateClient;
 }
 
-/** What the feed that the client points at offers. */
-export async function askFeed(client: UpdateClient): Promise<FeedUpdate | undefined> {
+/** What the feed that the client points at offers. `download` is the one in progress. */
+export async function askFeed(
+  client: UpdateClient,
+  download: () => Promise<unknown> | undefined,
+): Promise<FeedUpdate | undefined> {
   const result = await firstOf(client.checkForUpdates(), {
     ms: CHECK_LIMIT_MS,
     async onTimeout() {
-      // The client would wait for ever, and hand the same pending check to every later caller.
-      await client.netSession.closeAllConnections();
+      // The client would wait for ever, and hand the same pending check to every later caller. A
+      // download has its connection in the same session.
+      const close = () => client.netSession.closeAllConnections();
+      const running = download();
+      if (running) void running.then(close);
+      else await close();
       throw new Error("The update feed did not answer in time. Try again later.");
     },
   });

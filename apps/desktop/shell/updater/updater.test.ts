@@ -4,6 +4,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
+import { setImmediate } from "node:timers/promises";
 import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
 import type { UpdateClient } from "./client.ts";
 import { createFeeds } from "./feeds.ts";
@@ -73,9 +74,17 @@ test("a verified AppImage installs at an orderly quit, until the channel changes
   has(await app.check(), { available: true, downloaded: true, latestVersion: "1.1.0" });
   app.installAtQuit(1);
   app.installAtQuit(0);
+  assert.deepEqual(app.steps.splice(0), ["check", "check", "install"]);
+
+  t.mock.method(app.client, "checkForUpdates").mock.mockImplementationOnce(async () => {
+    app.client.emit("error", new Error("Offline"));
+    throw new Error("Offline");
+  });
+  has(await app.check(), { available: false, reason: "Offline" });
+  app.installAtQuit(0);
   has(await app.setChannel("alpha"), { channel: "stable" });
   app.installAtQuit(0);
-  assert.deepEqual(app.steps, ["check", "check", "install"]);
+  assert.deepEqual(app.steps, ["install"]);
 });
 
 test("an AppImage installs neither while it is verified nor after it was refused", async (t) => {
@@ -122,6 +131,30 @@ test("a download that stalls ends with a reason, and the next one works", async 
   const reason = "The download of the update stalled. Try again later.";
   assert.deepEqual(await app.download(), { ok: false, reason });
   assert.deepEqual(await app.download(), { ok: true });
+});
+
+test("a check that gets no answer fails without the download in another window", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const app = scene(t);
+  await app.check();
+  const { promise, resolve } = Promise.withResolvers<string[]>();
+  const closeAllConnections = t.mock.fn(async () => {});
+  Object.assign(app.client, { netSession: { closeAllConnections } });
+  const downloadUpdate = t.mock.method(app.client, "downloadUpdate", () => promise);
+  const download = app.download();
+  while (downloadUpdate.mock.callCount() === 0) await setImmediate();
+
+  const asked = t.mock.method(app.client, "checkForUpdates", () => new Promise<never>(() => {}));
+  const check = app.check();
+  while (asked.mock.callCount() === 0) await setImmediate();
+  t.mock.timers.tick(30_000);
+  const reason = "The update feed did not answer in time. Try again later.";
+  has(await check, { available: false, reason });
+  assert.equal(closeAllConnections.mock.callCount(), 0);
+  resolve([app.downloaded]);
+  assert.deepEqual(await download, { ok: true });
+  await setImmediate();
+  assert.equal(closeAllConnections.mock.callCount(), 1, "the pending check is ended");
 });
 
 test("a release that came out after the download is installed in its place", async (t) => {

@@ -60,6 +60,8 @@ export function createUpdater(needs: UpdaterNeeds) {
   let pin: string | null = null;
   /** What is downloaded and may be installed. */
   let ready: { version: string; file: string } | null = null;
+  /** The verified AppImage that is installed at the quit, whatever later checks find. */
+  let verified: string | null = null;
   let downloading: Promise<UpdateActionAnswer> | undefined;
   let remembering: Promise<void> | undefined;
   /** Counts channel changes, downloads and installs: a step that waited can tell it was overtaken. */
@@ -112,7 +114,7 @@ export function createUpdater(needs: UpdaterNeeds) {
 
   /** Asks the feed, and keeps its update if this app should have it. Throws for a refused one. */
   async function lookForUpdate(client: UpdateClient, state: ChannelState, target: string | null) {
-    const update = await askFeed(client);
+    const update = await askFeed(client, () => downloading);
     if (target && compareVersions(update?.version, target) !== 0) {
       throw new Error(`Target update manifest did not resolve to v${target}.`);
     }
@@ -135,6 +137,7 @@ export function createUpdater(needs: UpdaterNeeds) {
     await feeds.writeUpdaterChannel(channel);
     generation++;
     forgetUpdate();
+    verified = null;
     const client = (await loading) ?? null;
     if (client) client.autoInstallOnAppQuit = false;
     return feeds.applyUpdaterFeed(client);
@@ -179,6 +182,7 @@ export function createUpdater(needs: UpdaterNeeds) {
       if (!updateInfo) return { ok: false, reason: "No update available." };
       // From here on the client's file is the new one, which nothing has checked yet.
       ready = null;
+      verified = null;
       await installAgent?.cleanStaleUpdaterState();
       client.autoInstallOnAppQuit = clientInstallsOnQuit && generation === own;
       const files = await downloadFromFeed(client);
@@ -188,9 +192,11 @@ export function createUpdater(needs: UpdaterNeeds) {
         throw new Error("The update channel was changed during the download. Check again.");
       }
       ready = { version: updateInfo.version, file: files[0]! };
+      if (isAppImage) verified = ready.file;
       return { ok: true };
     } catch (error) {
       ready = null;
+      verified = null;
       return { ok: false, reason: explainFailure(error) };
     }
   }
@@ -198,7 +204,7 @@ export function createUpdater(needs: UpdaterNeeds) {
   /** A release that came out after the download. A slow or failing feed doesn't stop the install. */
   async function newerUpdateThan(client: UpdateClient, version: string) {
     await feeds.applyUpdaterFeed(client);
-    const asking = askFeed(client).catch(() => undefined);
+    const asking = askFeed(client, () => downloading).catch(() => undefined);
     const update = await firstOf(asking, { ms: NEWER_UPDATE_WAIT_MS });
     const isUsable = update?.version && !updateFilesProblem(update, identity);
     return isUsable && isVersionNewer(update.version, version) ? update : null;
@@ -236,6 +242,7 @@ export function createUpdater(needs: UpdaterNeeds) {
     // A second install would delete the new AppImage and find no file to put in its place.
     generation++;
     ready = null;
+    verified = null;
     // An AppImage install reports its failure only as an event, and returns as if it had worked.
     const failures: unknown[] = [];
     const noteFailure = (error: unknown) => void failures.push(error);
@@ -261,8 +268,7 @@ export function createUpdater(needs: UpdaterNeeds) {
      * before the download ends, and so before the signature has been checked.
      */
     installAtQuit(exitCode: number) {
-      if (!isAppImage || !ready || exitCode !== 0) return;
-      if (canInstall(ready.file)) loaded?.install(true, false);
+      if (verified && exitCode === 0 && canInstall(verified)) loaded?.install(true, false);
     },
     channels: {
       "ombrelay:updater:getChannel": () => feeds.applyUpdaterFeed(null),
