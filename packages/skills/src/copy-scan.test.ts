@@ -43,8 +43,6 @@ test("a copy holds hidden files and names what it leaves", async () => {
   assert.deepEqual(found, {
     source: skill,
     scan: {
-      files: ["SKILL.md", join("data", ".hidden", "x")],
-      dirs: ["data", join("data", ".hidden")],
       bytes: 5,
       left: [
         { item: join(skill, "data", "link"), reason: "a link inside a skill is not followed" },
@@ -61,7 +59,7 @@ test("a skill past either limit isn't copied at all", async () => {
   await truncate(sized, SKILL_COPY_MAX_BYTES);
   const names = Array.from({ length: 1999 }, (_, at) => join(large, `f${at}`));
   await Promise.all(names.map((name) => writeFile(name, "")));
-  assert.ok("files" in (await scanSkill(large)));
+  assert.ok("bytes" in (await scanSkill(large)));
   await truncate(sized, SKILL_COPY_MAX_BYTES + 1);
   assert.deepEqual(await scanSkill(large), { reject: "bytes" });
   await writeFile(join(large, "one-more"), "");

@@ -3,6 +3,7 @@
 import { lstat, readdir, realpath, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
+import { type EntryPath, entryPath } from "@ombrelay/foundation/files/entry-paths";
 import { eventualRealPath } from "@ombrelay/foundation/files/look-up";
 import { foldersOverlap, isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
@@ -23,43 +24,38 @@ export const SKILL_COPY_REFUSED = {
 
 export type SkillCopyRefusal = keyof typeof SKILL_COPY_REFUSED;
 
-/** Paths are relative to the scanned folder; a folder is listed before what it holds. */
 export type SkillScan = {
-  files: string[];
-  dirs: string[];
   bytes: number;
   /** What isn't copied, by its absolute path. */
   left: { item: string; reason: string }[];
 };
 
 export async function scanSkill(root: string): Promise<SkillScan | { reject: "files" | "bytes" }> {
-  const files: string[] = [];
-  const dirs: string[] = [];
+  const files: EntryPath[] = [];
   const left: SkillScan["left"] = [];
-  const walk = async (inside: string): Promise<void> => {
-    const entries = await readdir(join(root, inside), { withFileTypes: true });
-    for (const entry of entries.sort((a, b) => (a.name < b.name ? -1 : 1))) {
-      const path = join(inside, entry.name);
+  const walk = async (folder: EntryPath): Promise<void> => {
+    const entries = await readdir(folder, { withFileTypes: true, encoding: "buffer" });
+    for (const entry of entries.sort((a, b) => Buffer.compare(a.name, b.name))) {
+      const path = entryPath(folder, entry.name);
       if (entry.isFile()) {
         files.push(path);
       } else if (entry.isDirectory()) {
-        dirs.push(path);
         await walk(path);
       } else {
         const reason = entry.isSymbolicLink()
           ? "a link inside a skill is not followed"
           : "not a regular file (socket, pipe or device)";
-        left.push({ item: join(root, path), reason });
+        left.push({ item: String(path), reason });
       }
       if (files.length > SKILL_COPY_MAX_FILES) return;
     }
   };
-  await walk("");
+  await walk(root);
   // Sizes are only read for a skill that is within the file limit.
   if (files.length > SKILL_COPY_MAX_FILES) return { reject: "files" };
-  const found = await mapBounded(files, (path) => lstat(join(root, path)));
+  const found = await mapBounded(files, (path) => lstat(path));
   const bytes = found.reduce((sum, { size }) => sum + size, 0);
-  return bytes > SKILL_COPY_MAX_BYTES ? { reject: "bytes" } : { files, dirs, bytes, left };
+  return bytes > SKILL_COPY_MAX_BYTES ? { reject: "bytes" } : { bytes, left };
 }
 
 /** Whether the folder's `SKILL.md` is a regular file and not a link. */

@@ -1,8 +1,8 @@
 import { constants } from "node:fs";
 import { copyFile, mkdir, readdir } from "node:fs/promises";
-import { join } from "node:path";
 import { mapBounded } from "../async/map-bounded.ts";
 import { errorCodeOf } from "../values/errors.ts";
+import { type EntryPath, entryPath } from "./entry-paths.ts";
 import { removeRetrying } from "./remove-entries.ts";
 
 /** Never overwrite, and clone the file where the file system supports that. */
@@ -26,15 +26,16 @@ export async function copyFolder(
   target: string,
   { leavesOut = () => false, mayStay = async () => true, onFailure = fail }: Choice = {},
 ): Promise<void> {
-  const files: { from: string; to: string }[] = [];
-  const skipping = (path: string) => (error: unknown) => onFailure(path, error);
-  const walk = async (folder: string, copy: string) => {
-    const entries = await readdir(folder, { withFileTypes: true }).catch(skipping(folder));
+  const files: { from: EntryPath; to: EntryPath }[] = [];
+  const skipping = (path: EntryPath) => (error: unknown) => onFailure(String(path), error);
+  const walk = async (folder: EntryPath, copy: EntryPath) => {
+    const options = { withFileTypes: true, encoding: "buffer" } as const;
+    const entries = await readdir(folder, options).catch(skipping(folder));
     if (!entries || !(await makeFolder(copy))) return;
     for (const entry of entries) {
-      const from = join(folder, entry.name);
-      const to = join(copy, entry.name);
-      if (leavesOut(from)) continue;
+      const from = entryPath(folder, entry.name);
+      const to = entryPath(copy, entry.name);
+      if (leavesOut(String(from))) continue;
       if (entry.isDirectory()) await walk(from, to);
       else if (entry.isFile()) files.push({ from, to });
     }
@@ -43,7 +44,8 @@ export async function copyFolder(
 
   await mapBounded(files, async ({ from, to }) => {
     const isCopied = await copyNew(from, to).catch(skipping(from));
-    if (isCopied && !(await mayStay(to).catch(skipping(from)))) await removeRetrying(to);
+    if (isCopied && !(await mayStay(String(to)).catch(skipping(from))))
+      await removeRetrying(String(to));
   });
 }
 
@@ -61,6 +63,6 @@ const unlessTaken = (made: Promise<unknown>): Promise<boolean> =>
   );
 
 /** Returns false when a file is in the way. */
-const makeFolder = (path: string) => unlessTaken(mkdir(path, { recursive: true }));
+const makeFolder = (path: EntryPath) => unlessTaken(mkdir(path, { recursive: true }));
 
-const copyNew = (from: string, to: string) => unlessTaken(copyFile(from, to, COPY_MODE));
+const copyNew = (from: EntryPath, to: EntryPath) => unlessTaken(copyFile(from, to, COPY_MODE));

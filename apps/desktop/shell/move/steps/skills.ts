@@ -1,8 +1,8 @@
 // The member's own skills go into Your content, each of them whole or not at all.
-import { copyFile, lstat, mkdir } from "node:fs/promises";
+import { lstat } from "node:fs/promises";
 import { join } from "node:path";
-import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
-import { entryAt } from "@ombrelay/foundation/files/look-up";
+import { copyFolder } from "@ombrelay/foundation/files/copy-folder";
+import { entryAt, unlessMissing } from "@ombrelay/foundation/files/look-up";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import {
   followLink,
@@ -55,7 +55,8 @@ async function skillsAt(label: string, name: string, context: MoveStepContext): 
     context.skipped(label, reason);
     return [];
   };
-  const found = await lstat(label);
+  const found = await lstat(label).catch(unlessMissing);
+  if (!found) return none("its name is not UTF-8, so no program could use it as a skill");
   if (!found.isSymbolicLink() && !found.isDirectory()) return none("not a skill folder");
   const followed = found.isDirectory() ? { source: label } : await followLink(label, context.roots);
   if ("refused" in followed) return none(SKILL_COPY_REFUSED[followed.refused]);
@@ -97,8 +98,7 @@ async function copySkill(context: MoveStepContext, taken: Map<string, string>, s
   await context.ensureFreeSpace(scan.bytes, skills);
   const staged = await context.stagePathFor(target);
   try {
-    for (const folder of ["", ...scan.dirs]) await mkdir(join(staged, folder));
-    await mapBounded(scan.files, (file) => copyFile(join(source, file), join(staged, file)));
+    await copyFolder(source, staged);
     await context.place(staged, target);
   } catch (error) {
     await remove(staged); // it holds a SKILL.md, and would be listed as a skill

@@ -1,6 +1,15 @@
 import assert from "node:assert/strict";
 import { hash } from "node:crypto";
-import { chmodSync, existsSync, mkdirSync, rmSync, statSync, symlinkSync } from "node:fs";
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { createRecordTables, upsertJsonRow } from "@ombrelay/foundation/database/tables";
@@ -211,6 +220,21 @@ test("a skill comes whole or stays behind with its reason, and nothing is replac
     "a link inside a group is not followed",
     `the name is the same as ${join(skills, "Deploy")} apart from case, not merged`,
   ]);
+});
+
+test("names that are no UTF-8, as archives may bring, keep neither a skill nor the move's end back", {
+  skip: process.platform !== "linux" && "only Linux has such names",
+}, async (t) => {
+  const { roots, old, start, reasonsOf } = await install(t);
+  const odd = (folder: string) => Buffer.from(join(folder, "caf\xe9"), "latin1");
+  put(join(old.member.skills, "menu/SKILL.md"), "old");
+  put(join(old.member.skills, "menu/drinks/tea"));
+  writeFileSync(odd(join(old.member.skills, "menu/drinks")), "coffee");
+  mkdirSync(odd(old.member.skills));
+  const move = await start();
+  assert.equal(readFileSync(odd(join(roots.content.skills, "menu/drinks")), "utf8"), "coffee");
+  assert.match(String(reasonsOf("skills")), /^its name is not UTF-8[^,]*, [^,]*$/);
+  assert.ok(move.done());
 });
 
 test("a skill that the member deleted stays away while another one is still owed", async (t) => {
