@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
-import { join, relative } from "node:path";
+import { mkdir, writeFile } from "node:fs/promises";
+import { dirname, join, relative } from "node:path";
 import { type TestContext, test } from "node:test";
 import { temporaryFolder } from "@ombrelay/foundation/testing/temporary-folder";
 import { createLocalFileCommands } from "./local-files.ts";
@@ -43,6 +44,18 @@ test("revealing a missing file opens its folder, unless that would launch it", a
   assert.equal(await reveal("gone/a.md"), `Could not find "${join(home, "gone/a.md")}" on disk.`);
   assert.equal(await commands.__revealItemInDir(null, " "), "Path is required.");
   assert.deepEqual(done, ["show docs/plan.md", "open docs", "show Applications/Pad.app"]);
+});
+
+test("a file is found by its composed name, as the lists have it", async (t) => {
+  const { commands, home, done } = await setUp(t);
+  const onDisk = "docs/Verträge/Büro.pdf".normalize("NFD");
+  await mkdir(dirname(join(home, onDisk)));
+  await writeFile(join(home, onDisk), "");
+  const path = join(home, onDisk.normalize());
+  for (const run of [commands.__openPath, commands.__revealItemInDir, commands.__trashItem]) {
+    await run(null, path);
+  }
+  assert.deepEqual(done, [`open ${onDisk}`, `show ${onDisk}`, `trash ${onDisk}`]);
 });
 
 test("no command touches a path on an unknown computer", async (t) => {

@@ -1,6 +1,7 @@
 // Hands the member's files to the system: open, show, trash, their icons, and "Open with".
 import { access } from "node:fs/promises";
 import { dirname } from "node:path";
+import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
 import type { FileIconSize, LocalFileCommands } from "@ombrelay/types/desktop/system";
 import type { NativeImage, Shell } from "electron";
 import { rawText, trimmedText } from "../bridge/arguments.ts";
@@ -54,12 +55,13 @@ export function createLocalFileCommands(needs: Needs): Handlers<LocalFileCommand
     },
 
     async __revealItemInDir(_event, given) {
-      const path = trimmedText(given);
-      if (!path) return PATH_REQUIRED;
-      probes?.noteRevealed(path);
-      if (await isUnknownNetworkPath(path, memberFolders)) {
+      const named = trimmedText(given);
+      if (!named) return PATH_REQUIRED;
+      probes?.noteRevealed(named);
+      if (await isUnknownNetworkPath(named, memberFolders)) {
         return "Not shown: the file is on another computer.";
       }
+      const path = await pathOnDisk(named);
       if (await exists(path)) return void shell.showItemInFolder(path);
       const parent = dirname(path);
       if (parent === path || !(await exists(parent))) return `Could not find "${path}" on disk.`;

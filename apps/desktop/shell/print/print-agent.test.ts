@@ -70,9 +70,14 @@ async function setUp(t: TestContext, files: string[], limits: Partial<PrintLimit
 }
 
 test("the page gets the fonts and what the agent may read; the rest is listed", async (t) => {
-  const files = ["a/b.png", "a/deep/c.png", ".env", "asked.png"];
+  const files = ["a/b.png", "a/deep/c.png", ".env", "asked.png", "Größe.png".normalize("NFD")];
   const { page, print, left } = await setUp(t, files, { maxDepth: 1 });
-  const served = ["a/b.png", "_fonts/fonts.css", "_fonts/inter/inter-latin-ext-700-italic.woff2"];
+  const served = [
+    "a/b.png",
+    encodeURIComponent("Größe.png"),
+    "_fonts/fonts.css",
+    "_fonts/inter/inter-latin-ext-700-italic.woff2",
+  ];
   const MISSING = "not found in the document's folder";
   const OUTSIDE = "only the document's own folder can be loaded";
   const reasons = {
@@ -91,7 +96,7 @@ test("the page gets the fonts and what the agent may read; the rest is listed", 
     refused,
     Object.entries(reasons).map(([path, why]) => ({ url: `brivane-print://doc/${path}`, why })),
   );
-  assert.equal(copied.files, 2);
+  assert.equal(copied.files, 3);
   assert.deepEqual(await readdir(dirname(pdf)), ["document.pdf"]);
   assert.equal((await left()).length, 2);
 });

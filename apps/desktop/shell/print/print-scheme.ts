@@ -1,6 +1,7 @@
 // The scheme through which a print's window loads the copy of the document's folder and the fonts.
 import { lstat, readFile } from "node:fs/promises";
 import { extname, join } from "node:path";
+import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import type { CustomScheme } from "electron";
 import { fileResponse, notFound, splitAddress } from "../previews/scheme-requests.ts";
@@ -64,7 +65,8 @@ export function createDocumentHandler({ docDir, fontDirs, fontSheet, refused }: 
 
     const inCopy = join(docDir, ...parts.filter(Boolean));
     if (!isOrLiesIn(docDir, inCopy) || isOrLiesIn(inCopy, docDir)) return refuse("outside");
-    const bytes = await readRegularFile(printFontFile(fontDirs, path) ?? inCopy).catch(() => {});
+    const file = printFontFile(fontDirs, path) ?? (await pathOnDisk(inCopy));
+    const bytes = await readRegularFile(file).catch(() => {});
     return bytes ? served(path, bytes) : refuse("missing");
   };
 }

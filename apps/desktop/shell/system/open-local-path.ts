@@ -1,6 +1,7 @@
 // Opens a file or folder as a double-click would, unless that would run it.
 import * as disk from "node:fs/promises";
 import { basename, extname } from "node:path";
+import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import type { Shell } from "electron";
 import { LAUNCHABLE_EXTENSIONS } from "./launchable-extensions.ts";
@@ -23,7 +24,7 @@ export async function openLocalPath(
     return "Not opened: the file is on another computer.";
   }
   // From here on only the real path counts: a link named like a document may point at a program.
-  const real = await fs.realpath(path).catch(() => undefined);
+  const real = await fs.realpath(await pathOnDisk(path)).catch(() => undefined);
   if (!real) return "Path not found.";
 
   const showInstead = (kind: string) => {

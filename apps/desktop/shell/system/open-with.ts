@@ -1,6 +1,7 @@
 // "Open with": runs only applications that the member was shown in a list before.
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
+import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { splitCommandLine } from "./desktop-entry.ts";
 import { type StartProgram, spawnDetached } from "./spawn-detached.ts";
@@ -38,7 +39,7 @@ export function createOpenWithApp({
       if (!file.startsWith("/")) return "Open with needs the full path of a file.";
       if (!offered.has(appPath)) return "That application was not offered for this file.";
       try {
-        await launch(appPath, file);
+        await launch(appPath, await pathOnDisk(file));
         return undefined;
       } catch (error) {
         return messageOf(error);

@@ -1,5 +1,5 @@
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
-import { entryAt } from "@ombrelay/foundation/files/look-up";
+import { entryAt, pathOnDisk } from "@ombrelay/foundation/files/look-up";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { normalizeWorkspacePath } from "@ombrelay/foundation/workspaces/ids";
@@ -33,8 +33,9 @@ export async function trashFolderFile(path: string, needs: Needs): Promise<strin
 /** Where the entry really is, if that is strictly inside one of the folders. */
 async function placeInFolders(path: string, { listFolders, platform }: Needs) {
   if (!isAbsolute(path)) return undefined;
-  const full = resolve(path);
-  if (await isUnknownNetworkPath(full, listFolders)) return undefined;
+  const named = resolve(path);
+  if (await isUnknownNetworkPath(named, listFolders)) return undefined;
+  const full = await pathOnDisk(named);
   // Only the parent is resolved, so that a link is trashed and not what it points at.
   const place = join(await normalizeWorkspacePath(dirname(full)), basename(full));
 

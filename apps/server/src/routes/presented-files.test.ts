@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { symlink } from "node:fs/promises";
+import { readdir, symlink } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { listArtifacts, recordArtifact } from "../core/state/workspace-artifacts.ts";
@@ -39,6 +39,21 @@ test("presented files are listed with whether they exist, and go with their work
   }
   await ask(`DELETE /workspaces/${id}`, { as: "host" });
   assert.deepEqual(await listArtifacts(config, id), []);
+});
+
+test("a file with a decomposed name, as from a Mac, is opened and saved by its listed one", async (t) => {
+  const onDisk = "Verträge/Büro.md".normalize("NFD");
+  const { ask, read, write, site, textOf } = await runFileServer(t, { [onDisk]: "old" });
+  await ask("POST /artifacts/presented", { body: { directory: site, path: onDisk } });
+  const [item] = (await read("GET artifacts")).body["items"] as Items;
+  assert.deepEqual([item?.["path"], item?.["exists"]], [onDisk.normalize(), true]);
+
+  const path = String(item?.["path"]);
+  const { body } = await read(`GET files/content?path=${encodeURIComponent(path)}`);
+  assert.equal(body["content"], "old");
+  await write("POST files/content", { path, content: "new" });
+  assert.equal(await textOf(onDisk), "new");
+  assert.deepEqual(await readdir(site), ["Verträge".normalize("NFD")]);
 });
 
 test("a chat's targets resolve into preview items, and bad ones are skipped", async (t) => {

@@ -190,6 +190,16 @@ test(
   },
 );
 
+test("a page with a decomposed name, as from a Mac, is published by its listed one", async (t) => {
+  const { write, publish, badge, withdraw, at } = await runPublishingServer(t);
+  await write({ ["Büro/Übersicht.html".normalize("NFD")]: PAGE });
+  const listed = "Büro/Übersicht.html".normalize();
+  const { id, path } = (await publish(listed, { as: "window" })).body;
+  assert.equal(path, listed);
+  assert.partialDeepStrictEqual(await badge(listed), { published: { id } });
+  assert.equal(outcome(await withdraw({ path: at(listed) })), "200");
+});
+
 test("a publish that can't be recorded, as on a full disk, succeeds and says so", async (t) => {
   t.mock.method(console, "warn", () => {});
   const { write, publish, badge, config } = await runPublishingServer(t);

@@ -24,6 +24,21 @@ export const readNamed = (path: string): Promise<Buffer> =>
     throw errorCodeOf(error) === "EISDIR" ? Object.assign(error, { path }) : error;
   });
 
+/**
+ * The path with its names as the disk spells them. Many files from a Mac have an "ü" of two characters,
+ * the app's lists and the agent's words have the "ü" of one, and Linux takes these for two names.
+ */
+export async function pathOnDisk(path: string): Promise<string> {
+  const parent = dirname(path);
+  if (!/[^\0-\x7f]/.test(path) || parent === path || (await entryAt(path))) return path;
+  const [folder, name] = [await pathOnDisk(parent), basename(path)];
+  const names = await readdir(folder).catch((): string[] => []);
+  const spelled = names.includes(name)
+    ? name
+    : names.find((other) => other.normalize() === name.normalize());
+  return join(folder, spelled ?? name);
+}
+
 /** The file's text, or undefined when there is no such file. */
 export const readIfPresent = async (path: string): Promise<string | undefined> =>
   (await readNamed(path).catch(unlessMissing))?.toString();

@@ -3,6 +3,7 @@
 import { lstatSync, readlink, readlinkSync, realpath, realpathSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { basename, dirname, isAbsolute, resolve, sep } from "node:path";
+import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
 import { pathRulesOf } from "@ombrelay/foundation/files/paths";
 import { createInsideCheck } from "./inside.ts";
 
@@ -46,8 +47,15 @@ export function realPathNow(
   return step.value;
 }
 
+async function lookUp(path: string): Promise<Found> {
+  const found = await lookUpAsWritten(path);
+  if (found.real !== undefined || found.link !== undefined) return found;
+  const spelled = await pathOnDisk(path);
+  return spelled === path ? found : lookUpAsWritten(spelled);
+}
+
 /** Uses the callback API, which is several times faster than `fs/promises`. */
-const lookUp = (path: string) =>
+const lookUpAsWritten = (path: string) =>
   new Promise<Found>((tell) => {
     realpath.native(path, (error, real) => {
       if (!error) tell({ real });

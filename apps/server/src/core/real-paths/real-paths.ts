@@ -4,6 +4,7 @@
 import { constants } from "node:fs";
 import { type FileHandle, lstat, mkdir, realpath } from "node:fs/promises";
 import { basename, dirname, join, resolve, sep } from "node:path";
+import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
 import { mismatchOf, openWithoutFollowing } from "@ombrelay/foundation/files/opened-file";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { isRefusedAccess } from "@ombrelay/foundation/files/refused-access";
@@ -46,7 +47,9 @@ export async function strictRealPath(path: string): Promise<string> {
   const missing: string[] = [];
   for (let current = resolve(path); ; current = dirname(current)) {
     try {
-      return join(await realpath(current), ...missing);
+      const real = join(await realpath(current), ...missing);
+      const spelled = missing.length > 0 ? await pathOnDisk(real) : real;
+      return spelled === real ? real : await strictRealPath(spelled);
     } catch (error) {
       if (errorCodeOf(error) === "ELOOP") throw invalidPath("Path goes round in links");
       if (!isMissing(error)) throw failedLook(error);
@@ -101,7 +104,7 @@ export async function resolveRealReadPath(root: string, child: string): Promise<
 /** For removing, moving or creating the entry itself: a final link is not followed. */
 export async function resolveRealEntryPath(root: string, child: string): Promise<string> {
   const named = childByName(root, child);
-  const entry = join(await strictRealPath(dirname(named)), basename(named));
+  const entry = await pathOnDisk(join(await strictRealPath(dirname(named)), basename(named)));
   await assertInside(root, entry);
   await lstat(entry).catch((error) => {
     if (!isMissing(error)) throw failedLook(error);

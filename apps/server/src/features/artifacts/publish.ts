@@ -1,5 +1,6 @@
 // The one way in which a page on this computer becomes an artifact in the organisation's cloud.
 import { isAbsolute } from "node:path";
+import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
 import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
 import { type PublishResult, TITLE_MAX_CHARS } from "@ombrelay/types/artifacts";
 import { contentState } from "../../core/artifacts/content-state.ts";
@@ -18,8 +19,8 @@ export async function publishArtifact(
   body: Record<string, unknown>,
   caller: Caller,
 ): Promise<PublishResult> {
-  const path = textOf(body.path) ?? "";
-  if (!isAbsolute(path)) {
+  const named = textOf(body.path) ?? "";
+  if (!isAbsolute(named)) {
     throw artifactError(400, "invalid_path", "Give the absolute path of the file to publish.");
   }
   const title = nonBlank(body.title) ?? "";
@@ -34,6 +35,7 @@ export async function publishArtifact(
   // Nothing of the file is looked at before the organisation has allowed the publish.
   const port = requirePort();
   await requireAvailable(config, port, PUBLISHING_NOT_OFFERED);
+  const path = await pathOnDisk(named);
   const approved = caller.byMember
     ? undefined
     : await holdAgentToPolicy(config, port, { path, asked: textOf(body.state) });

@@ -1,6 +1,7 @@
 // Takes an artifact back for good, named by its id or by the path that it was published from.
 import { realpath } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join } from "node:path";
+import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
 import { type PublishTarget, pathBelow } from "../../core/artifacts/targets.ts";
@@ -51,12 +52,13 @@ export async function withdrawArtifact(
   return { id, withdrawn: true };
 }
 
-async function targetToWithdraw(config: ServerConfig, path: string | undefined) {
-  if (!path)
+async function targetToWithdraw(config: ServerConfig, named: string | undefined) {
+  if (!named)
     throw artifactError(400, "invalid_path", "Give the id or the path of the page to withdraw.");
-  if (!isAbsolute(path)) {
+  if (!isAbsolute(named)) {
     throw artifactError(400, "invalid_path", "Give the absolute path of the file to withdraw.");
   }
+  const path = await pathOnDisk(named);
   return await targetOf(config, path, await kindAt(path));
 }
 

@@ -2,6 +2,7 @@
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
+import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
 import { byCodeUnits } from "@ombrelay/foundation/values/texts";
 import { findProjectOfFolder, normalizeWorkspacePath } from "@ombrelay/foundation/workspaces/ids";
 import type { ServerConfig } from "../../core/config/server-config.ts";
@@ -43,7 +44,9 @@ export async function listPresented(config: ServerConfig, workspace: WorkspaceIn
 
   return mapBounded(all, async ({ kind, ...row }) => {
     const item = { ...row, ...published.get(row.path)?.fields };
-    const entry = await stat(join(workspace.path, row.path)).catch(() => undefined);
+    const entry = await stat(await pathOnDisk(join(workspace.path, row.path))).catch(
+      () => undefined,
+    );
     const hasFolder = entry?.isDirectory() === true;
     const isFolderRow = kind === null ? hasFolder : kind === "folder";
     if (isFolderRow) return { ...item, exists: hasFolder, kind: "folder" };

@@ -235,6 +235,28 @@ test("a route is given the real path of the chat's own files only", async () => 
   assert.equal(await guardedPath("read", "../B/notes.md", chat, disk.env), added);
 });
 
+test("the agent's composed names become those on the disk before they are judged", async () => {
+  const onDisk = (name: string) => join(disk.a, name.normalize("NFD"));
+  await disk.put(onDisk("Büro/Größe.md").slice(disk.home.length));
+  await symlink(disk.b, onDisk("Tür"));
+  assert.equal(await refusal("read", { filePath: "Tür/notes.md" }), projectRefusal(disk.b));
+
+  const guards = createGuards({ directory: disk.a, worktree: "/", env: disk.env });
+  const patch = (name: string) => `*** Update File: ${name}\n@@\n-Größe\n+Büro/Größe.md`;
+  for (const [tool, key, given, expected] of [
+    ["read", "filePath", "Büro/Größe.md", onDisk("Büro/Größe.md")],
+    ["write", "filePath", "Büro/neü.md", join(onDisk("Büro"), "neü.md")],
+    ["list", "path", "Büro", onDisk("Büro")],
+    ["apply_patch", "patchText", patch("Büro/Größe.md"), patch(onDisk("Büro/Größe.md"))],
+  ] as const) {
+    const args = { [key]: given };
+    await guards({ tool, sessionID: "one" }, { args });
+    assert.equal(args[key], expected, tool);
+  }
+  const real = await guardedPath("read", "Büro/Größe.md", { directory: disk.a }, disk.env);
+  assert.equal(real, onDisk("Büro/Größe.md"));
+});
+
 test("a link put in place of the scratch folder opens nothing", async () => {
   const scratch = scratchDirFor(disk.a, disk.env);
   await disk.put(`${scratch.slice(disk.home.length)}-/x`);

@@ -9,7 +9,7 @@ import { ownPlacesChecker } from "./own-places.ts";
 import { createPlenvoFoldersGuard } from "./plenvo-folders-guard.ts";
 import { outside } from "./refusals.ts";
 import { scratchDirFor } from "./scratch-and-inbox.ts";
-import { type BeforeToolCall, type Guard, readToolCall } from "./tool-calls.ts";
+import { type BeforeToolCall, type Guard, readToolCall, spellAsOnDisk } from "./tool-calls.ts";
 
 /** Runs all guards on a tool call and then the steps of `afterwards`. The first that throws ends it. */
 export function createGuards(
@@ -27,6 +27,7 @@ export function createGuards(
   const home = pluginPath("OMBRELAY_MEMBER_HOME", env) ?? directory;
   const shell = { home, env: shellEnvironment(env) };
   return async (input, output) => {
+    await spellAsOnDisk(input.tool, output.args, directory);
     const call = await readToolCall({ ...input, ...output }, directory, shell);
     for (const guard of guards) await guard?.(call);
   };

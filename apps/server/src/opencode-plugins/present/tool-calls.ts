@@ -1,8 +1,9 @@
 // Extracts the paths from the agent's tool calls. An argument that isn't a string counts as absent.
 import { lstatSync } from "node:fs";
 import { access } from "node:fs/promises";
-import { dirname } from "node:path";
+import { dirname, resolve } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
+import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
 import { pathRulesOf } from "@ombrelay/foundation/files/paths";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
@@ -115,9 +116,36 @@ function changedPaths(tool: string, args: unknown): string[] {
   return path ? [path] : [];
 }
 
+/** The argument with the path of a file tool, unless that is a patch. */
+const pathKeyOf = (tool: string) => (SEARCH_TOOLS.includes(tool) ? "path" : "filePath");
+
+/**
+ * Spells the paths in a file tool's arguments as the disk does. The engine opens them as written, and a
+ * write would make a second file of the same name.
+ */
+export async function spellAsOnDisk(tool: string, args: unknown, directory: string): Promise<void> {
+  if (!isRecord(args) || !["read", ...WRITE_TOOLS, ...SEARCH_TOOLS].includes(tool)) return;
+  const spelled = async (path: string) => {
+    if (isNetworkPath(path)) return path;
+    const full = resolve(directory, path);
+    const onDisk = await pathOnDisk(full);
+    return onDisk === full ? path : onDisk;
+  };
+  const [key, path] = [pathKeyOf(tool), stringArg(args, pathKeyOf(tool))];
+  if (path) args[key] = await spelled(path);
+  const patch = stringArg(args, "patchText");
+  if (tool !== "apply_patch" || !patch) return;
+  const lines = patch.split("\n").map(async (line) => {
+    const path = PATCH_HEADER.exec(line)?.[2]?.trim();
+    const onDisk = path && (await spelled(path));
+    return onDisk ? line.replace(path, () => onDisk) : line;
+  });
+  args["patchText"] = (await Promise.all(lines)).join("\n");
+}
+
 function readFileCall(tool: string, args: unknown) {
   const written = changedPaths(tool, args);
-  const path = stringArg(args, tool === "read" ? "filePath" : "path");
+  const path = stringArg(args, pathKeyOf(tool));
   const reads = tool === "read" || SEARCH_TOOLS.includes(tool);
   let updated: string | undefined;
   const gone = (tool === "apply_patch" ? patchSteps(args) : []).flatMap(({ action, path }) => {
