@@ -195,6 +195,11 @@ test("the deepest folder's rule decides, and one taken off is asked about", () =
   }
 });
 
+test("a folder with a decomposed name on the disk, as from a Mac, needs no further yes", () => {
+  const rules = chatFolderRules({ ...emptyChatFolders(), folders: ["/Bücher".normalize()] });
+  assert.ok(rules.some(({ pattern }) => pattern === "/Bücher/*".normalize("NFD")));
+});
+
 test("whoever writes a chat's rules learns that the engine didn't take them", async (t) => {
   const { config, workspace } = await startMember(t);
   const engine = await startRecordingEngine(t);

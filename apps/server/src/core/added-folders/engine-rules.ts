@@ -32,13 +32,17 @@ export const addedFoldersFile = ({ configPath }: Pick<ServerConfig, "configPath"
 /** The engine uses the last matching rule, so a folder's rule comes after those of its parents. */
 export function chatFolderRules({ folders, aliases, removed }: ChatFoldersEntry): PermissionRule[] {
   const actions = new Map<string, "allow" | "ask">();
-  for (const folder of [...folders, ...aliases]) actions.set(externalDirectoryKey(folder), "allow");
-  for (const folder of removed) actions.set(externalDirectoryKey(folder), "ask");
+  for (const pattern of patternsOf([...folders, ...aliases])) actions.set(pattern, "allow");
+  for (const pattern of patternsOf(removed)) actions.set(pattern, "ask");
   const depthOf = (pattern: string) => pattern.split("/").filter(Boolean).length;
   return [...actions]
     .sort(([a], [b]) => depthOf(a) - depthOf(b) || a.localeCompare(b))
     .map(([pattern, action]) => ({ permission: "external_directory", pattern, action }));
 }
+
+/** The record has composed names, and a folder from a Mac may have a decomposed one on the disk. */
+const patternsOf = (folders: readonly string[]) =>
+  folders.flatMap((folder) => [folder, folder.normalize("NFD")]).map(externalDirectoryKey);
 
 /** Sends the chat's whole list of rules, which the engine appends to those the chat has. */
 export async function writeChatRules(

@@ -40,7 +40,12 @@ async function run(directory: string, command: string, meanwhile?: () => Promise
 const added = join(disk.home, "Reports [old]");
 const copyOf = (file: string, chat = "one") =>
   firstCopyPath(chatCopiesDir(disk.roots.agent.copies, chat), file);
-await disk.setChats({ one: { folders: [added] }, full: { folders: [added] } });
+const fromMac = join(disk.home, "Bücher").normalize("NFD");
+await disk.setChats({
+  one: { folders: [added] },
+  full: { folders: [added] },
+  mac: { folders: [fromMac.normalize()] },
+});
 
 for (const [name, tool, args] of [
   ["a.txt", "edit", { filePath: join(added, "a.txt") }],
@@ -156,6 +161,8 @@ test("the agent's turns name its folders, and other requests are left alone", as
   assert.deepEqual([ofChat, listed], [PROMPT_SECTIONS["refused-folder-chat"], []]);
   const [, , folders = ""] = await sectionsFor(disk.chat, "sub");
   assert.ok(folders.includes(`- "${added}" (`) && folders.includes(copyOf(added)));
+  await mkdir(fromMac);
+  assert.ok((await sectionsFor(disk.chat, "mac"))[2]?.includes(`- "${fromMac}" (`));
   assert.deepEqual(await sectionsFor(disk.chat, "one", "Write a title."), []);
 });
 

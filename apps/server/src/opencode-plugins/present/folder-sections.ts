@@ -1,4 +1,6 @@
 // Tells the agent which folders it has besides its own, and what to do when a folder is refused.
+import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
+import { lookPatiently } from "@ombrelay/foundation/files/patient-looks";
 import { shownName } from "@ombrelay/types/shown-text";
 import type { PromptSections } from "../../agent/prompts/compose.ts";
 import { PROMPT_SECTIONS } from "../../agent/prompts/section-texts.ts";
@@ -15,7 +17,10 @@ export function createFolderSections({ directory, env, reachOf }: PresentContext
 
   async function addedFolders(sessionID: string | undefined): Promise<PromptSections> {
     const { added, copies } = await reachOf(sessionID);
-    const lines = added.map((folder) =>
+    const onDisk = added.map((folder) =>
+      lookPatiently(folder, () => pathOnDisk(folder)).catch(() => folder),
+    );
+    const lines = (await Promise.all(onDisk)).map((folder) =>
       copies
         ? `${quoted(folder)} (the copy of a changed file has the same relative path in ${quoted(firstCopyPath(copies, folder))})`
         : quoted(folder),
