@@ -22,7 +22,7 @@ await once(outsider.listen(0, "127.0.0.1"), "listening");
 after(() => outsider.close());
 const outside = `http://127.0.0.1:${(outsider.address() as AddressInfo).port}`;
 
-async function lay(files: Record<string, string>) {
+async function lay(files: Record<string, string | Buffer>) {
   for (const [name, text] of Object.entries(files)) {
     await mkdir(dirname(join(app.project, name)), { recursive: true });
     await writeFile(join(app.project, name), text);
@@ -65,7 +65,7 @@ test("the agent prints a report from its own folder, and nothing else gets in", 
     `<svg xmlns="http://www.w3.org/2000/svg" width="200" height="40"><text y="20">${words}</text></svg>`;
   await lay({
     "report/.env": "SECRET-WORD",
-    "report/note.html": "Frosty spring",
+    "report/note.html": Buffer.from('<meta charset="iso-8859-1">Frosty Frühling', "latin1"),
     "report/logo.svg": picture("Orchard logo"),
     "neighbour.html": "SECRET-WORD",
     "neighbour.svg": picture("SECRET-WORD"),
@@ -88,7 +88,7 @@ test("the agent prints a report from its own folder, and nothing else gets in", 
   assert.match(pdf.toString("latin1"), /\+Inter/);
   const { text, totalPages } = await extractText(new Uint8Array(pdf), { mergePages: true });
   assert.ok(totalPages > 1);
-  assert.match(text, /Harvest.*Orchard logo.*Frosty spring.*Plot 119/s);
+  assert.match(text, /Harvest.*Orchard logo.*Frosty Frühling.*Plot 119/s);
   assert.doesNotMatch(text, /SECRET-WORD|SCRIPT-WORD/);
   assert.deepEqual(heard, []);
   assert.deepEqual(await readdir(join(app.userData, "print-jobs")), []);

@@ -1,4 +1,5 @@
 // The scheme through which a print's window loads the copy of the document's folder and the fonts.
+import { isUtf8 } from "node:buffer";
 import { lstat, readFile } from "node:fs/promises";
 import { extname, join } from "node:path";
 import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
@@ -31,9 +32,9 @@ const DOCUMENT_POLICY = [
 ].join("; ");
 
 const TYPES: Record<string, string> = {
-  ".html": "text/html; charset=utf-8",
-  ".htm": "text/html; charset=utf-8",
-  ".css": "text/css; charset=utf-8",
+  ".html": "text/html",
+  ".htm": "text/html",
+  ".css": "text/css",
   ".svg": "image/svg+xml",
   ".png": "image/png",
   ".jpg": "image/jpeg",
@@ -73,7 +74,10 @@ export function createDocumentHandler({ docDir, fontDirs, fontSheet, refused }: 
 
 function served(path: string, body: Uint8Array | string) {
   const type = TYPES[extname(path).toLowerCase()] ?? "application/octet-stream";
-  return fileResponse(body, type, { "content-security-policy": DOCUMENT_POLICY });
+  // A file in another encoding states it itself, which a charset here would overrule.
+  const isUtf8Text = type.startsWith("text/") && (typeof body === "string" || isUtf8(body));
+  const contentType = isUtf8Text ? `${type}; charset=utf-8` : type;
+  return fileResponse(body, contentType, { "content-security-policy": DOCUMENT_POLICY });
 }
 
 const readRegularFile = async (path: string) =>
