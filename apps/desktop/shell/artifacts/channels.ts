@@ -19,7 +19,7 @@ export function createArtifactViewChannels(needs: Needs): Handlers<ArtifactViewC
     (event: RequestEvent, id: unknown) =>
       senderWindowName(event) && typeof id === "string" ? act(id) : refusal;
 
-  /** A view that another app window has shown since is no longer the sender's to move. */
+  /** A view that another app window has shown since is no longer the sender's to move or end. */
   function mayPlace(event: RequestEvent, id: string | undefined) {
     const sender = senderWindowName(event);
     return sender !== null && !views.isTakenFrom(sender, id);
@@ -42,10 +42,12 @@ export function createArtifactViewChannels(needs: Needs): Handlers<ArtifactViewC
       const box = wholeBox(bounds);
       if (box && mayPlace(event, textOf(id))) views.setBounds(box, textOf(id));
     },
+    "ombrelay:published-artifact:close"(event, id) {
+      if (typeof id === "string" && mayPlace(event, id)) views.close(id);
+    },
 
     "ombrelay:published-artifact:still": withId(views.still, null),
     "ombrelay:published-artifact:focus": withId(views.focus, false),
-    "ombrelay:published-artifact:close": withId(views.close, undefined),
     "ombrelay:published-artifact:stop": withId(views.stop, false),
     "ombrelay:published-artifact:open-refused-popup": withId(views.openRefusedPopup, false),
     "ombrelay:published-artifact:dismiss-refused-popup": withId(views.dismissRefusedPopup, false),

@@ -130,7 +130,7 @@ test("a stopped view's process ends at once, a closed one's after its grace", as
   assert.deepEqual(log.slice(2), ["kill 2"]);
 });
 
-test("a view lies in one window, and only that window moves it", async () => {
+test("a view lies in one window, and only that window moves or closes it", async () => {
   const { views, opened, windows } = fakeArtifactViews();
   const [a, b] = [await opened("a"), await opened("b")];
   const channels = createArtifactViewChannels({
@@ -149,8 +149,11 @@ test("a view lies in one window, and only that window moves it", async () => {
   show(from("app:1"), "b", BOX);
   channels["ombrelay:published-artifact:hide"](from("app:1"), "a");
   channels["ombrelay:published-artifact:bounds"](from("app:1"), { ...BOX, x: 500 }, "a");
+  channels["ombrelay:published-artifact:close"](from("app:1"), "a");
   assert.deepEqual([windows[0].children, windows[1].children], [[b], [a]]);
   assert.deepEqual(a.bounds, { x: 13, y: 0, width: 125, height: 63 });
+  channels["ombrelay:published-artifact:close"](from("app:2"), "a");
+  assert.deepEqual(windows[1].children, []);
 });
 
 test("a plain Escape gives the keyboard back, unless the member has clicked into the page", async () => {
