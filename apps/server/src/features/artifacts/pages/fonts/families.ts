@@ -25,7 +25,18 @@ const POPULAR: Record<Category, string[]> = {
 };
 
 const ICON_FONT = /^material (?:icons|symbols)/;
-const DECLARATION = /(font-family\s*:)([^;}]*)/gi;
+
+/** A script may escape the quotes, and its string may end right after the name. */
+const FAMILY = String.raw`\s*(?:\\?["'][^"'\\]*\\?["']|[^,;}!"'\`\\]*)`;
+/** In the shorthand the families come after the size, and the line height if there is one. */
+const SHORTHAND = String.raw`font\s*:[^;{}"'\`]{0,200}(?:\d(?:[a-z]{1,4}|%)|\))(?:\s*\/\s*[\w.%]+)?(?:\s+|(?=\\?["']))`;
+/** Any variable may hold a list of families. */
+const DECLARATION = new RegExp(
+  String.raw`((?<![\w-])(?:(?:font-family|--[\w-]+)\s*:|${SHORTHAND}))(${FAMILY}(?:,${FAMILY})*)`,
+  "gi",
+);
+/** As in a React style, or a change of an element's style. */
+const SCRIPT_PROPERTY = /(\bfontFamily["']?\s*[:=]\s*(["'`]))((?:(?!\2)[^\n])*)/g;
 
 /** From a family's name in lower case to its replacement. */
 export type Renames = Map<string, BundleFont>;
@@ -74,19 +85,31 @@ function pageFallback(name: string, texts: readonly string[]): Category | undefi
   return undefined;
 }
 
-export function renameFamilies(css: string, renames: Renames, quote: string): string {
-  const renamed = (entry: string) => {
-    const font = renames.get(nameOfEntry(entry));
-    return font ? `${/^\s*/.exec(entry)?.[0]}${quote}${font}${quote}` : entry;
-  };
-  return css.replace(
+/** Renames the families of every declaration. */
+export const renameFamilies = (css: string, renames: Renames, quote: string): string =>
+  css.replace(
     DECLARATION,
-    (_, property: string, value: string) => property + value.split(",").map(renamed).join(","),
+    (_, property: string, list: string) => property + renamedList(list, renames, quote),
   );
-}
+
+/** The same for a script, with the properties that it sets itself. */
+export const renameInScript = (script: string, renames: Renames, quote: string): string =>
+  renameFamilies(script, renames, quote).replace(
+    SCRIPT_PROPERTY,
+    (_, start: string, _quote, list: string) => start + renamedList(list, renames, quote),
+  );
+
+const renamedList = (list: string, renames: Renames, quote: string) =>
+  list
+    .split(",")
+    .map((entry) => {
+      const font = renames.get(nameOfEntry(entry));
+      return font ? `${/^\s*/.exec(entry)?.[0]}${quote}${font}${quote}` : entry;
+    })
+    .join(",");
 
 const nameOfEntry = (entry: string) =>
   entry
     .trim()
-    .replace(/^(["'])(.*)\1$/s, "$2")
+    .replace(/^\\?(["'])(.*?)\\?\1$/s, "$2")
     .toLowerCase();

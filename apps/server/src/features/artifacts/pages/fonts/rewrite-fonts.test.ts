@@ -37,6 +37,11 @@ for (const [what, page, expected = page] of [
     `${asks("family=Karla")}<p style="font-family:Karla"><p style='font-family: "Karla", x'>font-family:Karla;`,
     `${link("inter")}<p style="font-family:'Inter'"><p style='font-family: &quot;Inter&quot;, x'>font-family:Karla;`,
   ],
+  [
+    "variables and shorthands",
+    `${asks("family=Karla&family=Lora")}<style>a{--text: "Karla", serif;font:italic 600 1.2em/1.5 Karla,serif}b{font:clamp(1em, 2vw, 3em)"Lora"!important;--label:12px Lora}</style>`,
+    `${link("inter")}\n${link("source-serif-4")}<style>a{--text: 'Inter', serif;font:italic 600 1.2em/1.5 'Inter',serif}b{font:clamp(1em, 2vw, 3em)'Source Serif 4'!important;--label:12px Lora}</style>`,
+  ],
 ] as [string, string, string?][]) {
   test(`fonts: ${what}`, () => assert.equal(rewritten(page), expected));
 }
@@ -49,6 +54,25 @@ test("a stylesheet is renamed for a later page's fonts, by the page's own fallba
   assert.deepEqual(rewriteGoogleFonts(files), [
     "a{font-family:'Source Serif 4'}b{font-family: 'Source Serif 4', ui-serif}",
     link("source-serif-4"),
+  ]);
+});
+
+test("a script's CSS gets the fonts, and its other words stay", () => {
+  const code = String.raw`[
+    "@import '${HOST}/css?family=Lora'; p { font-family: 'Lora' } b { font: 16px \"Lora\", serif }",
+    "font-family:Lora", "Lora",
+    { fontFamily: "Lora, serif", label: "Lora" },
+  ]`;
+  const [css, declaration, ...others] = runInNewContext(
+    rewritten(`<script>${code}</script>`).slice(8, -9),
+  );
+  const rule = "@import url(/a/lib/v2/font-source-serif-4.css);";
+  const used = "p { font-family: 'Source Serif 4' } b { font: 16px 'Source Serif 4', serif }";
+  assert.equal(css, `${rule} ${used}`);
+  assert.equal(declaration, "font-family:'Source Serif 4'");
+  assert.deepEqual(JSON.parse(JSON.stringify(others)), [
+    "Lora",
+    { fontFamily: "'Source Serif 4', serif", label: "Lora" },
   ]);
 });
 

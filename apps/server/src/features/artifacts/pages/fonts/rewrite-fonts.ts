@@ -1,6 +1,6 @@
 // A published page can't reach Google Fonts, so its references become the page library's fonts.
 import { type BundleFont, fontStylesheetOf } from "@ombrelay/page-library/fonts";
-import { createFontChoice, type Renames, renameFamilies } from "./families.ts";
+import { createFontChoice, type Renames, renameFamilies, renameInScript } from "./families.ts";
 import {
   FONT_HOSTS,
   familiesOfImport,
@@ -48,7 +48,8 @@ function rewriteHtml(html: string, choice: Choice): string {
   for (const { 1: tag, 2: body = "", index } of html.matchAll(COMMENT_OR_SCRIPT)) {
     if (!tag || TEMPLATE_TYPE.test(tag)) continue;
     const start = index + tag.length;
-    pieces.push(rewrite(html.slice(from, start), IN_MARKUP), rewrite(body, IN_SCRIPT));
+    const script = renameInScript(rewrite(body, IN_SCRIPT), choice.renames, IN_SCRIPT.single);
+    pieces.push(rewrite(html.slice(from, start), IN_MARKUP), script);
     from = start + body.length;
   }
   return pieces.join("") + rewrite(html.slice(from), IN_MARKUP);
