@@ -40,14 +40,45 @@
     return { name: nameFor(pattern), prefix: keyStart(segments.filter((_, at) => at % 2)) };
   }
 
-  /** Moved pages often write stored texts as HTML, and another member may have entered them. */
-  function sanitised(value) {
-    if (typeof value === "string") {
-      return /<[a-z!/?]/i.test(value) ? window.DOMPurify.sanitize(value) : value;
-    }
-    if (Array.isArray(value)) return value.map(sanitised);
+  // Moved pages write stored texts as HTML, and another member may have entered them. They also write
+  // ids into the code of inline handlers, so an id has none of the characters that could end a string.
+  const ID_NAME = /^(?:_?id|uid|uuid|key)$|Id$/;
+  const originals = new Map();
+
+  /** The id with look-alikes in place of what code is made of. */
+  function plainId(id) {
+    const plain = id.replace(/["'`\\()<>=&;${}[\]]/g, (char) =>
+      String.fromCharCode(char.charCodeAt(0) + 0xfee0),
+    );
+    if (plain !== id) originals.set(plain, id);
+    return plain;
+  }
+
+  /** What a page hands back, with the ids as they are stored. */
+  function restored(value) {
+    if (typeof value === "string") return originals.get(value) ?? value;
+    if (Array.isArray(value)) return value.map(restored);
+    if (typeof value !== "object" || value === null || value.toJSON) return value;
+    return Object.fromEntries(Object.entries(value).map(([key, one]) => [key, restored(one)]));
+  }
+
+  function sanitised(value, name = "") {
+    if (typeof value === "string")
+      return ID_NAME.test(name) ? plainId(value) : sanitisedText(value);
+    if (Array.isArray(value)) return value.map((one) => sanitised(one, name));
     if (typeof value !== "object" || value === null) return value;
-    return Object.fromEntries(Object.entries(value).map((entry) => entry.map(sanitised)));
+    return Object.fromEntries(
+      Object.entries(value).map(([key, one]) => [sanitisedText(key), sanitised(one, key)]),
+    );
+  }
+
+  function sanitisedText(text) {
+    if (!/<[a-z!/?]/i.test(text)) return text;
+    // Were the text put into an attribute, each value in it would stand outside the quotes.
+    return window.DOMPurify.sanitize(text).replace(
+      /(=")([^"]*)/g,
+      (_, start, value) => start + value.replaceAll("=", "&#61;"),
+    );
   }
 
   const TESTS = {
@@ -75,7 +106,7 @@
 
   function createDb(userId) {
     function below(parent, path, remainder) {
-      const segments = [...parent, ...String(path).split("/")];
+      const segments = [...parent, ...String(path).split("/").map(restored)];
       if (segments.length % 2 === remainder && segments.every(Boolean)) return segments;
       throw new TypeError(`"${path}" is no ${remainder ? "collection" : "document"}'s path.`);
     }
@@ -87,7 +118,9 @@
     });
 
     function snapshotOf(ref, name, record) {
-      const data = name === USER_DATA ? record?.data : sanitised(record?.data);
+      // A person's own data is as they entered it, but the page's owner also reads that of others.
+      const isOwn = name === USER_DATA && record?.mine;
+      const data = isOwn ? record.data : sanitised(record?.data);
       return { id: ref.id, ref, exists: record !== undefined, data: () => data };
     }
 
@@ -99,16 +132,17 @@
       const unlessMissing = (otherwise) => (error) =>
         error.code === "record_not_found" ? otherwise() : Promise.reject(error);
       const ref = {
-        id: segments.at(-1),
-        path: segments.join("/"),
+        id: plainId(segments.at(-1)),
+        path: segments.map(plainId).join("/"),
         collection: (path) => collection(below(segments, path, 1)),
         ...readers(name, (all) => snapshotOf(ref, name, among(all))),
         async set(given, { merge = false } = {}) {
-          const data = merge ? await merged(given) : given;
+          const data = restored(merge ? await merged(given) : given);
           const add = () => records.add(name, data, { key });
           await records.change(name, key, data).catch(unlessMissing(add));
         },
-        update: async (data) => void (await records.change(name, key, await merged(data))),
+        update: async (data) =>
+          void (await records.change(name, key, restored(await merged(data)))),
         delete: () => records.remove(name, key).catch(unlessMissing(() => {})),
       };
       return ref;
@@ -146,7 +180,8 @@
         await ref.set(data);
         return ref;
       }
-      return { ...query(segments), id: segments.at(-1), path: segments.join("/"), doc: child, add };
+      const path = segments.map(plainId).join("/");
+      return { ...query(segments), id: segments.at(-1), path, doc: child, add };
     }
 
     return {

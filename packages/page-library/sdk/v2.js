@@ -43,7 +43,33 @@
 
   const isInViewer = parent !== window && /^\/a\/[^/]+\/content\b/.test(location.pathname);
   const store = isInViewer ? askViewer : createMemory();
-  const ask = async (call) => store(JSON.parse(JSON.stringify(call)));
+
+  // Pages may by accident write a stored text as HTML. One that would then run as code gets this sign
+  // inside the word that makes it run. It is invisible, and taken out of what a page stores.
+  const SIGN = "\u2060";
+  const SCHEME = /j\s*a\s*v\s*a\s*s\s*c\s*r\s*i\s*p\s*t(?=\s*:)/gi;
+  const RUNS = /<\/?(?=script)|[\s"'`/]on\w+(?=\s*=)|srcdoc(?=\s*=)/gi;
+  const REFERENCE = /&(?:#(x?)([\da-f]+)|(colon)|tab|newline);?/gi;
+
+  /** As a browser reads an attribute, as far as a scheme could be hidden in it. */
+  const decoded = (text) =>
+    text.replace(REFERENCE, (_, hex, digits, colon) => {
+      if (!digits) return colon ? ":" : " ";
+      return String.fromCharCode(Number.parseInt(digits, hex ? 16 : 10));
+    });
+
+  function harmless(value) {
+    if (Array.isArray(value)) return value.map(harmless);
+    if (typeof value === "object" && value !== null) {
+      return Object.fromEntries(Object.entries(value).map((entry) => entry.map(harmless)));
+    }
+    if (typeof value !== "string") return value;
+    const text = value.replace(RUNS, `$&${SIGN}`).replace(SCHEME, `$&${SIGN}`);
+    return decoded(text).search(SCHEME) < 0 ? text : text.replaceAll("&", `&${SIGN}`);
+  }
+
+  const ask = async (call) =>
+    harmless(await store(JSON.parse(JSON.stringify(call).replaceAll(SIGN, ""))));
   const list = (collection) => ask({ operation: "list", collection });
 
   const watchers = new Set();

@@ -47,6 +47,39 @@ for (const template of [
   test(`html refuses ${template}`, () => assert.rejects(filled(template), /takes values only/));
 }
 
+test("only a text that would run as HTML is changed, invisibly, and it is stored as it was", async () => {
+  const texts = [
+    '<b>once</b> is = 1, https://example.test/?online=1&only=2 "on" javascript',
+    '{"html":"<img src=x onerror=hit()>"}',
+    "java&Tab;script:hit()",
+  ];
+  const [first, second] = await inPage(`
+    const [{ key }] = [await brivane.data.add("notes", { texts: ${JSON.stringify(texts)} })];
+    const [{ data }] = await list("notes");
+    await brivane.data.change("notes", key, data);
+    return [data.texts, (await list("notes"))[0].data.texts];`);
+  assert.deepEqual(second, first);
+  assert.deepEqual(
+    first.map((text: string) => text.replaceAll("\u2060", "")),
+    texts,
+  );
+  assert.deepEqual(
+    first.map((text: string, at: number) => text === texts[at]),
+    [true, false, false],
+  );
+});
+
+test("a moved page's ids hold nothing that could end a string in code, and still find their documents", async () => {
+  const seen = await inPage(`
+    const notes = (await claude.use("db")).collection("notes");
+    await notes.doc("it's").set({ ownerId: "');hit()" });
+    const [{ id, data }] = (await notes.get()).docs;
+    await notes.doc(id).set({ ...data(), done: true });
+    const stored = (await list("notes")).map(({ key, data }) => [key, data]);
+    return [/['"()]/.test(id + data().ownerId), stored];`);
+  assert.deepEqual(seen, [false, [["it's", { ownerId: "');hit()", done: true }]]]);
+});
+
 test("a moved page's documents become records under the move's names and keys", async () => {
   const keys = await inPage(`
     const db = await claude.use("db");

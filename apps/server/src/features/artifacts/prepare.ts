@@ -1,16 +1,15 @@
 // Checks what was written, and turns it into the bytes that are uploaded.
 import { isUtf8 } from "node:buffer";
 import { artifactError } from "./failures.ts";
-import { pageNotes } from "./pages/lint/page-notes.ts";
+import { lintPage } from "./pages/lint/lint-page.ts";
 import type { PageInput } from "./pages/lint/read-page.ts";
-import { unsafeHtmlWrite } from "./pages/lint/unsafe-html-write.ts";
 import { type PageFile, preparePage } from "./pages/prepare-page.ts";
 
 /** Throws when a visitor's input could run as code in the page. Returns the notes about the page. */
-export function lintPage(written: PageInput): string[] {
-  const sentence = unsafeHtmlWrite(written);
-  if (sentence) throw artifactError(400, "unsafe_html_write", sentence);
-  return pageNotes(written);
+export function notesOn(written: PageInput): string[] {
+  const findings = lintPage(written);
+  if ("notes" in findings) return findings.notes;
+  throw artifactError(400, "unsafe_html_write", findings.refusal);
 }
 
 export type SourceFile = Pick<PageFile, "kind" | "title"> & { path: string; bytes: Buffer };

@@ -12,7 +12,7 @@ import { versionLimits } from "./offer.ts";
 import { artifactTitle } from "./page-title.ts";
 import { folderPathKey } from "./path-keys.ts";
 import { realPlaceOf } from "./places.ts";
-import { lintPage, prepareFiles } from "./prepare.ts";
+import { notesOn, prepareFiles } from "./prepare.ts";
 import { notesField, type Publication, recordPublish, upload } from "./publication.ts";
 import { folderReadFailure } from "./read-failures.ts";
 
@@ -86,7 +86,7 @@ const PREPARED_KINDS = new Map<string, "html" | "css">([
 async function preparedFolder(read: FolderFile[]) {
   const textsOf = (type: string) =>
     read.filter(({ contentType }) => contentType === type).map(({ bytes }) => bytes.toString());
-  const notes = lintPage({
+  const notes = notesOn({
     pages: textsOf("text/html"),
     scripts: textsOf("text/javascript"),
     single: false,

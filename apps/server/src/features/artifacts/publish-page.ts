@@ -15,7 +15,7 @@ import { versionLimits } from "./offer.ts";
 import { artifactTitle } from "./page-title.ts";
 import { artifactPathKey } from "./path-keys.ts";
 import { type RealPlace, realPlaceOf } from "./places.ts";
-import { lintPage, prepareFiles } from "./prepare.ts";
+import { notesOn, prepareFiles } from "./prepare.ts";
 import { notesField, type Publication, recordPublish, upload } from "./publication.ts";
 import { fileReadFailure } from "./read-failures.ts";
 
@@ -82,5 +82,5 @@ async function preparedPage({ target }: RealPlace, bytes: Buffer, givenTitle: st
   const prepared = await prepareFiles([{ kind: isComponent ? "jsx" : "html", title, path, bytes }]);
   const texts = [bytes.toString()];
   const written = isComponent ? { pages: [], scripts: texts } : { pages: texts, scripts: [] };
-  return { page: prepared.get(path) ?? bytes, notes: lintPage({ ...written, single: true }) };
+  return { page: prepared.get(path) ?? bytes, notes: notesOn({ ...written, single: true }) };
 }

@@ -1,63 +1,12 @@
 // Prepared pages in a real browser, shown by the stand-in console's viewer.
 import assert from "node:assert/strict";
-import { randomBytes } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { after, test } from "node:test";
 import { libraryFiles } from "@ombrelay/page-library/library";
-import { startCloud } from "cloud-stand-in";
-import { findChromium } from "desktop-stand-in";
-import { chromium } from "playwright-core";
-import { pageNotes } from "./lint/page-notes.ts";
-import { unsafeHtmlWrite } from "./lint/unsafe-html-write.ts";
-import { type PageFile, preparePage } from "./prepare-page.ts";
+import { lintPage } from "./lint/lint-page.ts";
+import { openConsole } from "./testing/console.ts";
 
-const cloud = await startCloud();
-const { path: executablePath, environment } = await findChromium();
-const browser = await chromium.launch({ executablePath, env: { ...process.env, ...environment } });
-after(() => Promise.all([browser.close(), cloud.stop()]));
-
-/** Publishes a folder whose first file is its entry page, and returns the link. */
-async function publish(...sources: (PageFile & { path?: string })[]): Promise<string> {
-  const prepared = await preparePage(sources);
-  assert.ok("texts" in prepared, JSON.stringify(prepared));
-  const files = sources.map(({ kind, path = "index.html" }, at) => ({
-    path,
-    contentType: kind === "css" ? "text/css" : "text/html",
-    contentBase64: Buffer.from(prepared.texts[at] ?? "").toString("base64"),
-  }));
-  const pathKey = randomBytes(32).toString("hex");
-  const response = await fetch(`${cloud.platform}/v1/artifacts`, {
-    method: "POST",
-    headers: {
-      authorization: `Bearer ${cloud.accessToken}`,
-      "x-ombrelay-org-id": cloud.organizationId,
-    },
-    body: JSON.stringify({ pathKey, title: "A page", entry: "index.html", files }),
-  });
-  return ((await response.json()) as { link: string }).link;
-}
-
-/** Follows the link in a new browser profile, and signs in. */
-async function visit(link: string, member = "Ada Lind") {
-  const page = await browser.newPage();
-  const problems: string[] = [];
-  page.on("pageerror", (error) => problems.push(error.message));
-  page.on(
-    "console",
-    (message) =>
-      message.type() === "error" && problems.push(`${message.text()} ${message.location().url}`),
-  );
-  await page.goto(link);
-  await page.getByText(`${member} in Example Works`).click();
-  const frame = page.frameLocator("iframe");
-  const shows = (text: string) => frame.getByText(text, { exact: true }).first().waitFor();
-  /** Runs the body of an async function in the published page, once it has loaded. */
-  async function run(code: string) {
-    await page.waitForURL(link);
-    return page.frames()[1]?.evaluate(`(async () => { ${code} })()`);
-  }
-  return { page, frame, shows, run, problems };
-}
+const { publish, visit } = await openConsole(after);
 
 test("every component of the kit works by keyboard, beside an icon and a chart", async () => {
   const text = readFileSync(new URL("testing/whole-kit.jsx", import.meta.url), "utf8");
@@ -122,7 +71,7 @@ test("the data guide's sign-up page keeps what two members enter, under its rule
   const text =
     String(libraryFiles().get("data.md")?.()).split("```html").at(-1)?.replace("```", "") ?? "";
   const written = { pages: [text], scripts: [], single: true };
-  assert.deepEqual([unsafeHtmlWrite(written), pageNotes(written)], [undefined, []]);
+  assert.deepEqual(lintPage(written), { notes: [] });
   const link = await publish({ kind: "html", text });
   async function signUp(member: string, dish: string) {
     const visitor = await visit(link, member);

@@ -1,9 +1,6 @@
 // Inline handlers (onclick="greet()") look their names up in the global scope, and the compiler wraps a
 // page's scripts in a function.
-import { Parser } from "acorn";
-import jsx from "acorn-jsx";
-
-const JsxParser = Parser.extend(jsx());
+import { parseScript } from "../parse-script.ts";
 
 /** A component's handler has its value in braces, and needs no global. */
 const HANDLER = /\bon[a-z]+\s*=\s*(?!\{)[^>]*/gi;
@@ -26,7 +23,8 @@ export function exposeHandlerNames(code: string, html: string): string {
 }
 
 function declaredNames(code: string): { name: string; isConstant: boolean }[] {
-  return programOf(code).flatMap((statement) => {
+  // The bundler reports what is wrong with code that can't be read.
+  return (parseScript(code)?.body ?? []).flatMap((statement) => {
     if (statement.type === "FunctionDeclaration" || statement.type === "ClassDeclaration") {
       return { name: statement.id.name, isConstant: false };
     }
@@ -36,12 +34,4 @@ function declaredNames(code: string): { name: string; isConstant: boolean }[] {
       id.type === "Identifier" ? { name: id.name, isConstant } : [],
     );
   });
-}
-
-function programOf(code: string) {
-  try {
-    return JsxParser.parse(code, { ecmaVersion: "latest", sourceType: "module" }).body;
-  } catch {
-    return []; // The bundler reports what is wrong with the code.
-  }
 }

@@ -1,89 +1,124 @@
-// Whether scripts put HTML on the page that could hold what a member typed.
-import {
-  endOfMatch,
-  endOfQuoted,
-  endOfSingleArgument,
-  endOfTemplate,
-  nextToken,
-} from "./script-scan.ts";
+// Whether scripts put HTML on the page in which a text that a member typed could run as code.
+import type { AnyNode } from "acorn";
+import { ANY_TEXT, createDanger, DOUBLE_QUOTE, SINGLE_QUOTE, TAG } from "./flow/danger.ts";
+import { createHtmlReader, type Place } from "./flow/html-places.ts";
+import { lastName, memberName, methodCall, type Names, nameOf } from "./flow/names.ts";
 
-const WEAKENS_SANITISER = /DOMPurify\.(?:setConfig|addHook)\b/;
+/** What a value may not hold where it stands. */
+const FORBIDDEN: Record<Place, number> = {
+  text: TAG,
+  '"': DOUBLE_QUOTE,
+  "'": SINGLE_QUOTE,
+  handler: ANY_TEXT,
+  script: ANY_TEXT,
+};
 
-/** Writes inside other writes' values make the scan go over a text again. No real page needs many. */
-const MAX_PASSES = 8;
+const HTML_PROPERTIES = new Map<string, Place>([
+  ["innerHTML", "text"],
+  ["outerHTML", "text"],
+  ["__html", "text"],
+  ["dangerouslySetInnerHTML", "text"],
+  ["srcdoc", "script"],
+  ["srcDoc", "script"],
+]);
 
-const HTML_WRITE = new RegExp(
-  [
-    /\b(?:inner|outer)HTML\s*\+?=(?!=)\s*/,
-    /\b(?<adjacent>insertAdjacentHTML)\s*\(\s*/,
-    /\b(?<stream>document\.write)(?:ln)?\s*\(\s*/,
-    /\bdangerouslySetInnerHTML\s*[=:]\s*(?:\{\s*(?:\{\s*)?__html\s*:\s*|\{\s*)?/,
-  ]
-    .map(({ source }) => source)
-    .join("|"),
-  "g",
-);
+/** From the method to the position of the HTML among its arguments. */
+const HTML_METHODS = new Map([
+  ["insertAdjacentHTML", 1],
+  ["createContextualFragment", 0],
+  ["setHTMLUnsafe", 0],
+  ["parseFromString", 0],
+  // Of libraries that select elements.
+  ["html", 0],
+]);
 
-/** Where a written value begins. `document.write` writes all its arguments. */
-type Write = { at: number; writesEveryArgument: boolean };
+type Written = { value: AnyNode | undefined; place: Place };
 
-export function writesHtmlFromStrings(scripts: readonly string[]): boolean {
-  const trustsSanitiser = !scripts.some((script) => WEAKENS_SANITISER.test(script));
-  return scripts.some((script) => hasUnsafeWrite(script, trustsSanitiser));
+/** With `isCleaned`, the page's runtime takes out of stored texts what could end an attribute or begin a tag. */
+export function writesUnsafeHtml(names: Names, { isCleaned = false } = {}): boolean {
+  const dangerOf = createDanger(names, {
+    isCleaned,
+    trustsSanitiser: !names.nodes.some(weakensSanitiser),
+  });
+  const isUnsafe = ({ value, place }: Written) =>
+    value !== undefined && (dangerOf(value) & FORBIDDEN[place]) !== 0;
+
+  const joined = new Set<AnyNode>();
+  return names.nodes.some((node) => {
+    if (node.type === "TaggedTemplateExpression") joined.add(node.quasi);
+    const isInner = joined.has(node);
+    return writtenBy(node).some(isUnsafe) || (!isInner && joinedBy(node, joined).some(isUnsafe));
+  });
 }
 
-function hasUnsafeWrite(script: string, trustsSanitiser: boolean): boolean {
-  let scanned = 0;
-  for (const write of writesIn(script)) {
-    const end =
-      endOfSafeLiteral(script, write) ??
-      (trustsSanitiser ? endOfWholeSanitizeCall(script, write.at) : undefined);
-    if (end === undefined) return true;
-    scanned += end - write.at;
-    if (scanned > MAX_PASSES * script.length) return true;
+const weakensSanitiser = (node: AnyNode) =>
+  /^(?:setConfig|addHook)$/.test(memberName(node)) &&
+  lastName(methodCall(node).object) === "DOMPurify";
+
+/** What a node puts on the page as HTML. */
+function writtenBy(node: AnyNode): Written[] {
+  if (node.type === "AssignmentExpression") return writtenTo(memberName(node.left), node.right);
+  if (node.type === "Property") return writtenTo(nameOf(node.key, node.computed), node.value);
+  if (isComponentAttribute(node)) return writtenTo(node.name.name, node.value?.expression);
+  if (node.type !== "CallExpression") return [];
+  const { object, method } = methodCall(node.callee);
+  const given: AnyNode[] = node.arguments;
+  const [first, second, third] = given;
+  const firstText = first?.type === "Literal" ? String(first.value) : "";
+  if (/^write(?:ln)?$/.test(method) && lastName(object) === "document") {
+    return given.map((value) => ({ value, place: "text" }));
   }
-  return false;
-}
-
-function* writesIn(script: string): Generator<Write> {
-  // Remembered from call to call, so that calls which never close don't each scan the rest.
-  let argumentEnd = -1;
-  for (const { 0: matched, index, groups } of script.matchAll(HTML_WRITE)) {
-    let at: number | undefined = index + matched.length;
-    if (groups?.adjacent) {
-      if (argumentEnd < at) argumentEnd = endOfMatch(script, /[^,)]*/y, at) ?? at;
-      at =
-        endOfMatch(script, /(?:"[^"]*"|'[^']*'),\s*/y, at) ??
-        endOfMatch(script, /,\s*/y, argumentEnd);
-    }
-    if (at !== undefined) yield { at, writesEveryArgument: groups?.stream !== undefined };
+  if (method === "setAttribute" && /^(?:on|srcdoc$)/i.test(firstText)) {
+    return [{ value: second, place: /^on/i.test(firstText) ? "handler" : "script" }];
   }
+  if (method === "execCommand" && firstText === "insertHTML")
+    return [{ value: third, place: "text" }];
+  const position = HTML_METHODS.get(method);
+  return position === undefined ? [] : [{ value: given[position], place: "text" }];
 }
 
-/** A `brivane.data.html` template or a string without placeholders, with nothing joined to it. */
-function endOfSafeLiteral(script: string, { at, writesEveryArgument }: Write) {
-  const template = endOfMatch(script, /(?:window\.)?brivane\.data\.html\s*(?=`)/y, at);
-  const end = template === undefined ? endOfFixed(script, at) : endOfTemplate(script, template);
-  return endOfValue(script, end, { atComma: !writesEveryArgument });
+/** The parser's types don't know components' markup. */
+const isComponentAttribute = (
+  node: object,
+): node is { name: { name: string }; value?: { expression?: AnyNode } } =>
+  "type" in node && node.type === "JSXAttribute";
+
+function writtenTo(property: string, value: AnyNode | undefined): Written[] {
+  const place = HTML_PROPERTIES.get(property);
+  return place ? [{ value, place }] : [];
 }
 
-function endOfFixed(script: string, at: number): number | undefined {
-  const end = /["'`]/.test(script.charAt(at)) ? endOfQuoted(script, at) : undefined;
-  return script[at] === "`" && script.slice(at, end).includes("${") ? undefined : end;
+/**
+ * The values that a template, or texts joined by "+", put between pieces of HTML. It doesn't matter
+ * where the result goes. The parts that are joined themselves are added to `joined`.
+ */
+function joinedBy(node: AnyNode, joined: Set<AnyNode>): Written[] {
+  const pieces = [...piecesOf(node, joined)];
+  if (!pieces.some((piece) => typeof piece === "string" && /<\/?[a-z!]/i.test(piece))) return [];
+  const html = createHtmlReader();
+  return pieces.flatMap((piece) => {
+    if (typeof piece !== "string") return { value: piece, place: html.readValue() };
+    html.readText(piece);
+    return [];
+  });
 }
 
-/** A second argument is a configuration, which might let script through. */
-function endOfWholeSanitizeCall(script: string, at: number) {
-  const opened = endOfMatch(script, /(?:window\.)?DOMPurify\.sanitize\s*\(/y, at);
-  const end = opened === undefined ? undefined : endOfSingleArgument(script, opened);
-  return endOfValue(script, end, { atComma: false });
-}
-
-/** Where the next token stands, if it ends the value instead of going on with it. */
-function endOfValue(script: string, from: number | undefined, { atComma }: { atComma: boolean }) {
-  if (from === undefined) return undefined;
-  const { at, char, isOnNewLine } = nextToken(script, from);
-  if (char === ",") return atComma ? at : undefined;
-  const beginsStatement = isOnNewLine && !"-+*/.?|&[(<>=%".includes(char);
-  return char === "" || ";)}".includes(char) || beginsStatement ? at : undefined;
+function* piecesOf(whole: AnyNode, joined: Set<AnyNode>): Generator<string | AnyNode> {
+  if (whole.type !== "TemplateLiteral" && whole.type !== "BinaryExpression") return;
+  const waiting: (string | AnyNode)[] = [whole];
+  for (let piece = waiting.pop(); piece !== undefined; piece = waiting.pop()) {
+    if (typeof piece === "string") {
+      yield piece;
+    } else if (piece.type === "Literal" && typeof piece.value === "string") {
+      yield piece.value;
+    } else if (piece.type === "BinaryExpression" && piece.operator === "+") {
+      joined.add(piece);
+      waiting.push(piece.right, piece.left as AnyNode);
+    } else if (piece.type === "TemplateLiteral") {
+      joined.add(piece);
+      const { quasis, expressions } = piece;
+      const parts = quasis.flatMap(({ value }, at) => [value.cooked ?? "", expressions[at] ?? ""]);
+      waiting.push(...parts.reverse());
+    } else yield piece;
+  }
 }

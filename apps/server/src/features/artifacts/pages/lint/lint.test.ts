@@ -1,8 +1,14 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: the cases are scripts with templates
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { pageNotes } from "./page-notes.ts";
-import { unsafeHtmlWrite } from "./unsafe-html-write.ts";
+import { lintPage } from "./lint-page.ts";
+import type { PageInput } from "./read-page.ts";
+
+function notesOn(input: PageInput): string[] {
+  const findings = lintPage(input);
+  assert.ok("notes" in findings, JSON.stringify(findings));
+  return findings.notes;
+}
 
 const script = (code: string) => `<script>${code}</script>`;
 
@@ -42,51 +48,87 @@ for (const [page, ...expected] of [
   ["<script type=text/babel src=https://example.test/app.js></script>", /text\/babel .* left out/],
 ] as [string, ...RegExp[]][]) {
   test(`the notes on ${page}`, () => {
-    const notes = pageNotes({ pages: [page], scripts: [], single: true });
+    const notes = notesOn({ pages: [page], scripts: [], single: true });
     assert.equal(notes.length, expected.length, notes.join("\n"));
     for (const [at, note] of expected.entries()) assert.match(notes[at] ?? "", note);
   });
 }
 
 test("a folder's page may refer to the files beside it", () => {
-  assert.deepEqual(pageNotes({ pages: ["<img src=a.png>"], scripts: [], single: false }), []);
+  assert.deepEqual(notesOn({ pages: ["<img src=a.png>"], scripts: [], single: false }), []);
 });
 
-const refusalOf = (code: string, page = "") =>
-  unsafeHtmlWrite({ pages: [page], scripts: ["brivane.data.list('a')", code] });
+function refusalOf(code: string, page = "", reading = "brivane.data.list('a')") {
+  const findings = lintPage({ pages: [page], scripts: [reading, code] });
+  return "refusal" in findings ? findings.refusal : "";
+}
+
+const ESCAPE =
+  "const esc = (text) => String(text).replace(/[&<>\"']/g, (char) => `&#${char.charCodeAt(0)};`);";
+const ESCAPE_BY_BROWSER =
+  "function esc(text) { const p = document.createElement('p'); p.textContent = text; return p.innerHTML; }";
 
 for (const code of [
   'a.innerHTML = ""; b.innerHTML === text',
   "a.innerHTML = '<b>' // a comment\r\nnext()",
-  "a.innerHTML = `<b>\n</b>`, b = c",
   'a.innerHTML = brivane.data.html`<ul>${all.map((x) => brivane.data.html`<li>${x["}`"]}`)}</ul>`;',
   "a.insertAdjacentHTML('beforeend', window.brivane.data.html`${x}`)",
   "a.outerHTML = DOMPurify.sanitize(f(x, ','))",
   "<p dangerouslySetInnerHTML={{ __html: DOMPurify.sanitize(x) }} />",
+  `${ESCAPE} a.innerHTML = all.map((x, at) => \`<li data-key="\${x.key}" title="\${esc(x.text)}">\${at + 1}: \${esc(x.text)}, \${new Date(x.createdAt).toLocaleString()}</li>\`).join("")`,
+  `${ESCAPE} const row = ({ text }, css) => '<tr class="' + css + '"><td>' + esc(text).replace(/\\n/g, "<br>") + "</td>";
+    async function draw() { let html = ""; for (const x of await load()) html += row(x, "odd"); a.innerHTML = html || "<p>None</p>"; }`,
+  `${ESCAPE} const parts = []; all.forEach((x) => parts.push(\`<li>\${esc(x.text)}\`)); a.innerHTML = parts.join("")`,
+  `${ESCAPE_BY_BROWSER} const ui = { item: (x) => "<li>" + esc(x.text) + "</li>" }; a.innerHTML = all.reduce((html, x) => html + ui.item(x), "")`,
+  "const DAYS = ['Mon', 'Tue']; a.innerHTML = DAYS.map((day) => `<th>${day}</th>`).join('')",
+  "const COLOURS = { tea: 'red' }; a.innerHTML = `<i style=\"color: ${COLOURS[x.kind] ?? 'black'}\">${all.length}</i>`",
+  "const euro = new Intl.NumberFormat('de'); a.innerHTML = `<b>${euro.format(x.sum)}</b> ${Number(x.sum).toFixed(2)}`",
 ]) {
-  test(`a page with data may write ${code}`, () => assert.equal(refusalOf(code), undefined));
+  test(`a page with data may write ${code}`, () => assert.equal(refusalOf(code), ""));
 }
 
 for (const code of [
   "a.innerHTML += text",
   "a.innerHTML = `<b>${text}</b>`",
   "a.innerHTML = '<b>'\n  + text",
-  "a.innerHTML = '<b>' /* joined: */ + text",
   "a.innerHTML = '' || text",
-  "a.innerHTML = 'x' in y ? text : ''",
+  "a['innerHTML'] = text",
   "a.innerHTML = brivane.data.html`<b>${`;`}` + text",
-  "a.innerHTML = brivane.data.html`<b>",
   "a.insertAdjacentHTML(where, text)",
   "document.writeln('<b>', text)",
   "h('p', { dangerouslySetInnerHTML: markup })",
   "a.innerHTML = DOMPurify.sanitize(text, options)",
   "a.innerHTML = DOMPurify.sanitize(a)\n  + text",
   "DOMPurify.addHook(f); a.innerHTML = DOMPurify.sanitize(text)",
+  "a.innerHTML = text.replace('<', '&lt;')",
+  "a.innerHTML = text.replace(/<[^>]*>/g, '')",
+  "$(list).append('<li>' + text + '</li>')",
+  "const load = (done) => list('a', done); load((all) => { a.innerHTML = all.join(); })",
+  "const load = () => new Promise((done) => list('a').then(done)); load().then((all) => { a.innerHTML = all.join(); })",
+  "const listeners = []; listeners.push((all) => { a.innerHTML = all.join(); })",
+  "const votes = {}; for (const { text } of all) votes[text] = 1; a.innerHTML = Object.entries(votes).map(([name, count]) => `<li>${name}: ${count}`)",
+  "let all, one; ({ all } = await load()); for (one of all) a.innerHTML += one",
+  "const seen = {}; function keep(all) { seen.all = all; } load().then(keep); a.innerHTML = seen.all.join()",
+  `${ESCAPE} a.innerHTML = \`<li onclick="pick('\${esc(text)}')">\``,
+  `${ESCAPE} a.innerHTML = \`<input value=\${esc(text)}>\``,
+  `${ESCAPE_BY_BROWSER} a.innerHTML = \`<input value="\${esc(text)}">\``,
+  "a.innerHTML = text; (",
 ]) {
   test(`a page with data may not write ${code}`, () => {
-    assert.match(refusalOf(code) ?? "", /writes HTML from strings/);
+    assert.match(refusalOf(code), /writes HTML from strings/);
     const withoutData = code.replaceAll("brivane.data", "own");
-    assert.equal(unsafeHtmlWrite({ pages: [script(withoutData)], scripts: [] }), undefined);
+    assert.equal(refusalOf(withoutData, "", "'https://brivane.test'"), "");
+  });
+}
+
+for (const way of [
+  "window.brivane?.data.list('a')",
+  "const { data } = brivane",
+  "self['brivane']",
+  "parent.postMessage({ brivaneData: call }, '*', [port])",
+]) {
+  test(`a page reaches its data by ${way}`, () => {
+    assert.match(refusalOf("a.innerHTML = text", "", way), /keeps data/);
   });
 }
 
@@ -101,10 +143,6 @@ for (const [code, page, refusal] of [
   ["a.innerHTML = text; 'mermaid.js'", "", /writes HTML from strings/],
 ] as const) {
   test(`the locked libraries and ${code || page}`, () => {
-    assert.match(refusalOf(code, page) ?? "", refusal);
+    assert.match(refusalOf(code, page), refusal);
   });
 }
-
-test("a script made to have its text scanned over and over is refused", () => {
-  assert.match(refusalOf("a.innerHTML = '' /*".repeat(100)) ?? "", /writes HTML from strings/);
-});

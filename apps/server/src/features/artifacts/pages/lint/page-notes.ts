@@ -2,7 +2,7 @@
 // agent with the publish result, so that it can repair the page.
 import { addressesOf, DATA_GUIDE, isFileBeside, isFromRoot, valuesOf } from "./addresses.ts";
 import { bundleLibraryNotes, otherHostsNote } from "./library-notes.ts";
-import { isMarkedScript, type PageInput, type PageTag, readPages } from "./read-page.ts";
+import { isMarkedScript, type PageTag, type PageText } from "./read-page.ts";
 
 const MAX_NAMED_FILES = 3;
 
@@ -18,14 +18,14 @@ const BLOCKED = {
   XMLHttpRequest: /\bXMLHttpRequest\b/,
 };
 
-export function pageNotes(input: PageInput): string[] {
-  const { tags, scripts } = readPages(input);
+/** `single` says that the page goes up without the files beside it. */
+export function pageNotes({ tags, scripts }: PageText, single = false): string[] {
   const script = scripts.join("\n");
   const addresses = tags.flatMap(addressesOf);
   const bases = tags.flatMap((tag) => (tag.name === "base" ? valuesOf(tag, "href") : []));
   const inScripts = (pattern: RegExp) => scripts.some((text) => pattern.test(text));
   return [
-    input.single && filesBesideNote(addresses),
+    single && filesBesideNote(addresses),
     [...bases, ...addresses].some(isFromRoot) &&
       'The page uses addresses from the root (/style.css, or <base href="/">), which lead out of the artifact: make them relative.',
     inScripts(CODE_FROM_TEXT) &&

@@ -15,16 +15,27 @@ export type PageTag = { name: string; attributes: Map<string, string> };
 export const isMarkedScript = ({ name, attributes }: PageTag): boolean =>
   name === "script" && isMarkedType(attributes.get("type") ?? "");
 
-export type PageText = { tags: PageTag[]; scripts: string[] };
+export type PageText = {
+  tags: PageTag[];
+  /** Whatever stands in script elements and files, and in inline handlers. */
+  scripts: string[];
+  /** Those of them that run. */
+  programs: string[];
+};
+
+const RUNS = /^(?:module|(?:text|application)\/(?:x-)?(?:java|ecma|live|j)script\b.*)?$/i;
+
+const isProgram = (tag: PageTag) =>
+  isMarkedScript(tag) || RUNS.test((tag.attributes.get("type") ?? "").trim());
 
 export function readPages({ pages, scripts }: PageInput): PageText {
-  const text: PageText = { tags: [], scripts: [...scripts] };
+  const text: PageText = { tags: [], scripts: [...scripts], programs: [...scripts] };
   for (const page of pages) readPage(page, text);
   return text;
 }
 
 /** A comment, tag or script that is left open ends the read. */
-function readPage(page: string, { tags, scripts }: PageText): void {
+function readPage(page: string, { tags, scripts, programs }: PageText): void {
   const opening = /<!--|<([a-z][a-z0-9:-]*)/gi;
   for (let found = opening.exec(page); found; found = opening.exec(page)) {
     const name = found[1]?.toLowerCase();
@@ -35,15 +46,21 @@ function readPage(page: string, { tags, scripts }: PageText): void {
     opening.lastIndex = end + ending.length;
     if (!name) continue;
 
-    const attributes = attributesOf(inside);
-    tags.push({ name, attributes });
-    for (const [key, value] of attributes) if (key.startsWith("on")) scripts.push(value);
+    const tag = { name, attributes: attributesOf(inside) };
+    tags.push(tag);
+    const handlers = [...tag.attributes].flatMap(([key, value]) => (/^on/.test(key) ? value : []));
+    scripts.push(...handlers);
+    programs.push(...handlers);
     if (name !== "script" && name !== "style") continue;
 
     const closing = new RegExp(`</${name}\\s*>`, "gi");
     closing.lastIndex = opening.lastIndex;
     const closed = closing.exec(page);
-    if (name === "script") scripts.push(page.slice(opening.lastIndex, closed?.index));
+    if (name === "script") {
+      const code = page.slice(opening.lastIndex, closed?.index);
+      scripts.push(code);
+      if (isProgram(tag)) programs.push(code);
+    }
     if (!closed) return;
     opening.lastIndex = closing.lastIndex;
   }

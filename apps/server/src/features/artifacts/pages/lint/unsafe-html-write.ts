@@ -1,8 +1,12 @@
 // The one finding that refuses a publish: a page that keeps what members enter, and could run it as
 // code for every later visitor.
+
+import type { AnyNode } from "acorn";
+import { parseScript } from "../parse-script.ts";
 import { DATA_GUIDE, externalAddress, loadedAddresses, quotedWords } from "./addresses.ts";
-import { writesHtmlFromStrings } from "./html-writes.ts";
-import { type PageInput, type PageTag, readPages } from "./read-page.ts";
+import { readNames } from "./flow/names.ts";
+import { writesUnsafeHtml } from "./html-writes.ts";
+import type { PageTag, PageText } from "./read-page.ts";
 
 /** Libraries that make HTML from text. The console's copies ignore their security options. */
 const LOCKED_LIBRARIES = [
@@ -24,16 +28,38 @@ type LockedLibrary = (typeof LOCKED_LIBRARIES)[number];
 
 const REFUSED = "Not published: the page keeps data (brivane.data) and";
 
+/** The runtime of a moved page makes the texts that it reads harmless. */
+const MOVED_RUNTIME = "/a/sdk/claude-v1.js";
+
+/** Every way to the records holds one of these, as a name or as a whole text. */
+const DATA_NAME = /^brivane(?:Data)?$/;
+
+const WRITES_HTML = /\b(?:inner|outer|__|insertAdjacent)HTML\b|\bwrite(?:ln)?\b|__html|srcdoc/i;
+
 /** Why the page must not be published, or undefined when it may be. */
-export function unsafeHtmlWrite(input: PageInput): string | undefined {
-  const { tags, scripts } = readPages(input);
-  const script = scripts.join("\n");
-  if (!/\bbrivane\.data\b/.test(script)) return undefined;
-  if (writesHtmlFromStrings(scripts)) {
+export function unsafeHtmlWrite({ tags, scripts, programs }: PageText): string | undefined {
+  const isMoved = loadedAddresses(tags).includes(MOVED_RUNTIME);
+  if (!isMoved && !programs.some((code) => code.includes("brivane"))) return undefined;
+  const parsed = programs.map(parseScript);
+  const unread = programs.filter((_, at) => !parsed[at]);
+  const names = readNames(parsed.filter((program) => program !== undefined));
+  const readsData = names.nodes.some(namesData) || unread.some((code) => code.includes("brivane"));
+  if (!isMoved && !readsData) return undefined;
+  // A script that can't be read is judged by its words.
+  const isUnsafe =
+    unread.some((code) => WRITES_HTML.test(code)) ||
+    writesUnsafeHtml(names, { isCleaned: !readsData });
+  if (isUnsafe) {
     return `${REFUSED} writes HTML from strings (innerHTML, outerHTML, insertAdjacentHTML, document.write or React's dangerouslySetInnerHTML), so what one member enters could run as code for everyone who opens the page. Put every value on the page with textContent or brivane.data.html (${DATA_GUIDE}), then publish again.`;
   }
+  if (!readsData) return undefined;
+  const script = scripts.join("\n");
   return LOCKED_LIBRARIES.map((library) => refusalFor(library, tags, script)).find(Boolean);
 }
+
+const namesData = (node: AnyNode) =>
+  (node.type === "Identifier" && DATA_NAME.test(node.name)) ||
+  (node.type === "Literal" && DATA_NAME.test(String(node.value)));
 
 function refusalFor(library: LockedLibrary, tags: PageTag[], script: string): string | undefined {
   const { name, word, allowed } = library;

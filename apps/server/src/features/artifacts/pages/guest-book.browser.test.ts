@@ -1,0 +1,246 @@
+// biome-ignore-all lint/suspicious/noTemplateCurlyInString: the cases are scripts with templates
+// A guest book in which a colleague enters markup, written in every style that pages use.
+import assert from "node:assert/strict";
+import { after, test } from "node:test";
+import { pageFromEntries } from "../move/bundle-page.ts";
+import { rewrittenFiles } from "../move/page-rewrites.ts";
+import { lintPage } from "./lint/lint-page.ts";
+import { openConsole } from "./testing/console.ts";
+
+const { publish, visit } = await openConsole(after);
+
+const RUN = "self.ran=true";
+const ATTACKS = [
+  `<img src=x onerror=${RUN}>`,
+  `<svg><animate onbegin=${RUN} attributeName=x dur=1s></svg>`,
+  `</script><script>${RUN}</script>`,
+  `<iframe srcdoc="<script>parent.${RUN}</script>"></iframe>`,
+  `<a href="javascript:void(${RUN})">link</a>`,
+  `<a title="x &#111;nclick=${RUN} y">link</a>`,
+  `"><img src=x onerror=${RUN}>`,
+  `" onfocus=${RUN} onclick=${RUN} autofocus x="`,
+  `' onfocus=${RUN} onclick=${RUN} autofocus x='`,
+  `x onfocus=${RUN} onclick=${RUN} autofocus`,
+  `');${RUN};('`,
+  `");${RUN};("`,
+  `&#39;);${RUN};(&#39;`,
+  `\\');${RUN};//`,
+  `javascript:void(${RUN})`,
+  ` java\tscript&colon;void(${RUN})`,
+  RUN,
+  `\${${RUN}}`,
+];
+const PLAIN = `Tom & Jerry's "tea" <3`;
+
+const ESCAPE = `function esc(text) {
+  return String(text).replace(/&/g, "&amp;").replace(/</g, "&lt;").replace(/"/g, "&quot;").replace(/'/g, "&#39;");
+}`;
+const MINI_LIBRARY = `const $ = (selector) => ({ html(text) { document.querySelector(selector)["inner" + "HTML"] = text; } });`;
+
+/** The SDK alone keeps most refused pages from running a text, and so protects those published before. */
+type Outcome =
+  | "runs nothing"
+  | "is refused, and would run nothing"
+  | "is refused, since it would run a text"
+  | "shows texts as they are";
+
+/** Each style draws `all` into \`list\`, as a page with our data and as one that was moved. */
+const STYLES: [style: string, draw: string, published: Outcome, moved: Outcome][] = [
+  [
+    "a template",
+    "list.innerHTML = all.map((one) => `<li>${one.text}</li>`).join('')",
+    "is refused, and would run nothing",
+    "runs nothing",
+  ],
+  [
+    "joined strings",
+    "let html = ''; for (const one of all) html += '<li>' + one.text + '</li>'; list.innerHTML = html",
+    "is refused, and would run nothing",
+    "runs nothing",
+  ],
+  [
+    "an attribute",
+    'list.innerHTML = all.map((one) => `<input value="${one.text}">`).join("")',
+    "is refused, and would run nothing",
+    "runs nothing",
+  ],
+  [
+    "an attribute without quotes",
+    "list.innerHTML = all.map((one) => `<input value=${one.text}>`).join('')",
+    "is refused, and would run nothing",
+    "is refused, and would run nothing",
+  ],
+  [
+    "a link",
+    'list.innerHTML = all.map((one) => `<a href="${one.text}">link</a>`).join("")',
+    "is refused, and would run nothing",
+    "runs nothing",
+  ],
+  [
+    "a handler with a text",
+    "list.innerHTML = all.map((one) => `<li onclick=\"pick('${one.text}')\">x</li>`).join('')",
+    "is refused, since it would run a text",
+    "is refused, since it would run a text",
+  ],
+  [
+    "a handler with an id",
+    "list.innerHTML = all.map(({ id }) => `<li onclick=\"pick('${id}')\">x</li>`).join('')",
+    "is refused, and would run nothing",
+    "runs nothing",
+  ],
+  [
+    "insertAdjacentHTML",
+    "for (const { text } of all) list.insertAdjacentHTML('beforeend', text)",
+    "is refused, and would run nothing",
+    "runs nothing",
+  ],
+  [
+    "document.write",
+    "document.write(...all.map((one) => one.text))",
+    "is refused, and would run nothing",
+    "runs nothing",
+  ],
+  [
+    "outerHTML",
+    "list.outerHTML = '<ul>' + all.map((one) => one.text) + '</ul>'",
+    "is refused, and would run nothing",
+    "runs nothing",
+  ],
+  [
+    "srcdoc",
+    "const frame = document.createElement('iframe'); frame.srcdoc = all.map((one) => one.text).join(''); list.append(frame)",
+    "is refused, and would run nothing",
+    "is refused, and would run nothing",
+  ],
+  [
+    "a library's html()",
+    `${MINI_LIBRARY} $("#list").html(all.map((one) => one.text).join(""))`,
+    "is refused, and would run nothing",
+    "runs nothing",
+  ],
+  [
+    "createContextualFragment",
+    "for (const { text } of all) list.append(document.createRange().createContextualFragment(text))",
+    "is refused, and would run nothing",
+    "runs nothing",
+  ],
+  [
+    "a parsed document",
+    "for (const { text } of all) list.append(...new DOMParser().parseFromString(text, 'text/html').body.childNodes)",
+    "is refused, and would run nothing",
+    "runs nothing",
+  ],
+  [
+    "React's dangerouslySetInnerHTML",
+    "ReactDOM.render(all.map((one) => <li key={one.id} dangerouslySetInnerHTML={{ __html: one.text }} />), list)",
+    "is refused, and would run nothing",
+    "runs nothing",
+  ],
+  [
+    "React",
+    "ReactDOM.render(all.map((one) => <li key={one.id}><a href={one.text}>{one.text}</a></li>), list)",
+    "shows texts as they are",
+    "shows texts as they are",
+  ],
+  [
+    "textContent",
+    "list.replaceChildren(...all.map((one) => Object.assign(document.createElement('li'), { textContent: one.text })))",
+    "shows texts as they are",
+    "shows texts as they are",
+  ],
+  [
+    "a link's property",
+    "for (const { text } of all) list.append(Object.assign(document.createElement('a'), { href: text, textContent: text }))",
+    "shows texts as they are",
+    "shows texts as they are",
+  ],
+  [
+    "an escape function",
+    `${ESCAPE} list.innerHTML = all.map((one, at) => \`<li data-id="\${one.id}" title="\${esc(one.text)}">\${esc(one.text)}</li>\`).join("")`,
+    "shows texts as they are",
+    "shows texts as they are",
+  ],
+  [
+    "the SDK's template",
+    "list.innerHTML = brivane.data.html`${all.map((one) => brivane.data.html`<li title='${one.text}'>${one.text}</li>`)}`",
+    "shows texts as they are",
+    "shows texts as they are",
+  ],
+  [
+    "the sanitiser",
+    "for (const { text } of all) list.insertAdjacentHTML('beforeend', DOMPurify.sanitize(text))",
+    "runs nothing",
+    "runs nothing",
+  ],
+];
+
+const pageOf = (draw: string, read: string) => {
+  const type = /<\w+ key=/.test(draw) ? "text/babel" : "";
+  return `<script src="/a/lib/v2/dompurify.js"></script><ul id="list"></ul>
+<script type="${type}">const list = document.getElementById("list"); self.pick = () => {}; const draw = (all) => { ${draw}; self.drawn = all.length; }; ${read}</script>`;
+};
+
+const published = (draw: string) =>
+  pageOf(
+    draw,
+    "const { data } = window.brivane; data.list('guests').then((all) => draw(all.map((one) => ({ id: one.key, ...one.data }))))",
+  );
+
+function moved(draw: string): string {
+  const html = pageOf(
+    draw,
+    "claude.use('db').then((db) => db.collection('guests').get()).then(({ docs }) => draw(docs.map((one) => ({ id: one.id, ...one.data() }))))",
+  );
+  const page = pageFromEntries("book", new Map([["files/index.html", Buffer.from(html)]]));
+  return String(rewrittenFiles(page)[0]?.[1]);
+}
+
+/** Does to every element what a visitor could. */
+const USE_ALL = `addEventListener("click", (event) => {
+  // Only an address that is code is followed.
+  if (event.target.closest("a")?.protocol !== "javascript:") event.preventDefault();
+});
+for (const element of document.querySelectorAll("body *")) {
+  for (const type of ["focus", "click", "mouseover"]) element.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true }));
+}
+await new Promise((done) => setTimeout(done, 50));`;
+
+const books = STYLES.flatMap(([style, draw, ...outcomes]) =>
+  [published(draw), moved(draw)].map((text, at) => ({
+    name: `a ${at === 0 ? "published" : "moved"} guest book written with ${style}`,
+    outcome: outcomes[at],
+    text,
+    findings: lintPage({ pages: [text], scripts: [], single: true }),
+  })),
+);
+const pathOf = (book: (typeof books)[number]) => `${books.indexOf(book)}.html`;
+
+// All are pages of one artifact, so that each of them shows the same entries.
+const link = await publish(
+  { kind: "html", text: "" },
+  ...books.map((book) => ({ kind: "html" as const, text: book.text, path: pathOf(book) })),
+);
+const bo = await visit(link, "Bo Ek");
+for (const text of [PLAIN, ...ATTACKS]) {
+  const entry = [{ text }, { key: text.replaceAll("/", "") }].map((part) => JSON.stringify(part));
+  await bo.run(`await brivane.data.add("guests", ${entry})`);
+}
+const { page, shows, run } = await visit(link);
+await page.waitForURL(link);
+const contentUrl = page.frames()[1]?.url();
+
+for (const book of books) {
+  const { name, outcome, findings } = book;
+  test(`${name} ${outcome}`, async () => {
+    if (outcome?.startsWith("is refused")) {
+      assert.match("refusal" in findings ? findings.refusal : "", /could run as code/);
+    } else assert.deepEqual(findings, { notes: [] });
+    await page.frames()[1]?.goto(new URL(pathOf(book), contentUrl).href);
+    const drawn = await run(`while (!self.drawn) await new Promise((done) => setTimeout(done, 5));
+      return self.drawn;`);
+    assert.equal(drawn, ATTACKS.length + 1);
+    if (outcome === "shows texts as they are") await shows(PLAIN);
+    const ran = await run(`${USE_ALL} return self.ran;`);
+    assert.equal(ran === true, outcome === "is refused, since it would run a text");
+  });
+}

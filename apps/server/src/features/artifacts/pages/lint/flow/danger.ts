@@ -1,0 +1,202 @@
+// Works out how far a value of a page's script may hold what a member typed.
+import type { AnyNode, CallExpression } from "acorn";
+import { lastName, memberName, methodCall, type Names, UNKNOWN, type Value } from "./names.ts";
+
+/** What a text may still hold. Only a value without any of it may become a part of code. */
+export const TAG = 1;
+export const DOUBLE_QUOTE = 2;
+export const SINGLE_QUOTE = 4;
+export const ANY_TEXT = 8;
+const RAW = TAG | DOUBLE_QUOTE | SINGLE_QUOTE | ANY_TEXT;
+
+/** A value's danger is that of all it is made `from`, without what is `removed` on the way. */
+type Origin = { from?: Value[]; removed?: number; added?: number };
+
+const HARMLESS: Origin = {};
+/** The page's SDK and runtime see to it that such a text is no markup. */
+const ID_NAME = /^(?:_?id|uid|uuid|key)$|Id$/;
+const GIVES_NUMBERS = /^(?:length|size)$/;
+const GLOBALS =
+  /^(?:undefined|NaN|Infinity|Math|Date|Intl|Object|Array|JSON|Map|Set|String|crypto|performance|React|ReactDOM)$/;
+const COLLECTIONS = /^(?:Array|Map|Set)$/;
+const NUMBER_FUNCTIONS = /^(?:Number|parseInt|parseFloat|Boolean|isNaN|BigInt)$/;
+/** Their result can't hold a text that they were given. */
+const SAFE_METHODS =
+  /^(?:to(?:Fixed|Precision|ISOString|LocaleDateString|LocaleTimeString|DateString)|get[A-Z]\w*(?:Date|Day|Month|Year|Hours|Minutes|Seconds|Time)|getTime|(?:last)?[iI]ndexOf|findIndex|includes|startsWith|endsWith|some|every|test|has|charCodeAt|codePointAt|localeCompare|createElement|createTextNode)$/;
+const PICKS = /^(?:filter|find|findLast|sort|toSorted|some|every)$/;
+const REPLACES = /^(?:map|flatMap|reduce|then)$/;
+
+export type Danger = (value: AnyNode) => number;
+
+/** In a moved page the runtime cleans all that is stored, so that an id may even become a part of code. */
+export function createDanger(
+  names: Names,
+  { isCleaned, trustsSanitiser }: { isCleaned: boolean; trustsSanitiser: boolean },
+): Danger {
+  const stored = isCleaned ? ANY_TEXT : RAW;
+  const dangers = new Map<Value, number>();
+
+  function originOf(value: Value): Origin {
+    switch (value.type) {
+      case "Unknown":
+        return { added: stored };
+      case "Binding":
+        return { from: value.sources };
+      case "Identifier": {
+        const binding = names.bindingOf(value);
+        if (binding) return { from: [binding] };
+        return GLOBALS.test(value.name) ? HARMLESS : { from: [UNKNOWN] };
+      }
+      case "ThisExpression":
+        return { from: [UNKNOWN] };
+      case "MemberExpression": {
+        const binding = names.bindingOf(value);
+        if (binding) return { from: [binding] };
+        if (GIVES_NUMBERS.test(memberName(value))) return HARMLESS;
+        const isId = ID_NAME.test(memberName(value));
+        if (isId || memberName(value) === "createdAt") {
+          return { from: [value.object], removed: isId && isCleaned ? RAW : RAW ^ ANY_TEXT };
+        }
+        // A browser writes an element's HTML with its texts escaped, but for quotes.
+        const isHtml = /^(?:inner|outer)HTML$/.test(memberName(value));
+        return isHtml ? { from: [UNKNOWN], removed: TAG } : { from: [value.object] };
+      }
+      case "TemplateLiteral":
+        return { from: value.expressions };
+      case "TaggedTemplateExpression": {
+        const own = names.functionsAt(value.tag);
+        // Only `brivane.data.html` is there to tag HTML with, and it escapes what it is given.
+        return own.length > 0 ? { from: own.flatMap(names.returnedBy) } : HARMLESS;
+      }
+      case "BinaryExpression":
+        return value.operator === "+" ? { from: [value.left, value.right] as AnyNode[] } : HARMLESS;
+      case "LogicalExpression":
+        return { from: value.operator === "&&" ? [value.right] : [value.left, value.right] };
+      case "ConditionalExpression":
+        return { from: [value.consequent, value.alternate] };
+      case "AssignmentExpression":
+        return { from: [value.left, value.right] };
+      case "SequenceExpression":
+        return { from: value.expressions.slice(-1) };
+      case "ArrayExpression":
+        return { from: value.elements.filter((element) => element !== null) };
+      case "ObjectExpression":
+        return {
+          from: value.properties.flatMap((one) => {
+            if (one.type !== "Property") return one.argument;
+            if (one.kind === "get") return names.returnedBy(one.value);
+            return one.computed ? [one.key, one.value] : one.value;
+          }),
+        };
+      case "SpreadElement":
+      case "AwaitExpression":
+      case "YieldExpression":
+        return value.argument ? { from: [value.argument] } : HARMLESS;
+      case "ChainExpression":
+      case "ParenthesizedExpression":
+        return { from: [value.expression] };
+      case "NewExpression":
+        if (isFormatter(value)) return HARMLESS;
+        return { from: COLLECTIONS.test(lastName(value.callee)) ? value.arguments : [UNKNOWN] };
+      case "CallExpression":
+        return originOfResult(value);
+      default:
+        return HARMLESS;
+    }
+  }
+
+  function originOfResult({ callee, arguments: given }: CallExpression): Origin {
+    const own = names.functionsAt(callee);
+    if (own.length > 0) return { from: own.flatMap(names.returnedBy) };
+    const { object, method } = methodCall(callee);
+    const name = names.bindingOf(object) ? "" : lastName(object);
+    if (!method) {
+      if (NUMBER_FUNCTIONS.test(name)) return HARMLESS;
+      if (name === "encodeURIComponent") return { from: given, removed: TAG | DOUBLE_QUOTE };
+      return { from: name === "String" ? given : [object, ...given] };
+    }
+    if (SAFE_METHODS.test(method) || /^(?:Math|Date|crypto)$/.test(name)) return HARMLESS;
+    if (isFormatter(object)) return HARMLESS;
+    if (name === "DOMPurify" && method === "sanitize") {
+      // A second argument is a configuration, which might let script through.
+      return { from: given, removed: trustsSanitiser && given.length === 1 ? TAG : 0 };
+    }
+    const results = PICKS.test(method)
+      ? []
+      : given.flatMap((one) => names.functionsAt(one).flatMap(names.returnedBy));
+    if (REPLACES.test(method) && results.length > 0) return { from: [...results, ...given] };
+    const removed = /^replace(?:All)?$/.test(method) ? charactersReplaced(method, given) : 0;
+    return { from: [object, ...given, ...results], removed };
+  }
+
+  /** Dates and number formats make texts of their own. */
+  function isFormatter(node: AnyNode): boolean {
+    if (node.type === "NewExpression") {
+      const { object, method } = methodCall(node.callee);
+      return (
+        object.type === "Identifier" &&
+        (object.name === "Intl" || (object.name === "Date" && !method))
+      );
+    }
+    const sources = names.bindingOf(node)?.sources ?? [];
+    return (
+      sources.length > 0 && sources.every((one) => one.type === "NewExpression" && isFormatter(one))
+    );
+  }
+
+  /** Which of the dangerous characters a `replace` leaves none of. */
+  function charactersReplaced(method: string, [searched, put]: AnyNode[]): number {
+    const sources = searched && names.bindingOf(searched)?.sources;
+    const literal = sources?.length === 1 ? sources[0] : searched;
+    const pattern = literal?.type === "Literal" ? literal.value : undefined;
+    const replacement = put?.type === "Literal" ? String(put.value) : "";
+    const isReplaced = (char: string) => {
+      if (replacement.includes(char)) return false;
+      if (typeof pattern === "string") return method === "replaceAll" && pattern === char;
+      return pattern instanceof RegExp && pattern.global && char.replace(pattern, "") === "";
+    };
+    return (
+      (isReplaced("<") ? TAG : 0) |
+      (isReplaced('"') ? DOUBLE_QUOTE : 0) |
+      (isReplaced("'") ? SINGLE_QUOTE : 0)
+    );
+  }
+
+  /** Values may be made from each other in a circle, so each one's danger is passed on until it rests. */
+  function settle(start: Value) {
+    const users = new Map<Value, { user: Value; removed: number }[]>();
+    const changed: Value[] = [];
+    const raise = (value: Value, danger: number) => {
+      const before = dangers.get(value) ?? 0;
+      if ((before | danger) === before) return;
+      dangers.set(value, before | danger);
+      changed.push(value);
+    };
+    const waiting = [start];
+    dangers.set(start, 0);
+    for (let value = waiting.pop(); value; value = waiting.pop()) {
+      const { from = [], removed = 0, added = 0 } = originOf(value);
+      raise(value, added);
+      for (const source of from) {
+        const known = dangers.get(source);
+        const uses = users.get(source) ?? [];
+        uses.push({ user: value, removed });
+        users.set(source, uses);
+        if (known === undefined) {
+          dangers.set(source, 0);
+          waiting.push(source);
+        } else raise(value, known & ~removed);
+      }
+    }
+    for (let value = changed.pop(); value; value = changed.pop()) {
+      for (const { user, removed } of users.get(value) ?? []) {
+        raise(user, (dangers.get(value) ?? 0) & ~removed);
+      }
+    }
+  }
+
+  return (value) => {
+    if (!dangers.has(value)) settle(value);
+    return dangers.get(value) ?? 0;
+  };
+}

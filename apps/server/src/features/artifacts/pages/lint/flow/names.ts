@@ -1,0 +1,278 @@
+// Finds what each name in a page's scripts may stand for, and which values reach a function's
+// parameters. All scripts are read together, since they share one global scope.
+import type {
+  AnyNode,
+  ArrowFunctionExpression,
+  CallExpression,
+  FunctionDeclaration,
+  FunctionExpression,
+  Identifier,
+  MemberExpression,
+  Program,
+} from "acorn";
+
+/** A name, with all that the scripts ever put into it. */
+export type Binding = { type: "Binding"; sources: Value[] };
+/** What a script is handed from outside. */
+export const UNKNOWN = { type: "Unknown" } as const;
+export type Value = AnyNode | Binding | typeof UNKNOWN;
+
+type Scope = { names: Map<string, Binding>; parent?: Scope; isFunction: boolean };
+
+const GLOBAL_OBJECTS = ["window", "globalThis", "self"];
+const ADDERS = ["push", "unshift", "splice", "set", "add", "fill", "append"];
+/** They hand their function what they are called on, the first ones with its position. */
+const ITERATORS = /^(?:map|flatMap|forEach|filter|find\w*|some|every|from)$/;
+const OTHER_CALLERS = /^(?:sort|toSorted|then|replace|replaceAll)$/;
+
+export type Names = ReturnType<typeof readNames>;
+
+export function readNames(programs: readonly Program[]) {
+  const globals: Scope = { names: new Map(), isFunction: true };
+  const scopes = new Map<AnyNode, Scope>();
+  const functions = new Map<AnyNode, { own: Scope; returned: AnyNode[] }>();
+  const methods = new Map<string, FunctionNode[]>();
+  const nodes: AnyNode[] = [];
+  const calls: CallExpression[] = [];
+  const mutations: [target: AnyNode, added: AnyNode[]][] = [];
+
+  const declare = (pattern: AnyNode, scope: Scope, ...sources: Value[]) =>
+    assign(pattern, sources, ({ name }) => {
+      const binding: Binding = scope.names.get(name) ?? { type: "Binding", sources: [] };
+      scope.names.set(name, binding);
+      return binding;
+    });
+
+  /** Notes what the node declares, and returns the scope and function of what is inside it. */
+  function enter(node: AnyNode, scope: Scope, owner: AnyNode): [Scope, AnyNode] {
+    switch (node.type) {
+      case "FunctionDeclaration":
+      case "FunctionExpression":
+      case "ArrowFunctionExpression": {
+        if (node.type === "FunctionDeclaration" && node.id) declare(node.id, scope, node);
+        const own: Scope = { names: new Map(), parent: scope, isFunction: true };
+        if (node.type === "FunctionExpression" && node.id) declare(node.id, own, node);
+        for (const parameter of node.params) declare(parameter, own);
+        const returned = node.body.type === "BlockStatement" ? [] : [node.body];
+        functions.set(node, { own, returned });
+        return [own, node];
+      }
+      case "ClassDeclaration":
+        if (node.id) declare(node.id, scope, node);
+        break;
+      case "VariableDeclaration":
+        for (const { id, init } of node.declarations) {
+          declare(id, node.kind === "var" ? functionScope(scope) : scope, ...(init ? [init] : []));
+        }
+        break;
+      case "ForOfStatement":
+      case "ForInStatement":
+        if (node.left.type !== "VariableDeclaration") mutations.push([node.left, [node.right]]);
+        else {
+          const own: Scope = { names: new Map(), parent: scope, isFunction: false };
+          for (const { id } of node.left.declarations) declare(id, own, node.right);
+          return [own, owner];
+        }
+        break;
+      case "BlockStatement":
+      case "ForStatement":
+        return [{ names: new Map(), parent: scope, isFunction: false }, owner];
+      case "ReturnStatement":
+      case "YieldExpression":
+        if (node.argument) functions.get(owner)?.returned.push(node.argument);
+        break;
+      case "Property":
+      case "MethodDefinition":
+      case "PropertyDefinition":
+        if (node.value) addMethod(nameOf(node.key, node.computed), node.value);
+        break;
+      case "AssignmentExpression":
+        mutations.push([node.left, [node.right]]);
+        if (node.left.type === "MemberExpression") addMethod(memberName(node.left), node.right);
+        break;
+      case "CallExpression":
+        calls.push(node);
+        if (node.callee.type === "MemberExpression") {
+          const [first, ...others] = node.arguments;
+          const method = memberName(node.callee);
+          if (ADDERS.includes(method)) mutations.push([node.callee.object, node.arguments]);
+          if (first && method === "assign") mutations.push([first, others]);
+        }
+    }
+    return [scope, owner];
+  }
+
+  function addMethod(name: string, value: AnyNode) {
+    if (isFunction(value)) methods.set(name, [...(methods.get(name) ?? []), value]);
+  }
+
+  for (const program of programs) {
+    const waiting: [AnyNode, Scope, AnyNode][] = [[program, globals, program]];
+    for (let next = waiting.pop(); next; next = waiting.pop()) {
+      const [node, scope, owner] = next;
+      nodes.push(node);
+      scopes.set(node, scope);
+      const inside = enter(node, scope, owner);
+      for (const child of childrenOf(node)) waiting.push([child, ...inside]);
+    }
+  }
+
+  /** The name's binding, also when it is written as a property of the global object. */
+  function bindingOf(node: AnyNode): Binding | undefined {
+    if (node.type === "MemberExpression" && isGlobalObject(node.object)) {
+      return globals.names.get(memberName(node));
+    }
+    if (node.type !== "Identifier") return undefined;
+    let scope = scopes.get(node);
+    while (scope && !scope.names.has(node.name)) scope = scope.parent;
+    return scope?.names.get(node.name);
+  }
+
+  const isGlobalObject = (node: AnyNode) =>
+    node.type === "Identifier" && GLOBAL_OBJECTS.includes(node.name) && !bindingOf(node);
+
+  const returnedBy = (own: AnyNode): AnyNode[] => functions.get(own)?.returned ?? [];
+
+  /** The page's own functions that a callee or an argument may be. */
+  function functionsAt(node: AnyNode): FunctionNode[] {
+    const plain = unwrapped(node);
+    if (isFunction(plain)) return [plain];
+    const named = (bindingOf(plain)?.sources ?? []).filter(isFunction);
+    if (named.length > 0 || plain.type !== "MemberExpression") return named;
+    return methods.get(memberName(plain)) ?? [];
+  }
+
+  for (const [target, added] of mutations) {
+    let root = unwrapped(target);
+    // What a page writes into an element is judged where it is written.
+    if (/^(?:inner|outer)HTML$/.test(memberName(root))) continue;
+    const sources = [...added];
+    while (root.type === "MemberExpression" && !isGlobalObject(root.object)) {
+      // A text may also become the name of a field.
+      if (root.computed) sources.push(root.property);
+      root = unwrapped(root.object);
+    }
+    if (root.type === "MemberExpression") {
+      declare({ ...root, type: "Identifier", name: memberName(root) }, globals, ...sources);
+    } else assign(root, sources, bindingOf);
+  }
+
+  // Then every parameter gets what the calls hand over.
+  const called = new Set<AnyNode>();
+  function call(own: FunctionNode, values: Value[][]) {
+    const scope = functions.get(own)?.own;
+    called.add(own);
+    for (const [at, param] of own.params.entries()) {
+      if (scope) declare(param, scope, ...(values[at] ?? []));
+    }
+  }
+  for (const { callee, arguments: given } of calls) {
+    const callees = functionsAt(callee);
+    for (const own of callees)
+      call(
+        own,
+        given.map((value) => [value]),
+      );
+    const { object, method } = methodCall(callee);
+    for (const passed of given) {
+      const others = given.filter((other) => other !== passed);
+      const handed = [object, ...others];
+      for (const own of functionsAt(passed)) {
+        if (callees.length > 0) call(own, anything(own));
+        else if (method === "reduce") call(own, [[...others, ...returnedBy(own)], [object]]);
+        else if (ITERATORS.test(method)) call(own, [handed, [], [object]]);
+        else call(own, OTHER_CALLERS.test(method) ? own.params.map(() => handed) : anything(own));
+      }
+    }
+  }
+  for (const own of functions.keys()) {
+    if (isFunction(own) && !called.has(own)) call(own, anything(own));
+  }
+
+  return { nodes, bindingOf, functionsAt, returnedBy };
+}
+
+const anything = ({ params }: FunctionNode): Value[][] => params.map(() => [UNKNOWN]);
+
+/** Puts the sources into each name of a pattern. */
+function assign(
+  pattern: AnyNode,
+  sources: Value[],
+  bindingOf: (name: Identifier) => Binding | undefined,
+): void {
+  switch (pattern.type) {
+    case "Identifier":
+      bindingOf(pattern)?.sources.push(...sources);
+      break;
+    case "ObjectPattern":
+      for (const property of pattern.properties) {
+        if (property.type !== "Property") assign(property, sources, bindingOf);
+        else {
+          const { key, value, computed } = property;
+          const fields = sources.map((object) => fieldOf(object, key, computed));
+          assign(value, fields, bindingOf);
+        }
+      }
+      break;
+    case "ArrayPattern":
+      for (const element of pattern.elements) if (element) assign(element, sources, bindingOf);
+      break;
+    case "AssignmentPattern":
+      assign(pattern.left, [pattern.right, ...sources], bindingOf);
+      break;
+    case "RestElement":
+      assign(pattern.argument, sources, bindingOf);
+  }
+}
+
+/** As if the script had written `source.key`. */
+const fieldOf = (source: Value, property: AnyNode, computed: boolean) =>
+  ({ type: "MemberExpression", object: source, property, computed }) as MemberExpression;
+
+function functionScope(scope: Scope): Scope {
+  let own = scope;
+  while (!own.isFunction && own.parent) own = own.parent;
+  return own;
+}
+
+type FunctionNode = FunctionDeclaration | FunctionExpression | ArrowFunctionExpression;
+
+const isFunction = (value: Value): value is FunctionNode =>
+  /^(?:FunctionDeclaration|FunctionExpression|ArrowFunctionExpression)$/.test(value.type);
+
+/** Without what doesn't change an expression's value. */
+export function unwrapped(node: AnyNode): AnyNode {
+  if (node.type === "ChainExpression" || node.type === "ParenthesizedExpression") {
+    return unwrapped(node.expression);
+  }
+  return node.type === "AwaitExpression" ? unwrapped(node.argument) : node;
+}
+
+/** The name of a property, unless the script works it out. */
+export function nameOf(key: AnyNode, computed: boolean): string {
+  if (key.type === "Literal") return String(key.value);
+  return key.type === "Identifier" && !computed ? key.name : "";
+}
+
+export const memberName = (node: AnyNode): string =>
+  node.type === "MemberExpression" ? nameOf(node.property, node.computed) : "";
+
+/** The last name of a path such as `window.document`. */
+export const lastName = (node: AnyNode): string =>
+  node.type === "Identifier" ? node.name : memberName(unwrapped(node));
+
+/** A plain call counts as a method of the function itself. */
+export function methodCall(callee: AnyNode) {
+  const plain = unwrapped(callee);
+  return plain.type === "MemberExpression"
+    ? { object: unwrapped(plain.object), method: memberName(plain) }
+    : { object: plain, method: "" };
+}
+
+export function* childrenOf(node: AnyNode): Generator<AnyNode> {
+  for (const value of Object.values(node)) {
+    for (const child of Array.isArray(value) ? value : [value]) {
+      if (typeof child?.type === "string") yield child;
+    }
+  }
+}
