@@ -266,7 +266,8 @@ describe("the agent's verbs", () => {
     await agent.endTurn();
     await waitFor("the member's box", async () =>
       (await app.control.shown()).some(
-        (box) => box.kind === "message-box" && box.message === "Sure?",
+        (box) =>
+          box.kind === "message-box" && box.message === `${new URL(site.address).host}\n\nSure?`,
       ),
     );
   });

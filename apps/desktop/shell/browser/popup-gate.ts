@@ -49,15 +49,17 @@ export type PopupGate = ReturnType<typeof createPopupGate>;
 
 export function createPopupGate(now: () => number = Date.now) {
   let inputAt = Number.NEGATIVE_INFINITY;
+  const isOpen = () => now() - inputAt <= POPUP_AFTER_INPUT_MS;
   return {
+    isOpen,
     input() {
       inputAt = now();
     },
     /** Whether something may open now. A yes uses the input up. */
     take(): boolean {
-      if (now() - inputAt > POPUP_AFTER_INPUT_MS) return false;
-      inputAt = Number.NEGATIVE_INFINITY;
-      return true;
+      const mayOpen = isOpen();
+      if (mayOpen) inputAt = Number.NEGATIVE_INFINITY;
+      return mayOpen;
     },
   };
 }

@@ -5,6 +5,7 @@ import { textFieldsOf } from "@ombrelay/foundation/values/texts";
 import type { SiteQuestion } from "@ombrelay/types/desktop/browser";
 import type { Certificate, WebContents } from "electron";
 import { sameOrigin } from "./addresses.ts";
+import type { BrowserTab } from "./panel/tab.ts";
 
 export const SITE_ASKS_THE_MEMBER =
   "The site asks for a sign-in or a certificate, which the member answers in the app; you are not told the answer. Wait for them, then take a web_snapshot.";
@@ -36,18 +37,27 @@ export function createSiteQuestions({ send }: { send(questions: SiteQuestion[]):
     for (const { settle } of ended) settle(reply);
   }
 
-  function watch(page: WebContents) {
+  function watch(page: WebContents, tab: Pick<BrowserTab, "holder" | "popups">) {
     let goingTo = "";
+    /** Set by the member's Cancel, so that a page which asks in a loop can't keep them busy. */
+    let isDeclined = false;
     const drop = () => end((entry) => entry.page === page);
+    const mayAsk = () => !isDeclined && tab.holder !== "nobody";
+    function noteReply(given: unknown) {
+      isDeclined = !given;
+      // The site asks again after a wrong password, and the agent may have left meanwhile.
+      if (given && tab.holder === "nobody") tab.holder = "member";
+    }
     // The app's own box would lend its trust to a frame or a picture of another site.
     const isOwnSite = (url: string) => sameOrigin(url, page.getURL()) || sameOrigin(url, goingTo);
 
     // The web view cancels a sign-in that nobody takes.
     page.on("login", (event, { url }, { isProxy, host, port }, signIn) => {
-      if (isProxy || !isOwnSite(url)) return;
+      if (isProxy || !isOwnSite(url) || !mayAsk()) return;
       event.preventDefault();
       ask(page, { id: nextId(), kind: "sign-in", site: `${host}:${port}` }, (reply) => {
         const given = textFieldsOf(reply, "username", "password");
+        noteReply(given);
         if (given) signIn(given.username, given.password);
         else signIn();
       });
@@ -59,7 +69,7 @@ export function createSiteQuestions({ send }: { send(questions: SiteQuestion[]):
       const choose = callback as (certificate?: Certificate) => void;
       // The web view may name the site only by host and port.
       const url = address.includes("://") ? address : `https://${address}`;
-      if (!isOwnSite(url)) return choose();
+      if (!isOwnSite(url) || !mayAsk()) return choose();
       const certificates = offered.map(({ fingerprint, subjectName, issuerName }) => {
         return { id: fingerprint, name: subjectName, issuer: issuerName };
       });
@@ -68,6 +78,7 @@ export function createSiteQuestions({ send }: { send(questions: SiteQuestion[]):
         const chosen = offered.find(
           ({ fingerprint }) => fingerprint === fieldsOf(reply).certificate,
         );
+        noteReply(chosen);
         if (chosen) choose(chosen);
         else choose();
       });
@@ -76,10 +87,13 @@ export function createSiteQuestions({ send }: { send(questions: SiteQuestion[]):
     page.on("will-redirect", ({ url, isMainFrame }) => {
       if (isMainFrame) goingTo = url;
     });
-    page.on("did-start-navigation", ({ url, isMainFrame, isSameDocument }) => {
+    page.on("did-start-navigation", ({ url, isMainFrame, isSameDocument, initiator }) => {
       if (!isMainFrame || isSameDocument) return;
       goingTo = url;
+      // A question that its page leaves counts as declined too, or the next would follow at once.
       drop();
+      // The member or the agent loads the page, or has just clicked a link in it.
+      if (!initiator || tab.popups.isOpen()) isDeclined = false;
     });
     page.once("destroyed", drop);
   }

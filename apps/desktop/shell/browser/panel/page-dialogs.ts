@@ -2,6 +2,7 @@
 // have the tab. The runtime has no public way to take them over, and this file alone knows its
 // private events.
 import type { EventEmitter } from "node:events";
+import { shownText } from "@ombrelay/types/shown-text";
 import type { WebContents } from "electron";
 import type { BrowserTab, PageDialog } from "./tab.ts";
 
@@ -25,7 +26,11 @@ export function takeOverDialogs(tab: BrowserTab, page: WebContents) {
       message: request.messageText,
       askMember() {
         tab.dialog = undefined;
-        for (const handle of usualHandling) handle.call(page, request, reply);
+        // The box looks like one of the app's own, and the page may be in no window.
+        const site = URL.parse(page.getURL())?.host;
+        const words = [site, request.messageText].filter(Boolean);
+        const messageText = shownText(words.join("\n\n"));
+        for (const handle of usualHandling) handle.call(page, { ...request, messageText }, reply);
       },
       answer(accept, text) {
         tab.dialog = undefined;

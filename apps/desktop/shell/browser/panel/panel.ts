@@ -76,7 +76,7 @@ export function createBrowserPanel(needs: PanelNeeds) {
 
   function followPage(tab: BrowserTab, view: WebContentsView) {
     const page = view.webContents;
-    siteQuestions.watch(page);
+    siteQuestions.watch(page, tab);
     menus.attachEditMenu(page, { surface: "page", host: () => views.windowOf(tab), view });
     if (isAgentsTab(tab)) takeOverDialogs(tab, page);
     onClickOrKey(page, () => heard(tab));

@@ -49,6 +49,8 @@ export function createTabs(needs: Needs) {
     nodeIntegration: false,
     // An agent's tab works unseen.
     backgroundThrottling: !isAgentsTab(tab),
+    // From a page's second alert on, the member can turn off the others.
+    safeDialogs: true,
     // A page's full screen fills its view and leaves the window alone.
     disableHtmlFullscreenWindowResize: true,
   });
