@@ -52,7 +52,9 @@ export function createBrowserChannels(needs: Needs): Handlers<BrowserChannels> {
     return tab;
   }
 
-  function createMembersTab(address?: string, chatId = store.screen().chatId) {
+  /** Without a chat's id, it is a tab of the chat that the asking window shows. */
+  function createMembersTab(event: RequestEvent, address?: string, id?: string) {
+    const chatId = id ?? store.screen(senderWindowName(event)).chatId;
     if (needs.organisationSwitchedOff()) {
       throw new Error("The organization's administrator has turned off the browser.");
     }
@@ -82,10 +84,10 @@ export function createBrowserChannels(needs: Needs): Handlers<BrowserChannels> {
       const tab = store.byId(tabId);
       return tabId && !tab ? null : views.stillOfShownTab(tab);
     },
-    "ombrelay:browser:screen": (_event, report) => store.setScreen(report),
+    "ombrelay:browser:screen": (event, report) => store.setScreen(report, senderWindowName(event)),
 
-    "ombrelay:browser:navigate"(_event, typed, tabId) {
-      const tab = askedTab(tabId) ?? createMembersTab();
+    "ombrelay:browser:navigate"(event, typed, tabId) {
+      const tab = askedTab(tabId) ?? createMembersTab(event);
       // The typed address wins over the saved one.
       tab.restored = undefined;
       void startLoad(tabs.initializeBrowserTab(tab).webContents, addressBarUrl(typed));
@@ -117,9 +119,10 @@ export function createBrowserChannels(needs: Needs): Handlers<BrowserChannels> {
       sendBrowserState();
     },
 
-    "ombrelay:browser:createTab": (_event, address, chatId) => ({
-      tabId: createMembersTab(nonBlank(address) ?? BROWSER_NEW_TAB_URL, nonBlank(chatId)).tabId,
-    }),
+    "ombrelay:browser:createTab"(event, address, chatId) {
+      const url = nonBlank(address) ?? BROWSER_NEW_TAB_URL;
+      return { tabId: createMembersTab(event, url, nonBlank(chatId)).tabId };
+    },
     "ombrelay:browser:closeTab": (_event, tabId) => selection.closeBrowserTab(tabOrActive(tabId)),
     "ombrelay:browser:closeAllTabs": (_event, id) => selection.closeAllBrowserTabs(rawText(id)),
     "ombrelay:browser:closeChatTabs": (_event, id) => selection.closeChatTabs(rawText(id)),

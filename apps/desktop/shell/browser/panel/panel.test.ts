@@ -47,6 +47,19 @@ test("an agent's tab comes forward only for the chat on screen, and never over s
   assert.deepEqual(opened, [{ chatId: "three", tabId: ask("state").activeTabId }]);
 });
 
+test("a tab that the agent shows comes forward in the window with its chat, wherever the member is", async (t) => {
+  const { panel, ask, askFrom, agentsTab, windows } = await fakePanel(t);
+  const { tabId, contents } = await agentsTab("chat");
+  askFrom(windows[1])("screen", { chatId: "chat", panel: "other" });
+  ask("screen", { chatId: "another", panel: "closed" });
+  panel.showForAgent(contents);
+  const opened = windows.map((window) => pushed(window, "ombrelay:browser:panel-opened"));
+  assert.deepEqual(opened, [[], [{ chatId: "chat", tabId }]]);
+  // The member's new tab belongs to the chat in their own window.
+  askFrom(windows[1])("createTab");
+  assert.equal(ask("listTabs").at(-1)!.chatId, "chat");
+});
+
 test("pages opened at once each get a tab, and a later one takes the latest", async (t) => {
   const { panel, folder } = await fakePanel(t);
   const open = async (name: string) => {

@@ -101,7 +101,7 @@ export function createBrowserPanel(needs: PanelNeeds) {
   function destroy({ keepAgentTabs = false } = {}) {
     savedTabs.saveMemberTabsNow();
     savingTabs = false;
-    store.setScreen({ panel: "closed" });
+    store.forgetScreens();
     overlay.destroy();
     for (const tab of store.all()) if (!isAgentsTab(tab) || !keepAgentTabs) selection.discard(tab);
     store.setActive(undefined);
@@ -123,7 +123,10 @@ export function createBrowserPanel(needs: PanelNeeds) {
 
   return {
     attachEditMenu: menus.attachEditMenu,
-    hideWindow: views.hideWindow,
+    hideWindow(name: string) {
+      store.forgetScreen(name);
+      views.hideWindow(name);
+    },
     handleDownloads: downloads.handleDownloads,
     restoreTabs,
     destroy,

@@ -7,7 +7,7 @@ import type { TabStore } from "./store.ts";
 import type { BrowserTab } from "./tab.ts";
 import type { TabViews, WindowNeeds } from "./views.ts";
 
-type Needs = Pick<WindowNeeds, "getWindow"> & {
+type Needs = Pick<WindowNeeds, "getWindow" | "windowNamed"> & {
   store: TabStore;
   views: TabViews;
   notices: Notices;
@@ -19,6 +19,8 @@ export type Selection = ReturnType<typeof createSelection>;
 
 export function createSelection(needs: Needs) {
   const { store, views, getWindow, sendBrowserState } = needs;
+  /** The window that shows the chat, or else the one used last. */
+  const windowFor = (chatId: string | null) => needs.windowNamed(store.windowShowing(chatId));
   const tellPanelClosed = () => pushTo(getWindow(), "ombrelay:browser:panel-closed");
 
   function selectBrowserTab(tab: BrowserTab) {
@@ -63,7 +65,7 @@ export function createSelection(needs: Needs) {
 
     /** Only for the chat in view, and never over a file or an artifact that the member looks at. */
     mayComeForward(chatId: string): boolean {
-      const [window, screen] = [getWindow(), store.screen()];
+      const [window, screen] = [windowFor(chatId), store.screen(store.windowShowing(chatId))];
       if (!window || window.isDestroyed() || window.isMinimized() || !window.isVisible())
         return false;
       return chatId === screen.chatId && screen.panel !== "other";
@@ -71,7 +73,7 @@ export function createSelection(needs: Needs) {
     bringForward(tab: BrowserTab) {
       const { chatId, tabId } = tab;
       if (store.listedOnScreen(tab)) selectBrowserTab(tab);
-      pushTo(getWindow(), "ombrelay:browser:panel-opened", { chatId, tabId });
+      pushTo(windowFor(chatId), "ombrelay:browser:panel-opened", { chatId, tabId });
     },
 
     /** Closes what the chat's panel lists or, without a chat, every tab. */

@@ -16,9 +16,14 @@ export function createTabStore() {
   /** In the order in which the window lists them. */
   let tabs: BrowserTab[] = [];
   let active: BrowserTab | undefined;
-  let screen: ScreenReport = { chatId: null, panel: "closed" };
+  /** What each window shows, by its name; the latest report is the last. */
+  const screens = new Map<string | undefined, ScreenReport>();
   let made = 0;
   let ticks = 0;
+
+  /** What the named window shows or, without a name, the one that reported last. */
+  const screen = (windowName?: string): ScreenReport =>
+    screens.get(windowName) ?? [...screens.values()].at(-1) ?? { chatId: null, panel: "closed" };
 
   const byId = (tabId: unknown) => tabs.find((tab) => tab.tabId === tabId);
   /** Least recently used first. */
@@ -76,15 +81,24 @@ export function createTabStore() {
       active = tab;
     },
 
-    screen: () => screen,
+    screen,
     /** What the window leaves out is read as "other", over which no tab comes forward. */
-    setScreen(report: unknown) {
+    setScreen(report: unknown, windowName?: string) {
       const { chatId, panel } = fieldsOf(report);
       const isKnown = panel === "closed" || panel === "browser";
-      screen = { chatId: textOf(chatId) ?? null, panel: isKnown ? panel : "other" };
+      screens.delete(windowName);
+      screens.set(windowName, {
+        chatId: textOf(chatId) ?? null,
+        panel: isKnown ? panel : "other",
+      });
     },
+    forgetScreen: (windowName: string) => void screens.delete(windowName),
+    forgetScreens: () => screens.clear(),
+    /** The name of the window that shows the chat. */
+    windowShowing: (chatId: string | null) =>
+      [...screens].findLast(([, shown]) => chatId !== null && shown.chatId === chatId)?.[0],
     /** A chat's panel lists its own tabs and those of no chat, never another chat's. */
-    listedOnScreen: (tab: BrowserTab) => tab.chatId === null || tab.chatId === screen.chatId,
+    listedOnScreen: (tab: BrowserTab) => tab.chatId === null || tab.chatId === screen().chatId,
   };
 }
 
