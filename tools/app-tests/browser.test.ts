@@ -15,7 +15,10 @@ const app = await startApp();
 const site = await startSite();
 after(site.stop);
 
-const { items } = await app.server<{ items: { scratchPath?: string }[] }>("GET /workspaces");
+const { items, activeId } = await app.server<{
+  items: { scratchPath?: string }[];
+  activeId: string;
+}>("GET /workspaces");
 const scratchRoot = dirname(items.find(({ scratchPath }) => scratchPath)!.scratchPath!);
 const TODO = `<title>Tasks</title><input aria-label="New task"><ul></ul><script>
   document.querySelector("input").onkeydown = ({ key, target }) => key === "Enter" &&
@@ -323,6 +326,44 @@ describe("the agent's verbs", () => {
     await hasStatus("loading");
     await app.callBridge("browser.closeTab", tabId);
     await closed;
+  });
+});
+
+describe("a tab belongs to its chat", () => {
+  const tabAt = async (url: string) => (await listTabs()).find((tab) => tab.url === url);
+
+  test("also a sub-agent's, which comes forward in the window with that chat and goes on in it", async (t) => {
+    await app.newChat();
+    await app.invoke("__openAppWindow");
+    const second = await waitFor("a second window", () => app.windows()[1]);
+    t.after(() => second.close());
+    await second.getByRole("textbox", { name: "Message" }).waitFor();
+
+    const url = site.page("<title>Found</title><button>Buy</button>");
+    const prompt = `browse ${url} then call web_act with ${JSON.stringify({ action: "show" })}`;
+    const task = { agent: "general", description: "Look", prompt };
+    await app.ask(`call task with ${JSON.stringify(task)}`);
+    await app.page.getByRole("tab", { name: "Found" }).waitFor();
+    assert.equal(await second.getByRole("tab", { name: "Found" }).count(), 0);
+    assert.match(await app.ask("call web_snapshot"), /button "Buy"/);
+
+    await app.callBridge("browser.closeChatTabs", (await tabAt(url))!.chatId);
+    assert.equal(await tabAt(url), undefined);
+  });
+
+  test("or to its scheduled run, with which it ends", async () => {
+    const url = site.page("<title>News</title>");
+    const { item } = await app.server<{ item: { id: string } }>("POST /scheduled-tasks", {
+      name: "News",
+      // Long enough for its tab to be noticed.
+      prompt: `browse ${url} then call web_act with {"action": "wait", "text": "rain", "seconds": 3}`,
+      model: { providerID: "brivane", modelID: "zur-5.3-flash" },
+      folder: activeId,
+      schedule: { kind: "daily", time: "05:00", timezone: "UTC" },
+    });
+    await app.server(`POST /scheduled-tasks/${item.id}/run`);
+    await waitFor("the run's tab", () => tabAt(url));
+    await waitFor("its end", async () => !(await tabAt(url)));
   });
 });
 
