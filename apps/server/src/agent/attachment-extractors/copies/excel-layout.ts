@@ -1,16 +1,20 @@
 // What the files of a workbook's copy say, and how its header is read back.
 
 import { join } from "node:path";
+import { columnLetters, referenceOf } from "../excel/cell-places.ts";
 import type { PlacedCell, SheetFormula } from "../excel/sheet.ts";
 import type { SheetText } from "../excel/workbook.ts";
 import { replaceEach } from "../replace-each.ts";
 import { NOT_INSTRUCTIONS, openingLine } from "./text-layout.ts";
+import { wrap } from "./wrap.ts";
 
 /** Raise it when a change to the reader alters what a copy says: older copies are then made again. */
-const EXCEL_READER = 2;
+const EXCEL_READER = 3;
 const MAX_EXCEL_COPY_CHARS = 256 * 1024 * 1024;
 const MAX_STEM_NAME_CHARS = 40;
 const CHUNK_CHARS = 1024 * 1024;
+/** Where the engine's Read tool cuts a line. */
+const MAX_READ_LINE_CHARS = 2000;
 const FORMULAS_HEADING = "cell,formula,saved value\n";
 
 const HOW_TO_READ = [
@@ -47,8 +51,16 @@ export function excelLayout(sheets: SheetText[], filename: string, folder: strin
   for (const [at, sheet] of sheets.entries()) {
     const name = replaceEach(sheet.name, /[^\w.-]+/g, "_").slice(0, MAX_STEM_NAME_CHARS);
     const stem = join(folder, `${at + 1}-${name}`);
-    files.push({ path: `${stem}.csv`, chunks: encode(cellPieces(sheet.cells)) });
+    const cutOff: PlacedCell[] = [];
+    files.push({ path: `${stem}.csv`, chunks: encode(cellPieces(sheet.cells, cutOff)) });
     lines.push(`${at + 1}. ${sheetFacts(sheet)}`, `   CSV: ${stem}.csv`);
+    if (cutOff.length > 0) {
+      const path = `${stem}.cut-off.txt`;
+      files.push({ path, chunks: encode(cutOff.values().map(cellLine)) });
+      lines.push(
+        `   Read shows only 2,000 characters of a line, which cuts off cells in ${columnsOf(cutOff)}. Those cells, each on lines of its own: ${path}`,
+      );
+    }
     if (sheet.formulas.length === 0) continue;
     const formulas = encode(sheet.formulas.values().map(formulaLine));
     files.push({
@@ -107,16 +119,21 @@ function sheetFacts(sheet: SheetText): string {
   return `${JSON.stringify(name)}: ${rows} rows x ${columns} columns${replaceEach(ranges, /\s+/g, " ")}`;
 }
 
-/** Line N is row N, and the first field is column A. */
-function* cellPieces(cells: PlacedCell[]): Generator<string> {
+/** Line N is row N, and the first field is column A. Adds the cells that Read cuts off to `cutOff`. */
+function* cellPieces(cells: PlacedCell[], cutOff: PlacedCell[]): Generator<string> {
   let row = 1;
   let column = 1;
+  let length = 0;
   for (const cell of cells) {
     if (cell.row > row) {
       yield "\n".repeat(cell.row - row);
       column = 1;
+      length = 0;
     }
-    yield ",".repeat(cell.column - column) + csvField(cell.text);
+    const piece = ",".repeat(cell.column - column) + csvField(cell.text);
+    length += piece.length;
+    if (length > MAX_READ_LINE_CHARS) cutOff.push(cell);
+    yield piece;
     ({ row, column } = cell);
   }
   if (cells.length > 0) yield "\n";
@@ -125,7 +142,22 @@ function* cellPieces(cells: PlacedCell[]): Generator<string> {
 const formulaLine = ({ cell, formula, value }: SheetFormula): string =>
   `${[cell, `=${formula}`, value].map(csvField).join(",")}\n`;
 
+const cellLine = (cell: PlacedCell): string =>
+  `${wrap(`${referenceOf(cell)}: ${oneLine(cell.text)}`)}\n`;
+
+function columnsOf(cells: PlacedCell[]): string {
+  let [first, last] = [Number.POSITIVE_INFINITY, 0];
+  for (const { column } of cells) {
+    first = Math.min(first, column);
+    last = Math.max(last, column);
+  }
+  const letters = columnLetters(first);
+  return first === last ? `column ${letters}` : `columns ${letters} to ${columnLetters(last)}`;
+}
+
+const oneLine = (text: string) => replaceEach(text, /\r\n?|\n/g, "\\n");
+
 function csvField(text: string): string {
-  const line = replaceEach(text, /\r\n?|\n/g, "\\n");
+  const line = oneLine(text);
   return /[,"]/.test(line) ? `"${replaceEach(line, /"/g, '""')}"` : line;
 }

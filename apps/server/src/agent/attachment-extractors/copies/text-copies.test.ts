@@ -124,7 +124,7 @@ test("a workbook gets a CSV file for each sheet, and an older reader's copy is m
   assert.deepEqual(header.split("\n").toSpliced(4, 1), [
     'Text copy of "file", an Excel workbook.',
     "Sheets: 2",
-    "Reader: 2",
+    "Reader: 3",
     NOTICE,
     "",
     '1. "Harvest 2024": 4 rows x 3 columns (A1:C4); formulas: yes',
@@ -141,7 +141,7 @@ test("a workbook gets a CSV file for each sheet, and an older reader's copy is m
 
   for (const [found, expected] of [
     [header, "old"],
-    [header.replace("Reader: 2", "Reader: 1"), csv],
+    [header.replace("Reader: 3", "Reader: 1"), csv],
     [header.slice(0, header.indexOf('2. "Empty"')), csv],
   ] as const) {
     await writeFile(`${stem}.csv`, "old");
@@ -158,6 +158,22 @@ test("line N of a CSV file is row N, and a sheet's own text adds no lines or pat
   assert.ok(made.ok);
   assert.equal(await readFile(join(dirname(made.path), "1-.._up_.csv"), "utf8"), "\n\n,,a\\nb\n");
   assert.match(await readFile(made.path, "utf8"), /\n1\. "\.\.\/up\\n": 3 rows.*\(A1 2\. x\)/);
+});
+
+test("cells that a plain read of the CSV cuts off are named, and lie in a file of their own", async (t) => {
+  const cell = (place: string, text: string) => `<c r="${place}" t="str"><v>${text}</v></c>`;
+  const rows = [
+    cell("A1", "Case") + cell("D1", "Due"),
+    cell("A2", "x".repeat(1990)) + cell("C2", "y\ny".repeat(4)) + cell("D2", "May"),
+    cell("A3", "x".repeat(1996)) + cell("D3", "."),
+  ];
+  const made = await copy("xlsx", makeWorkbook([rows.join("")]), await attachmentsFolder(t));
+  assert.ok(made.ok);
+  const path = join(dirname(made.path), "1-Sheet1.cut-off.txt");
+  const header = await readFile(made.path, "utf8");
+  assert.match(header, /\n {3}CSV: .+\n {3}Read shows only .+ cells in columns C to D\. .+\n$/);
+  assert.ok(header.includes(path));
+  assert.equal(await readFile(path, "utf8"), "C2: y\\nyy\\nyy\\nyy\\ny\nD2: May\n");
 });
 
 const compoundFile = makeOutlookFile({});

@@ -51,7 +51,7 @@ function placeOf(reference: string): CellPlace {
   return { row, column };
 }
 
-function columnLetters(column: number): string {
+export function columnLetters(column: number): string {
   if (column === 0) return "";
   const before = columnLetters(Math.floor((column - 1) / 26));
   return before + String.fromCharCode(65 + ((column - 1) % 26));
