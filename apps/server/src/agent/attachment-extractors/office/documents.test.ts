@@ -67,6 +67,20 @@ test("Word: a repeated header counts once among the notes", () => {
   assert.equal(extractOfficeText("docx", word(p(long(30_000)))).length, 24_000);
 });
 
+test("Word: each comment has a line, with its words whole, and a cut is told", () => {
+  const comments = (...texts: string[]) =>
+    texts.map((text) => `<w:comment w:id="1">${text}</w:comment>`).join("");
+  const notesWith = (xml: string) =>
+    extractWordPages(word(p("A"), { "word/comments.xml": xml })).notes;
+  const split = "<w:p><w:t>offi</w:t></w:r><w:r><w:t>cial</w:t></w:p>";
+  assert.equal(notesWith(comments(split + p("offer"), p("OK"), p("OK"))), "official offer\nOK\nOK");
+  const lines = notesWith(comments(...Array(300).fill(p(long(4000))))).split("\n");
+  assert.deepEqual(
+    lines.slice(-2).map((line) => line.slice(0, 52)),
+    [long(52), "(These notes were cut at 1,000,000 characters.)"],
+  );
+});
+
 test("Word: the body is found under the name that Word on the web gives it", () => {
   assert.deepEqual(extractWordPages(makeOfficeFile({ "word/document2.xml": p("A") })).pages, ["A"]);
 });

@@ -1,12 +1,13 @@
 // A Word file's body as pages, with its headers, footers, notes and comments apart.
+import { groupedCount } from "@ombrelay/foundation/values/amounts";
+import { cutAt } from "@ombrelay/foundation/values/cut";
 import { type OfficePackage, openOfficePackage, titleOf } from "./package.ts";
 import { checkTextLength, NO_TEXT, NO_TEXT_PARTS, scanRunningText } from "./running-text.ts";
-import { xmlText } from "./xml.ts";
 
 export const ESTIMATED_PAGE_CHARS = 3000;
 /** A longer average page means that the file marks only a few of its page breaks. */
 const MAX_TRUSTED_PAGE_CHARS = 6000;
-const MAX_NOTES_CHARS = 4000;
+const MAX_NOTES_CHARS = 1_000_000;
 
 /** Word on the web numbers this part, as in "word/document2.xml". */
 export const WORD_BODY_PART = /^word\/document\d*\.xml$/;
@@ -24,7 +25,7 @@ export function extractWordPages(bytes: Uint8Array): WordPages {
   const file = openOfficePackage(bytes);
   const bodyPart = file.names.find((name) => WORD_BODY_PART.test(name));
   if (!bodyPart) throw new Error(NO_TEXT_PARTS);
-  const { pages, marked } = scanWordBody(file.read(bodyPart));
+  const { pages, marked } = scanParagraphs(file.read(bodyPart));
   const paragraphs = pages.flat();
   const total = paragraphs.reduce((sum, paragraph) => sum + paragraph.length + 1, 0);
   checkTextLength(total);
@@ -39,7 +40,7 @@ export function extractWordPages(bytes: Uint8Array): WordPages {
 }
 
 /** The paragraphs of each page by the file's own marks, and whether a mark closed any page. */
-function scanWordBody(xml: string): { pages: string[][]; marked: boolean } {
+function scanParagraphs(xml: string): { pages: string[][]; marked: boolean } {
   const pages: string[][] = [[]];
   let text = "";
   const endParagraph = () => {
@@ -83,10 +84,18 @@ function cutIntoPages(paragraphs: string[]): string[][] {
   return pages;
 }
 
-/** A header that is repeated for first, even and odd pages counts once. */
+/** One comment, note, header or footer a line. A header that is repeated for even pages counts once. */
 function notesOf(file: OfficePackage): string {
-  const texts = file.names
+  const parts = file.names
     .filter((name) => WORD_NOTES_PART.test(name))
-    .map((name) => xmlText(file.read(name)));
-  return [...new Set(texts.filter(Boolean))].join("\n").slice(0, MAX_NOTES_CHARS);
+    .map((name) => {
+      const notes = file.read(name).split(/<\/(?:\w+:)?(?:comment|footnote|endnote)>/);
+      return notes.map(lineOf).filter(Boolean).join("\n");
+    });
+  const text = [...new Set(parts.filter(Boolean))].join("\n");
+  if (text.length <= MAX_NOTES_CHARS) return text;
+  return `${cutAt(text, MAX_NOTES_CHARS)}\n(These notes were cut at ${groupedCount(MAX_NOTES_CHARS)} characters.)`;
 }
+
+const lineOf = (xml: string): string =>
+  scanParagraphs(xml).pages.flat().join(" ").replace(/\s+/g, " ");
