@@ -1,16 +1,20 @@
 // Bundles the code that ships. What a program loads later lies in files of its own.
 import { globSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { BuildSettings } from "@ombrelay/foundation/build/build-settings";
 import { type BuildOptions, build } from "esbuild";
 import { bundleBridgeScripts } from "../../apps/desktop/shell/bridge/bundle-scripts.ts";
 import { INTERVIEWER_TEXT } from "../../apps/desktop/shell/support/interviewer-instructions.ts";
+import {
+  BUILT_MAPS,
+  sourceMaps,
+} from "../../apps/server/src/agent/attachment-extractors/pdf/character-maps.ts";
 import { PROMPT_SECTIONS } from "../../apps/server/src/agent/prompts/section-texts.ts";
 import { readKit } from "../../apps/server/src/features/artifacts/pages/compiler/kit.ts";
 import { packageOfFile } from "../../apps/server/src/features/artifacts/pages/compiler/packages.ts";
 import { readPageTexts } from "../../apps/server/src/features/diagnostic-page/page-files.ts";
 import { DESKTOP, ROOT, SERVER } from "../start/places.ts";
-import { shipPackages } from "./ship-packages.ts";
+import { linkTree, shipPackages } from "./ship-packages.ts";
 import { pagePackages } from "./ship-pages.ts";
 
 export const DESKTOP_ENTRY = "ombrelay-desktop";
@@ -18,7 +22,7 @@ export const DESKTOP_ENTRY = "ombrelay-desktop";
 export const NATIVE_PACKAGES = ["@lydell/node-pty"];
 
 const READERS = join(SERVER, "agent/attachment-extractors");
-/** Lies beside each program that reads PDFs: the conversion worker, and the engine plugins. */
+/** Lies beside each program that reads PDFs, with its maps: the conversion worker, and the engine plugins. */
 const PDF_WORKER = { "pdf-worker": join(READERS, "pdf/pdf-worker.ts") };
 const SERVER_WORKERS = {
   ...PDF_WORKER,
@@ -33,6 +37,7 @@ const DESKTOP_WORKERS = {
 /** What can't run from inside the app's archive, by its name in the app's folder. */
 export const UNPACKED = [
   ...Object.keys(DESKTOP_WORKERS).map((name) => `${name}.mjs`),
+  BUILT_MAPS,
   "node_modules",
 ];
 
@@ -120,8 +125,11 @@ function createBundler(settings: BuildSettings) {
   }
 
   /** Each worker is one whole file: it lies outside the archive that holds the chunks. */
-  const workers = (outdir: string, entryPoints: Record<string, string>) =>
-    bundle({ ...PROGRAM, splitting: false, outdir, entryPoints });
+  async function workers(outdir: string, entryPoints: Record<string, string>) {
+    await bundle({ ...PROGRAM, splitting: false, outdir, entryPoints });
+    linkTree(sourceMaps(), join(outdir, BUILT_MAPS));
+    packages.add(dirname(sourceMaps()));
+  }
 
   return {
     define,

@@ -6,7 +6,10 @@ import { join } from "node:path";
 import { setTimeout as after } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { workspaceIdForPath } from "@ombrelay/foundation/workspaces/ids";
-import { fixture } from "../../apps/server/src/agent/attachment-extractors/testing/documents.ts";
+import {
+  inJapanese,
+  makePdf,
+} from "../../apps/server/src/agent/attachment-extractors/testing/documents.ts";
 import { createCompileHost } from "../../apps/server/src/features/artifacts/pages/compile-host.ts";
 import { readKit } from "../../apps/server/src/features/artifacts/pages/compiler/kit.ts";
 import { ALLOWED_ROOTS } from "../../apps/server/src/features/artifacts/pages/compiler/page-plugin.ts";
@@ -19,11 +22,13 @@ await using folder = await makeFolder();
 await using server = await startShipped(folder.path, ["--approval", "auto"]);
 console.log(`What was built answers after ${server.startMs.toFixed(0)} ms.`);
 
-const pdf = fixture("lease.pdf");
+// Without the maps of Asian fonts, these would count as scans and get no copy.
+const pdf = makePdf([inJapanese("請求書")]);
+const otherPdf = makePdf([inJapanese("領収書")]);
 const headers = { authorization: `Bearer ${TOKEN}` };
 const inbox = `http://127.0.0.1:${server.port}/workspace/${workspaceIdForPath(folder.path)}/inbox`;
 const body = new FormData();
-body.append("file", new Blob([Buffer.from(pdf)]), "lease.pdf");
+body.append("file", new Blob([Buffer.from(pdf)]), "invoice.pdf");
 await fetch(inbox, { method: "POST", headers, body });
 // On a busy machine the upload's own wait may end before the copy is there.
 while (!(await (await fetch(inbox, { headers })).text()).includes('.txt"')) await after(100);
@@ -31,7 +36,11 @@ console.log("The server converts a PDF.");
 
 const plugin = new URL("../../dist/opencode-plugins/ombrelay-attached-files.js", import.meta.url);
 const hooks = await (await import(plugin.href)).ombrelayAttachedFiles({ directory: folder.path });
-const part = { type: "file", filename: "lease.pdf", url: `data:;base64,${pdf.toString("base64")}` };
+const part = {
+  type: "file",
+  filename: "receipt.pdf",
+  url: `data:;base64,${otherPdf.toString("base64")}`,
+};
 const messages = [{ info: { role: "user" }, parts: [part] }];
 await hooks["message.items"]({ sessionID: "chat" }, { messages });
 assert.match(JSON.stringify(messages), /Text copy: /);

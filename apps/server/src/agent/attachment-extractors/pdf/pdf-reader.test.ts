@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { makePdf } from "../testing/documents.ts";
+import { inJapanese, makePdf } from "../testing/documents.ts";
 import { PdfEngineUnavailableError } from "./job.ts";
 import { createPdfReader } from "./pdf-reader.ts";
 
@@ -32,6 +32,11 @@ test("words stay whole at a ligature, lines stay apart, and a footnote's number 
   const pdf = makePdf([`${line} /F1 10 Tf ( euros) Tj 0 -14 Td (a year`]);
   const { text } = await createPdfReader().extractPdfText(pdf);
   assert.equal(text, "[page 1]\nOfficial fee: 120 1 euros\na year");
+});
+
+test("an Asian font that the PDF doesn't embed is read", async () => {
+  const { text } = await createPdfReader().extractPdfText(makePdf([inJapanese("請求書")]));
+  assert.equal(text, "[page 1]\n請求書");
 });
 
 test("what was filled into a form stands beside its labels, but nothing that is hidden", async () => {

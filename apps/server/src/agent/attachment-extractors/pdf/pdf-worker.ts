@@ -2,6 +2,7 @@
 import { parentPort, workerData } from "node:worker_threads";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import type { PDFDocumentProxy } from "unpdf/pdfjs";
+import { characterMaps } from "./character-maps.ts";
 import type { PdfExtraction, PdfJob, PdfReply } from "./job.ts";
 import { readPageText } from "./page-text.ts";
 
@@ -20,7 +21,8 @@ async function replyTo(job: PdfJob): Promise<PdfReply> {
     return { failure: messageOf(error), engineUnavailable: true };
   }
   try {
-    const options = { useSystemFonts: false, disableFontFace: true, verbosity: 0 };
+    const cMapUrl = `${characterMaps()}/`;
+    const options = { useSystemFonts: false, disableFontFace: true, verbosity: 0, cMapUrl };
     // The document is released with this thread, which its host ends on the reply.
     const document = await library.getDocument({ data: job.bytes, ...options }).promise;
     return { extraction: await readPages(document, job) };

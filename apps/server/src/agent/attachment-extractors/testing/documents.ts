@@ -30,6 +30,14 @@ export const makeWorkbook = (sheets: string[], parts: Record<string, string> = {
     ...parts,
   });
 
+/** Text for a page of `makePdf`, in a Japanese font that the PDF doesn't embed. */
+export const inJapanese = (text: string): string =>
+  `) Tj /F2 10 Tf <${Buffer.from(text, "utf16le").swap16().toString("hex")}> Tj /F1 10 Tf (`;
+
+const JAPANESE_FONT = `<< /Type /Font /Subtype /Type0 /BaseFont /Mincho /Encoding /UniJIS-UTF16-H
+  /DescendantFonts [<< /Type /Font /Subtype /CIDFontType0 /BaseFont /Mincho
+  /CIDSystemInfo << /Registry (Adobe) /Ordering (Japan1) /Supplement 6 >> >>] >>`;
+
 /** A PDF with one short line of ASCII text on each page. Every page gets the annotations. */
 export function makePdf(pages: string[], annotations: string[] = []): Buffer {
   const kids = pages.map((_, at) => `${4 + 2 * at} 0 R`).join(" ");
@@ -40,7 +48,7 @@ export function makePdf(pages: string[], annotations: string[] = []): Buffer {
     ...pages.flatMap((text, at) => {
       const content = `BT /F1 10 Tf 10 700 Td (${text}) Tj ET`;
       return [
-        `<< /Type /Page /Parent 2 0 R /Resources << /Font << /F1 3 0 R >> >> /Contents ${5 + 2 * at} 0 R /Annots [${annotations.join(" ")}] >>`,
+        `<< /Type /Page /Parent 2 0 R /Resources << /Font << /F1 3 0 R /F2 ${JAPANESE_FONT} >> >> /Contents ${5 + 2 * at} 0 R /Annots [${annotations.join(" ")}] >>`,
         `<< /Length ${content.length} >>\nstream\n${content}\nendstream`,
       ];
     }),
