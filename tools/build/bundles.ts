@@ -22,11 +22,13 @@ export const DESKTOP_ENTRY = "ombrelay-desktop";
 export const NATIVE_PACKAGES = ["@lydell/node-pty"];
 
 const READERS = join(SERVER, "agent/attachment-extractors");
-/** Lies beside each program that reads PDFs, with its maps: the conversion worker, and the engine plugins. */
-const PDF_WORKER = { "pdf-worker": join(READERS, "pdf/pdf-worker.ts") };
-const SERVER_WORKERS = {
-  ...PDF_WORKER,
+/** They lie beside the server and beside the engine plugins. The first starts the second. */
+const READER_WORKERS = {
   "convert-worker": join(READERS, "convert-worker.ts"),
+  "pdf-worker": join(READERS, "pdf/pdf-worker.ts"),
+};
+const SERVER_WORKERS = {
+  ...READER_WORKERS,
   "page-compile-worker": join(SERVER, "features/artifacts/pages/page-compile-worker.ts"),
 };
 const DESKTOP_WORKERS = {
@@ -142,7 +144,10 @@ function createBundler(settings: BuildSettings) {
       const entryPoints = globSync(join(SERVER, "opencode-plugins/ombrelay-*.ts")).filter(
         (path) => !path.endsWith(".test.ts"),
       );
-      await Promise.all([bundle({ ...MODULE, entryPoints, outdir }), workers(outdir, PDF_WORKER)]);
+      await Promise.all([
+        bundle({ ...MODULE, entryPoints, outdir }),
+        workers(outdir, READER_WORKERS),
+      ]);
     },
   };
 }

@@ -1,7 +1,6 @@
 // The engine plugin that keeps the agent in its folders and gives its shell the member's own setup.
 // Whatever else it does is a feature in the list below. The engine takes every export of this module
 // for a plugin.
-import { createTextCopies } from "../agent/attachment-extractors/copies/text-copies.ts";
 import { composeOmbrelaySystemPrompt, isOmbrelayAgentRequest } from "../agent/prompts/compose.ts";
 import { type EngineHooks, idleChatOf, type PluginInput } from "./engine-hooks.ts";
 import { createCutReplies } from "./present/cut-replies.ts";
@@ -17,9 +16,6 @@ import { createNewConnectors } from "./present/new-connectors.ts";
 import { createPresenting } from "./present/presenting.ts";
 import { shellVariables } from "./present/shell-variables.ts";
 import type { BeforeToolCall } from "./present/tool-calls.ts";
-
-// Shared by all served folders, since it limits how many PDFs are read at once.
-const copies = createTextCopies();
 
 export async function ombrelayPresent(input: PluginInput) {
   const context = createPresentContext(input);
@@ -42,7 +38,7 @@ export async function ombrelayPresent(input: PluginInput) {
     // while loading would make the engine drop the plugin and run every call unguarded.
     async "tool.execute.before"(call, output) {
       guards ??= createGuards(
-        { ...context, onOwnRead: createDocumentReads(context, copies) },
+        { ...context, onOwnRead: createDocumentReads(context) },
         features.flatMap(({ beforeCall }) => beforeCall ?? []),
       );
       await guards(call, output);

@@ -1,13 +1,21 @@
 // Runs each conversion on a worker of its own. A reader can hold its thread for seconds, and the
 // server's thread also draws the app's windows.
 import { Worker } from "node:worker_threads";
+import { createJobQueue, type JobQueue } from "@ombrelay/foundation/async/job-queue";
 import { workerUrl } from "@ombrelay/foundation/process/worker-url";
 import type { Conversion, ConversionJob } from "./convert-inbox-file.ts";
+import type { CopyKind } from "./copies/kinds.ts";
 
 export const WAIT_MS = 5000;
 export const LIMIT_MS = 120_000;
 /** Enough for a workbook that fills every limit. Without a cap, running out would end the app. */
 const HEAP_MB = 1024;
+
+// A member may attach forty files at once, whose workers would together take gigabytes. A PDF is held
+// to the growth of the whole process's memory, so it would then be refused as too large.
+const pdfs = createJobQueue();
+const others = createJobQueue();
+export const turnsOf = (kind: CopyKind): JobQueue => (kind === "pdf" ? pdfs : others);
 
 type Options = { waitMs?: number; limitMs?: number; heapMb?: number; workerFile?: URL };
 

@@ -1,7 +1,6 @@
 // The text copy of a stored attachment: started at its upload, and removed with it.
 import { rm } from "node:fs/promises";
 import { firstOf } from "@ombrelay/foundation/async/first-of";
-import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { digestOfFile } from "@ombrelay/foundation/files/digest";
 import { entryAt } from "@ombrelay/foundation/files/look-up";
 import type {
@@ -11,16 +10,12 @@ import type {
 import {
   convertOffThread,
   LIMIT_MS,
+  turnsOf,
   WAIT_MS,
 } from "../../agent/attachment-extractors/convert-off-thread.ts";
 import { type CopyKind, kindOf } from "../../agent/attachment-extractors/copies/kinds.ts";
 import { copyPlaceFor } from "../../agent/attachment-extractors/copies/places.ts";
 import { walkTree } from "../files/walk.ts";
-
-// A member may attach forty files at once, whose workers would together take gigabytes. A PDF is held
-// to the growth of the whole process's memory, so it would then be refused as too large.
-const pdfs = createJobQueue();
-const others = createJobQueue();
 
 export type InboxTextCopyResult =
   Exclude<Conversion, { status: "not_needed" }> | { status: "pending"; kind: CopyKind };
@@ -32,8 +27,7 @@ export async function makeInboxTextCopy(
 ): Promise<InboxTextCopyResult | undefined> {
   const kind = kindOf(job.name, job.mime);
   if (!kind) return undefined;
-  const queue = kind === "pdf" ? pdfs : others;
-  const conversion = queue.run(() => convert(job, kind));
+  const conversion = turnsOf(kind).run(() => convert(job, kind));
   const copy = await firstOf(conversion, { ms: waitMs });
   return copy?.status === "not_needed" ? undefined : (copy ?? { status: "pending", kind });
 }

@@ -1,11 +1,8 @@
 // Works out what a file's line says: keeps its bytes, and makes its text copy or lists its entries.
-import { basename, parse } from "node:path";
+import { parse } from "node:path";
 import { messageOf } from "@ombrelay/foundation/values/errors";
-import {
-  ensureCopyOfKind,
-  type TextCopies,
-} from "../../agent/attachment-extractors/copies/text-copies.ts";
-import { isTextNamedLikeMail } from "../../agent/attachment-extractors/copies/unreadable.ts";
+import { unreadable } from "../../agent/attachment-extractors/copies/unreadable.ts";
+import { findOrConvert } from "../../agent/attachment-extractors/find-or-convert.ts";
 import type { AttachedFile } from "../../agent/attachment-extractors/lines/file-line.ts";
 import { looksLikeText, readZipListing } from "../../agent/attachment-extractors/zip-listing.ts";
 import { bytesOf, type FilePart, IMAGE_EXTENSIONS } from "./file-part.ts";
@@ -19,7 +16,7 @@ export type Described = {
   isFinal: boolean;
 };
 
-type Place = { directory: string; chat: string; copies: TextCopies };
+type Place = { directory: string; chat: string };
 
 /** Never throws: one bad file must not fail every later turn of its chat. */
 export async function describeFile(part: FilePart, place: Place): Promise<Described> {
@@ -33,7 +30,7 @@ export async function describeFile(part: FilePart, place: Place): Promise<Descri
     const imageReference = kind === "image" ? imageReferenceOf(bytes) : undefined;
     const keptName = imageReference ? imageReference + IMAGE_EXTENSIONS.get(part.mime) : name;
     const copyPath = await keepCopy(place, keptName, bytes);
-    const { isFinal = true, ...content } = await contentOf(part, bytes, place);
+    const { isFinal = true, ...content } = await contentOf(part, bytes, copyPath, place);
     return { file: { ...known, copyPath, imageReference, ...content }, isFinal };
   } catch (error) {
     console.error("[attached-files] could not keep an attached file:", error);
@@ -47,6 +44,7 @@ export async function describeFile(part: FilePart, place: Place): Promise<Descri
 async function contentOf(
   { name, mime, kind }: FilePart,
   bytes: Buffer,
+  original: string,
   place: Place,
 ): Promise<Partial<AttachedFile> & { isFinal?: boolean }> {
   if (kind === "image") return {};
@@ -59,10 +57,14 @@ async function contentOf(
     const path = await keepCopy(place, `${stem} (UTF-8)${ext}`, text);
     return { kind: "text", textCopy: { path, pages: 0, estimated: false } };
   }
-  const { directory, copies } = place;
-  const copy = await ensureCopyOfKind(copies, kind, { bytes, filename: basename(name), directory });
-  if (!copy.ok && isTextNamedLikeMail(copy.code, bytes, kind)) return { kind: "text" };
-  if (!copy.ok) return { unreadable: copy.reason, isFinal: copy.code !== "unavailable" };
+  const job = { original, name, mime, directory: place.directory };
+  const copy = await findOrConvert(kind, job, bytes);
+  // The worker ran out of time or memory, and would again at every step of the chat.
+  if (!copy) return { unreadable: unreadable("unavailable", kind).reason };
+  if (copy.status === "not_needed") return { kind: "text" };
+  if (copy.status === "unreadable") {
+    return { unreadable: copy.reason, isFinal: copy.code !== "unavailable" };
+  }
   if (!("sheets" in copy)) return { textCopy: copy };
   return { textCopy: { path: copy.path, pages: 0, estimated: false }, sheets: copy.sheets };
 }

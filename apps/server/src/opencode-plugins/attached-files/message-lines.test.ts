@@ -61,6 +61,18 @@ test("every kind of file gets its line", async () => {
   }
 });
 
+test("a missing text copy is made on a worker, and then found without one", async (t) => {
+  const started = t.mock.fn();
+  process.on("worker", started);
+  t.after(() => process.off("worker", started));
+  const bytes = fixture("season.pptx");
+  const lines = [1, 2].map(async () => (await linesOf(user(file("season.pptx", bytes))))[0]);
+  const [made, found] = await Promise.all(lines);
+  assert.match(made ?? "", /2 slides\. .*Text copy: /);
+  assert.equal(found, made);
+  assert.equal(started.mock.callCount(), 1);
+});
+
 test("a text file in UTF-16 gets a copy that the agent's tools can read", async () => {
   const little = Buffer.from("\uFEFFthé\r\n", "utf16le");
   const big = Buffer.from(little).swap16();

@@ -2,7 +2,6 @@
 import { createJobQueue, type JobQueue } from "@ombrelay/foundation/async/job-queue";
 import { createRecent } from "@ombrelay/foundation/values/recent";
 import { textOf } from "@ombrelay/foundation/values/texts";
-import type { TextCopies } from "../../agent/attachment-extractors/copies/text-copies.ts";
 import {
   attachedFileLine,
   pendingFileLine,
@@ -26,10 +25,10 @@ const MAX_REMEMBERED_CHATS = 200;
 type LinePart = { id: unknown; type: "text"; text: string; synthetic: true; keptImage?: string };
 type Swapped = { file: FilePart; part: LinePart };
 
-export function createMessageLines(
-  { directory: served, env }: Pick<PresentContext, "directory" | "env">,
-  copies: TextCopies,
-): NonNullable<EngineHooks["message.items"]> {
+export function createMessageLines({
+  directory: served,
+  env,
+}: Pick<PresentContext, "directory" | "env">): NonNullable<EngineHooks["message.items"]> {
   // Every file of a chat comes again at every step, and decoding a large one takes a while.
   const described = createRecent<Described>(MAX_REMEMBERED_FILES);
   const queues = createRecent<JobQueue>(MAX_REMEMBERED_CHATS);
@@ -39,7 +38,7 @@ export function createMessageLines(
     const known = key && described.get(key);
     if (known && (await isStillTrue(known))) return known.file;
     const queue = queues.get(chat) ?? queues.set(chat, createJobQueue());
-    const found = await queue.run(() => describeFile(file, { directory, chat, copies }));
+    const found = await queue.run(() => describeFile(file, { directory, chat }));
     if (key) described.set(key, found);
     return found.file;
   }

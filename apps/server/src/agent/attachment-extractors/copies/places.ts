@@ -15,6 +15,9 @@ export const textCopyPathFor = (directory: string, bytes: Uint8Array): string =>
 export const excelCopyDirectoryFor = (directory: string, bytes: Uint8Array): string =>
   copyPlaceFor(directory, digestOf(bytes), "xlsx");
 
+/** The file of a workbook's copy that lists the others. */
+export const excelHeaderIn = (folder: string): string => join(folder, "sheets.txt");
+
 /**
  * Makes `folder`, which is `directory` or lies directly in it. Its name can be foreseen, so a link
  * may have been planted there to lead a copy out of the inbox.

@@ -1,7 +1,5 @@
 // Makes the plain-text copy of an attached file, which the agent reads in place of its bytes, or
 // reuses the one that is there. The Office and mail readers hold the calling thread while they work.
-import { open } from "node:fs/promises";
-import { join } from "node:path";
 import { createRecent } from "@ombrelay/foundation/values/recent";
 import { extractWorkbook } from "../excel/workbook.ts";
 import { readEmlMessage } from "../mail/eml.ts";
@@ -9,10 +7,16 @@ import { readOutlookMessage } from "../mail/outlook.ts";
 import { extractSlides } from "../office/slides.ts";
 import { extractWordPages } from "../office/word.ts";
 import { createPdfReader, type PdfReader } from "../pdf/pdf-reader.ts";
-import { textAt, writeInPlace } from "../write-in-place.ts";
-import { type ExcelLayout, excelLayout, type SheetSize, sheetsIn } from "./excel-layout.ts";
+import { writeInPlace } from "../write-in-place.ts";
+import { type ExcelLayout, excelLayout, sheetsIn } from "./excel-layout.ts";
+import { type ExcelCopy, findExcelCopy, findTextCopy, type TextCopy } from "./find-copy.ts";
 import { type CopyKind, MAX_SOURCE_BYTES } from "./kinds.ts";
-import { excelCopyDirectoryFor, makeFolderInInbox, textCopyPathFor } from "./places.ts";
+import {
+  excelCopyDirectoryFor,
+  excelHeaderIn,
+  makeFolderInInbox,
+  textCopyPathFor,
+} from "./places.ts";
 import {
   copyText,
   hasPdfText,
@@ -20,16 +24,12 @@ import {
   type Layout,
   MAIL_BODY_CHARS,
   mailLayout,
-  type PageCount,
-  pageCountIn,
   pdfLayout,
   slidesLayout,
   wordLayout,
 } from "./text-layout.ts";
 import { ScannedPdfError, type Unreadable, unreadable, unreadableBecause } from "./unreadable.ts";
 
-/** Enough for the first 2,000 characters of a copy, which hold its page count. */
-const HEADER_SCAN_BYTES = 6000;
 const MAX_UNREADABLE_WORKBOOKS = 64;
 
 /** `filename` is what the copy's first line shows; `directory` is an inbox's "chat-attachments". */
@@ -37,22 +37,21 @@ type Source = { bytes: Uint8Array; filename: string; directory: string };
 type TextKind = Exclude<CopyKind, "xlsx">;
 
 type NoCopy = { ok: false } & Unreadable;
-export type TextCopyResult = ({ ok: true; path: string } & PageCount) | NoCopy;
-export type ExcelCopyResult = { ok: true; path: string; sheets: SheetSize[] } | NoCopy;
+export type TextCopyResult = ({ ok: true } & TextCopy) | NoCopy;
+export type ExcelCopyResult = ({ ok: true } & ExcelCopy) | NoCopy;
 
 export type TextCopies = ReturnType<typeof createTextCopies>;
 
 /** Neither operation throws: every failure becomes one of the reasons in `unreadable.ts`. */
 export function createTextCopies({ pdfReader = createPdfReader() } = {}) {
-  // The engine asks for the copy of every file of a chat at every step.
   const unreadableWorkbooks = createRecent<NoCopy>(MAX_UNREADABLE_WORKBOOKS);
 
   return {
     async ensureTextCopy(source: Source & { kind: TextKind }): Promise<TextCopyResult> {
       const { kind, bytes, filename, directory } = source;
       const path = textCopyPathFor(directory, bytes);
-      const head = await headOf(path).catch(() => "");
-      if (isTextCopy(head)) return { ok: true, path, ...pageCountIn(head) };
+      const found = await findTextCopy(path);
+      if (found) return { ok: true, ...found };
       let layout: Layout;
       try {
         layout = await readAsText(kind, bytes, pdfReader);
@@ -70,9 +69,9 @@ export function createTextCopies({ pdfReader = createPdfReader() } = {}) {
 
     async ensureExcelTextCopy({ bytes, filename, directory }: Source): Promise<ExcelCopyResult> {
       const folder = excelCopyDirectoryFor(directory, bytes);
-      const path = join(folder, "sheets.txt");
-      const sheets = sheetsIn((await textAt(path)) ?? "");
-      if (sheets) return { ok: true, path, sheets };
+      const path = excelHeaderIn(folder);
+      const found = await findExcelCopy(path);
+      if (found) return { ok: true, ...found };
       const known = unreadableWorkbooks.get(folder);
       if (known) return known;
       let layout: ExcelLayout;
@@ -133,14 +132,4 @@ function checkSize(kind: CopyKind, bytes: Uint8Array): void {
 function notWritten(error: unknown, kind: CopyKind): NoCopy {
   console.error("[ombrelay-server] could not write a text copy:", error);
   return { ok: false, ...unreadable("damaged", kind) };
-}
-
-async function headOf(path: string): Promise<string> {
-  const file = await open(path);
-  try {
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(HEADER_SCAN_BYTES));
-    return buffer.toString("utf8", 0, bytesRead);
-  } finally {
-    await file.close();
-  }
 }
