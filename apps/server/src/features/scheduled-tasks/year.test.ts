@@ -80,7 +80,6 @@ test("in a year, each time runs once that was due while the app could look, and 
   /** A run is done before the next look, unless the computer falls asleep. */
   const executor: Executor = {
     saveAgain() {},
-    async endRunsOutOfScope() {},
     async expireRuns() {
       await setImmediate();
       for (const run of cutOff.splice(0)) store.endRun(run, TOOK_TOO_LONG, now);
