@@ -1,5 +1,6 @@
 // The web view has no pop-up blocker and doesn't say whether a gesture opened a window. So a page may
 // open one thing, a window, a mail or an app link, right after each click or key.
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import type { WebContents } from "electron";
 
 export const POPUP_AFTER_INPUT_MS = 1000;
@@ -47,7 +48,7 @@ export function onClickOrKey(page: WebContents, listener: () => void) {
 
 export type PopupGate = ReturnType<typeof createPopupGate>;
 
-export function createPopupGate(now: () => number = Date.now) {
+export function createPopupGate(now = steadyNow) {
   let inputAt = Number.NEGATIVE_INFINITY;
   const isOpen = () => now() - inputAt <= POPUP_AFTER_INPUT_MS;
   return {

@@ -1,5 +1,6 @@
 // The agent may use the browser only while both the member and the organisation have it on.
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 
 /** As long as the local server keeps the organisation's telemetry ceiling. */
 const POLICY_FRESH_MS = 30_000;
@@ -15,7 +16,7 @@ type Needs = {
   now?(): number;
 };
 
-export function createBrowserSwitches({ getDesktopConfig, now = Date.now }: Needs) {
+export function createBrowserSwitches({ getDesktopConfig, now = steadyNow }: Needs) {
   let memberOn = true;
   let organisationOn = true;
   let askedAt = Number.NEGATIVE_INFINITY;

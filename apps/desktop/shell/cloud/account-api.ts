@@ -3,6 +3,7 @@
 import { BRIVANE_API_BASE } from "@ombrelay/foundation/build/build-settings";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import type { Memberships } from "@ombrelay/types/desktop/cloud";
 import { type AccountOptions, requestAccountApi, unavailable } from "./account-requests.ts";
@@ -21,7 +22,7 @@ type Options = Pick<AccountOptions, "getAccessToken" | "fetchImpl"> &
 export type BrivaneApi = ReturnType<typeof createBrivaneApi>;
 
 export function createBrivaneApi(given: Options) {
-  const { baseUrl = BRIVANE_API_BASE, now = Date.now, log = console } = given;
+  const { baseUrl = BRIVANE_API_BASE, now = steadyNow, log = console } = given;
   const options = { ...given, baseUrl, log };
   let cache: { at: number; value: Memberships } | undefined;
   // Calls are numbered, so that neither an outdated response nor a former member's is ever kept.

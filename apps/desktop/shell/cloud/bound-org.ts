@@ -2,6 +2,7 @@
 
 import { setTimeout as wait } from "node:timers/promises";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import type { OmbrelayServerInfo } from "@ombrelay/types/desktop/runtime";
 import type { Fetch } from "../sign-in/network-failure.ts";
@@ -30,7 +31,7 @@ type Options = {
 export type BoundOrgReader = ReturnType<typeof createBoundOrgReader>;
 
 export function createBoundOrgReader(options: Options) {
-  const { serverInfo, fetchImpl = fetch, now = Date.now, sleep = wait } = options;
+  const { serverInfo, fetchImpl = fetch, now = steadyNow, sleep = wait } = options;
   const { cacheMs = DEFAULT_CACHE_MS, pollMs = DEFAULT_POLL_MS } = options;
   const { waitForServerMs = DEFAULT_WAIT_FOR_SERVER_MS } = options;
   let remembered: { at: number; value: string } | undefined;

@@ -4,6 +4,7 @@ import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
 import { isReachableFolder } from "@ombrelay/foundation/files/reachable-folder";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import type { OmbrelayServerInfo, StartupSuccess } from "@ombrelay/types/desktop/runtime";
 import type { WorkspaceEntry, WorkspaceList } from "@ombrelay/types/desktop/workspaces";
 import { localPathsOf, projectPathOf } from "../workspaces/entries.ts";
@@ -36,7 +37,7 @@ type Needs = {
 
 /** Returns the boot, which resolves to a success or throws the error that stopped it. */
 export function createRuntimeBoot(needs: Needs): () => Promise<StartupSuccess> {
-  const { roots, runtimeManager, workspaceStore, now = Date.now } = needs;
+  const { roots, runtimeManager, workspaceStore, now = steadyNow } = needs;
 
   async function bootRuntimeForSelectedWorkspace(): Promise<StartupSuccess> {
     await needs.moveOlderData?.();

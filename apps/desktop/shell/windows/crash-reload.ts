@@ -1,6 +1,7 @@
 // A page that crashed or was killed leaves its window empty. It is loaded again a few times; after
 // that a dialog tells the member.
 import { messageOf } from "@ombrelay/foundation/values/errors";
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import type { DialogWords } from "@ombrelay/types/desktop/windows";
 import type { MessageBoxOptions } from "electron";
 
@@ -24,7 +25,7 @@ type Needs = {
 };
 
 /** Returns the handler of one window's `render-process-gone`. It never rejects. */
-export function createCrashReload({ now = Date.now, ...needs }: Needs) {
+export function createCrashReload({ now = steadyNow, ...needs }: Needs) {
   let crashes: { at: number; reason: string; reloaded: boolean }[] = [];
   let isDialogShowing = false;
 

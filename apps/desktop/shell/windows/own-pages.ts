@@ -1,5 +1,6 @@
 // An app window's page can reach terminals, tokens and the member key through the bridge object. So
 // the window shows only pages that the shell loaded into it; any other address is sent elsewhere.
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import type { BrowserWindow, WebContents } from "electron";
 
 /** One click may be reported twice, and would open two mail windows. */
@@ -15,7 +16,7 @@ type Needs = {
 
 export type OwnPages = ReturnType<typeof createOwnPages>;
 
-export function createOwnPages({ openExternalUrl, openWebAddress, now = Date.now }: Needs) {
+export function createOwnPages({ openExternalUrl, openWebAddress, now = steadyNow }: Needs) {
   const pageKeys = new Set<string>();
   let lastRoute: { url: string; at: number } | undefined;
 

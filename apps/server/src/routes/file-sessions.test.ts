@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import { chmod, mkdir, readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
+import { holdSteadyClock } from "@ombrelay/foundation/testing/steady-clock";
 import { createFileSessionStore } from "../features/files/session-store.ts";
 import { type Items, MANUAL, runFileServer } from "./testing/file-server.ts";
 
@@ -58,7 +59,7 @@ test("a session belongs to its token, lasts as long as asked, and writes only wh
 });
 
 test("the store drops expired sessions, the soonest to expire when full, and the oldest events", (t) => {
-  t.mock.timers.enable({ apis: ["Date"] });
+  const moveClock = holdSteadyClock(t);
   const store = createFileSessionStore({ maxSessions: 2, maxEventsPerWorkspace: 2 });
   const grant = { workspaceId: "w", workspaceRoot: "", actorTokenHash: "h", canWrite: true };
   const ids = [200, 100, 300].map(
@@ -66,7 +67,7 @@ test("the store drops expired sessions, the soonest to expire when full, and the
   );
   const living = () => ids.map((id) => store.get(id) !== undefined);
   assert.deepEqual(living(), [true, false, true]);
-  t.mock.timers.setTime(200);
+  moveClock(200);
   assert.deepEqual(living(), [false, false, true]);
 
   for (const path of "abc") store.recordWorkspaceEvent({ workspaceId: "w", type: "mkdir", path });

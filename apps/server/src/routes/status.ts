@@ -1,6 +1,7 @@
 // What the server says of itself and of who asks. Below "/w/ID" it speaks as if
 // that workspace were its only one.
 
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
 import { jsonResponse } from "../core/http/errors.ts";
@@ -35,7 +36,7 @@ const healthOf = ({ startedAt }: ServerConfig) => ({
   ok: true,
   version: SERVER_VERSION,
   opencodeVersion: OPENCODE_VERSION,
-  uptimeMs: Date.now() - startedAt,
+  uptimeMs: steadyNow() - startedAt,
 });
 
 async function statusOf(config: ServerConfig, workspaces: readonly WorkspaceInfo[]) {

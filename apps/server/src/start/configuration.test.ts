@@ -29,7 +29,7 @@ test("a server that is told nothing is closed to the network and guarded by new 
   const second = await startWith({});
   const { token, hostToken, startedAt, ...rest } = first;
   assert.equal(new Set([token, hostToken, second.token, second.hostToken]).size, 4);
-  assert.ok(startedAt <= Date.now());
+  assert.ok(startedAt <= performance.now());
   assert.deepEqual(JSON.parse(JSON.stringify(rest)), {
     host: "127.0.0.1",
     port: 8787,

@@ -7,6 +7,7 @@ import { type AppVariable, appVariable } from "@ombrelay/foundation/process/app-
 import { type Environment, readBooleanWord } from "@ombrelay/foundation/process/environment-values";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { newSecret } from "@ombrelay/foundation/values/secrets";
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import { textsIn } from "@ombrelay/foundation/values/texts";
 import { normalizeWorkspacePath, workspaceIdForPath } from "@ombrelay/foundation/workspaces/ids";
 import { projectFolderKey } from "../core/added-folders/project-folders.ts";
@@ -85,7 +86,7 @@ export async function resolveServerConfig(
       readOnlyWord(env["OMBRELAY_READONLY"]) ??
       switchOf(file["readOnly"]) ??
       false,
-    startedAt: Date.now(),
+    startedAt: steadyNow(),
     logFormat:
       options.logFormat ??
       logFormatOf(set("OMBRELAY_LOG_FORMAT")) ??

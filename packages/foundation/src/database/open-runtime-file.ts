@@ -4,6 +4,7 @@ import { dirname } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { setTimeout as wait } from "node:timers/promises";
 import { errorCodeOf } from "../values/errors.ts";
+import { steadyNow } from "../values/steady-clock.ts";
 import { assertDatabaseIsOpen } from "./closed-database.ts";
 
 /** The file's format. A higher number was written by a newer version of the app. */
@@ -66,7 +67,7 @@ function makePrivate(path: string) {
 const SQLITE_BUSY = 5;
 
 async function useWriteAheadLog(sqlite: DatabaseSync) {
-  const giveUpAt = Date.now() + BUSY_TIMEOUT_MS;
+  const giveUpAt = steadyNow() + BUSY_TIMEOUT_MS;
   for (;;) {
     try {
       sqlite.exec("PRAGMA journal_mode = WAL");
@@ -74,7 +75,7 @@ async function useWriteAheadLog(sqlite: DatabaseSync) {
     } catch (error) {
       // When two servers change a new file's journal mode at once, SQLite fails one without the
       // busy wait.
-      if (sqliteCodeOf(error) !== SQLITE_BUSY || Date.now() > giveUpAt) throw error;
+      if (sqliteCodeOf(error) !== SQLITE_BUSY || steadyNow() > giveUpAt) throw error;
     }
     await wait(10);
   }

@@ -2,6 +2,7 @@
 // that moves on to another one meanwhile.
 import { setTimeout as pause } from "node:timers/promises";
 import { firstOf } from "@ombrelay/foundation/async/first-of";
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import { type Call, type DrivenTab, type DrivenTabs, stringArg } from "./driven-tabs.ts";
 
 const WAIT_SECONDS = 10;
@@ -20,7 +21,7 @@ export async function waitInPage(call: Call, tabs: DrivenTabs) {
   const asked = call.args.seconds;
   const seconds =
     typeof asked === "number" && asked > 0 ? Math.min(asked, MAX_WAIT_SECONDS) : WAIT_SECONDS;
-  const deadline = Date.now() + seconds * 1000;
+  const deadline = steadyNow() + seconds * 1000;
 
   for (;;) {
     call.ended.throwIfAborted();
@@ -28,9 +29,9 @@ export async function waitInPage(call: Call, tabs: DrivenTabs) {
     tabs.refuseWithoutPage(tab);
     tab.refuseWhileAsked();
     // A page that waits for the next one's site doesn't respond.
-    const ms = Math.max(deadline - Date.now(), LEAST_LOOK_MS);
+    const ms = Math.max(deadline - steadyNow(), LEAST_LOOK_MS);
     if (await firstOf(holds(), { ms })) return { text: successText };
-    if (Date.now() >= deadline) {
+    if (steadyNow() >= deadline) {
       throw new Error(
         `${timeoutText} after ${seconds} s. Take a web_snapshot to see the page, or wait longer with seconds, at most ${MAX_WAIT_SECONDS}.`,
       );

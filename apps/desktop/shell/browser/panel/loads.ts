@@ -1,5 +1,6 @@
 // The agent's loads. One may end as a page, a file, a question to the member or an artifact's link.
 import { firstOf } from "@ombrelay/foundation/async/first-of";
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import type { WebContents } from "electron";
 import { normalizeBrowserUrl } from "../addresses.ts";
 import { ARTIFACT_LINK_NOTICE } from "../artifact-link.ts";
@@ -50,7 +51,7 @@ export function createLoads({ store, tabs, selection, life, downloads, ...needs 
     } catch (error) {
       const wasStopped = signal?.aborted || load.signal.aborted || tab.divertedToArtifact;
       if (!hasArrived && !wasStopped && (error as LoadError).errno === LOAD_BECAME_DOWNLOAD) {
-        tab.agentsAddress = { url, until: Date.now() + DOWNLOAD_ANNOUNCED_MS };
+        tab.agentsAddress = { url, until: steadyNow() + DOWNLOAD_ANNOUNCED_MS };
       }
       throw error;
     } finally {

@@ -3,6 +3,7 @@ import { readFile, writeFile } from "node:fs/promises";
 import { test } from "node:test";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
+import { holdSteadyClock } from "@ombrelay/foundation/testing/steady-clock";
 import { raise } from "../../windows/testing/fake-windows.ts";
 import { ARTIFACT_LINK_NOTICE } from "../artifact-link.ts";
 import { fakePanel } from "./testing/fake-panel.ts";
@@ -146,7 +147,8 @@ test("without a window the agents' tabs and the saved ones stay, until the membe
 });
 
 test("each click lets one mail or app link out; Escape lets none, and no click lets a file: pop-up out", async (t) => {
-  t.mock.timers.enable({ apis: ["setTimeout", "Date"] });
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const moveClock = holdSteadyClock(t);
   const { panel, agentsTab, opened, views } = await fakePanel(t);
   const { contents, view } = await agentsTab("chat");
   const appLink = `${APP_IDENTITY.scheme}://open`;
@@ -164,7 +166,7 @@ test("each click lets one mail or app link out; Escape lets none, and no click l
     attempt();
   }
   panel.inputForAgent(contents);
-  t.mock.timers.tick(1001);
+  moveClock(1001);
   tries[0]!();
   assert.deepEqual([opened, views.length], [["MAILTO:ann@example.com", appLink], 1]);
   assert.equal(panel.takeNotices({ id: "chat", agent: "chat" }).length, 1);

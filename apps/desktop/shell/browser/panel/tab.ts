@@ -1,4 +1,5 @@
 // The panel's record of one tab.
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import type { Rectangle, WebContents, WebContentsView } from "electron";
 import type { PopupGate } from "../popup-gate.ts";
 import type { TabFailure } from "../tab-failure.ts";
@@ -82,7 +83,7 @@ export const livePageOf = (tab: BrowserTab | undefined) =>
 
 /** Notes that the member or the agent used the tab, after which its page may begin downloads. */
 export function asked(tab: BrowserTab) {
-  tab.askedAt = Date.now();
+  tab.askedAt = steadyNow();
   tab.freeDownload = true;
 }
 

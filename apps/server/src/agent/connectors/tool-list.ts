@@ -1,5 +1,6 @@
 // Lists an MCP server's tools. The engine has no API for that, so the server is asked directly. A
 // server that needs a sign-in or doesn't respond yields no list.
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import { askLocalServer } from "./local-listing.ts";
 import { type ListedTool, toolsOf } from "./mcp-messages.ts";
 import { askRemoteServer } from "./remote-listing.ts";
@@ -15,7 +16,7 @@ const listings = new Map<string, Listing>();
 /** Calls for the same entry share one cached result; a failure isn't cached. */
 export function listMcpServerTools(
   entry: Record<string, unknown>,
-  now: number = Date.now(),
+  now: number = steadyNow(),
 ): Promise<ListedTool[]> {
   const key = JSON.stringify(entry);
   const known = listings.get(key);

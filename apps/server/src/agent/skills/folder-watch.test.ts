@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import test, { after } from "node:test";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { holdSteadyClock } from "@ombrelay/foundation/testing/steady-clock";
 import {
   noticeSkillsFolderChange,
   recordSkillsFolderAttempt,
@@ -69,7 +70,8 @@ test("the state changes with the folder's own entries, and not by reading them",
 
 test("a change is asked about once a look, and a failed rebuild only after a while", async (t) => {
   t.after(() => unwatchSkillsFolder(config));
-  t.mock.timers.enable({ apis: ["Date", "setTimeout"], now: 1_000_000 });
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const moveClock = holdSteadyClock(t);
   const events = collectEvents();
   const look = async () => {
     await noticeSkillsFolderChange(config, events);
@@ -85,7 +87,7 @@ test("a change is asked about once a look, and a failed rebuild only after a whi
 
   recordSkillsFolderAttempt(engineFolder, await skillsFolderState(skills));
   assert.deepEqual(await look(), []);
-  t.mock.timers.setTime(1_060_000);
+  moveClock(60_000);
   assert.deepEqual(await look(), ["a", "c"]);
   recordSkillsFolderAttempt(engineFolder, await skillsFolderState(skills));
   await writeFile(join(skills, "newer"), "");

@@ -7,6 +7,7 @@ import { join, sep } from "node:path";
 import { promisify } from "node:util";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import { emitToEveryProject, type ReloadEventStore } from "../../core/changes/reload-events.ts";
 import { perServer } from "../../core/config/per-server.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
@@ -26,7 +27,7 @@ const builtStates = new Map<string, string>();
 const attempts = new Map<string, { state: string; startedAt: number }>();
 
 export function recordSkillsFolderAttempt(engineFolder: string, state: string): void {
-  attempts.set(engineFolder, { state, startedAt: Date.now() });
+  attempts.set(engineFolder, { state, startedAt: steadyNow() });
 }
 
 /** `state` is the one the rebuild began from: a change made meanwhile must still show. */
@@ -82,7 +83,7 @@ export async function noticeSkillsFolderChange(
   if (state === builtStates.get(engineFolder)) return;
   // A rebuild for this state is still running, or it failed and would fail again.
   const attempt = attempts.get(engineFolder);
-  const isAsked = attempt?.state === state && Date.now() - attempt.startedAt < FAILED_RETRY_MS;
+  const isAsked = attempt?.state === state && steadyNow() - attempt.startedAt < FAILED_RETRY_MS;
   if (!isAsked) askForSkillsReload(config, reloadEvents);
 }
 

@@ -25,6 +25,7 @@ export type ServerConfig = {
   workspaces: WorkspaceInfo[];
   authorizedRoots: string[];
   readOnly: boolean;
+  /** By `steadyNow`. */
   startedAt: number;
   /** "json" for one record a line; anything else for plain lines. */
   logFormat: string;

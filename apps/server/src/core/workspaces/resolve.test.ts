@@ -3,6 +3,7 @@ import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
+import { holdSteadyClock } from "@ombrelay/foundation/testing/steady-clock";
 import { resolveServerConfig } from "../../start/configuration.ts";
 import {
   assertGlobalOpencodeConfigAllowed,
@@ -68,7 +69,7 @@ test("a remote workspace is answered as recorded, and lends no folder of this co
 });
 
 test("the repair runs when a project is resolved, but not at each of many requests", async (t) => {
-  t.mock.timers.enable({ apis: ["Date"] });
+  const moveClock = holdSteadyClock(t);
   const config = await serverOf([
     { id: "rem_1", workspaceType: "remote" },
     { id: "ws_1", path: "/data/site" },
@@ -81,7 +82,7 @@ test("the repair runs when a project is resolved, but not at each of many reques
   for (const runs of [1, 2]) {
     await Promise.all([resolveWorkspace(config, "ws_1"), resolveWorkspace(config, "ws_1")]);
     assert.equal(repair.mock.callCount(), runs);
-    t.mock.timers.tick(5000);
+    moveClock(5000);
   }
 });
 

@@ -2,6 +2,7 @@
 import { resolve, sep } from "node:path";
 import { firstExisting } from "@ombrelay/foundation/files/first-existing";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import { findWorkspace } from "@ombrelay/foundation/workspaces/ids";
 import type { ServerConfig } from "../config/server-config.ts";
 import type { WorkspaceInfo } from "../config/workspace-info.ts";
@@ -27,8 +28,8 @@ export function createWorkspaceResolver({ repair }: Needs = {}): ResolveWorkspac
   return async (config, id) => {
     const workspace = resolveWorkspaceWithoutBootstrap(config, id);
     if (!repair || workspace.workspaceType === "remote") return workspace;
-    if (Date.now() - repairedAt >= REPAIR_EVERY_MS) {
-      repairedAt = Date.now();
+    if (steadyNow() - repairedAt >= REPAIR_EVERY_MS) {
+      repairedAt = steadyNow();
       const repaired = repair(workspace);
       firstRepair ??= repaired;
     }

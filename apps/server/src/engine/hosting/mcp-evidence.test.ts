@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { holdSteadyClock } from "@ombrelay/foundation/testing/steady-clock";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import {
   engineMcpSyncStateInState,
@@ -55,12 +56,12 @@ for (const { setting, longestMs } of [
 ]) {
   test(`with "${setting}" as its longest age, a status counts for ${longestMs} ms`, (t) => {
     process.env.OMBRELAY_MCP_REGISTRATION_MAX_AGE_MS = setting;
-    t.mock.timers.enable({ apis: ["Date"], now: 1 });
+    const moveClock = holdSteadyClock(t);
     const { inspect } = serverWithEvidence();
-    t.mock.timers.setTime(1 + longestMs);
+    moveClock(longestMs);
     const held = { status: "connected", source: "engine_status", recordAgeMs: longestMs };
     assert.deepEqual(inspect(), held);
-    t.mock.timers.setTime(2 + longestMs);
+    moveClock(1);
     assert.deepEqual(inspect(), NOT_RECORDED);
   });
 }

@@ -3,6 +3,7 @@
 // as absent.
 
 import { appVariable } from "@ombrelay/foundation/process/app-variables";
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { mcpRegistrationFingerprint } from "./mcp-fingerprint.ts";
@@ -76,7 +77,7 @@ function keepRegistration(
   records.delete(name);
   const fingerprint = mcpRegistrationFingerprint(entry);
   if (!status || !source || !fingerprint) return false;
-  records.set(name, { status, source, fingerprint, recordedAt: Date.now() });
+  records.set(name, { status, source, fingerprint, recordedAt: steadyNow() });
   return true;
 }
 
@@ -129,9 +130,8 @@ export function inspectEngineMcpRegistrationInState(
   const record = isTrusted ? records?.get(name) : undefined;
   if (record) {
     const { status, source, fingerprint, recordedAt } = record;
-    const recordAgeMs = Date.now() - recordedAt;
-    // The clock may have been set back since.
-    const isFresh = recordAgeMs >= 0 && recordAgeMs <= engineMcpRegistrationMaxAgeMs();
+    const recordAgeMs = steadyNow() - recordedAt;
+    const isFresh = recordAgeMs <= engineMcpRegistrationMaxAgeMs();
     if (isFresh && fingerprint === mcpRegistrationFingerprint(entry)) {
       return { status, source, recordAgeMs };
     }

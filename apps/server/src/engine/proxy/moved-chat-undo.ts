@@ -5,6 +5,7 @@ import { readJsonObject } from "@ombrelay/foundation/files/json-object";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { readChatsState } from "@ombrelay/foundation/move/chats-state";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import { ApiError } from "../../core/http/errors.ts";
 import { segmentsInTheirCase } from "./gates.ts";
 
@@ -33,7 +34,7 @@ export async function holdMovedChatUndo(
   chatId: string,
   { roots, signal, waitMs = 60_000, pauseMs = 500 }: Options,
 ): Promise<void> {
-  const deadline = Date.now() + waitMs;
+  const deadline = steadyNow() + waitMs;
   for (;;) {
     const state = movedChatUndo(chatId, roots);
     if (state === "ready") return;
@@ -44,7 +45,7 @@ export async function holdMovedChatUndo(
       throw new ApiError(409, "moved_chat_undo_off", message);
     }
     // An undo that nobody waits for any more must not change files later.
-    if (Date.now() >= deadline || signal?.aborted) {
+    if (steadyNow() >= deadline || signal?.aborted) {
       const message =
         "Undo on this older chat is not ready yet: its file history is still being copied. Try again in a moment.";
       throw new ApiError(409, "moved_chat_undo_pending", message);

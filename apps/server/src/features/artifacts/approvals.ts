@@ -2,6 +2,7 @@
 // holds the same token as its tools, so only an approval that the window recorded proves that the
 // member was asked.
 import { isAbsolute, resolve } from "node:path";
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import { contentState } from "../../core/artifacts/content-state.ts";
 import { isArtifactId } from "../../core/artifacts/targets.ts";
 import { perServer } from "../../core/config/per-server.ts";
@@ -20,7 +21,7 @@ type Kind = "publish" | "withdraw";
 
 export type MemberApprovals = ReturnType<typeof createMemberApprovals>;
 
-export function createMemberApprovals(now = Date.now) {
+export function createMemberApprovals(now = steadyNow) {
   /** By subject: when each of its approvals expires. */
   const held = { publish: new Map<string, number[]>(), withdraw: new Map<string, number[]>() };
 

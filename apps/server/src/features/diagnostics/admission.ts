@@ -1,5 +1,6 @@
 // Rations diagnostics runs, since each reads the engine and may send the member's token to the rail.
 import { appVariable } from "@ombrelay/foundation/process/app-variables";
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import { ApiError } from "../../core/http/errors.ts";
 
 const AGENT_DIAGNOSTICS_RATE_LIMIT_CAPACITY = 1000;
@@ -7,7 +8,7 @@ const AGENT_DIAGNOSTICS_MAX_IN_FLIGHT_PER_SERVER = 16;
 const DEFAULT_COOLDOWN_MS = 3000;
 const SHORTEST_MEMORY_MS = 60_000;
 
-export function createDiagnosticsAdmission({ now = Date.now, env = process.env } = {}) {
+export function createDiagnosticsAdmission({ now = steadyNow, env = process.env } = {}) {
   const lastAttempts = new Map<string, number>();
   const inFlight = new Set<string>();
 

@@ -1,5 +1,6 @@
 // Builds the report on whether a project's agent is set up to use the organisation's rail.
 import { randomUUID } from "node:crypto";
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import { checksOf } from "./checks/checks.ts";
 import { type Evidence, gatherEvidence, type Sources } from "./evidence.ts";
 import { mcpRowsOf } from "./mcp-evidence.ts";
@@ -21,19 +22,20 @@ export async function runAgentContextDiagnostics(
 ): Promise<AgentContextDiagnosticsReport> {
   const request = agentContextDiagnosticsRequestSchema.parse(input.request);
   input.signal?.throwIfAborted();
-  const startedAt = new Date();
+  const startedAt = new Date().toISOString();
+  const began = steadyNow();
   const runId = randomUUID();
   const evidence = await gatherEvidence(input, request, runId);
-  const completedAt = new Date();
+  const completedAt = new Date().toISOString();
 
   const { workspace, engine, cloudProbe } = evidence;
   const checks = checksOf(evidence);
   return agentContextDiagnosticsReportSchema.parse({
     schemaVersion: AGENT_CONTEXT_DIAGNOSTICS_SCHEMA_VERSION,
     runId,
-    startedAt: startedAt.toISOString(),
-    completedAt: completedAt.toISOString(),
-    durationMs: Math.max(0, completedAt.getTime() - startedAt.getTime()),
+    startedAt,
+    completedAt,
+    durationMs: steadyNow() - began,
     ...verdictOf(checks),
     workspace: {
       id: safeText(workspace.id, 160, "unknown-workspace"),

@@ -1,6 +1,7 @@
 // The file sessions of one server, and each workspace's log of the changes made through the server.
 // Nothing here is saved.
 import { randomUUID } from "node:crypto";
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import type { TokenScope } from "../../core/http/tokens.ts";
 
 const FILE_SESSION_DEFAULT_TTL_MS = 15 * 60_000;
@@ -17,6 +18,8 @@ export type FileSession = {
   canWrite: boolean;
   createdAt: number;
   expiresAt: number;
+  /** `expiresAt` on the clock that only goes forward, by which the session ends. */
+  endsAt: number;
 };
 
 export type FileChange = {
@@ -31,6 +34,11 @@ export type FileChange = {
 
 export type WorkspaceFileEvent = FileChange & { id: string; seq: number; timestamp: number };
 
+const endAfter = (ttlMs: number) => ({
+  expiresAt: Date.now() + ttlMs,
+  endsAt: steadyNow() + ttlMs,
+});
+
 export type FileSessionStore = ReturnType<typeof createFileSessionStore>;
 
 export function createFileSessionStore({ maxSessions = 256, maxEventsPerWorkspace = 500 } = {}) {
@@ -38,13 +46,13 @@ export function createFileSessionStore({ maxSessions = 256, maxEventsPerWorkspac
   const logs = new Map<string, WorkspaceFileEvent[]>();
 
   function pruneExpired() {
-    const now = Date.now();
-    for (const { id, expiresAt } of sessions.values()) if (expiresAt <= now) sessions.delete(id);
+    const now = steadyNow();
+    for (const { id, endsAt } of sessions.values()) if (endsAt <= now) sessions.delete(id);
   }
 
   function evictIfNeeded() {
     if (sessions.size < maxSessions) return;
-    const soonest = sessions.values().reduce((a, b) => (b.expiresAt < a.expiresAt ? b : a));
+    const soonest = sessions.values().reduce((a, b) => (b.endsAt < a.endsAt ? b : a));
     sessions.delete(soonest.id);
   }
 
@@ -60,19 +68,20 @@ export function createFileSessionStore({ maxSessions = 256, maxEventsPerWorkspac
     get,
     cursorOf,
 
-    create(input: Omit<FileSession, "id" | "createdAt" | "expiresAt"> & { ttlMs: number }) {
+    create(
+      input: Omit<FileSession, "id" | "createdAt" | "expiresAt" | "endsAt"> & { ttlMs: number },
+    ) {
       pruneExpired();
       evictIfNeeded();
       const { ttlMs, ...grant } = input;
-      const now = Date.now();
-      const session = { ...grant, id: randomUUID(), createdAt: now, expiresAt: now + ttlMs };
+      const session = { ...grant, id: randomUUID(), createdAt: Date.now(), ...endAfter(ttlMs) };
       sessions.set(session.id, session);
       return session;
     },
 
     renew(sessionId: string, ttlMs: number): FileSession | undefined {
       const session = get(sessionId);
-      if (session) session.expiresAt = Date.now() + ttlMs;
+      if (session) Object.assign(session, endAfter(ttlMs));
       return session;
     },
 
@@ -104,7 +113,7 @@ export function parseFileSessionTtlMs(ttlSeconds: unknown): number {
 
 /** What a client is shown: never the token's digest, its scope or the folder. */
 export function serializeFileSession(session: FileSession) {
-  const { id, workspaceId, createdAt, expiresAt, canWrite } = session;
-  const ttlMs = Math.max(0, expiresAt - Date.now());
+  const { id, workspaceId, createdAt, expiresAt, endsAt, canWrite } = session;
+  const ttlMs = Math.max(0, endsAt - steadyNow());
   return { id, workspaceId, createdAt, expiresAt, ttlMs, canWrite };
 }

@@ -1,6 +1,7 @@
 // Brings a rail entry into everything that needs it: checks it, stores it, registers it with the
 // engine and waits for the connection. A failure is never thrown: it is in the health report.
 import { setTimeout as wait } from "node:timers/promises";
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import { sanitizeDiagnosticValue } from "../../agent/connectors/diagnostic-text.ts";
 import {
   type RailCandidates,
@@ -117,9 +118,9 @@ export async function refreshOmbrelayCloudMcpEngine(target: RailTarget, given?: 
     return { refresh, health };
   }
 
-  const disconnecting = Date.now();
+  const disconnecting = steadyNow();
   const disconnected = stepSince(disconnecting, "engine_disconnect", await disconnect(target));
-  const reapplying = Date.now();
+  const reapplying = steadyNow();
   const health = await reconcilePersistedOmbrelayCloudMcp(target, begun.trigger);
   const first = health.firstFailure;
   const reapplied = stepSince(
@@ -131,10 +132,10 @@ export async function refreshOmbrelayCloudMcpEngine(target: RailTarget, given?: 
 }
 
 /** `detail` is why the step failed, or null. */
-const stepSince = (started: number, step: "engine_disconnect" | "reapply", detail: unknown) => ({
+const stepSince = (began: number, step: "engine_disconnect" | "reapply", detail: unknown) => ({
   step,
   ok: detail === null,
-  latencyMs: Date.now() - started,
+  latencyMs: steadyNow() - began,
   ...(detail !== null && { detail }),
 });
 

@@ -1,6 +1,7 @@
 // Notices a member who can't chat at all: signed in, with an organisation, and yet the engine has
 // had no models for a full minute. That is recorded at most once for each start.
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import { readBrivaneOrganization } from "../../agent/models/facts-cache.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { getBrivaneAccessTokenProvider } from "../../core/desktop-slots/access-token.ts";
@@ -22,7 +23,7 @@ type Needs = {
 
 /** Returns the function that stops the watch. */
 export function watchModelsPresence(needs: Needs): () => void {
-  const { now = Date.now, every = repeat, intervalMs = 30_000, graceMs = 60_000 } = needs;
+  const { now = steadyNow, every = repeat, intervalMs = 30_000, graceMs = 60_000 } = needs;
   let missingSince: number | undefined;
   let isChecking = false;
   let hasEnded = false;

@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setImmediate as nextTurn } from "node:timers/promises";
+import { holdSteadyClock } from "@ombrelay/foundation/testing/steady-clock";
 import { fakePanel } from "../testing/fake-panel.ts";
 import { pdfAsDownload } from "./pdf.ts";
 import { saveDownload } from "./saving.ts";
@@ -12,7 +13,7 @@ import { saveDownload } from "./saving.ts";
 const MB = 1024 * 1024;
 
 async function downloadingTab(t: TestContext) {
-  t.mock.timers.enable({ apis: ["Date"] });
+  const moveClock = holdSteadyClock(t);
   const scene = await fakePanel(t);
   const { contents, tabId } = await scene.agentsTab("chat");
 
@@ -48,14 +49,21 @@ async function downloadingTab(t: TestContext) {
     return download;
   }
   const told = () => nextTurn().then(() => scene.panel.takeNotices({ id: "chat", agent: "chat" }));
-  return { ...scene, tabId, begin, told, click: () => scene.panel.inputForAgent(contents) };
+  return {
+    ...scene,
+    moveClock,
+    tabId,
+    begin,
+    told,
+    click: () => scene.panel.inputForAgent(contents),
+  };
 }
 
 test("downloads that nobody asked for are refused in one line, which starts anew once it was told", async (t) => {
-  const { begin, click, told, tabId } = await downloadingTab(t);
+  const { begin, click, told, tabId, moveClock } = await downloadingTab(t);
   click();
   begin("asked.txt");
-  t.mock.timers.tick(30_001);
+  moveClock(30_001);
   for (const name of "abcdef") assert.ok(begin(name).refused);
   assert.deepEqual(await told(), [
     `Did not download 6 files (a, b, c, d, e, …): the page in browser tab ${tabId} began them on its own, with nothing clicked or pressed in the tab in the 30 seconds before. To download a file, click its link or button.`,
@@ -89,11 +97,11 @@ test("a name that no disk can hold is cut for the file, and a long one for the a
 });
 
 test("a tab's hourly room cuts a download without a size, which then counts for nothing", async (t) => {
-  const { begin, click, told } = await downloadingTab(t);
+  const { begin, click, told, moveClock } = await downloadingTab(t);
   click();
   assert.ok(begin("huge", 101).refused);
   for (const name of ["one", "two"]) begin(name, 90).receive(90);
-  t.mock.timers.tick(20 * 60_000);
+  moveClock(20 * 60_000);
   click();
   begin("three").receive(71);
   const [huge, three] = await told();
@@ -103,7 +111,7 @@ test("a tab's hourly room cuts a download without a size, which then counts for 
     /^Did not download three: a browser tab saves at most 250 MB .* again in 40 minutes/,
   );
   assert.deepEqual([begin("fits", 70).refused, begin("over", 1).refused], [false, true]);
-  t.mock.timers.tick(40 * 60_000);
+  moveClock(40 * 60_000);
   click();
   assert.ok(!begin("later", 100).refused);
 });

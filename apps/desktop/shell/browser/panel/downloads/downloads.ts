@@ -3,6 +3,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import type { DownloadItem, Session, WebContents } from "electron";
 import { sameAddress } from "../../addresses.ts";
 import { inNotice, type Notices } from "../notices.ts";
@@ -127,8 +128,8 @@ export function createDownloads({ store, notices, asksMember }: Needs) {
   async function waitForResponse(page: WebContents) {
     const isWaiting = () => !page.isDestroyed() && page.isWaitingForResponse();
     if (!isWaiting()) return;
-    const deadline = Date.now() + RESPONSE_WAIT_MS;
-    while (isWaiting() && !asksMember(page) && Date.now() < deadline) await wait(RESPONSE_POLL_MS);
+    const deadline = steadyNow() + RESPONSE_WAIT_MS;
+    while (isWaiting() && !asksMember(page) && steadyNow() < deadline) await wait(RESPONSE_POLL_MS);
     await wait(DOWNLOAD_ANNOUNCED_MS);
   }
 
@@ -192,11 +193,11 @@ export function createDownloads({ store, notices, asksMember }: Needs) {
  */
 function passesGate(tab: AgentsTab, item: DownloadItem): boolean {
   const { agentsAddress: own } = tab;
-  if (own && Date.now() <= own.until && sameAddress(item.getURLChain()[0] ?? "", own.url)) {
+  if (own && steadyNow() <= own.until && sameAddress(item.getURLChain()[0] ?? "", own.url)) {
     tab.agentsAddress = undefined;
     return true;
   }
-  return tab.freeDownload || Date.now() - tab.askedAt <= DOWNLOAD_AFTER_ASKING_MS;
+  return tab.freeDownload || steadyNow() - tab.askedAt <= DOWNLOAD_AFTER_ASKING_MS;
 }
 
 const unaskedIn =

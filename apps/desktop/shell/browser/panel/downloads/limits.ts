@@ -1,4 +1,5 @@
 // The limits that keep a page that downloads in a loop from filling the member's disk.
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 
 const MB = 1024 * 1024;
 const DOWNLOADS_COUNTED_MS = 60 * 60 * 1000;
@@ -36,7 +37,7 @@ export function quotaRefusal({ tabId, ofTab, ofChat }: LastHour, more: Amount): 
 
 /** The milliseconds until `more` fits the limit. Also drops from the list what no longer counts. */
 function untilRoom(list: Counted[], limit: Amount, more: Amount): number {
-  const now = Date.now();
+  const now = steadyNow();
   while (list[0] && now - list[0].at >= DOWNLOADS_COUNTED_MS) list.shift();
   let files = list.reduce((sum, counted) => sum + counted.files, more.files);
   let bytes = list.reduce((sum, counted) => sum + counted.bytes, more.bytes);

@@ -4,6 +4,7 @@ import { basename, dirname, join } from "node:path";
 import { DISK_FULL_MESSAGE, freeBytesAt } from "@ombrelay/foundation/files/disk-full";
 import { numberedName } from "@ombrelay/foundation/files/numbered-name";
 import { MIB } from "@ombrelay/foundation/values/amounts";
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import type { DownloadItem } from "electron";
 import { inNotice } from "../notices.ts";
 import { AGENT_DOWNLOAD_MAX_BYTES, type LastHour, quotaRefusal, TOO_LARGE } from "./limits.ts";
@@ -27,7 +28,7 @@ export function freeFile(folder: string, name: string, promised: string[]): stri
 /** Resolves, when the download has ended, to the sentence that says how. */
 export function saveDownload(item: DownloadItem, file: string, hour: LastHour): Promise<string> {
   const name = inNotice(item.getFilename());
-  const counted = { at: Date.now(), files: 1, bytes: item.getTotalBytes() };
+  const counted = { at: steadyNow(), files: 1, bytes: item.getTotalBytes() };
   let cutBecause: string | undefined;
   item.setSavePath(file);
   hour.ofTab.push(counted);

@@ -1,6 +1,7 @@
 // The engine's fetch of an artifact's link can't carry a credential, so it is sent to an address with
 // a token. A token opens one artifact once, as whoever is signed in when it is used.
 import { randomBytes } from "node:crypto";
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 
 /** A fetch goes out the moment its token is made. */
 export const READ_TOKEN_TTL_MS = 30_000;
@@ -12,7 +13,7 @@ type Taken = { ok: true; id: string } | { ok: false; reason: "unknown" | "expire
 
 export type ReadTokens = ReturnType<typeof createReadTokens>;
 
-export function createReadTokens(now = Date.now) {
+export function createReadTokens(now = steadyNow) {
   /** Oldest first. */
   const grants = new Map<string, Grant & { expiresAt: number }>();
 

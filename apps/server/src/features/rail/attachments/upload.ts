@@ -5,6 +5,7 @@ import { DEFAULT_UPLOAD_ORIGIN } from "@ombrelay/foundation/build/build-settings
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import * as z from "zod";
 import {
   catalogueIdOf,
@@ -85,14 +86,16 @@ export async function uploadAttached(upload: Upload): Promise<ToolResult> {
 
 /** Sends the same bytes again for as long as the server is busy and there is time. */
 async function sendWhenFree({ name, readFile, settings }: Upload, address: string, ticket: Ticket) {
-  const deadline = Date.now() + (settings.attachmentUploadTimeoutMs || UPLOAD_TIMEOUT_MS);
-  const lastTry = Math.min(deadline, Date.parse(ticket.upload.expiresAt ?? "") || deadline);
+  const limitMs = settings.attachmentUploadTimeoutMs || UPLOAD_TIMEOUT_MS;
+  const expiresInMs = Date.parse(ticket.upload.expiresAt ?? "") - Date.now() || limitMs;
+  const deadline = steadyNow() + limitMs;
+  const lastTry = Math.min(deadline, steadyNow() + expiresInMs);
   const waitsMs = settings.attachmentBusyBackoffMs ?? BUSY_BACKOFF_MS;
   const tooSlow = `The upload of ${name} took too long, so nothing was attached. Try attaching the file again.`;
   const bytes = await readFile();
 
   for (let tried = 0; ; tried += 1) {
-    const leftMs = deadline - Date.now();
+    const leftMs = deadline - steadyNow();
     if (leftMs <= 0) throw new AttachRefusal(tooSlow);
     const reply = await put(address, bytes, AbortSignal.timeout(leftMs)).catch(() => {
       throw new AttachRefusal(
@@ -102,7 +105,7 @@ async function sendWhenFree({ name, readFile, settings }: Upload, address: strin
     if (reply.status === 408) throw new AttachRefusal(tooSlow);
     if (reply.status !== 503 || fieldsOf(reply.body).error !== "busy") return reply;
     const waitMs = waitsMs[tried];
-    if (waitMs === undefined || Date.now() + waitMs >= lastTry) {
+    if (waitMs === undefined || steadyNow() + waitMs >= lastTry) {
       throw new AttachRefusal(
         "The Microsoft 365 connection is busy with other files. Nothing was attached. Try again in a moment.",
       );

@@ -1,6 +1,7 @@
 // The organisation's skills as the rail lists them. Each read, failed or not, is kept for 30
 // seconds, since the agent asks at every turn.
 import { digestOf } from "@ombrelay/foundation/values/secrets";
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import type { McpFetch } from "../../../agent/connectors/mcp-http.ts";
 import {
   type RailEntry,
@@ -19,7 +20,7 @@ export type CatalogueRead =
   /** `noRail` when no entry is stored, so that nothing has failed. */
   | { ok: false; noRail?: true };
 
-type CachedRead = { readAt: number; skills: Promise<SkillIndexEntry[] | null> };
+type CachedRead = { readAt: number; keptSince: number; skills: Promise<SkillIndexEntry[] | null> };
 
 /** By the digest of the entry that was used. */
 const cacheOf = perServer<Map<string, CachedRead>>();
@@ -53,14 +54,15 @@ export async function readOmbrelayConnectSkillCatalogResult(
 
 function readIndexCached(config: ServerConfig, entry: RailEntry, fetch?: McpFetch): CachedRead {
   const cache = cacheOf.getOrCreate(config, () => new Map());
-  const now = Date.now();
+  const now = steadyNow();
   // Every renewed token makes a new key, so old reads must not pile up.
-  for (const [key, { readAt }] of cache) {
-    if (readAt + CATALOG_CACHE_TTL_MS <= now) cache.delete(key);
+  for (const [key, { keptSince }] of cache) {
+    if (keptSince + CATALOG_CACHE_TTL_MS <= now) cache.delete(key);
   }
   const key = digestOf(JSON.stringify(entry));
   const read = cache.get(key) ?? {
-    readAt: now,
+    readAt: Date.now(),
+    keptSince: now,
     skills: readIndex(config, entry, fetch).catch(() => null),
   };
   cache.set(key, read);

@@ -2,6 +2,7 @@
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import { sanitizeDiagnosticText } from "../../../agent/connectors/diagnostic-text.ts";
 import {
   createMcpSession,
@@ -65,11 +66,11 @@ export async function readDirectCloudTools(
   entry: RailEntry,
   fetch?: McpFetch,
 ): Promise<CloudMcpDirectTools> {
-  const started = Date.now();
+  const began = steadyNow();
   const url = String(entry.url);
   const trace: CloudMcpProbeTrace = {
     endpoint: sanitizeDiagnosticText(url),
-    startedAt: new Date(started).toISOString(),
+    startedAt: new Date().toISOString(),
     latencyMs: 0,
     protocolVersion: null,
     serverInfo: null,
@@ -87,7 +88,7 @@ export async function readDirectCloudTools(
     const details = { endpoint: trace.endpoint, error: messageOf(error), transport };
     return { ...stopped(PROBE_FAILURES.unreachable, details), ...directToolsNotChecked() };
   });
-  return { ...result, trace: { ...trace, latencyMs: Date.now() - started } };
+  return { ...result, trace: { ...trace, latencyMs: steadyNow() - began } };
 }
 
 async function askForTools(
@@ -116,14 +117,14 @@ async function askForTools(
 }
 
 async function timed(steps: Step[], step: Step["step"], send: () => Promise<McpReply>) {
-  const started = Date.now();
+  const began = steadyNow();
   try {
     const reply = await send();
-    steps.push({ step, ok: reply.ok, httpStatus: reply.status, latencyMs: Date.now() - started });
+    steps.push({ step, ok: reply.ok, httpStatus: reply.status, latencyMs: steadyNow() - began });
     return reply;
   } catch (thrown) {
     const error = describeTransportError(thrown);
-    steps.push({ step, ok: false, latencyMs: Date.now() - started, error });
+    steps.push({ step, ok: false, latencyMs: steadyNow() - began, error });
     throw thrown;
   }
 }

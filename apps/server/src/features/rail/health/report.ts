@@ -1,4 +1,5 @@
 // Whether the rail is set up, delivered to a workspace's engine and usable by the agent.
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import { diagnoseMcpToolDenies } from "../../../agent/connectors/tool-denies.ts";
 import type { ServerConfig } from "../../../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../../../core/config/workspace-info.ts";
@@ -36,7 +37,8 @@ export type CloudMcpHealth = Awaited<ReturnType<typeof readOmbrelayCloudMcpHealt
 /** Throws only when a stored record can't be read. Every other problem is in the report. */
 export async function readOmbrelayCloudMcpHealth(asked: Asked) {
   const { config, workspace } = asked;
-  const started = Date.now();
+  const checkedAt = new Date().toISOString();
+  const began = steadyNow();
   const directory = resolveOpencodeDirectory(workspace) ?? null;
   const delivery = deliveryOf(config, workspace);
   const desired = await readDesiredState(config, delivery);
@@ -87,8 +89,8 @@ export async function readOmbrelayCloudMcpHealth(asked: Asked) {
     }),
     toolDenies,
     firstFailure,
-    checkedAt: new Date(started).toISOString(),
-    durationMs: Date.now() - started,
+    checkedAt,
+    durationMs: steadyNow() - began,
   };
 }
 
