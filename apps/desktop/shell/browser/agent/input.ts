@@ -26,15 +26,17 @@ export function createInputVerbs(panel: BrowserPanel, { pageOf }: DrivenTabs) {
     const { tab, node, named } = targetOf(call);
     const { backendNodeId, sessionId } = node;
     const answer = await tab.withReaction(node, async (acting) => {
-      const element = await tab.objectOf(node);
-      // An element without a box can't be scrolled to; it is clicked by script below.
-      await tab.send("DOM.scrollIntoViewIfNeeded", { backendNodeId }, sessionId).catch(() => {});
+      const [element] = await Promise.all([
+        tab.objectOf(node),
+        // An element without a box can't be scrolled to; it is clicked by script below.
+        tab.send("DOM.scrollIntoViewIfNeeded", { backendNodeId }, sessionId).catch(() => {}),
+      ]);
       // First: it may take so long that the element has moved or its page is left, and longer than
       // a page has for opening its pop-up.
       await drawFrame(tab);
       const found = await findClickPoint(tab, node, element);
       if (typeof found === "string") throw new Error(`Did not click ${named}: ${found}.`);
-      const point = found ? await middleOf(tab, node) : undefined;
+      const point = found && (await inSession(tab, node, found));
       call.ended.throwIfAborted();
       panel.inputForAgent(tab.page);
       acting(`Clicked ${named}`);
@@ -155,22 +157,29 @@ async function findClickPoint(tab: DrivenTab, { holder }: AddressedNode, element
   return look();
 }
 
-/** Where to click, in the coordinates that the node's session takes; none without a box. */
-async function middleOf(tab: DrivenTab, { backendNodeId, sessionId }: AddressedNode) {
+/** The place in the coordinates that the node's session takes; none without a box. */
+async function inSession(tab: DrivenTab, node: AddressedNode, place: Point) {
+  const { backendNodeId, sessionId, holder } = node;
+  // A frame's own session takes that frame's coordinates, which are never scaled.
+  const scale = sessionId ? 1 : tab.scale();
+  if (!holder || holder.sessionId !== sessionId) {
+    return { x: place.x * scale, y: place.y * scale };
+  }
   const { quads } = await tab
     .send("DOM.getContentQuads", { backendNodeId }, sessionId)
     .catch(() => ({ quads: [] }));
   // The same piece as in `findClickPoint`: the first that isn't empty.
   const quad = quads.find(([x, y, , , x2, y2]) => x !== x2 && y !== y2) ?? quads[0];
   if (!quad) return undefined;
-  // A frame's own session takes that frame's coordinates, which are never scaled.
-  const scale = sessionId ? 1 : tab.scale();
   const mean = (axis: 0 | 1) => [0, 2, 4, 6].reduce((sum, at) => sum + quad[at + axis]!, 0) / 4;
   return { x: mean(0) * scale, y: mean(1) * scale };
 }
 
 async function clickAt(tab: DrivenTab, point: Point, sessionId: string | undefined) {
   const click = { ...point, button: "left", clickCount: 1 } as const;
-  await tab.send("Input.dispatchMouseEvent", { type: "mousePressed", ...click }, sessionId);
-  await tab.send("Input.dispatchMouseEvent", { type: "mouseReleased", ...click }, sessionId);
+  await Promise.all(
+    (["mousePressed", "mouseReleased"] as const).map((type) =>
+      tab.send("Input.dispatchMouseEvent", { type, ...click }, sessionId),
+    ),
+  );
 }

@@ -1,16 +1,28 @@
 // Makes a tab draw, for a screenshot or before an input. A parked tab draws only on request.
+import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { type TabChannel, within } from "./channel.ts";
 
 /** A way of capturing that can't work in the tab's state hangs instead of failing. */
 const CAPTURE_TIMEOUT_MS = 3000;
+
+/** A screencast begins with a frame, unless the tab has none to show. */
+const FRAME_MS = 150;
 
 const TAB_NOT_PICTURED =
   "The browser tab could not be pictured just now. Read the page with web_snapshot instead.";
 
 /** Until a tab has drawn a frame, the debugger acknowledges its input but no page gets it. */
 export async function drawFrame(tab: TabChannel) {
+  const drawn = Promise.withResolvers<void>();
+  const stopListening = tab.on("Page.screencastFrame", () => drawn.resolve());
   // The picture is thrown away, so it needn't be compressed well.
-  await whileDrawing(tab, () => captureViewport(tab, { optimizeForSpeed: true }).catch(() => {}));
+  const capture = () => captureViewport(tab, { optimizeForSpeed: true }).catch(() => {});
+  try {
+    // Capturing the view takes far longer.
+    await whileDrawing(tab, () => firstOf(drawn.promise, { ms: FRAME_MS, onTimeout: capture }));
+  } finally {
+    stopListening();
+  }
 }
 
 /** Returns a PNG in base64. */
