@@ -16,6 +16,7 @@ import { delimiter, dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
+import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
 import { ROOTS_ENV_NAMES } from "@ombrelay/foundation/layout/folder-layout";
 import type { ArtifactsPort } from "../core/desktop-slots/artifacts-port.ts";
 import { updateStoredArtifactsOffer } from "../core/state/app-rows.ts";
@@ -166,10 +167,14 @@ test("a start names the engine's database when the engine couldn't use it", asyn
   await mkdir(dirname(database), { recursive: true });
   await writeFile(database, "no database");
   await assert.rejects(start(), ({ message }) => message.startsWith(`${database} is damaged`));
-  await rm(database);
-  await symlink(join(folder, "an unplugged drive"), database);
-  await assert.rejects(start(), { code: "ENOENT", path: database });
-  await rm(database);
+  const data = dirname(dirname(database));
+  for (const link of [database, data]) {
+    await rm(link, { recursive: true });
+    await symlink(join(folder, "an unplugged drive"), link);
+    await assert.rejects(start(), (error) => explainFailure(error).startsWith(`${link} is a link`));
+  }
+  await rm(data);
+  await mkdir(dirname(database), { recursive: true });
   await writeFile(database, "");
   if (process.getuid?.() === 0) return t.diagnostic("to root no file is closed");
   await chmod(database, 0);

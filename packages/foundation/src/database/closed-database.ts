@@ -1,6 +1,7 @@
-import { accessSync, constants, lstatSync } from "node:fs";
+import { accessSync, constants } from "node:fs";
 import { dirname } from "node:path";
 import { unlessMissing } from "../files/look-up.ts";
+import { wrongKindMessage } from "../files/wrong-kind.ts";
 
 /**
  * Throws the system's refusal of a database that is closed to this user, as after a start as root.
@@ -12,8 +13,8 @@ export function assertDatabaseIsOpen(path: string): void {
       accessSync(file, constants.R_OK | constants.W_OK);
     } catch (error) {
       unlessMissing(error);
-      // A link to nowhere: a database can't be made behind it.
-      if (lstatSync(file, { throwIfNoEntry: false })) throw error;
+      // No database can be made behind a link to nowhere, such as one to an unplugged drive.
+      if (wrongKindMessage(error)) throw error;
     }
   }
 }
