@@ -95,7 +95,8 @@ export async function whatIsShown(app: TestApp): Promise<Shown[]> {
     ["the variables", [own("server/env.json")], () => app.server("GET /env/keys")],
     ["the connectors", [settings], () => namesIn(`GET ${here}/mcp`)],
     ["the tasks", [settings], () => namesIn("GET /scheduled-tasks"), signIn],
-    ["the attached files", [own("agent/inbox"), garden.path], () => namesIn(`GET ${here}/inbox`)],
+    // The list has whatever lies there, a closed folder in place of its files.
+    ["the attached files", [garden.path], () => namesIn(`GET ${here}/inbox`), [own("agent/inbox")]],
     ...projects.map(
       (one): Look => [
         `the chats in ${nameOf(one)}`,
