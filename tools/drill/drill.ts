@@ -17,6 +17,7 @@ const HELP = `npm run drill [-- OPTIONS]
   --of server|app    drills only that one
   --of disks         starts a much used app with one file or folder damaged, closed or gone
   --starts NUMBER    how often it does that (200)
+  --made NUMBER      leaves out so many of them, which an earlier run with the same seed has made
   --seed NUMBER      repeats the run that printed it
   --only WORDS       takes only the troubles whose names hold these words`;
 
@@ -30,6 +31,7 @@ const { values } = parseArgs({
     seed: { type: "string", default: `${Math.floor(Math.random() * 1e6)}` },
     of: { type: "string" },
     starts: { type: "string", default: "200" },
+    made: { type: "string", default: "0" },
     only: { type: "string", default: "" },
     help: { type: "boolean", short: "h", default: false },
   },
@@ -69,6 +71,7 @@ try {
       chance,
       only,
       starts: Number(values.starts),
+      made: Number(values.made),
       report: reportLine,
       say,
     });

@@ -27,19 +27,21 @@ type Needs = {
   parts: AsyncDisposableStack;
   chance: Chance;
   starts: number;
+  /** How many of them an earlier run with this seed has made. */
+  made: number;
   /** Takes only the damages whose names hold these words. */
   only: string;
   report(what: string): void;
   say(line: string): void;
 };
 
-export async function drillDisks({ parts, chance, starts, only, report, say }: Needs) {
+export async function drillDisks({ parts, chance, starts, made, only, report, say }: Needs) {
   let left: string[] | undefined;
   async function work() {
     const used = await prepare(parts);
     const damages = new Map((await listDamages(used.home)).map((one) => [one.name, one]));
     const names = [...damages.keys()].filter((name) => name.includes(only));
-    left ??= chance.shuffled(names).slice(0, starts);
+    left ??= chance.shuffled(names).slice(made, starts);
     for (let name = left.shift(); name; name = left.shift()) {
       const amiss = await firstOf(used.startWith(damages.get(name)!), { ms: START_LIMIT_MS });
       say(name);
@@ -48,7 +50,7 @@ export async function drillDisks({ parts, chance, starts, only, report, say }: N
       for (const one of amiss) report(`${name}: ${one}`);
     }
   }
-  await Promise.all(Array.from({ length: Math.min(AT_ONCE, starts) }, work));
+  await Promise.all(Array.from({ length: Math.min(AT_ONCE, starts - made) }, work));
 }
 
 async function prepare(parts: AsyncDisposableStack) {
@@ -106,6 +108,9 @@ async function start(app: TestApp, place: string, usual: Shown[]) {
   }
   const boot = await app.invoke("runtimeBootstrap");
   if (!boot.ok) return stopped(`${boot.error}\n${boot.detail}`);
+
+  // Without its whole folder it starts as new.
+  if (isOrLiesIn(place, app.userData)) return { amiss: [], hidden: [] };
 
   async function changed() {
     const shown = new Map((await whatIsShown(app)).map(({ name, value }) => [name, value]));
