@@ -44,7 +44,7 @@ const OF_FOLDERS: Kind[] = [
 
 /** The runtime's own files, and folders of which one part is like another. */
 const LEFT_OUT =
-  /^(\.cache|\.desktop-stand-in)\b|Default Partition|Singleton|Local State|(snapshot|-copies)\/./;
+  /^(\.cache|\.desktop-stand-in)\b|Default Partition|Partitions|Singleton|Local State|(snapshot|-copies)\/./;
 const IDS = /(?<=_|\b)(?=\w*\d)\w{8,}|\d{4}-\d\d-\d\d/g;
 
 /** All that can happen to the home folder, in the same order for each that was used in the same way. */
