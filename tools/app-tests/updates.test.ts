@@ -32,8 +32,9 @@ describe("an AppImage", { skip: process.platform !== "linux" }, async () => {
   after(() => rm(folder, { recursive: true }));
   const updater = (member: string) => app.callBridge<{ reason?: string }>(`updater.${member}`);
 
+  const feed = join(app.home, "../updates");
+
   async function release(version: string, signer = maker) {
-    const feed = join(app.home, "../updates");
     const name = `brivane-work-linux-${version}.AppImage`;
     const bytes = Buffer.from(`#!/bin/sh\n# ${version}\n${NOTE_START}\n`);
     const files = [{ url: name, sha512: hash("sha512", bytes, "base64") }];
@@ -52,7 +53,7 @@ describe("an AppImage", { skip: process.platform !== "linux" }, async () => {
     assert.equal((await updater("installAndRestart")).reason, "update-not-downloaded");
   });
 
-  test("takes a release that came out meanwhile, and installs it at the quit", async () => {
+  test("takes a release that came out meanwhile, and installs it at the quit, also without a network", async () => {
     await release("9.0.1");
     await updater("check");
     await app.page.evaluate(
@@ -64,6 +65,8 @@ describe("an AppImage", { skip: process.platform !== "linux" }, async () => {
     assert.equal((await updater("installAndRestart")).reason, "newer-update");
     assert.deepEqual(await updater("download"), { ok: true });
     assert.equal(await readFile(appImage, "utf8"), "old");
+    await rm(feed, { recursive: true });
+    assert.partialDeepStrictEqual(await updater("check"), { available: false });
     assert.equal(await app.quit(), 0);
     assert.match(await readFile(appImage, "utf8"), /# 9\.0\.2/);
   });
