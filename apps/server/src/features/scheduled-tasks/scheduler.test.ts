@@ -103,6 +103,17 @@ test("a task has one run at a time: a press is refused and a due time is missed"
   assert.equal((await desk.task(id)).missed, null);
 });
 
+test("after the clock was set back, a task's times count again, and none is shown as missed", async (t) => {
+  const desk = await openTaskDesk(t);
+  const { id } = await desk.create({ schedule: DAILY });
+  await desk.lookAt(at("08:00") + 10 * DAY);
+  await desk.lookAt(at("09:00"));
+  await desk.relaunch();
+  assert.equal((await desk.task(id)).missed, null);
+  await desk.lookAt(at("08:00") + DAY);
+  assert.equal((await desk.task(id)).runs.length, 2);
+});
+
 test("a run whose limit the computer slept through doesn't cost the task its next time", async (t) => {
   const desk = await openTaskDesk(t);
   const { id } = await desk.create({ schedule: hourly });

@@ -98,8 +98,10 @@ function taskStatements({ read, write, together }: Statements, onDeleted: RunCac
     /** No earlier time is due any more. */
     countDueTimesFrom: (id: string, at: number) =>
       write(
-        "UPDATE scheduled_tasks SET last_claimed_occurrence = ?1, updated_at = ?1 WHERE id = ?2",
-        ...[at, id],
+        `UPDATE scheduled_tasks SET last_claimed_occurrence = ?1, updated_at = ?1,
+           missed_reason = nullif(missed_reason, ?2)
+         WHERE id = ?3`,
+        ...[at, CLAIMED_TO_RUN, id],
       ),
     /** A run has no record until its chat exists. If the app died before that, the time was missed. */
     missInterruptedStarts: () =>
