@@ -23,6 +23,7 @@ async function setUp(t: TestContext, files: string[], limits: Partial<PrintLimit
   }
   const printRoot = join(folder, "jobs");
   const page = { asks: [] as string[], got: [] as string[], hangs: false };
+  const cleared = { by: Promise.resolve() };
   const steps: string[] = [];
   const events = new EventEmitter();
   let answer: Handler;
@@ -32,7 +33,7 @@ async function setUp(t: TestContext, files: string[], limits: Partial<PrintLimit
     setPermissionCheckHandler() {},
     webRequest: { onBeforeRequest() {} },
     protocol: { handle: (_: string, handler: Handler) => (answer = handler), unhandle() {} },
-    clearStorageData() {},
+    clearStorageData: () => cleared.by,
     clearCache() {},
   });
   function createWindow() {
@@ -66,7 +67,7 @@ async function setUp(t: TestContext, files: string[], limits: Partial<PrintLimit
   const print = (mayRead: MayRead = async () => true, signal?: AbortSignal) =>
     agent.print(at("page.html"), signal, mayRead);
   const left = () => readdir(printRoot, { recursive: true });
-  return { agent, at, page, steps, events, print, printRoot, left };
+  return { agent, at, cleared, page, steps, events, print, printRoot, left };
 }
 
 test("the page gets the fonts and what the agent may read; the rest is listed", async (t) => {
@@ -130,6 +131,16 @@ test("a window that hangs loses its renderer before it is destroyed", async (t) 
   page.hangs = true;
   await assert.rejects(print(), /did not finish loading/);
   assert.deepEqual(steps, ["crash", "destroy"]);
+});
+
+test("the PDF is there while its window is still being closed", async (t) => {
+  const { cleared, print, left } = await setUp(t, []);
+  const { promise, resolve } = Promise.withResolvers<void>();
+  cleared.by = promise;
+  await print();
+  assert.equal((await left()).length, 2);
+  resolve();
+  await print();
 });
 
 test("Stop during the print leaves no file, and the print that waits behind it works", async (t) => {

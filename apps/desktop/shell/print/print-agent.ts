@@ -24,6 +24,8 @@ type Needs = PrintRuntime & {
 export function createPrintAgent({ printRoot, ...needs }: Needs) {
   const limits = { ...PRINT_LIMITS, ...needs.limits };
   const queue = createJobQueue();
+  /** Closing a window can take as long as its print, so only the next print waits for that. */
+  let closing: Promise<void> | undefined;
   let fonts: { fontDirs: FontDirs; fontSheet: string } | undefined;
 
   async function sweep(all: boolean) {
@@ -41,10 +43,12 @@ export function createPrintAgent({ printRoot, ...needs }: Needs) {
 
   async function printOne(document: Document, signal: AbortSignal | undefined) {
     if (signal?.aborted) throw new PrintRefusal(SENTENCES.stopped);
+    await closing;
     await sweep(false);
     const id = randomUUID();
     const folder = join(printRoot, id);
     const [docDir, pdf] = [join(folder, "doc"), join(folder, "document.pdf")];
+    const opened = new AsyncDisposableStack();
     let leftover = folder;
     try {
       const copied = await copyDocument(document, docDir, limits);
@@ -52,7 +56,8 @@ export function createPrintAgent({ printRoot, ...needs }: Needs) {
       const refused = createRefusedAddresses();
       const answer = createDocumentHandler({ ...fonts, docDir, refused });
       const name = basename(document.html);
-      const bytes = await printInWindow(needs, { id, name, answer, refused, limits, signal });
+      const job = { id, name, answer, refused, limits, signal, opened };
+      const bytes = await printInWindow(needs, job);
       if (bytes.length > limits.maxPdfBytes) throw new PrintRefusal(SENTENCES.largePdf(limits));
       await writeFile(pdf, bytes);
       // After a Stop nobody would come for the PDF.
@@ -60,6 +65,9 @@ export function createPrintAgent({ printRoot, ...needs }: Needs) {
       leftover = docDir;
       return { pdf, refused: refused.list(), copied };
     } finally {
+      closing = opened.disposeAsync();
+      // A page that failed may still be loading its files.
+      if (leftover === folder) await closing;
       await removeOrLeave(leftover);
     }
   }

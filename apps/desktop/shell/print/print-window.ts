@@ -50,17 +50,18 @@ type Job = {
   refused: RefusedAddresses;
   limits: PrintLimits;
   signal: AbortSignal | undefined;
+  /** Is given what closes the window and clears its partition. */
+  opened: AsyncDisposableStack;
 };
 
 export async function printInWindow(runtime: PrintRuntime, job: Job): Promise<Buffer> {
-  const { refused, limits } = job;
+  const { refused, limits, opened } = job;
   const partition = `${PRINT_SCHEME}-${job.id}`;
-  await using undo = new AsyncDisposableStack();
-  undo.defer(restrictPartition(runtime.partitionNamed(partition), job));
+  opened.defer(restrictPartition(runtime.partitionNamed(partition), job));
   const webPreferences = { ...LOCKED_DOWN, partition };
   const window = runtime.createWindow({ show: false, width: 794, height: 1123, webPreferences });
   const steps = createSteps(job.signal);
-  undo.defer(() => closeWindow(window, steps, limits).catch(logCleanupFailure));
+  opened.defer(() => closeWindow(window, steps, limits).catch(logCleanupFailure));
   const page = window.webContents;
   keepOnDocument(page, refused);
 
