@@ -63,7 +63,7 @@ const compiler = createCompileHost({ workerFile: pathToFileURL(join(folder.path,
 const imports = [...ALLOWED_ROOTS, ...Object.keys(readKit())].map(
   (name) => `import {} from "${name}";`,
 );
-const code = `${imports.join("")} export default () => <p />;`;
-const compiled = await compiler.compilePageOffThread({ kind: "jsx", code });
-assert.ok("html" in compiled, JSON.stringify(compiled));
+const bytes = Buffer.from(`${imports.join("")} export default () => <p />;`);
+const prepared = await compiler.preparePageOffThread({ files: [{ kind: "jsx", bytes }] });
+assert.ok("changed" in prepared, JSON.stringify(prepared));
 console.log("The shipped packages hold every library and all that the kit needs.");

@@ -65,12 +65,12 @@ export async function previewComponent(config: ServerConfig, named: string): Pro
       throw artifactError(409, "file_changed", `${canonical} ${why}.`);
     },
   );
-  const { preparePage } = await import("./pages/prepare-page.ts");
-  const prepared = await preparePage([
-    { kind: "jsx", text: bytes.toString(), title: basename(path) },
-  ]);
+  const { preparePageOffThread } = await import("./pages/compile-host.ts");
+  const file = { kind: "jsx", bytes, title: basename(path) } as const;
+  const prepared = await preparePageOffThread({ files: [file] });
   if ("error" in prepared) throw artifactError(400, "compile_failed", prepared.error);
-  return prepared.texts[0] ?? "";
+  const html = "changed" in prepared && prepared.changed.get(0);
+  return html ? new TextDecoder().decode(html) : "";
 }
 
 async function resolvePublishedFile(config: ServerConfig, named: string) {

@@ -1,40 +1,36 @@
 // Checks what was written, and turns it into the bytes that are uploaded.
 import { isUtf8 } from "node:buffer";
 import { artifactError } from "./failures.ts";
-import { lintPage } from "./pages/lint/lint-page.ts";
-import type { PageInput } from "./pages/lint/read-page.ts";
-import { type PageFile, preparePage } from "./pages/prepare-page.ts";
+import { preparePageOffThread } from "./pages/compile-host.ts";
+import type { PageFile, PageJob } from "./pages/page-source.ts";
 
-/** Throws when a visitor's input could run as code in the page. Returns the notes about the page. */
-export function notesOn(written: PageInput): string[] {
-  const findings = lintPage(written);
-  if ("notes" in findings) return findings.notes;
-  throw artifactError(400, "unsafe_html_write", findings.refusal);
-}
-
-export type SourceFile = Pick<PageFile, "kind" | "title"> & { path: string; bytes: Buffer };
+export type SourceFile = PageFile & { path: string };
 
 /**
- * Compiles the files and rewrites their fonts, and returns each one's bytes by its path. A file with
- * nothing to change keeps its own. With `namesFile`, a compile error says which file it is about.
+ * Returns the bytes of each file that publishing changes, by its path, and the notes about the page.
+ * Throws when a visitor's input could run as code in the page, and when it can't be compiled.
  */
-export async function prepareFiles(files: readonly SourceFile[], { namesFile = false } = {}) {
-  const written = files.map(({ kind, title, bytes }) => ({ kind, title, text: bytes.toString() }));
-  const prepared = await preparePage(written);
+export async function prepareFiles(
+  files: readonly SourceFile[],
+  publishedAs: NonNullable<PageJob["publishedAs"]>,
+) {
+  const sources = files.map(({ path, ...source }) => source);
+  const prepared = await preparePageOffThread({ files: sources, publishedAs });
+  if ("refusal" in prepared) throw artifactError(400, "unsafe_html_write", prepared.refusal);
   if ("error" in prepared) {
-    throw notPublished(
-      namesFile ? `${files[prepared.at]?.path}: ${prepared.error}` : prepared.error,
-    );
+    const file = publishedAs === "folder" && files[prepared.at ?? -1];
+    throw notPublished(file ? `${file.path}: ${prepared.error}` : prepared.error);
   }
-  return new Map(
-    files.map(({ path, bytes }, at) => {
-      const text = prepared.texts[at] ?? "";
-      if (text === written[at]?.text) return [path, bytes];
-      if (isUtf8(bytes)) return [path, Buffer.from(text)];
-      // Decoding has replaced its letters, and the rewritten text would go up without them.
+  const changed = new Map<string, Buffer>();
+  for (const [at, bytes] of prepared.changed) {
+    const { path = "", bytes: written = bytes } = files[at] ?? {};
+    // Decoding has replaced its letters, and the rewritten text would go up without them.
+    if (!isUtf8(written)) {
       throw notPublished(`${path} is not UTF-8 text. Save it as UTF-8 and publish it again.`);
-    }),
-  );
+    }
+    changed.set(path, Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length));
+  }
+  return { changed, notes: prepared.notes };
 }
 
 const notPublished = (why: string) => artifactError(400, "compile_failed", `Not published. ${why}`);

@@ -12,7 +12,7 @@ import { versionLimits } from "./offer.ts";
 import { artifactTitle } from "./page-title.ts";
 import { folderPathKey } from "./path-keys.ts";
 import { realPlaceOf } from "./places.ts";
-import { notesOn, prepareFiles } from "./prepare.ts";
+import { prepareFiles } from "./prepare.ts";
 import { notesField, type Publication, recordPublish, upload } from "./publication.ts";
 import { folderReadFailure } from "./read-failures.ts";
 
@@ -78,25 +78,19 @@ async function plannedFolder(port: ArtifactsPort, folder: string) {
   throw artifactError(isOverCap ? 413 : 400, plan.code, message, plan.details);
 }
 
-const PREPARED_KINDS = new Map<string, "html" | "css">([
+const PREPARED_KINDS = new Map<string, "html" | "css" | "js">([
   ["text/html", "html"],
   ["text/css", "css"],
+  ["text/javascript", "js"],
 ]);
 
 async function preparedFolder(read: FolderFile[]) {
-  const textsOf = (type: string) =>
-    read.filter(({ contentType }) => contentType === type).map(({ bytes }) => bytes.toString());
-  const notes = notesOn({
-    pages: textsOf("text/html"),
-    scripts: textsOf("text/javascript"),
-    single: false,
-  });
   const sources = read.flatMap(({ path, contentType, bytes }) => {
     const kind = PREPARED_KINDS.get(contentType);
     return kind ? [{ kind, path, bytes }] : [];
   });
-  const prepared = await prepareFiles(sources, { namesFile: true });
-  const files = read.map((file) => ({ ...file, bytes: prepared.get(file.path) ?? file.bytes }));
+  const { changed, notes } = await prepareFiles(sources, "folder");
+  const files = read.map((file) => ({ ...file, bytes: changed.get(file.path) ?? file.bytes }));
   return { files, notes };
 }
 

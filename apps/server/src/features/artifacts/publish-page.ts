@@ -15,7 +15,7 @@ import { versionLimits } from "./offer.ts";
 import { artifactTitle } from "./page-title.ts";
 import { artifactPathKey } from "./path-keys.ts";
 import { type RealPlace, realPlaceOf } from "./places.ts";
-import { notesOn, prepareFiles } from "./prepare.ts";
+import { prepareFiles } from "./prepare.ts";
 import { notesField, type Publication, recordPublish, upload } from "./publication.ts";
 import { fileReadFailure } from "./read-failures.ts";
 
@@ -79,8 +79,7 @@ async function preparedPage({ target }: RealPlace, bytes: Buffer, givenTitle: st
   const path = target.relative;
   const isComponent = /\.jsx$/i.test(path);
   const title = givenTitle || basename(target.absolute);
-  const prepared = await prepareFiles([{ kind: isComponent ? "jsx" : "html", title, path, bytes }]);
-  const texts = [bytes.toString()];
-  const written = isComponent ? { pages: [], scripts: texts } : { pages: texts, scripts: [] };
-  return { page: prepared.get(path) ?? bytes, notes: notesOn({ ...written, single: true }) };
+  const file = { kind: isComponent ? "jsx" : "html", title, path, bytes } as const;
+  const { changed, notes } = await prepareFiles([file], "page");
+  return { page: changed.get(path) ?? bytes, notes };
 }

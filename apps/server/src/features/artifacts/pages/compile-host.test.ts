@@ -8,23 +8,27 @@ import { preparePage } from "./prepare-page.ts";
 const keepAlive = setInterval(() => {}, 60_000);
 after(() => clearInterval(keepAlive));
 
-/** Runs each page's code, and replies with its value. */
+/** Runs each job's page as code, and replies with its value after a sign of progress. */
 const workerFile = new URL(
   `data:text/javascript,${encodeURIComponent(`
     import { parentPort, threadId } from "node:worker_threads";
-    let compiles = 0;
-    parentPort.on("message", async ({ code, title }) => parentPort.postMessage(await eval(code)));`)}`,
+    let jobs = 0;
+    parentPort.on("message", async ({ files: [{ bytes }] }) => {
+      parentPort.postMessage(null);
+      parentPort.postMessage(await eval(new TextDecoder().decode(bytes)));
+    });`)}`,
 );
-const page = (code: string) => ({ kind: "html" as const, code });
-const COUNT = page("({ html: String(++compiles) })");
+const page = (code: string) => ({ files: [{ kind: "html" as const, bytes: Buffer.from(code) }] });
+const COUNTED = "({ refusal: String(++jobs) })";
+const COUNT = page(COUNTED);
 
-test("compiles run one after another on one worker, which ends when it is idle", async () => {
-  const { compilePageOffThread: compile } = createCompileHost({ workerFile });
-  const slow = page(`new Promise((done) => setTimeout(done, 20)).then(() => ${COUNT.code})`);
-  const results = await Promise.all([compile(slow, undefined, 1), compile(COUNT, undefined, 1)]);
-  assert.deepEqual(results, [{ html: "1" }, { html: "2" }]);
+test("jobs run one after another on one worker, which ends when it is idle", async () => {
+  const { preparePageOffThread: prepare } = createCompileHost({ workerFile });
+  const slow = page(`new Promise((done) => setTimeout(done, 20)).then(() => ${COUNTED})`);
+  const results = await Promise.all([prepare(slow, undefined, 1), prepare(COUNT, undefined, 1)]);
+  assert.deepEqual(results, [{ refusal: "1" }, { refusal: "2" }]);
   await delay(1); // Timers of one length fire in order, so the idle timer has by now.
-  assert.deepEqual(await compile(COUNT), { html: "1" });
+  assert.deepEqual(await prepare(COUNT), { refusal: "1" });
 });
 
 for (const [what, code, why, limitMs] of [
@@ -33,28 +37,31 @@ for (const [what, code, why, limitMs] of [
   ["exits", "process.exit()", "the compiler stopped"],
   ["fills its heap", "for (const all = []; ; ) all.push({ all })", "the compiler stopped"],
 ] as const) {
-  test(`a worker that ${what} fails its compile, and the next gets a new worker`, async (t) => {
+  test(`a worker that ${what} fails its job, and the next gets a new worker`, async (t) => {
     t.mock.method(console, "error", () => {});
-    const { compilePageOffThread: compile } = createCompileHost({ workerFile, heapMb: 32 });
+    const { preparePageOffThread: prepare } = createCompileHost({ workerFile, heapMb: 32 });
     const results = await Promise.all([
-      compile(COUNT),
-      compile(page(code), limitMs),
-      compile(COUNT),
+      prepare(COUNT),
+      prepare(page(code), limitMs),
+      prepare(COUNT),
     ]);
     assert.deepEqual(results.slice(1), [
       { error: `The page could not be compiled: ${why}.` },
-      { html: "1" },
+      { refusal: "1" },
     ]);
   });
 }
 
-test("preparing stops at the first file that fails, and never compiles a stylesheet", async () => {
-  const host = createCompileHost({ workerFile });
-  const files = [
-    { kind: "css", text: COUNT.code },
-    { kind: "jsx", text: "({ error: title })", title: "Wrong." },
-    { kind: "html", text: COUNT.code },
-  ] as const;
-  assert.deepEqual(await preparePage(files, host), { error: "Wrong.", at: 1 });
-  assert.deepEqual(await host.compilePageOffThread(COUNT), { html: "1" });
+test("preparing stops at the first file that fails, and compiles only pages", async () => {
+  const files = (["css", "js", "html", "jsx", "html"] as const).map((kind) => ({
+    kind,
+    bytes: Buffer.from(kind),
+  }));
+  const asked: string[] = [];
+  async function compilePage({ code }: { code: string }) {
+    asked.push(code);
+    return code === "html" ? { html: code } : { error: "Wrong." };
+  }
+  assert.deepEqual(await preparePage({ files }, { compilePage }), { error: "Wrong.", at: 3 });
+  assert.deepEqual(asked, ["html", "jsx"]);
 });

@@ -1,10 +1,10 @@
-// Runs the page compiler on a worker: the bundler holds the thread that started it, and the server's
-// thread also draws the app's windows. Starting it is costly, so one worker serves a run of compiles.
+// Prepares pages on a worker: the lint and the bundler hold their thread, and the server's thread also
+// draws the app's windows. Starting the bundler is costly, so one worker serves a run of pages.
 import { Worker } from "node:worker_threads";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { workerUrl } from "@ombrelay/foundation/process/worker-url";
 import { LIMIT_MS } from "../../../agent/attachment-extractors/convert-off-thread.ts";
-import type { Compiled, PageSource } from "./page-source.ts";
+import type { PageJob, PreparedPage } from "./page-source.ts";
 
 /** How long a worker lives on after its last result. */
 const IDLE_MS = 60_000;
@@ -45,19 +45,20 @@ export function createCompileHost({
     void worker.terminate();
   }
 
-  const compileOn = (worker: Worker, source: PageSource, limitMs: number, idleMs: number) =>
-    new Promise<Compiled>((resolve) => {
+  const prepareOn = (worker: Worker, job: PageJob, limitMs: number, idleMs: number) =>
+    new Promise<PreparedPage>((resolve) => {
       const limit = setTimeout(() => giveUp(LATE), limitMs).unref();
       const onStopped = () => giveUp(STOPPED);
-      function onResult(result: Compiled) {
+      function onResult(result: PreparedPage | null) {
+        if (result === null) return void limit.refresh();
         idle = setTimeout(() => end(worker), idleMs).unref();
         settle(result);
       }
-      function giveUp(result: Compiled) {
+      function giveUp(result: PreparedPage) {
         end(worker);
         settle(result);
       }
-      function settle(result: Compiled) {
+      function settle(result: PreparedPage) {
         clearTimeout(limit);
         worker.off("message", onResult).off("error", onStopped).off("exit", onStopped);
         resolve(result);
@@ -65,16 +66,21 @@ export function createCompileHost({
       worker.on("message", onResult).on("error", onStopped).on("exit", onStopped);
       // After the listeners: adding one for messages would keep the process alive again.
       worker.unref();
-      worker.postMessage(source);
+      worker.postMessage(job);
     });
 
   return {
-    /** Compiles run one at a time, in the order asked. Never rejects. */
-    compilePageOffThread: (source: PageSource, limitMs = LIMIT_MS, idleMs = IDLE_MS) =>
-      queue.run(async (): Promise<Compiled> => {
+    /**
+     * Jobs run one at a time, in the order asked. The limit is that of each file. Never rejects.
+     */
+    preparePageOffThread: (job: PageJob, limitMs = LIMIT_MS, idleMs = IDLE_MS) =>
+      queue.run(async (): Promise<PreparedPage> => {
         clearTimeout(idle);
         current ??= startWorker();
-        return current ? compileOn(current, source, limitMs, idleMs) : STOPPED;
+        return current ? prepareOn(current, job, limitMs, idleMs) : STOPPED;
       }),
   };
 }
+
+/** One for the process, so that at most one compiler is in memory. It starts at the first page. */
+export const { preparePageOffThread } = createCompileHost();

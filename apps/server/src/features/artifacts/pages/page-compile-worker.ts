@@ -1,11 +1,13 @@
-// The compiler's thread: one result for each page. A failure of the compiler itself ends the thread,
-// which the host reports.
+// The thread that prepares pages. It posts one result for each job, and `null` whenever it has got
+// further. A failure of the compiler itself ends the thread, which the host reports.
 import { parentPort } from "node:worker_threads";
 import { createPageCompiler } from "./compiler/compile-page.ts";
-import type { PageSource } from "./page-source.ts";
+import type { PageJob } from "./page-source.ts";
+import { preparePage } from "./prepare-page.ts";
 
 const { compilePage } = createPageCompiler(import.meta.dirname);
+const onProgress = () => parentPort?.postMessage(null);
 
-parentPort?.on("message", async (source: PageSource) => {
-  parentPort?.postMessage(await compilePage(source));
+parentPort?.on("message", async (job: PageJob) => {
+  parentPort?.postMessage(await preparePage(job, { compilePage, onProgress }));
 });

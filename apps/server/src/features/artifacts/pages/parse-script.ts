@@ -1,8 +1,37 @@
 // Reads a page's JavaScript, with the markup that components are written in.
-import { type Options, Parser, type Program } from "acorn";
+import { type AnyNode, type Node, type Options, Parser, type Program } from "acorn";
 import jsx from "acorn-jsx";
 
-const JsxParser = Parser.extend(jsx());
+/** The parser calls it with each node that is complete. Its types don't name it. */
+type Finishing = { finishNode(node: Node, type: string): AnyNode };
+
+/** A page may hold megabytes of data, whose syntax tree would fill the memory. */
+const withoutData = (Base: typeof Parser) => {
+  const finish = (Base.prototype as unknown as Finishing).finishNode;
+  return class extends Base {
+    finishNode(node: Node, type: string) {
+      const finished = finish.call(this, node, type);
+      if (finished.type === "ArrayExpression") {
+        finished.elements = finished.elements.filter((element) => element && !isData(element));
+      } else if (finished.type === "ObjectExpression") {
+        finished.properties = finished.properties.filter(
+          (property) =>
+            property.type !== "Property" || property.computed || !isData(property.value),
+        );
+      }
+      return finished;
+    }
+  };
+};
+
+/** Of an array or object, only what isn't data is left by now. */
+function isData(node: AnyNode): boolean {
+  if (node.type === "ArrayExpression") return node.elements.length === 0;
+  if (node.type === "ObjectExpression") return node.properties.length === 0;
+  return node.type === "Literal" || (node.type === "UnaryExpression" && isData(node.argument));
+}
+
+const PageParser = Parser.extend(jsx(), withoutData);
 
 const OPTIONS: Options = {
   ecmaVersion: "latest",
@@ -10,12 +39,12 @@ const OPTIONS: Options = {
   allowReturnOutsideFunction: true,
 };
 
-/** Undefined for what no browser would run either. */
+/** Without the plain data in it. Returns undefined for what no browser would run either. */
 export function parseScript(code: string): Program | undefined {
   // A script that isn't a module may use words that are reserved in one.
   for (const sourceType of ["module", "script"] as const) {
     try {
-      return JsxParser.parse(code, { ...OPTIONS, sourceType });
+      return PageParser.parse(code, { ...OPTIONS, sourceType });
     } catch {}
   }
   return undefined;

@@ -1,27 +1,47 @@
-// Turns a page's files into what is uploaded and previewed: compiled, and with the library's fonts.
-import { type CompileHost, createCompileHost } from "./compile-host.ts";
+// Turns a page's files into what is uploaded and previewed: judged, compiled, and with the library's
+// fonts. It runs on a worker, since a page may be large, or have thousands of files.
 import { rewriteGoogleFonts } from "./fonts/rewrite-fonts.ts";
+import { lintPage } from "./lint/lint-page.ts";
+import type { Compiled, PageJob, PageSource, PreparedPage } from "./page-source.ts";
 
-/** Only a component file ("jsx") uses the title. */
-export type PageFile = { kind: "jsx" | "html" | "css"; text: string; title?: string };
+type Needs = {
+  compilePage(source: PageSource): Promise<Compiled>;
+  /** Is called after each file. */
+  onProgress?: () => void;
+};
 
-/** One text for each file, or the compiler's sentence and the position of the file that failed. */
-export type PreparedPage = { texts: string[] } | { error: string; at: number };
-
-/** One for the process, so that at most one compiler is in memory. It starts at the first compile. */
-const sharedHost = createCompileHost();
-
-/** A file that needs nothing comes back with its text unchanged. */
 export async function preparePage(
-  files: readonly PageFile[],
-  { compilePageOffThread }: CompileHost = sharedHost,
+  { files, publishedAs }: PageJob,
+  { compilePage, onProgress }: Needs,
 ): Promise<PreparedPage> {
-  const compiled: PageFile[] = [];
-  for (const [at, { kind, text, title }] of files.entries()) {
-    const result =
-      kind === "css" ? undefined : await compilePageOffThread({ kind, code: text, title });
-    if (result && "error" in result) return { error: result.error, at };
-    compiled.push(result ? { kind: "html", text: result.html } : { kind, text });
+  const written = files.map(({ bytes: { buffer, byteOffset, length } }) =>
+    Buffer.from(buffer, byteOffset, length).toString(),
+  );
+  const textsOf = (...kinds: string[]) =>
+    written.filter((_, at) => kinds.includes(files[at]?.kind ?? ""));
+  const pages = textsOf("html");
+  const scripts = textsOf("js", "jsx");
+  const findings = publishedAs
+    ? lintPage({ pages, scripts, single: publishedAs === "page" })
+    : { notes: [] };
+  if ("refusal" in findings) return findings;
+
+  const compiled: { kind: string; text: string }[] = [];
+  for (const [at, { kind, title }] of files.entries()) {
+    const text = written[at] ?? "";
+    const needsCompiler = kind === "html" || kind === "jsx";
+    const result = needsCompiler ? await compilePage({ kind, code: text, title }) : { html: text };
+    if ("error" in result) return { error: result.error, at };
+    compiled.push({ kind: kind === "jsx" ? "html" : kind, text: result.html });
+    onProgress?.();
   }
-  return { texts: rewriteGoogleFonts(compiled) };
+
+  const styled = compiled.filter(({ kind }) => kind !== "js");
+  const rewritten = new Map(rewriteGoogleFonts(styled).map((text, at) => [styled[at], text]));
+  const changed = new Map<number, Uint8Array>();
+  for (const [at, file] of compiled.entries()) {
+    const text = rewritten.get(file) ?? file.text;
+    if (text !== written[at]) changed.set(at, new TextEncoder().encode(text));
+  }
+  return { changed, notes: findings.notes };
 }

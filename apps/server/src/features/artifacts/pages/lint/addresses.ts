@@ -22,11 +22,6 @@ export const loadedAddresses = (tags: readonly PageTag[]): string[] =>
     return tag.name === "link" ? valuesOf(tag, "href") : [];
   });
 
-/** Every text of a script that stands between two equal quotes and holds no white space. */
-export const quotedWords = (script: string): string[] =>
-  // The closing quote is only looked at, since a scan can't tell it from the next opening one.
-  Array.from(script.matchAll(/(["'`])([^\s"'`]+)(?=\1)/g), ([, , word]) => word as string);
-
 /** The host of an address on the web, and its path, query and fragment. */
 export function externalAddress(address: string) {
   const [, host, rest = ""] = /^(?:https?:)?\/\/([^/?#]+)(.*)$/is.exec(address) ?? [];

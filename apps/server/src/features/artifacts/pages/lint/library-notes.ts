@@ -1,8 +1,8 @@
 // Notes on what a page loads from other hosts, first of all the libraries that the console has too.
 import { isShim } from "../compiler/html-scripts.ts";
 import { FONT_HOSTS } from "../fonts/references.ts";
-import { externalAddress, loadedAddresses, quotedWords } from "./addresses.ts";
-import { isMarkedScript, type PageTag } from "./read-page.ts";
+import { externalAddress, loadedAddresses } from "./addresses.ts";
+import { isMarkedScript, type PageTag, type PageText } from "./read-page.ts";
 
 const CDN_HOSTS = [
   "jsdelivr.net",
@@ -37,8 +37,8 @@ const BUNDLE_LIBRARIES = [
   { name: "KaTeX", path: /katex/i, use: "/a/lib/v2/katex.js with /a/lib/v2/katex.css" },
 ];
 
-export function bundleLibraryNotes(tags: readonly PageTag[], script: string): string[] {
-  const addresses = outsideAddresses(tags, script);
+export function bundleLibraryNotes({ tags, named }: PageText): string[] {
+  const addresses = outsideAddresses(tags, named);
   return BUNDLE_LIBRARIES.flatMap(({ name, path, use }) => {
     const found = addresses.find(({ rest }) => path.test(rest));
     if (!found) return [];
@@ -50,11 +50,11 @@ export function bundleLibraryNotes(tags: readonly PageTag[], script: string): st
 const MEDIA = /\.(?:avif|gif|ico|jpe?g|mp[34]|ogg|png|svg|webm|webp)(?:[?#]|$)/i;
 
 /** A note on all others, without those that publishing replaces. */
-export function otherHostsNote(tags: readonly PageTag[], script: string): string | undefined {
+export function otherHostsNote({ tags, named }: PageText): string | undefined {
   const isCompiled = tags.some(isMarkedScript);
   const isReplaced = (address: string) =>
     FONT_HOSTS.test(address) || (isCompiled && isShim(address));
-  const hosts = outsideAddresses(tags.filter(loadsCode), script)
+  const hosts = outsideAddresses(tags.filter(loadsCode), named)
     .filter(
       ({ rest }) => !MEDIA.test(rest) && !BUNDLE_LIBRARIES.some(({ path }) => path.test(rest)),
     )
@@ -63,12 +63,13 @@ export function otherHostsNote(tags: readonly PageTag[], script: string): string
   return `The page loads scripts or styles from ${[...new Set(hosts)].join(", ")}, which the viewer's content policy blocks: write the page without them, or put their code in it.`;
 }
 
-function outsideAddresses(tags: readonly PageTag[], script: string) {
-  const external = (addresses: string[]) => addresses.flatMap((one) => externalAddress(one) ?? []);
+function outsideAddresses(tags: readonly PageTag[], named: readonly string[]) {
+  const external = (addresses: readonly string[]) =>
+    addresses.flatMap((one) => externalAddress(one) ?? []);
   return [
     ...external(loadedAddresses(tags)),
     // An address in a script may be a mere link, so only a CDN's counts.
-    ...external(quotedWords(script)).filter(({ host }) => isCdn(host.toLowerCase())),
+    ...external(named).filter(({ host }) => isCdn(host.toLowerCase())),
   ];
 }
 

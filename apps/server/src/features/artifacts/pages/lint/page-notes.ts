@@ -19,8 +19,8 @@ const BLOCKED = {
 };
 
 /** `single` says that the page goes up without the files beside it. */
-export function pageNotes({ tags, scripts }: PageText, single = false): string[] {
-  const script = scripts.join("\n");
+export function pageNotes(page: PageText, single = false): string[] {
+  const { tags, scripts } = page;
   const addresses = tags.flatMap(addressesOf);
   const bases = tags.flatMap((tag) => (tag.name === "base" ? valuesOf(tag, "href") : []));
   const inScripts = (pattern: RegExp) => scripts.some((text) => pattern.test(text));
@@ -37,9 +37,9 @@ export function pageNotes({ tags, scripts }: PageText, single = false): string[]
     tags.some(isGetForm) &&
       !inScripts(STOPS_SUBMIT) &&
       "The page has a form that submits by GET with no script to stop it, which does nothing in the viewer: handle its submit in script.",
-    blockedNote(script),
-    ...bundleLibraryNotes(tags, script),
-    otherHostsNote(tags, script),
+    blockedNote(inScripts),
+    ...bundleLibraryNotes(page),
+    otherHostsNote(page),
     tags.some(loadsMarkedScript) &&
       "The page loads a text/babel script from a file, which is not compiled and left out: put its code in the page.",
   ].filter((note) => typeof note === "string");
@@ -67,8 +67,8 @@ const isGetForm = ({ name, attributes }: PageTag) =>
   !attributes.has("onsubmit") &&
   (attributes.get("method") ?? "get").trim().toLowerCase() === "get";
 
-function blockedNote(script: string): string | undefined {
-  const names = Object.entries(BLOCKED).flatMap(([name, use]) => (use.test(script) ? name : []));
+function blockedNote(inScripts: (pattern: RegExp) => boolean): string | undefined {
+  const names = Object.entries(BLOCKED).flatMap(([name, use]) => (inScripts(use) ? name : []));
   if (names.length === 0) return undefined;
   return `The page uses ${names.join(", ")}, which the sandbox blocks: keep what must last with brivane.data, and put nothing else in storage or on the network (${DATA_GUIDE}).`;
 }

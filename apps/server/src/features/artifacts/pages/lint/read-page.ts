@@ -21,7 +21,11 @@ export type PageText = {
   scripts: string[];
   /** Those of them that run. */
   programs: string[];
+  /** The addresses in the scripts' texts. */
+  named: string[];
 };
+
+type Elements = Omit<PageText, "named">;
 
 const RUNS = /^(?:module|(?:text|application)\/(?:x-)?(?:java|ecma|live|j)script\b.*)?$/i;
 
@@ -29,13 +33,13 @@ const isProgram = (tag: PageTag) =>
   isMarkedScript(tag) || RUNS.test((tag.attributes.get("type") ?? "").trim());
 
 export function readPages({ pages, scripts }: PageInput): PageText {
-  const text: PageText = { tags: [], scripts: [...scripts], programs: [...scripts] };
+  const text: Elements = { tags: [], scripts: [...scripts], programs: [...scripts] };
   for (const page of pages) readPage(page, text);
-  return text;
+  return { ...text, named: text.scripts.flatMap(quotedAddresses) };
 }
 
 /** A comment, tag or script that is left open ends the read. */
-function readPage(page: string, { tags, scripts, programs }: PageText): void {
+function readPage(page: string, { tags, scripts, programs }: Elements): void {
   const opening = /<!--|<([a-z][a-z0-9:-]*)/gi;
   for (let found = opening.exec(page); found; found = opening.exec(page)) {
     const name = found[1]?.toLowerCase();
@@ -44,7 +48,8 @@ function readPage(page: string, { tags, scripts, programs }: PageText): void {
     if (end < 0) return;
     const inside = page.slice(opening.lastIndex, end);
     opening.lastIndex = end + ending.length;
-    if (!name) continue;
+    // Most tags of a large table have no attributes, and tell nothing.
+    if (!name || (!inside && !/^(?:form|script|style)$/.test(name))) continue;
 
     const tag = { name, attributes: attributesOf(inside) };
     tags.push(tag);
@@ -75,4 +80,14 @@ function attributesOf(text: string): Map<string, string> {
     if (!attributes.has(key)) attributes.set(key, double ?? single ?? bare ?? "");
   }
   return attributes;
+}
+
+/** Every text of a script that stands between two equal quotes and could be an address of code. */
+function quotedAddresses(script: string): string[] {
+  const found: string[] = [];
+  // The closing quote is only looked at, since a scan can't tell it from the next opening one.
+  for (const [, , word = ""] of script.matchAll(/(["'`])([^\s"'`]+)(?=\1)/g)) {
+    if (/\/\/|\.[cm]?js/i.test(word)) found.push(word);
+  }
+  return found;
 }

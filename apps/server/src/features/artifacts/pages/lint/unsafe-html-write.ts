@@ -3,10 +3,10 @@
 
 import type { AnyNode } from "acorn";
 import { parseScript } from "../parse-script.ts";
-import { DATA_GUIDE, externalAddress, loadedAddresses, quotedWords } from "./addresses.ts";
+import { DATA_GUIDE, externalAddress, loadedAddresses } from "./addresses.ts";
 import { readNames } from "./flow/names.ts";
 import { writesUnsafeHtml } from "./html-writes.ts";
-import type { PageTag, PageText } from "./read-page.ts";
+import type { PageText } from "./read-page.ts";
 
 /** Libraries that make HTML from text. The console's copies ignore their security options. */
 const LOCKED_LIBRARIES = [
@@ -34,53 +34,57 @@ const MOVED_RUNTIME = "/a/sdk/claude-v1.js";
 /** Every way to the records holds one of these, as a name or as a whole text. */
 const DATA_NAME = /^brivane(?:Data)?$/;
 
-const WRITES_HTML = /\b(?:inner|outer|__|insertAdjacent)HTML\b|\bwrite(?:ln)?\b|__html|srcdoc/i;
+/** Some word of every way to put HTML on a page. */
+const WRITES_HTML = /html|write|srcdoc|parseFromString|createContextualFragment|setAttribute|\$\(/i;
 
 /** Why the page must not be published, or undefined when it may be. */
-export function unsafeHtmlWrite({ tags, scripts, programs }: PageText): string | undefined {
+export function unsafeHtmlWrite(page: PageText): string | undefined {
+  const { tags, programs } = page;
   const isMoved = loadedAddresses(tags).includes(MOVED_RUNTIME);
   if (!isMoved && !programs.some((code) => code.includes("brivane"))) return undefined;
   const parsed = programs.map(parseScript);
-  const unread = programs.filter((_, at) => !parsed[at]);
   const names = readNames(parsed.filter((program) => program !== undefined));
+  // A script that can't be read is judged by its words.
+  const unread = programs.filter((_, at) => !parsed[at]);
   const readsData = names.nodes.some(namesData) || unread.some((code) => code.includes("brivane"));
   if (!isMoved && !readsData) return undefined;
-  // A script that can't be read is judged by its words.
   const isUnsafe =
     unread.some((code) => WRITES_HTML.test(code)) ||
-    writesUnsafeHtml(names, { isCleaned: !readsData });
+    (programs.some((code) => WRITES_HTML.test(code)) &&
+      writesUnsafeHtml(names, { isCleaned: !readsData }));
   if (isUnsafe) {
     return `${REFUSED} writes HTML from strings (innerHTML, outerHTML, insertAdjacentHTML, document.write or React's dangerouslySetInnerHTML), so what one member enters could run as code for everyone who opens the page. Put every value on the page with textContent or brivane.data.html (${DATA_GUIDE}), then publish again.`;
   }
-  if (!readsData) return undefined;
-  const script = scripts.join("\n");
-  return LOCKED_LIBRARIES.map((library) => refusalFor(library, tags, script)).find(Boolean);
+  return readsData
+    ? LOCKED_LIBRARIES.map((library) => refusalFor(library, page)).find(Boolean)
+    : undefined;
 }
 
 const namesData = (node: AnyNode) =>
   (node.type === "Identifier" && DATA_NAME.test(node.name)) ||
   (node.type === "Literal" && DATA_NAME.test(String(node.value)));
 
-function refusalFor(library: LockedLibrary, tags: PageTag[], script: string): string | undefined {
+function refusalFor(library: LockedLibrary, page: PageText): string | undefined {
   const { name, word, allowed } = library;
-  const other = addressOfOtherCopy(library, tags, script);
+  const other = addressOfOtherCopy(library, page);
   if (other) {
     return `${REFUSED} loads ${name} from ${other}, which is not the locked copy. Load ${allowed[0]} and nothing else for ${name} (${DATA_GUIDE}), then publish again.`;
   }
   const isUsed =
-    word.test(script) ||
-    tags.some(({ attributes }) => attributes.values().some((value) => word.test(value)));
-  const option = isUsed && library.option.exec(script)?.[0];
+    page.scripts.some((script) => word.test(script)) ||
+    page.tags.some(({ attributes }) => attributes.values().some((value) => word.test(value)));
+  const options = isUsed ? page.scripts.flatMap((script) => library.option.exec(script) ?? []) : [];
+  const [option] = options;
   if (!option) return undefined;
   return `${REFUSED} passes ${name} a security option (${option}), which the locked copy ignores and a record could use. Take it out (${DATA_GUIDE}), then publish again.`;
 }
 
-function addressOfOtherCopy({ word, allowed }: LockedLibrary, tags: PageTag[], script: string) {
+function addressOfOtherCopy({ word, allowed }: LockedLibrary, { tags, named }: PageText) {
   const isLibraryAddress = (text: string) =>
     /\.[cm]?js(?:[?#]|$)/i.test(text) ||
     word.test(/\/.*/.exec(externalAddress(text)?.rest ?? "")?.[0] ?? "");
-  const named = quotedWords(script).filter((text) => word.test(text) && isLibraryAddress(text));
-  return [...loadedAddresses(tags), ...named].find(
+  const copies = named.filter((text) => word.test(text) && isLibraryAddress(text));
+  return [...loadedAddresses(tags), ...copies].find(
     (address) => word.test(address) && !allowed.includes(address),
   );
 }

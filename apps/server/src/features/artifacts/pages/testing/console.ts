@@ -4,7 +4,11 @@ import { randomBytes } from "node:crypto";
 import { startCloud } from "cloud-stand-in";
 import { findChromium } from "desktop-stand-in";
 import { chromium } from "playwright-core";
-import { type PageFile, preparePage } from "../prepare-page.ts";
+import { preparePageOffThread } from "../compile-host.ts";
+import type { PageFile } from "../page-source.ts";
+
+/** The entry page needs no path. */
+type Source = { kind: PageFile["kind"]; text: string; path?: string };
 
 export async function openConsole(after: (close: () => Promise<unknown>) => void) {
   const cloud = await startCloud();
@@ -16,13 +20,14 @@ export async function openConsole(after: (close: () => Promise<unknown>) => void
   after(() => Promise.all([browser.close(), cloud.stop()]));
 
   /** Publishes a folder whose first file is its entry page, and returns the link. */
-  async function publish(...sources: (PageFile & { path?: string })[]): Promise<string> {
-    const prepared = await preparePage(sources);
-    assert.ok("texts" in prepared, JSON.stringify(prepared));
-    const files = sources.map(({ kind, path = "index.html" }, at) => ({
+  async function publish(...sources: Source[]): Promise<string> {
+    const written = sources.map(({ kind, text }) => ({ kind, bytes: Buffer.from(text) }));
+    const prepared = await preparePageOffThread({ files: written });
+    assert.ok("changed" in prepared, JSON.stringify(prepared));
+    const files = sources.map(({ kind, text, path = "index.html" }, at) => ({
       path,
       contentType: kind === "css" ? "text/css" : "text/html",
-      contentBase64: Buffer.from(prepared.texts[at] ?? "").toString("base64"),
+      contentBase64: Buffer.from(prepared.changed.get(at) ?? text).toString("base64"),
     }));
     const pathKey = randomBytes(32).toString("hex");
     const response = await fetch(`${cloud.platform}/v1/artifacts`, {
