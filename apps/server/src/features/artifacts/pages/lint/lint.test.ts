@@ -132,6 +132,29 @@ for (const way of [
   });
 }
 
+test("the scripts of a folder's pages have nothing to do with one another", () => {
+  const pages = [
+    script("const label = 'Tea'; a.innerHTML = `<b>${label}</b>`;"),
+    script("const label = brivane.data.list('a'); a.textContent = label;"),
+  ];
+  assert.deepEqual(notesOn({ pages, scripts: [] }), []);
+  const { refusal = "" } = lintPage({ pages: [pages.join("")], scripts: [] }) as {
+    refusal?: string;
+  };
+  assert.match(refusal, /writes HTML/);
+});
+
+test("a moved page may put stored texts into HTML and ids into handlers, but no text into code", () => {
+  const refusalWith = (value: string) =>
+    refusalOf(
+      `claude.use("db").then(draw); const draw = (all) => { a.innerHTML = all.map((x) => \`<li title="\${x.text}" onclick="pick('\${${value}}')">\${x.text}\`) }`,
+      '<script src="/a/sdk/claude-v1.js"></script>',
+      "",
+    );
+  assert.equal(refusalWith("x.id"), "");
+  assert.match(refusalWith("x.text"), /puts what members enter into its own code/);
+});
+
 const LOCKED = '<script src="/a/lib/v2/mermaid.js"></script>';
 
 for (const [code, page, refusal] of [

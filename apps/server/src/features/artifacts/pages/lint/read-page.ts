@@ -19,8 +19,8 @@ export type PageText = {
   tags: PageTag[];
   /** Whatever stands in script elements and files, and in inline handlers. */
   scripts: string[];
-  /** Those of them that run. */
-  programs: string[];
+  /** Those of them that run: the files', then each page's. */
+  programs: string[][];
   /** The addresses in the scripts' texts. */
   named: string[];
 };
@@ -33,13 +33,15 @@ const isProgram = (tag: PageTag) =>
   isMarkedScript(tag) || RUNS.test((tag.attributes.get("type") ?? "").trim());
 
 export function readPages({ pages, scripts }: PageInput): PageText {
-  const text: Elements = { tags: [], scripts: [...scripts], programs: [...scripts] };
+  const text: Elements = { tags: [], scripts: [...scripts], programs: [[...scripts]] };
   for (const page of pages) readPage(page, text);
   return { ...text, named: text.scripts.flatMap(quotedAddresses) };
 }
 
 /** A comment, tag or script that is left open ends the read. */
 function readPage(page: string, { tags, scripts, programs }: Elements): void {
+  const own: string[] = [];
+  programs.push(own);
   const opening = /<!--|<([a-z][a-z0-9:-]*)/gi;
   for (let found = opening.exec(page); found; found = opening.exec(page)) {
     const name = found[1]?.toLowerCase();
@@ -55,7 +57,7 @@ function readPage(page: string, { tags, scripts, programs }: Elements): void {
     tags.push(tag);
     const handlers = [...tag.attributes].flatMap(([key, value]) => (/^on/.test(key) ? value : []));
     scripts.push(...handlers);
-    programs.push(...handlers);
+    own.push(...handlers);
     if (name !== "script" && name !== "style") continue;
 
     const closing = new RegExp(`</${name}\\s*>`, "gi");
@@ -64,7 +66,7 @@ function readPage(page: string, { tags, scripts, programs }: Elements): void {
     if (name === "script") {
       const code = page.slice(opening.lastIndex, closed?.index);
       scripts.push(code);
-      if (isProgram(tag)) programs.push(code);
+      if (isProgram(tag)) own.push(code);
     }
     if (!closed) return;
     opening.lastIndex = closing.lastIndex;

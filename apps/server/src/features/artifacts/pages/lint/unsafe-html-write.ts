@@ -39,19 +39,24 @@ const WRITES_HTML = /html|write|srcdoc|parseFromString|createContextualFragment|
 
 /** Why the page must not be published, or undefined when it may be. */
 export function unsafeHtmlWrite(page: PageText): string | undefined {
-  const { tags, programs } = page;
-  const isMoved = loadedAddresses(tags).includes(MOVED_RUNTIME);
+  const programs = page.programs.flat();
+  const isMoved = loadedAddresses(page.tags).includes(MOVED_RUNTIME);
   if (!isMoved && !programs.some((code) => code.includes("brivane"))) return undefined;
-  const parsed = programs.map(parseScript);
-  const names = readNames(parsed.filter((program) => program !== undefined));
-  // A script that can't be read is judged by its words.
-  const unread = programs.filter((_, at) => !parsed[at]);
+  const read = page.programs.map((own) =>
+    own.map((code) => ({ code, program: parseScript(code) })),
+  );
+  const names = readNames(read.map((own) => own.flatMap(({ program }) => program ?? [])));
+  const unread = read.flat().flatMap(({ code, program }) => (program ? [] : code));
   const readsData = names.nodes.some(namesData) || unread.some((code) => code.includes("brivane"));
   if (!isMoved && !readsData) return undefined;
+  // A script that can't be read is judged by its words.
   const isUnsafe =
     unread.some((code) => WRITES_HTML.test(code)) ||
     (programs.some((code) => WRITES_HTML.test(code)) &&
       writesUnsafeHtml(names, { isCleaned: !readsData }));
+  if (isUnsafe && !readsData) {
+    return "Not published: the page puts what members enter into its own code (an onclick or another handler, an attribute without quotes, or srcdoc), where one member's text could run as code for everyone who opens the page. Keep such a text in a data- attribute in quotes, read it there when the handler runs, then publish again.";
+  }
   if (isUnsafe) {
     return `${REFUSED} writes HTML from strings (innerHTML, outerHTML, insertAdjacentHTML, document.write or React's dangerouslySetInnerHTML), so what one member enters could run as code for everyone who opens the page. Put every value on the page with textContent or brivane.data.html (${DATA_GUIDE}), then publish again.`;
   }

@@ -1,5 +1,5 @@
 // Finds what each name in a page's scripts may stand for, and which values reach a function's
-// parameters. All scripts are read together, since they share one global scope.
+// parameters.
 import type {
   AnyNode,
   ArrowFunctionExpression,
@@ -17,7 +17,20 @@ export type Binding = { type: "Binding"; sources: Value[] };
 export const UNKNOWN = { type: "Unknown" } as const;
 export type Value = AnyNode | Binding | typeof UNKNOWN;
 
-type Scope = { names: Map<string, Binding>; parent?: Scope; isFunction: boolean };
+type Scope = {
+  names: Map<string, Binding>;
+  parent?: Scope | undefined;
+  isFunction: boolean;
+  /** Only a page's global scope has them: functions by the names of the fields that hold them. */
+  methods?: Map<string, FunctionNode[]>;
+};
+
+const globalScope = (parent?: Scope): Scope => ({
+  names: new Map(),
+  methods: new Map(),
+  isFunction: true,
+  parent,
+});
 
 const GLOBAL_OBJECTS = ["window", "globalThis", "self"];
 const ADDERS = ["push", "unshift", "splice", "set", "add", "fill", "append"];
@@ -27,11 +40,11 @@ const OTHER_CALLERS = /^(?:sort|toSorted|then|replace|replaceAll)$/;
 
 export type Names = ReturnType<typeof readNames>;
 
-export function readNames(programs: readonly Program[]) {
-  const globals: Scope = { names: new Map(), isFunction: true };
+/** The scripts of each page see those of files, which any page may load, but not one another's. */
+export function readNames([files = [], ...pages]: readonly Program[][]) {
+  const shared = globalScope();
   const scopes = new Map<AnyNode, Scope>();
   const functions = new Map<AnyNode, { own: Scope; returned: AnyNode[] }>();
-  const methods = new Map<string, FunctionNode[]>();
   const nodes: AnyNode[] = [];
   const calls: CallExpression[] = [];
   const mutations: [target: AnyNode, added: AnyNode[]][] = [];
@@ -84,11 +97,13 @@ export function readNames(programs: readonly Program[]) {
       case "Property":
       case "MethodDefinition":
       case "PropertyDefinition":
-        if (node.value) addMethod(nameOf(node.key, node.computed), node.value);
+        if (node.value) addMethod(scope, nameOf(node.key, node.computed), node.value);
         break;
       case "AssignmentExpression":
         mutations.push([node.left, [node.right]]);
-        if (node.left.type === "MemberExpression") addMethod(memberName(node.left), node.right);
+        if (node.left.type === "MemberExpression") {
+          addMethod(scope, memberName(node.left), node.right);
+        }
         break;
       case "CallExpression":
         calls.push(node);
@@ -102,12 +117,20 @@ export function readNames(programs: readonly Program[]) {
     return [scope, owner];
   }
 
-  function addMethod(name: string, value: AnyNode) {
-    if (isFunction(value)) methods.set(name, [...(methods.get(name) ?? []), value]);
+  function addMethod(scope: Scope, name: string, value: AnyNode) {
+    if (!isFunction(value)) return;
+    const { methods } = globalOf(scope);
+    const known = methods?.get(name);
+    if (known) known.push(value);
+    else methods?.set(name, [value]);
   }
 
-  for (const program of programs) {
-    const waiting: [AnyNode, Scope, AnyNode][] = [[program, globals, program]];
+  function read(programs: readonly Program[], global: Scope) {
+    const waiting = programs.map((program): [AnyNode, Scope, AnyNode] => [
+      program,
+      global,
+      program,
+    ]);
     for (let next = waiting.pop(); next; next = waiting.pop()) {
       const [node, scope, owner] = next;
       nodes.push(node);
@@ -116,16 +139,19 @@ export function readNames(programs: readonly Program[]) {
       for (const child of childrenOf(node)) waiting.push([child, ...inside]);
     }
   }
+  read(files, shared);
+  for (const page of pages) read(page, globalScope(shared));
 
   /** The name's binding, also when it is written as a property of the global object. */
   function bindingOf(node: AnyNode): Binding | undefined {
-    if (node.type === "MemberExpression" && isGlobalObject(node.object)) {
-      return globals.names.get(memberName(node));
-    }
-    if (node.type !== "Identifier") return undefined;
     let scope = scopes.get(node);
-    while (scope && !scope.names.has(node.name)) scope = scope.parent;
-    return scope?.names.get(node.name);
+    let name = node.type === "Identifier" ? node.name : "";
+    if (scope && node.type === "MemberExpression" && isGlobalObject(node.object)) {
+      scope = globalOf(scope);
+      name = memberName(node);
+    }
+    while (scope && !scope.names.has(name)) scope = scope.parent;
+    return scope?.names.get(name);
   }
 
   const isGlobalObject = (node: AnyNode) =>
@@ -139,7 +165,10 @@ export function readNames(programs: readonly Program[]) {
     if (isFunction(plain)) return [plain];
     const named = (bindingOf(plain)?.sources ?? []).filter(isFunction);
     if (named.length > 0 || plain.type !== "MemberExpression") return named;
-    return methods.get(memberName(plain)) ?? [];
+    const scope = scopes.get(plain);
+    const { methods, parent } = scope ? globalOf(scope) : shared;
+    const name = memberName(plain);
+    return [...(methods?.get(name) ?? []), ...(parent?.methods?.get(name) ?? [])];
   }
 
   for (const [target, added] of mutations) {
@@ -153,7 +182,8 @@ export function readNames(programs: readonly Program[]) {
       root = unwrapped(root.object);
     }
     if (root.type === "MemberExpression") {
-      declare({ ...root, type: "Identifier", name: memberName(root) }, globals, ...sources);
+      const scope = globalOf(scopes.get(root) ?? shared);
+      declare({ ...root, type: "Identifier", name: memberName(root) }, scope, ...sources);
     } else assign(root, sources, bindingOf);
   }
 
@@ -228,6 +258,12 @@ function assign(
 /** As if the script had written `source.key`. */
 const fieldOf = (source: Value, property: AnyNode, computed: boolean) =>
   ({ type: "MemberExpression", object: source, property, computed }) as MemberExpression;
+
+function globalOf(scope: Scope): Scope {
+  let own = scope;
+  while (!own.methods && own.parent) own = own.parent;
+  return own;
+}
 
 function functionScope(scope: Scope): Scope {
   let own = scope;
