@@ -65,8 +65,8 @@ export function createDanger(
         return { from: value.expressions };
       case "TaggedTemplateExpression": {
         const own = names.functionsAt(value.tag);
-        // Only `brivane.data.html` is there to tag HTML with, and it escapes what it is given.
-        return own.length > 0 ? { from: own.flatMap(names.returnedBy) } : HARMLESS;
+        if (own.length > 0) return { from: own.flatMap(names.returnedBy) };
+        return isEscapingTag(value.tag) ? HARMLESS : { from: value.quasi.expressions };
       }
       case "BinaryExpression":
         return value.operator === "+" ? { from: [value.left, value.right] as AnyNode[] } : HARMLESS;
@@ -128,6 +128,12 @@ export function createDanger(
     const removed = /^replace(?:All)?$/.test(method) ? charactersReplaced(method, given) : 0;
     return { from: [object, ...given, ...results], removed };
   }
+
+  /** `brivane.data.html`, perhaps under a name of the page's own. */
+  const isEscapingTag = (tag: AnyNode) =>
+    [tag, ...(names.bindingOf(tag)?.sources ?? [])].some(
+      (one) => one.type === "MemberExpression" && memberName(one) === "html",
+    );
 
   /** Dates and number formats make texts of their own. */
   function isFormatter(node: AnyNode): boolean {
