@@ -72,7 +72,7 @@ export function createLinkRules(needs: Needs) {
     setTimeout(() => {
       const page = livePageOf(tab);
       if (page) void startLoad(page, BROWSER_DEFAULT_URL);
-      needs.views.hideAll();
+      if (needs.views.isShown(tab)) needs.views.hideTab(tab);
     }, RESET_AFTER_APP_LINK_MS);
   }
 

@@ -173,6 +173,24 @@ test("each click lets one mail or app link out; Escape lets none, and no click l
   assert.deepEqual(panel.takeNotices({ id: "chat", agent: "chat" }), []);
 });
 
+test("an app link takes the tab that followed it off the screen, and no other", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const { panel, ask, membersTab, agentsTab, views, windows } = await fakePanel(t);
+  membersTab();
+  ask("show", BOX);
+  const { contents } = await agentsTab("chat");
+  const url = `${APP_IDENTITY.scheme}://open`;
+  for (const [page, shown] of [
+    [contents, views.slice(0, 1)],
+    [views[0]!.webContents, []],
+  ] as const) {
+    panel.inputForAgent(page);
+    raise(page, "did-start-navigation", { url, isMainFrame: true, initiator: {} });
+    t.mock.timers.tick(200);
+    assert.deepEqual(windows[0].children, shown);
+  }
+});
+
 test("an artifact's link is never loaded: not directly, and not through a redirect", async (t) => {
   const { panel, ask, agentsTab, folder, views } = await fakePanel(t);
   const url = "https://console.example/a/report";

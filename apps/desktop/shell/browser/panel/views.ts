@@ -109,6 +109,8 @@ export function createTabViews({ store, overlay, wake, ...windows }: Needs) {
     place,
     putAway,
     hasPane: (tab: BrowserTab) => panes.has(tab),
+    /** In a pane, or as the active tab in the panel box. */
+    isShown: (tab: BrowserTab) => panes.has(tab) || (isPanelShown && tab === store.active()),
     /** Whether an app window other than the named one has taken the tab. */
     isTakenFrom(tab: BrowserTab, windowName: string | undefined) {
       return isOtherAppWindow(panes.get(tab)?.windowName, windowName);
