@@ -421,8 +421,15 @@ describe("the member", () => {
     assert.deepEqual(await pictureSize(agent), [1280, 800]);
     await app.control.click(pageId, { x: 5, y: 5 });
     await hasWidth();
+    await app.control.pressKey(pageId, "=", { control: true, meta: true });
+    const zoom = () => app.control.evaluate(pageId, "devicePixelRatio > 1");
+    await waitFor("the member's zoom", zoom);
+
     await agent.click("Far");
     assert.match(await agent.text("snapshot"), /button "Hit"/);
+    assert.deepEqual([await hasWidth(1280), await zoom()], [true, false]);
+    await agent.endTurn();
+    await waitFor("the member's zoom again", zoom);
   });
 
   test("has the agent attach a file of the project, but none from elsewhere", async (t) => {

@@ -50,6 +50,8 @@ export function createTabChannel(page: WebContents, { panel, mainWindowContents 
   /** From the tab's first layout on. `done` never rejects. */
   let layout: { scale: number; done: Promise<unknown> } | undefined;
   let inputsOnTheirWay = 0;
+  /** Put aside while the agent has the tab, whose layout it would change. */
+  let membersZoom: number | undefined;
 
   const isOpen = () => !page.isDestroyed() && panel.ownsContents(page);
 
@@ -139,6 +141,18 @@ export function createTabChannel(page: WebContents, { panel, mainWindowContents 
     return () => void attached.off("message", onMessage);
   }
 
+  function putZoomAside() {
+    const level = page.getZoomLevel();
+    if (level === 0) return;
+    membersZoom = level;
+    page.setZoomLevel(0);
+  }
+
+  function giveZoomBack() {
+    if (membersZoom !== undefined) page.setZoomLevel(membersZoom);
+    membersZoom = undefined;
+  }
+
   /**
    * The agent gets a desktop's layout, drawn shrunk to the view's width; the member gets the view's
    * own size. That too is an override: clearing one would bring back the size it was set at.
@@ -146,7 +160,10 @@ export function createTabChannel(page: WebContents, { panel, mainWindowContents 
   function layOut() {
     if (!isOpen()) return;
     const { view, ...agents } = panel.viewportOf(page);
-    const viewport = panel.isAgentsTurn(page) ? agents : { ...view, scale: 1 };
+    const isAgents = panel.isAgentsTurn(page);
+    const viewport = isAgents ? agents : { ...view, scale: 1 };
+    if (isAgents) putZoomAside();
+    else giveZoomBack();
     // 0 keeps the screen's density. With 1, clicks in a parked tab would be off by that density.
     const metrics = { ...viewport, deviceScaleFactor: 0, mobile: false };
     const sent = debuggerOf().sendCommand("Emulation.setDeviceMetricsOverride", metrics);

@@ -49,6 +49,8 @@ export function createTabs(needs: Needs) {
     nodeIntegration: false,
     // An agent's tab works unseen.
     backgroundThrottling: !isAgentsTab(tab),
+    // Each tab has its own zoom, and the other tabs of its site keep theirs.
+    zoomMode: "isolated",
     // From a page's second alert on, the member can turn off the others.
     safeDialogs: true,
     // A page's full screen fills its view and leaves the window alone.

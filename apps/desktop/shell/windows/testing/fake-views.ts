@@ -11,6 +11,7 @@ export function fakeView() {
     focus() {},
     getTitle: () => "",
     getZoomFactor: () => 1,
+    getZoomLevel: () => 0,
     isLoading: () => false,
     isWaitingForResponse: () => false,
     navigationHistory: { canGoBack: () => false, canGoForward: () => false },
