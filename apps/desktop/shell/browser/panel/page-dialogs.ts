@@ -4,7 +4,7 @@
 import type { EventEmitter } from "node:events";
 import { shownText } from "@ombrelay/types/shown-text";
 import type { WebContents } from "electron";
-import type { BrowserTab, PageDialog } from "./tab.ts";
+import { type BrowserTab, livePageOf, type PageDialog } from "./tab.ts";
 
 const RUN_DIALOG = "-run-dialog";
 const CANCEL_DIALOGS = "-cancel-dialogs";
@@ -56,7 +56,8 @@ export function passDialogOn(tab: BrowserTab) {
   const { dialog } = tab;
   if (tab.holder === "member") return dialog?.askMember();
   const dismiss = () => {
-    if (tab.dialog === dialog && tab.holder === "nobody") dialog?.answer(false, "");
+    const isOpen = livePageOf(tab) && tab.dialog === dialog;
+    if (isOpen && tab.holder === "nobody") dialog?.answer(false, "");
   };
   if (dialog) setTimeout(dismiss, DISMISS_AFTER_MS).unref();
 }

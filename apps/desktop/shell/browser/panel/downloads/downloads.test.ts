@@ -96,6 +96,14 @@ test("a name that no disk can hold is cut for the file, and a long one for the a
   assert.match((await told()).join(), /^Did not download c{200}…: it is larger/);
 });
 
+test("after its chat has moved to another project, a tab saves where the agent may read now", async (t) => {
+  const { panel, folder, begin, click } = await downloadingTab(t);
+  const directory = join(folder, "moved");
+  await panel.openForAgent("https://tea.example/", { id: "chat", agent: "sub-agent", directory });
+  click();
+  assert.equal(begin("a.txt").file, join(directory, "a.txt"));
+});
+
 test("a tab's hourly room cuts a download without a size, which then counts for nothing", async (t) => {
   const { begin, click, told, moveClock } = await downloadingTab(t);
   click();
