@@ -22,6 +22,10 @@ type Annotation = {
 };
 
 const HIDDEN_OR_NOT_VIEWED = 2 | 32;
+/** Alone in a piece, such letters are one word of a spaced heading, as in "I N V O I C E". */
+const SPACED_WORD = /^\p{L}(?: \p{L}){4,}$/u;
+/** A word that was divided at a line's end. An address isn't letters alone, and keeps its hyphen. */
+const DIVIDED_WORD = /(^|[\s("„“»])(\p{L}+)-\n(?=\p{Ll})/gu;
 /** More than a page can measure. */
 const FAR = 100_000;
 
@@ -31,20 +35,28 @@ export async function readPageText(page: PDFPageProxy): Promise<string> {
   page.cleanup();
   const pieces = items.flatMap((item) => {
     if (!("str" in item)) return [];
-    const { str, width, height, transform } = item;
+    const { width, height, transform } = item;
+    const str = SPACED_WORD.test(item.str) ? item.str.replaceAll(" ", "") : item.str;
     const piece: Piece = { str, x: transform[4], y: transform[5], width, height };
     return item.hasEOL ? [piece, { ...piece, str: "\n" }] : [piece];
   });
   // The library gives blanks as pieces too: one can also begin within a word, as at a ligature.
   const text = withFieldValues(pieces, annotations)
-    .map(({ str, height }, at, all) => {
-      const last = all[at - 1];
-      // A raised footnote number must not become part of the amount before it.
-      const isNote = last && height !== last.height && /\d$/.test(last.str) && /^\d/.test(str);
-      return isNote ? ` ${str}` : str;
-    })
+    .map((piece, at, all) => (isApart(piece, all[at - 1]) ? ` ${piece.str}` : piece.str))
     .join("");
-  return text.replace(/\s+/g, (blank) => (blank.includes("\n") ? "\n" : " ")).trim();
+  return text
+    .replace(/\s+/g, (blank) => (blank.includes("\n") ? "\n" : " "))
+    .replace(DIVIDED_WORD, "$1$2")
+    .trim();
+}
+
+/** The cases for which the library gives no blank. */
+function isApart({ str, x, width, height }: Piece, last: Piece | undefined): boolean {
+  if (!last) return false;
+  // Text that was laid out later, further back on the line. Words that run to the left adjoin.
+  if (x + width < last.x - height / 4) return true;
+  // A raised footnote number must not become part of the amount before it.
+  return height !== last.height && /\d$/.test(last.str) && /^\d/.test(str);
 }
 
 /** Each value goes beside its label. The field's own name often says nothing, as in "Text 12". */

@@ -27,12 +27,24 @@ test("pages are marked, and a thin text layer does not count as one", async () =
   assert.equal(thin.hasTextLayer, false);
 });
 
-test("words stay whole at a ligature, lines stay apart, and a footnote's number joins no amount", async () => {
-  const line = "O) Tj /Span BMC (ffi) Tj EMC (cial fee: 120) Tj 6 Ts /F1 6 Tf (1) Tj 0 Ts";
-  const pdf = makePdf([`${line} /F1 10 Tf ( euros) Tj 0 -14 Td (a year`]);
-  const { text } = await createPdfReader().extractPdfText(pdf);
-  assert.equal(text, "[page 1]\nOfficial fee: 120 1 euros\na year");
-});
+for (const [what, content, text] of [
+  ["a ligature leaves its word whole", "o) Tj /Span BMC (ffi) Tj EMC (cial", "official"],
+  ["a spaced heading is made of words", ") Tj 3 Tc (Annual report) Tj 0 Tc (", "Annual report"],
+  ["lines stay apart", "Office) Tj 0 -14 Td (Ostholm", "Office\nOstholm"],
+  ["text further back joins no word", ") Tj 90 0 Td (Plan) Tj -90 0 Td (Goal", "Plan Goal"],
+  ["a divided word is joined", "The offi-) Tj 0 -14 Td (cial report", "The official report"],
+  ["an address keeps its hyphen", "See a.b/c-) Tj 0 -14 Td (d", "See a.b/c-\nd"],
+  [
+    "a footnote's number joins no amount",
+    "120) Tj 6 Ts /F1 6 Tf (1) Tj 0 Ts /F1 10 Tf ( euros",
+    "120 1 euros",
+  ],
+] as const) {
+  test(`a page reads as on paper: ${what}`, async () => {
+    const extraction = await createPdfReader().extractPdfText(makePdf([content]));
+    assert.equal(extraction.text, `[page 1]\n${text}`);
+  });
+}
 
 test("an Asian font that the PDF doesn't embed is read", async () => {
   const { text } = await createPdfReader().extractPdfText(makePdf([inJapanese("請求書")]));
