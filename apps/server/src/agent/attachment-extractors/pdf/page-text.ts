@@ -17,7 +17,8 @@ type Annotation = {
   checkBox?: boolean;
   exportValue?: string;
   radioButton?: boolean;
-  buttonValue?: string;
+  /** Null for a button that was never drawn. */
+  buttonValue?: string | null;
   pushButton?: boolean;
 };
 
@@ -92,8 +93,10 @@ function shownValue(field: Omit<Annotation, "rect">): string | undefined {
   if (field.annotationFlags & HIDDEN_OR_NOT_VIEWED) return undefined;
   if (field.subtype === "FreeText") return field.contentsObj?.str;
   if (field.subtype !== "Widget" || field.password || field.pushButton) return undefined;
-  if (field.checkBox) return field.fieldValue === field.exportValue ? "[x]" : "[ ]";
-  if (field.radioButton) return field.fieldValue === field.buttonValue ? "[x]" : "[ ]";
+  if (field.checkBox || field.radioButton) {
+    const chosen = field.exportValue ?? field.buttonValue;
+    return chosen && field.fieldValue === chosen ? "[x]" : "[ ]";
+  }
   const values = [field.fieldValue ?? []].flat();
   return values.map((value) => displayed(value, field.options)).join(", ");
 }

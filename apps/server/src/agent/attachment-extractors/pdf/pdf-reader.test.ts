@@ -54,16 +54,14 @@ test("an Asian font that the PDF doesn't embed is read", async () => {
 test("what was filled into a form stands beside its labels, but nothing that is hidden", async () => {
   const field = (rect: string, rest: string) =>
     `<< /Subtype /Widget /T (Text1) /Rect [${rect}] ${rest} >>`;
-  const box = (rect: string, state: string) =>
-    field(rect, `/FT /Btn /V /${state} /AP << /N << /On 3 0 R /Off 3 0 R >> >>`);
   const pdf = makePdf(
     ["Name:) Tj 100 0 Td (Month:) Tj -100 -30 Td (Remarks) Tj 0 -60 Td (Paid) Tj 60 0 Td (Due"],
     [
       field("50 695 100 710", "/FT /Tx /V (Ada)"),
       field("150 695 200 710", "/FT /Ch /V (7) /Opt [[(6) (June)] [(7) (July)]]"),
       field("10 640 200 660", "/FT /Tx /V (None so far)"),
-      box("40 608 50 618", "On"),
-      box("100 608 110 618", "Off"),
+      field("40 608 50 618", "/FT /Btn /V /On /AP << /N << /On 3 0 R /Off 3 0 R >> >>"),
+      field("100 608 110 618", "/FT /Btn /Ff 32768"),
       "<< /Subtype /FreeText /Rect [120 605 200 620] /Contents (in August) >>",
       field("50 695 100 710", "/FT /Tx /V (hidden) /F 2"),
       field("50 695 100 710", "/FT /Tx /V (password) /Ff 8192"),
