@@ -30,6 +30,12 @@ for (const { what, body, pages, estimated } of [
     estimated: true,
   },
   {
+    what: "the last word of a text box joins no word of the paragraph around it",
+    body: `<w:p><w:t>See</w:t><w:txbxContent>${p("a box")}</w:txbxContent><w:t>here</w:t></w:p>`,
+    pages: ["See\na box\nhere"],
+    estimated: true,
+  },
+  {
     what: "without marks a page ends with the paragraph that fills it",
     body: p(long(2000)) + p(long(2000)) + p("end"),
     pages: [`${long(2000)}\n${long(2000)}`, "end"],

@@ -54,7 +54,7 @@ function scanParagraphs(xml: string): { pages: string[][]; marked: boolean } {
       endParagraph();
       // Word writes a rendered mark after each explicit break, which must not make an empty page.
       if (pages.at(-1)!.length > 0) pages.push([]);
-    } else if (event.tag === "p") endParagraph();
+    } else if (event.tag === "p" || event.tag === "/p") endParagraph();
     else if (event.tag === "tab") text += "\t";
     else if (event.tag === "noBreakHyphen") text += "-";
     else if (event.tag === "br" || event.tag === "cr") text += "\n";
