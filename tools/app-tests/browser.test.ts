@@ -471,6 +471,34 @@ describe("the member", () => {
     assert.equal(await app.page.getByLabel("Address", { exact: true }).inputValue(), url);
   });
 
+  test("keeps a menu open while an agent works unseen, and closes a tab by its key", async (t) => {
+    const agent = await newAgent(t);
+    const wheels = `setInterval(() => dispatchEvent(new WheelEvent("wheel")), 20)`;
+    await agent.visit(site.page(`<button>Tea</button><script>${wheels}</script>`));
+    await app.newChat();
+    const urls = ["One", "Two"].map((title) => site.page(`<title>${title}</title>`));
+    for (const url of urls) {
+      await app.page.evaluate(`location = "${url}"`);
+      await shownView(url);
+    }
+    await app.page.getByRole("tab", { name: "Two" }).dispatchEvent("contextmenu");
+    await shownView("overlay.html");
+    await agent.click("Tea");
+    await agent.act("press", { key: "Tab" });
+    await chooseInMenu("Copy link");
+    await waitFor("the link", async () => (await app.control.clipboardText()) === urls[1]);
+
+    const held = process.platform === "darwin" ? { meta: true } : { control: true };
+    for (const url of urls.toReversed()) {
+      await app.control.pressKey((await shownView(url)).pageId, "w", held);
+      await waitFor(
+        `${url} to close`,
+        async () => !(await listTabs()).some((tab) => tab.url === url),
+      );
+    }
+    assert.equal((await app.control.windows()).filter(({ visible }) => visible).length, 1);
+  });
+
   test("picks the certificate that a site gets", async (t) => {
     const url = site.page("<h1>Bank</h1>");
     const { pageId } = await browseInChat(t, url);

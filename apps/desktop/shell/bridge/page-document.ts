@@ -53,7 +53,9 @@ export function installMenuOverlayDismissListeners(
   window: Pick<PageWindow, "addEventListener">,
   ipc: Pick<PageIpc, "send">,
 ) {
-  const dismiss = () => ipc.send("ombrelay:menu-overlay:dismiss", undefined);
+  // A page can send itself such events too.
+  const dismiss = ({ isTrusted }: Event) =>
+    isTrusted && ipc.send("ombrelay:menu-overlay:dismiss", undefined);
   for (const type of ["pointerdown", "wheel", "keydown"]) {
     window.addEventListener(type, dismiss, { capture: true, passive: true });
   }

@@ -49,7 +49,6 @@ export type TabChannel = ReturnType<typeof createTabChannel>;
 export function createTabChannel(page: WebContents, { panel, mainWindowContents }: ChannelNeeds) {
   /** From the tab's first layout on. `done` never rejects. */
   let layout: { scale: number; done: Promise<unknown> } | undefined;
-  let inputsOnTheirWay = 0;
   /** Put aside while the agent has the tab, whose layout it would change. */
   let membersZoom: number | undefined;
 
@@ -107,8 +106,7 @@ export function createTabChannel(page: WebContents, { panel, mainWindowContents 
     const stopListening = panel.onDialog(page, (opened) => {
       dialog.reject(new Error(askedSentence(opened)));
     });
-    const inputs = method.startsWith("Input.dispatch") ? 1 : 0;
-    inputsOnTheirWay += inputs;
+    const inputDone = method.startsWith("Input.dispatch") ? panel.beginInput(page) : undefined;
     try {
       const answer = attached.sendCommand(method, params, sessionId);
       return await within(Promise.race([answer, dialog.promise]), ms, method);
@@ -119,7 +117,7 @@ export function createTabChannel(page: WebContents, { panel, mainWindowContents 
       throw failure?.status === "crashed" ? new Error(failureForAgent(failure), { cause }) : cause;
     } finally {
       stopListening();
-      inputsOnTheirWay -= inputs;
+      inputDone?.();
     }
   }
 
@@ -176,7 +174,8 @@ export function createTabChannel(page: WebContents, { panel, mainWindowContents 
 
   page.on("input-event", (_event, { type }) => {
     // The agent's own clicks and keys arrive as the same events.
-    if (!panel.isAgentsTurn(page) || inputsOnTheirWay > 0 || !MEMBERS_INPUT.has(type)) return;
+    if (!panel.isAgentsTurn(page) || panel.hasAgentsInput(page)) return;
+    if (!MEMBERS_INPUT.has(type)) return;
     panel.giveToMember(page);
     setImmediate(layOutAgain);
   });

@@ -24,9 +24,13 @@ export type MenuRequest = Omit<OverlayMenu, "theme"> & {
 type Shown = MenuRequest & { answer(itemId: string | null): void };
 
 export type OverlayNeeds = OverlayPageNeeds & { isDarkTheme(): boolean };
+type Needs = OverlayNeeds & {
+  /** Whether the agent is clicking or typing in the page, which gets that as it gets the member's. */
+  hasAgentsInput(page: WebContents): boolean;
+};
 export type MenuOverlay = ReturnType<typeof createMenuOverlay>;
 
-export function createMenuOverlay(needs: OverlayNeeds) {
+export function createMenuOverlay(needs: Needs) {
   let page: OverlayPage | undefined;
   let shown: Shown | undefined;
 
@@ -95,7 +99,9 @@ export function createMenuOverlay(needs: OverlayNeeds) {
   function listen(ipcMain: Pick<IpcMain, "on">) {
     const isOwn = ({ sender }: { sender: WebContents }) => sender === page?.contents;
     ipcMain.on(CHANNELS.ready, (event) => isOwn(event) && page?.markReady());
-    ipcMain.on(CHANNELS.dismiss, (event) => isOwn(event) || hideMenuOverlay());
+    ipcMain.on(CHANNELS.dismiss, (event) => {
+      if (!isOwn(event) && !needs.hasAgentsInput(event.sender)) hideMenuOverlay();
+    });
     ipcMain.on(CHANNELS.choose, (event, payload) => {
       const { requestId, itemId } = fieldsOf(payload);
       if (isOwn(event) && requestId === shown?.id) hideMenuOverlay(String(itemId));

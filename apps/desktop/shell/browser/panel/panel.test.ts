@@ -25,6 +25,29 @@ test("closing the active tab brings the next one of the chat on screen forward, 
   assert.deepEqual(ask("closeChatTabs", "other"), [c]);
 });
 
+test("the key that closes a tab closes the next one too, and never the window", async (t) => {
+  const { ask, membersTab, views } = await fakePanel(t);
+  const tabIds = [membersTab("mine"), membersTab("mine")];
+  const focus = t.mock.method(views[1]!.webContents, "focus");
+  ask("show", BOX, tabIds[0]);
+  const event = { preventDefault: t.mock.fn() };
+  for (const isAutoRepeat of [false, true]) {
+    const key = { type: "keyDown", key: "ц", code: "KeyW", control: true, isAutoRepeat };
+    views[0]!.webContents.emit("before-input-event", event, key);
+  }
+  await nextTurn();
+  // The window's page shows the next tab.
+  ask("show", BOX, tabIds[1]);
+  assert.deepEqual(
+    [event.preventDefault, focus].map(({ mock }) => mock.callCount()),
+    [2, 1],
+  );
+  assert.partialDeepStrictEqual(ask("listTabs"), [{ id: tabIds[1] }]);
+  ask("hide", tabIds[1]);
+  ask("show", BOX, tabIds[1]);
+  assert.equal(focus.mock.callCount(), 1);
+});
+
 test("a new order must name every tab once", async (t) => {
   const { ask, membersTab } = await fakePanel(t);
   const [a, b] = [membersTab(), membersTab()];

@@ -2,6 +2,7 @@
 import { ENGLISH_PANEL_TEXT } from "@ombrelay/types/desktop/browser";
 import type { WebContentsView } from "electron";
 import type { Push } from "../../bridge/push.ts";
+import { onCloseKey } from "../close-key.ts";
 import { createMenus, type MenuNeeds } from "../menus/menus.ts";
 import { createMenuOverlay, type OverlayNeeds } from "../menus/overlay.ts";
 import { installPageZoom } from "../page-zoom.ts";
@@ -50,7 +51,7 @@ export function createBrowserPanel(needs: PanelNeeds) {
   /** From the restore until the last window closes, so the file keeps the tabs of that moment. */
   let savingTabs = false;
 
-  const overlay = createMenuOverlay(needs);
+  const overlay = createMenuOverlay({ ...needs, hasAgentsInput: store.hasAgentsInput });
   const siteQuestions = createSiteQuestions({
     send: (questions) => needs.broadcast("ombrelay:browser:site-questions", questions),
   });
@@ -81,6 +82,10 @@ export function createBrowserPanel(needs: PanelNeeds) {
     if (isAgentsTab(tab)) takeOverDialogs(tab, page);
     onClickOrKey(page, () => heard(tab));
     installPageZoom(page, needs.platform === "darwin");
+    onCloseKey(page, needs.platform === "darwin", () => {
+      views.passKeyboardOn(tab);
+      selection.closeBrowserTab(tab);
+    });
     installLinkRules(tab, page);
     followPageHealth(tab, view, sendBrowserState);
     page.once("destroyed", () => selection.forgetEndedTab(tab));

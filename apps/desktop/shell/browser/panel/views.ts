@@ -1,5 +1,6 @@
 // Where each tab's view is. The page shows tabs in one of two ways: as panes, each tab in a box of
 // its own in any window, or as one panel box with the active tab, in the window used last.
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import type { Bounds } from "@ombrelay/types/desktop/native-views";
 import type { BrowserWindow, Rectangle, View, WebContents } from "electron";
 import { pushTo } from "../../bridge/push.ts";
@@ -27,6 +28,9 @@ export type WindowNeeds = {
   createWindow: CreateWindow;
 };
 
+/** After a tab has closed, the window's page takes this long at most to show the next one. */
+const NEXT_TAB_MS = 1000;
+
 type Needs = WindowNeeds & {
   store: TabStore;
   overlay: Pick<MenuOverlay, "hide" | "hideForTab">;
@@ -43,6 +47,8 @@ export function createTabViews({ store, overlay, wake, ...windows }: Needs) {
   const panes = new Map<BrowserTab, Pane>();
   let isPanelShown = false;
   let panelBox: Bounds | undefined;
+  /** The window in which a key closed a tab, and until when its next tab gets the keyboard. */
+  let keyboard: { window: BrowserWindow; until: number } | undefined;
   let placedListener: ((page: WebContents) => void) | undefined;
 
   const windowOf = (tab: BrowserTab) => windows.windowNamed(panes.get(tab)?.windowName);
@@ -74,15 +80,22 @@ export function createTabViews({ store, overlay, wake, ...windows }: Needs) {
     setTabBounds(tab, { x: 0, y: 0, ...AGENT_TAB_SIZE });
   }
 
+  function showIn(window: BrowserWindow, tab: BrowserTab, box?: Bounds) {
+    moveInto(window, wake(tab));
+    showToMember(tab);
+    sizeTo(tab, box, window);
+    if (keyboard?.window !== window) return;
+    if (steadyNow() < keyboard.until) livePageOf(tab)?.focus();
+    keyboard = undefined;
+  }
+
   function placePane(tab: BrowserTab) {
     const window = panes.has(tab) ? windowOf(tab) : undefined;
     if (!window) return putAway(tab);
     const view = wake(tab);
     const former = windows.hostWindows().find((host) => host !== window && holdsView(host, view));
-    moveInto(window, view);
+    showIn(window, tab, panes.get(tab)?.box);
     pushTo(former, "ombrelay:browser:shown-elsewhere", tab.tabId);
-    showToMember(tab);
-    sizeTo(tab, panes.get(tab)?.box, window);
   }
 
   /** Runs whenever the shown boxes or the active tab change. */
@@ -92,9 +105,7 @@ export function createTabViews({ store, overlay, wake, ...windows }: Needs) {
     if (panes.size > 0) return store.all().forEach(placePane);
     if (!isPanelShown || !active) return;
     for (const tab of store.all()) if (tab !== active) putAway(tab);
-    moveInto(window, wake(active));
-    showToMember(active);
-    sizeTo(active, panelBox, window);
+    showIn(window, active, panelBox);
   }
 
   function hideTab(tab: BrowserTab) {
@@ -157,6 +168,15 @@ export function createTabViews({ store, overlay, wake, ...windows }: Needs) {
       overlay.hideForTab(tab.tabId);
       panes.delete(tab);
       if (tab.view) detach(tab.view);
+    },
+    /**
+     * Call it before a key closes the tab. Unless the next tab gets the keyboard, the same key would
+     * close the window.
+     */
+    passKeyboardOn(tab: BrowserTab) {
+      const window = windowOf(tab);
+      window?.webContents.focus();
+      keyboard = window && { window, until: steadyNow() + NEXT_TAB_MS };
     },
     destroyParking: parking.destroy,
 

@@ -1,0 +1,20 @@
+// Closes the tab whose page has the keyboard. Left to the menu, the key would close the window, and
+// with the last window the app.
+import type { Input, WebContents } from "electron";
+
+export function onCloseKey(page: WebContents, mac: boolean, close: () => void) {
+  page.on("before-input-event", (event, input) => {
+    if (!isCloseKey(input, mac)) return;
+    event.preventDefault();
+    // On the next turn, since a page can't end inside its own event. A key held down closes one tab.
+    if (!input.isAutoRepeat) setImmediate(close);
+  });
+}
+
+type Key = Pick<Input, "type" | "key" | "code" | "control" | "meta" | "alt" | "shift">;
+
+export function isCloseKey({ type, key, code, control, meta, alt, shift }: Key, mac: boolean) {
+  if (type !== "keyDown" || alt || shift || !(mac ? meta : control)) return false;
+  // Where the keyboard types no Latin letters, the menu goes by the key's place too.
+  return /^[a-z]$/i.test(key) ? key.toLowerCase() === "w" : code === "KeyW";
+}
