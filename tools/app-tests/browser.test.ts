@@ -432,6 +432,22 @@ describe("the member", () => {
     await waitFor("the member's zoom again", zoom);
   });
 
+  test("picks files and places for downloads in a tab that the agent has left to them", async (t) => {
+    const url = site.page(
+      `<input type="file" style="position: absolute; top: 0"><a href="/file?name=tea.txt" style="position: absolute; top: 100px">Tea</a>`,
+    );
+    const { agent, pageId } = await browseInChat(t, url);
+    for (const [y, picks] of [
+      [10, "file"],
+      [110, "save"],
+    ] as const) {
+      await app.control.click(pageId, { x: 20, y });
+      await app.control.nextShown("picker", (picker) => picker.picks === picks);
+    }
+    await untilTold(agent, await agent.click("Tea"), /Download saved: .*tea\.txt/);
+    assert.match(await agent.click("Choose File"), /opened a file chooser, which is not shown/);
+  });
+
   test("has the agent attach a file of the project, but none from elsewhere", async (t) => {
     const url = site.page(
       `<button onclick="this.nextSibling.click()">Upload</button><input type="file" hidden onchange="document.title = this.files[0].name">`,

@@ -52,6 +52,10 @@ export function createTabChannel(page: WebContents, { panel, mainWindowContents 
   /** Put aside while the agent has the tab, whose layout it would change. */
   let membersZoom: number | undefined;
 
+  /** Those of the page and of its frames of other sites. */
+  const sessions = new Set<SessionId>();
+  let interceptsChoosers = false;
+
   const isOpen = () => !page.isDestroyed() && panel.ownsContents(page);
 
   function assertPanelTab() {
@@ -73,7 +77,7 @@ export function createTabChannel(page: WebContents, { panel, mainWindowContents 
     assertPanelTab();
     if (!page.debugger.isAttached()) {
       page.debugger.attach(DEBUGGER_PROTOCOL);
-      interceptFileChoosers(undefined);
+      followSession(undefined);
     }
     return page.debugger;
   }
@@ -86,10 +90,21 @@ export function createTabChannel(page: WebContents, { panel, mainWindowContents 
     if (isOpen()) page.debugger.sendCommand(method, params, sessionId).catch(() => {});
   }
 
-  /** A file chooser is then announced to the debugger and never shown. */
-  function interceptFileChoosers(sessionId: SessionId) {
+  function followSession(sessionId: SessionId) {
+    sessions.add(sessionId);
     post("Page.enable", {}, sessionId);
-    post("Page.setInterceptFileChooserDialog", { enabled: true }, sessionId);
+    sendInterception(sessionId);
+  }
+
+  const sendInterception = (sessionId: SessionId) =>
+    post("Page.setInterceptFileChooserDialog", { enabled: interceptsChoosers }, sessionId);
+
+  /** On the agent's turn a file chooser is announced to the debugger; the member is shown it. */
+  function interceptOnAgentsTurn() {
+    const isAgentsTurn = panel.isAgentsTurn(page);
+    if (interceptsChoosers === isAgentsTurn) return;
+    interceptsChoosers = isAgentsTurn;
+    sessions.forEach(sendInterception);
   }
 
   async function send<Method extends keyof Commands>(
@@ -164,6 +179,7 @@ export function createTabChannel(page: WebContents, { panel, mainWindowContents 
     else giveZoomBack();
     // 0 keeps the screen's density. With 1, clicks in a parked tab would be off by that density.
     const metrics = { ...viewport, deviceScaleFactor: 0, mobile: false };
+    interceptOnAgentsTurn();
     const sent = debuggerOf().sendCommand("Emulation.setDeviceMetricsOverride", metrics);
     const done = firstOf(sent, { ms: COMMAND_TIMEOUT_MS }).catch(() => {});
     layout = { scale: viewport.scale, done };
@@ -177,6 +193,8 @@ export function createTabChannel(page: WebContents, { panel, mainWindowContents 
     if (!panel.isAgentsTurn(page) || panel.hasAgentsInput(page)) return;
     if (!MEMBERS_INPUT.has(type)) return;
     panel.giveToMember(page);
+    // At once, for the click may open a file chooser.
+    interceptOnAgentsTurn();
     setImmediate(layOutAgain);
   });
 
@@ -186,7 +204,8 @@ export function createTabChannel(page: WebContents, { panel, mainWindowContents 
     send,
     post,
     on,
-    interceptFileChoosers,
+    followSession,
+    forgetSession: (sessionId: SessionId) => void sessions.delete(sessionId),
     assertPanelTab,
     refuseWhileDialog,
     refuseWhileAsked,

@@ -34,9 +34,10 @@ export function createReader(tab: TabChannel) {
     const sessions = new Map<string, string>();
     tab.on("Target.attachedToTarget", ({ targetInfo, sessionId }) => {
       sessions.set(targetInfo.targetId, sessionId);
-      tab.interceptFileChoosers(sessionId);
+      tab.followSession(sessionId);
     });
     tab.on("Target.detachedFromTarget", ({ sessionId }) => {
+      tab.forgetSession(sessionId);
       for (const [frameId, known] of sessions) if (known === sessionId) sessions.delete(frameId);
     });
     return sessions;

@@ -35,6 +35,10 @@ type Needs = {
   asksMember(page: WebContents): boolean;
 };
 
+/** While the member has an agent's tab, what it downloads is theirs. */
+const isAgentsNow = (tab: BrowserTab | undefined): tab is AgentsTab =>
+  isAgentsTab(tab) && tab.holder !== "member";
+
 type Ledger = {
   /** How many downloads have passed the gate. */
   taken: number;
@@ -165,13 +169,13 @@ export function createDownloads({ store, notices, asksMember }: Needs) {
     handleDownloads(partition: Pick<Session, "on" | "webRequest">) {
       partition.on("will-download", (event, item, page) => {
         const tab = store.browserTabOf(page);
-        if (isAgentsTab(tab) && !saveAgentDownload(tab, item)) event.preventDefault();
+        if (isAgentsNow(tab) && !saveAgentDownload(tab, item)) event.preventDefault();
       });
       partition.webRequest.onHeadersReceived(
         { urls: ["<all_urls>"], types: ["mainFrame"] },
         ({ webContents, responseHeaders }, answer) => {
           const changed =
-            isAgentsTab(store.browserTabOf(webContents)) && pdfAsDownload(responseHeaders);
+            isAgentsNow(store.browserTabOf(webContents)) && pdfAsDownload(responseHeaders);
           answer(changed ? { responseHeaders: changed } : {});
         },
       );
