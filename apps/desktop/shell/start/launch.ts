@@ -8,7 +8,7 @@ import { trustSwitch } from "@ombrelay/foundation/build/trust-switches";
 import { requireFolder } from "@ombrelay/foundation/files/require-folder";
 import { resolveRoots, rootsOf } from "@ombrelay/foundation/layout/folder-layout";
 import { dropForeignFoldersEnv } from "@ombrelay/foundation/layout/own-folders";
-import { appVariable } from "@ombrelay/foundation/process/app-variables";
+import { isSwitchedOn } from "@ombrelay/foundation/process/app-variables";
 import { homeFolder } from "@ombrelay/foundation/process/home-folder";
 import { relaunchOptions } from "@ombrelay/foundation/process/relaunch-options";
 import { app, net } from "electron";
@@ -26,7 +26,7 @@ export function beginLaunch(mainFolder: string) {
 
   app.setName(appName);
   if (platform === "win32") app.setAppUserModelId(appIdentifier);
-  const ownsLinkScheme = app.isPackaged && appVariable("OMBRELAY_NO_LINK_SCHEME", env) !== "1";
+  const ownsLinkScheme = app.isPackaged && !isSwitchedOn("OMBRELAY_NO_LINK_SCHEME", env);
   if (ownsLinkScheme) app.setAsDefaultProtocolClient(APP_IDENTITY.scheme);
   setAppDataFolder(appIdentifier);
 

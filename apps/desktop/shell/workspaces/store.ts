@@ -5,7 +5,7 @@
 import { mkdir } from "node:fs/promises";
 import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
 import { holdsPlenvoFolders } from "@ombrelay/foundation/layout/own-folders";
-import { appVariable } from "@ombrelay/foundation/process/app-variables";
+import { isSwitchedOn } from "@ombrelay/foundation/process/app-variables";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import { defaultWorkspaceOmbrelayConfig } from "@ombrelay/foundation/workspaces/folder-record";
 import { findProjectOfFolder } from "@ombrelay/foundation/workspaces/ids";
@@ -50,7 +50,7 @@ export function createWorkspaceStore({ fetch, showMessageBox, ...needs }: Needs)
   const list = createListFile({ path: roots.desktop.workspacesFile, recover, tellOfLoss });
 
   async function recover({ found }: JsonFile): Promise<WorkspaceEntry[]> {
-    if (appVariable("OMBRELAY_DESKTOP_DISABLE_WORKSPACE_RECOVERY") === "1") return [];
+    if (isSwitchedOn("OMBRELAY_DESKTOP_DISABLE_WORKSPACE_RECOVERY")) return [];
     const started = await startedFolders.existing();
     if (found === "missing" && started.length === 0) return [];
     const known = await serverFolders(roots);

@@ -3,7 +3,7 @@
 import { once } from "node:events";
 import { join } from "node:path";
 import { setTimeout as after } from "node:timers/promises";
-import { appVariable } from "@ombrelay/foundation/process/app-variables";
+import { appVariable, isSwitchedOn } from "@ombrelay/foundation/process/app-variables";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { hostInAddress } from "../core/http/host-in-address.ts";
 import { createServerLogger, type ServerLogger, writeLine } from "../core/http/server-log.ts";
@@ -68,7 +68,7 @@ async function start(
   try {
     await markMissingWorkspaces(config.workspaces);
     const boot = findManagedEngineWorkspace(config.workspaces);
-    if (appVariable("OMBRELAY_MANAGE_OPENCODE") === "1" && !config.opencodeBaseUrl) {
+    if (isSwitchedOn("OMBRELAY_MANAGE_OPENCODE") && !config.opencodeBaseUrl) {
       joinLayers(config);
       closeEngine = await startEngine(config, boot?.path, signal);
       say(`Managed OpenCode listening on ${config.opencodeBaseUrl}`);

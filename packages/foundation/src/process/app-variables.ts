@@ -94,5 +94,9 @@ export const SERVER_TRUST_SWITCHES: readonly string[] = Object.entries(APP_VARIA
 export const appVariable = (name: AppVariable, env: Environment = process.env) =>
   environmentValue(env, name);
 
+/** Whether the variable is exactly "1", as those are that switch something on. */
+export const isSwitchedOn = (name: AppVariable, env: Environment = process.env): boolean =>
+  env[name] === "1";
+
 /** For the server, which may run without the desktop and so without its switches. */
 export const isDevelopmentRun = (): boolean => process.env["OMBRELAY_DEV_MODE"] === "1";

@@ -1,6 +1,5 @@
 // Installs and removes plugins, and records the organisation's state of them.
-import { createJobQueue, type JobQueue } from "@ombrelay/foundation/async/job-queue";
-import { perServer } from "../../core/config/per-server.ts";
+import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { getPluginFileReader } from "../../core/desktop-slots/plugin-file-reader.ts";
 import { ApiError } from "../../core/http/errors.ts";
@@ -21,9 +20,7 @@ import { entryOf, sortedUnique } from "./stored-values.ts";
 export type Marketplace = { id: string; name: string; updatedAt?: string };
 
 /** Two windows may install one share at once, and one's clean-up must not hit the other's files. */
-const changesOf = perServer<JobQueue>();
-const inTurn = <Result>(config: ServerConfig, change: () => Promise<Result>) =>
-  changesOf.getOrCreate(config, createJobQueue).run(change);
+const changes = createJobQueue();
 
 const installedEntry = async (config: ServerConfig, pluginId: string) =>
   entryOf((await readInstalledCloudPlugins(config)).plugins, pluginId);
@@ -36,7 +33,7 @@ export async function installCloudPlugin(
 ) {
   const { plugin } = resolved;
   const plan = await planInstall(resolved, getPluginFileReader());
-  return inTurn(config, async () => {
+  return changes.run(async () => {
     const previous = await installedEntry(config, plugin.id);
     const fields = {
       ...plugin,
@@ -82,7 +79,7 @@ export const removeCloudPlugin = (
   pluginId: string,
   reason: "user" | "upstream_removed",
 ): Promise<ImportedCloudPlugin> =>
-  inTurn(config, async () => {
+  changes.run(async () => {
     const item = await installedEntry(config, pluginId);
     if (!item) {
       const message = "Marketplace package is not installed in this workspace.";
@@ -113,7 +110,7 @@ export const setCloudPluginStates = (
   config: ServerConfig,
   states: ReadonlyMap<string, PluginState>,
 ): Promise<string[]> =>
-  inTurn(config, async () => {
+  changes.run(async () => {
     const changedIn = ({ plugins }: InstallRecord) =>
       [...states].flatMap(([id, state]) => {
         const plugin = entryOf(plugins, id);

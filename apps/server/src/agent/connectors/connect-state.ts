@@ -2,12 +2,11 @@
 // skills that the rail lists belong to no project.
 import { join } from "node:path";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
-import { createFileCache, type FileCache } from "@ombrelay/foundation/files/file-cache";
+import { createFileCache } from "@ombrelay/foundation/files/file-cache";
 import { replaceFileWhole } from "@ombrelay/foundation/files/private-files";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { jsonText } from "@ombrelay/foundation/values/json-text";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
-import { perServer } from "../../core/config/per-server.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { assertCloudRailWritable } from "../../core/state/rail-origin.ts";
 import { runtimeStorageDir } from "../../core/state/runtime-database.ts";
@@ -34,12 +33,15 @@ const DEFAULT_STATE: ConnectState = { connectEnabled: false, updatedAt: 0, cloud
 const pathOf = (config: ServerConfig) => join(runtimeStorageDir(config), "connect-state.json");
 
 /** Throws only when aborted. */
-export async function inspectConnectState(
-  config: ServerConfig,
+export const inspectConnectState = (config: ServerConfig, bounds?: Partial<Bounds>) =>
+  inspect(pathOf(config), bounds);
+
+async function inspect(
+  path: string,
   { maxBytes = CONNECT_STATE_MAX_BYTES, signal }: Partial<Bounds> = {},
 ): Promise<ConnectStateInspection> {
   try {
-    const bytes = await readRegularFile(pathOf(config), { maxBytes, signal });
+    const bytes = await readRegularFile(path, { maxBytes, signal });
     const state = stateIn(JSON.parse(new TextDecoder().decode(bytes)));
     return state ? { status: "available", state } : { status: "invalid", state: DEFAULT_STATE };
   } catch (error) {
@@ -60,24 +62,17 @@ function stateIn(document: unknown): ConnectState | undefined {
   };
 }
 
-const caches = perServer<FileCache<ConnectState>>();
-
 /** Every capability call and every turn of the agent reads the state. */
-const cacheOf = (config: ServerConfig) =>
-  caches.getOrCreate(config, () =>
-    createFileCache(async () => {
-      const { status, state } = await inspectConnectState(config);
-      // Thrown so that it isn't kept: the next read may succeed.
-      if (status === "unreadable") throw new Error("The Connect state is unreadable.");
-      return state;
-    }),
-  );
+const cache = createFileCache(async (path) => {
+  const { status, state } = await inspect(path);
+  // Thrown so that it isn't kept: the next read may succeed.
+  if (status === "unreadable") throw new Error("The Connect state is unreadable.");
+  return state;
+});
 
 /** The default state when the file can't give one. */
 export const readConnectState = (config: ServerConfig): Promise<ConnectState> =>
-  cacheOf(config)
-    .read(pathOf(config))
-    .catch(() => DEFAULT_STATE);
+  cache.read(pathOf(config)).catch(() => DEFAULT_STATE);
 
 export const readConnectCloudMcp = async (config: ServerConfig) =>
   (await readConnectState(config)).cloudMcp;
@@ -93,7 +88,7 @@ const update = (
     const before = await readConnectState(config);
     const state = { ...before, ...change(before), updatedAt: Date.now() };
     await replaceFileWhole(pathOf(config), jsonText(state));
-    cacheOf(config).forget(pathOf(config));
+    cache.forget(pathOf(config));
     return state;
   });
 

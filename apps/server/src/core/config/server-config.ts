@@ -43,6 +43,14 @@ export type ServerConfig = {
   attachmentBusyBackoffMs?: readonly number[];
   attachmentUploadTimeoutMs?: number;
 
+  // What the server has found out about the engine that it started.
+  /** Whether it builds the engine's folders itself. */
+  hasOwnEngine?: boolean;
+  /** Whether that is the maker's harness. */
+  runsHarness?: boolean;
+  /** Whether the running engine was built with the artifact tools. */
+  engineHasArtifacts?: boolean;
+
   // Set by the embedded start. The standalone one sets `stopManagedEngine` alone.
   tesselApiOrigins?: () => string[];
   scratchRoot?: string;

@@ -8,7 +8,6 @@ import { ensurePrivateFile, replaceFileWhole } from "@ombrelay/foundation/files/
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { PROJECT_FOLDERS_FILE } from "@ombrelay/foundation/workspaces/project-folders-file";
 import { projectFoldersDocument } from "../../core/added-folders/project-folders.ts";
-import { perServer } from "../../core/config/per-server.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { onRuntimeOpencodeConfigWrite } from "../../core/state/engine-record.ts";
 import { onWorkspaceListChange } from "../../core/workspaces/registry.ts";
@@ -22,15 +21,12 @@ export const ombrelayRuntimeConfigFilePath = ({
 }: Pick<ServerConfig, "configPath">): string =>
   serverRoots({ configPath }).server.runtimeConfigFile;
 
-const runningTheHarness = perServer<boolean>();
-
 /** Records which program the server will start as its engine. Call it before the first write. */
 export function noteEngineBinary(config: ServerConfig, program: string | undefined): void {
-  runningTheHarness.set(config, isHarnessBinary(program));
+  config.runsHarness = isHarnessBinary(program);
 }
 
-export const runsHarness = (config: ServerConfig): boolean =>
-  runningTheHarness.get(config) === true;
+export const runsHarness = (config: ServerConfig): boolean => config.runsHarness === true;
 
 /** What the engine would read now. */
 export async function buildOmbrelayRuntimeConfigObject(config: ServerConfig) {

@@ -3,7 +3,7 @@
 // decided twice.
 
 import { join } from "node:path";
-import { appVariable } from "@ombrelay/foundation/process/app-variables";
+import { appVariable, isSwitchedOn } from "@ombrelay/foundation/process/app-variables";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type { ServerConfig } from "../../core/config/server-config.ts";
@@ -107,4 +107,4 @@ export function contextBudgetFromEnv(env: Environment = process.env): number | u
 
 /** The desktop sets it when it runs the harness. */
 export const runFromEnv = (env: Environment = process.env): boolean =>
-  appVariable("OMBRELAY_HARNESS_RUN", env) === "1";
+  isSwitchedOn("OMBRELAY_HARNESS_RUN", env);

@@ -13,7 +13,6 @@ import {
   skillsFolderState,
 } from "../../agent/skills/folder-watch.ts";
 import { recordSkillsLeftOut } from "../../agent/skills/names.ts";
-import { perServer } from "../../core/config/per-server.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { noteDefinitionNames } from "./definition-names.ts";
 import { fillEngineFolder } from "./engine-folder-content.ts";
@@ -30,19 +29,17 @@ type EngineConfigRoot = {
 /** Two rebuilds at once would delete each other's work. */
 const rebuilds = createJobQueue();
 
-const managed = perServer<boolean>();
-
 /** Throws when the rebuild fails. The engine's configuration folder is then unchanged. */
 export function prepareEngineConfigRoot(
   config: ServerConfig,
   { roots = serverRoots({ configPath: config.configPath }) }: { roots?: Roots } = {},
 ): Promise<EngineConfigRoot> {
-  managed.set(config, true);
+  config.hasOwnEngine = true;
   return rebuilds.run(() => rebuild(config, roots));
 }
 
 /** Whether the server has an engine of its own, whose folders are built here. */
-export const runsManagedEngine = (config: ServerConfig): boolean => managed.get(config) ?? false;
+export const runsManagedEngine = (config: ServerConfig): boolean => config.hasOwnEngine ?? false;
 
 async function rebuild(config: ServerConfig, roots: Roots): Promise<EngineConfigRoot> {
   const { configRoot: root, home, managedConfig, tmp } = roots.engine;

@@ -24,7 +24,7 @@ test("a change reaches each project once, before its next work and never during 
   const reloads = createProjectReloads({
     config,
     reloadEvents,
-    async reload(_, { id }) {
+    async reload({ id }) {
       reloaded.push(id);
       if (fails) throw new Error("busy");
     },

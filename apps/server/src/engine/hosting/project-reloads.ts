@@ -11,12 +11,12 @@ import type { ReloadEventStore } from "../../core/changes/reload-events.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { isProject, type WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { createWorkspaceOpencodeClient } from "../../core/engine-client/client.ts";
-import { reloadOpencodeEngine } from "./reload.ts";
+import { createEngineReload, type ReloadEngine } from "./reload.ts";
 
 type Needs = {
   config: ServerConfig;
   reloadEvents: Pick<ReloadEventStore, "cursor" | "hasChanged">;
-  reload?: typeof reloadOpencodeEngine;
+  reload?: ReloadEngine;
   hasChatAtWork?(workspace: WorkspaceInfo): Promise<boolean>;
   readSignIns?(): Promise<string>;
 };
@@ -26,7 +26,7 @@ export type ProjectReloads = ReturnType<typeof createProjectReloads>;
 export function createProjectReloads({
   config,
   reloadEvents,
-  reload = reloadOpencodeEngine,
+  reload = createEngineReload(config),
   hasChatAtWork = (workspace) => isAtWork(config, workspace),
   readSignIns = () => connectorSignIns(config),
 }: Needs) {
@@ -38,7 +38,7 @@ export function createProjectReloads({
   function reloadNoting(workspace: WorkspaceInfo, everyFolder: boolean): Promise<void> {
     const cursor = reloadEvents.cursor();
     const signIns = readSignIns();
-    const done = reload(config, workspace, { everyFolder });
+    const done = reload(workspace, { everyFolder });
     const reloaded = everyFolder ? config.workspaces.map(({ id }) => id) : [workspace.id];
     for (const id of reloaded) {
       const before = newest.get(id);

@@ -12,7 +12,7 @@ import { writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
 import { temporaryServer } from "../../core/state/testing/temporary-server.ts";
 import { ombrelayRuntimeConfigFilePath } from "../configuration/file.ts";
 import { prepareEngineConfigRoot } from "./folders.ts";
-import { buildOpencodeReloadUrl, reloadOpencodeEngine } from "./reload.ts";
+import { buildOpencodeReloadUrl, createEngineReload } from "./reload.ts";
 
 const project: WorkspaceInfo = {
   id: "ws_1",
@@ -46,7 +46,7 @@ async function managedServer(
   });
   config.opencodeBaseUrl = engine.baseUrl;
   const disposals = () => engine.asked.filter(({ request }) => request.startsWith(DISPOSE)).length;
-  return { config, engine, folders, disposals };
+  return { config, engine, folders, disposals, reload: createEngineReload(config) };
 }
 
 const FOREIGN = { "GET /skill": [{ name: "stranger", location: "/home/me/SKILL.md" }] };
@@ -56,13 +56,12 @@ test("whoever asks during a reload shares the next one, which a failure doesn't 
   const begun = Promise.withResolvers<ServerResponse>();
   const answers = [(response: ServerResponse) => begun.resolve(response)];
   const accept = (response: ServerResponse) => response.end("true");
-  const { config, disposals } = await managedServer(t, {
+  const { disposals, reload } = await managedServer(t, {
     [DISPOSE]: (response: ServerResponse) => (answers.shift() ?? accept)(response),
   });
-  const reload = () => reloadOpencodeEngine(config, project);
-  const first = reload();
+  const first = reload(project);
   const response = await begun.promise;
-  const others = [reload(), reload(), reload()];
+  const others = [reload(project), reload(project), reload(project)];
   response.writeHead(500).end('{"name":"Busy"}');
   await assert.rejects(first, {
     code: "opencode_reload_failed",
@@ -74,24 +73,24 @@ test("whoever asks during a reload shares the next one, which a failure doesn't 
 
 test("the engine finds what was saved before, also by another server on the database", async (t) => {
   const read = Promise.withResolvers<string>();
-  const { config } = await managedServer(t, {
+  const { config, reload } = await managedServer(t, {
     [DISPOSE]: (response: ServerResponse) => {
       read.resolve(readFile(ombrelayRuntimeConfigFilePath(config), "utf8"));
       response.end("true");
     },
   });
   await writeRuntimeOpencodeConfig(config, () => ({ instructions: ["/new.md"] }));
-  await reloadOpencodeEngine(config, project);
+  await reload(project);
   assert.deepEqual(JSON.parse(await read.promise).instructions, ["/new.md"]);
 });
 
 test("a command that is deleted while the engine is asked what it loaded is still the app's own", async (t) => {
   const asked = Promise.withResolvers<ServerResponse>();
-  const { config } = await managedServer(t, { "GET /config": asked.resolve });
+  const { config, reload } = await managedServer(t, { "GET /config": asked.resolve });
   const { commands } = serverRoots({ configPath: config.configPath }).member;
   await mkdir(commands, { recursive: true });
   await writeFile(join(commands, "weekly.md"), "Write the report.");
-  const reloaded = reloadOpencodeEngine(config, project);
+  const reloaded = reload(project);
   const response = await asked.promise;
   // Other projects' reloads rebuild the folder meanwhile, more often than versions are usually kept.
   await rm(join(commands, "weekly.md"));
@@ -107,14 +106,14 @@ test("another project's reload leaves the folders alone while the engine reads t
   const asked = Promise.withResolvers<ServerResponse>();
   const answers = [(response: ServerResponse) => asked.resolve(response)];
   const accept = (response: ServerResponse) => response.end("{}");
-  const { config, folders, disposals } = await managedServer(t, {
+  const { config, folders, disposals, reload } = await managedServer(t, {
     "GET /config": (response: ServerResponse) => (answers.shift() ?? accept)(response),
   });
-  const first = reloadOpencodeEngine(config, project);
+  const first = reload(project);
   const response = await asked.promise;
   const beingRead = join(folders.configRoot, "being-read.md");
   await writeFile(beingRead, "text");
-  const second = reloadOpencodeEngine(config, { ...project, id: "ws_2", path: "/other" });
+  const second = reload({ ...project, id: "ws_2", path: "/other" });
   // Rebuilds run in order, so once this one of other folders has ended, the second's would have.
   await setImmediate();
   const elsewhere = { OMBRELAY_MACHINE_ROOT: join(folders.tmp, "elsewhere") };
@@ -131,17 +130,17 @@ test("another project's reload leaves the folders alone while the engine reads t
 
 test("an engine whose folders can't be rebuilt reads the settings again all the same", async (t) => {
   const warned = t.mock.method(console, "warn", () => {});
-  const { config, disposals } = await managedServer(t);
+  const { disposals, reload } = await managedServer(t);
   const machine = process.env.OMBRELAY_MACHINE_ROOT!;
   await rm(machine, { recursive: true });
   await writeFile(machine, "in the way");
-  await reloadOpencodeEngine(config, project);
+  await reload(project);
   assert.equal(disposals(), 1);
   assert.match(String(warned.mock.calls[0]?.arguments[0]), /^\[engine-reload\] /);
 });
 
 test("another machine's engine isn't held to this one's folders", async (t) => {
-  const { config } = await managedServer(
+  const { reload } = await managedServer(
     t,
     {},
     {
@@ -151,7 +150,7 @@ test("another machine's engine isn't held to this one's folders", async (t) => {
   );
   const { baseUrl, asked } = await startRecordingEngine(t, { [DISPOSE]: true, ...FOREIGN });
   const elsewhere = { ...project, id: "ws_2", workspaceType: "remote", baseUrl };
-  await reloadOpencodeEngine(config, elsewhere);
+  await reload(elsewhere);
   assert.deepEqual(
     asked.map(({ request }) => request),
     [DISPOSE],
@@ -185,8 +184,8 @@ for (const { states, code, asked } of [
     const state = () => (left.length > 1 ? left.shift()! : left[0]!);
     const hooks = states.length > 0 ? { managedEngineState: state } : {};
     const cut = (response: ServerResponse) => response.destroy();
-    const { config, disposals } = await managedServer(t, { [DISPOSE]: cut }, hooks);
-    await assert.rejects(reloadOpencodeEngine(config, project), { status: 503, code });
+    const { disposals, reload } = await managedServer(t, { [DISPOSE]: cut }, hooks);
+    await assert.rejects(reload(project), { status: 503, code });
     assert.equal(disposals(), asked);
   });
 }
@@ -194,15 +193,15 @@ for (const { states, code, asked } of [
 test("an engine that hangs doesn't hold up all later reloads", { timeout: 5000 }, async (t) => {
   const answers = [() => {}]; // no response to the first reload
   const accept = (response: ServerResponse) => response.end("true");
-  const { config } = await managedServer(t, {
+  const { reload } = await managedServer(t, {
     [DISPOSE]: (response: ServerResponse) => (answers.shift() ?? accept)(response),
   });
   const { timeout } = AbortSignal;
   const hurried = t.mock.method(AbortSignal, "timeout", () => timeout(100));
-  const first = reloadOpencodeEngine(config, project);
+  const first = reload(project);
   await assert.rejects(first, { status: 503, code: "opencode_engine_unreachable" });
   hurried.mock.restore();
-  await reloadOpencodeEngine(config, project);
+  await reload(project);
 });
 
 for (const { title, answers, isSupervised, refusal, done } of [
@@ -236,11 +235,11 @@ for (const { title, answers, isSupervised, refusal, done } of [
     t.mock.method(console, "error", () => {});
     const seen: string[] = [];
     const held = { isAlive: () => true, restart: () => seen.push("restarted") };
-    const { config } = await managedServer(t, answers, {
+    const { reload } = await managedServer(t, answers, {
       stopManagedEngine: async () => void seen.push("stopped"),
       ...(isSupervised && { managedEngine: () => held, managedEngineState: () => "running" }),
     });
-    await assert.rejects(reloadOpencodeEngine(config, project), refusal);
+    await assert.rejects(reload(project), refusal);
     assert.deepEqual(seen, done);
   });
 }

@@ -5,7 +5,6 @@ import { createJobQueue, type JobQueue } from "@ombrelay/foundation/async/job-qu
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { findWorkspace } from "@ombrelay/foundation/workspaces/ids";
-import { perServer } from "../../core/config/per-server.ts";
 import type { ManagedEngineState, ServerConfig } from "../../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import {
@@ -46,29 +45,29 @@ type Reloads = {
   waiting?: Promise<void>;
 };
 
-const reloadsByServer = perServer<Map<string, Reloads>>();
+export type ReloadEngine = ReturnType<typeof createEngineReload>;
 
-/** At most one reload runs and one waits. All callers in the meantime share the waiting one. */
-export function reloadOpencodeEngine(
-  config: ServerConfig,
-  workspace: WorkspaceInfo,
-  options: ReloadOptions = {},
-): Promise<void> {
-  const ofServer = reloadsByServer.getOrCreate(config, () => new Map());
-  const key = `${options.everyFolder ? "every folder" : "one folder"} ${workspace.id}`;
-  const reloads = ofServer.get(key) ?? { jobs: createJobQueue() };
-  ofServer.set(key, reloads);
-  reloads.waiting ??= reloads.jobs.run(() => {
-    reloads.waiting = undefined;
-    return reloadOpencodeEngineOnce(config, workspace, options);
-  });
-  return reloads.waiting;
+export function createEngineReload(config: ServerConfig) {
+  const reloadsOf = new Map<string, Reloads>();
+  const turns = createJobQueue();
+
+  /** At most one reload runs and one waits. All callers in the meantime share the waiting one. */
+  return (workspace: WorkspaceInfo, options: ReloadOptions = {}): Promise<void> => {
+    const key = `${options.everyFolder ? "every folder" : "one folder"} ${workspace.id}`;
+    const reloads = reloadsOf.get(key) ?? { jobs: createJobQueue() };
+    reloadsOf.set(key, reloads);
+    reloads.waiting ??= reloads.jobs.run(() => {
+      reloads.waiting = undefined;
+      return reloadOnce(config, workspace, { ...options, turns });
+    });
+    return reloads.waiting;
+  };
 }
 
-async function reloadOpencodeEngineOnce(
+async function reloadOnce(
   config: ServerConfig,
   asked: WorkspaceInfo,
-  { everyFolder }: ReloadOptions,
+  { everyFolder, turns }: ReloadOptions & { turns: JobQueue },
 ): Promise<void> {
   // While the reload waited, another engine may have taken over at another address.
   const workspace = findWorkspace(config.workspaces, asked.id) ?? asked;
@@ -101,7 +100,7 @@ async function reloadOpencodeEngineOnce(
       forgetVersions();
     }
   }
-  await (isManaged ? inTurn(config, disposeAndRecheck) : disposeAndRecheck());
+  await (isManaged ? inTurn(turns, disposeAndRecheck) : disposeAndRecheck());
 
   const rail = railHooks.get(config);
   rail?.markOmbrelayCloudMcpStale(workspace);
@@ -117,15 +116,14 @@ const LONGEST_REGISTRATION_WAIT_MS = 5000;
 
 /** An engine may load for minutes, or hang on one project's folder; the others then go ahead. */
 const LONGEST_TURN_MS = 10_000;
-const turnsByServer = perServer<JobQueue>();
 
 /**
  * All projects share the engine's folders, and each reload replaces them. An engine that is reading
  * them for another project at that moment would fail, or miss skills.
  */
-async function inTurn(config: ServerConfig, reload: () => Promise<void>): Promise<void> {
+async function inTurn(turns: JobQueue, reload: () => Promise<void>): Promise<void> {
   let running: Promise<void> | undefined;
-  await turnsByServer.getOrCreate(config, createJobQueue).run(() => {
+  await turns.run(() => {
     running = reload();
     return firstOf(running, { ms: LONGEST_TURN_MS });
   });

@@ -1,6 +1,6 @@
 // The stored rail entry: reading it with its metadata, and writing it to its two places.
 import { isDeepStrictEqual } from "node:util";
-import { createJobQueue, type JobQueue } from "@ombrelay/foundation/async/job-queue";
+import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
@@ -11,7 +11,6 @@ import {
   readRailCandidates,
 } from "../../../agent/connectors/rail-address.ts";
 import { readBrivaneOrganization } from "../../../agent/models/facts-cache.ts";
-import { perServer } from "../../../core/config/per-server.ts";
 import type { ServerConfig } from "../../../core/config/server-config.ts";
 import { readCloudMcpTokenOrg, writeCloudMcpTokenOrg } from "../../../core/state/app-rows.ts";
 import {
@@ -47,14 +46,14 @@ export async function readDesiredState(
   return { entry, metadata, revision: calculateCloudMcpDesiredRevision(entry, metadata) };
 }
 
-const writesOf = perServer<JobQueue>();
+const writes = createJobQueue();
 
 /**
  * Runs the write alone. With `read`, only while both places still hold what the caller read: a slow
  * caller would otherwise bring a replaced token back. Returns whether it ran.
  */
 const writeAlone = (config: ServerConfig, write: () => Promise<unknown>, read?: RailCandidates) =>
-  writesOf.getOrCreate(config, createJobQueue).run(async () => {
+  writes.run(async () => {
     if (read && !isDeepStrictEqual(await readRailCandidates(config), read)) return false;
     await write();
     return true;

@@ -1,10 +1,8 @@
 // The versions, plugin files and engine features behind a health report.
 import { digestOfFile } from "@ombrelay/foundation/files/digest";
-import { createFileCache, type FileCache } from "@ombrelay/foundation/files/file-cache";
+import { createFileCache } from "@ombrelay/foundation/files/file-cache";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { sanitizeDiagnosticText } from "../../../agent/connectors/diagnostic-text.ts";
-import { perServer } from "../../../core/config/per-server.ts";
-import type { ServerConfig } from "../../../core/config/server-config.ts";
 import { ombrelayPluginPath } from "../../../engine/configuration/plugin-files.ts";
 import { OPENCODE_VERSION, SERVER_VERSION } from "../../../version.ts";
 import type { SafeRecord } from "../desired/metadata.ts";
@@ -13,12 +11,11 @@ import { experimentalProviderToolsFromProjection } from "./projection.ts";
 
 const PLUGINS = ["ombrelay-extensions-preview", "ombrelay-capabilities-knowledge"] as const;
 
-const digestsOf = perServer<FileCache<string>>();
+const digests = createFileCache(digestOfFile);
 
 /** Never throws. */
-export function pluginFileHashes(config: ServerConfig) {
-  const digests = digestsOf.getOrCreate(config, () => createFileCache(digestOfFile));
-  return Promise.all(
+export const pluginFileHashes = () =>
+  Promise.all(
     PLUGINS.map((name) =>
       digests.read(ombrelayPluginPath(name)).then(
         (sha256) => ({ name, sha256 }),
@@ -30,7 +27,6 @@ export function pluginFileHashes(config: ServerConfig) {
       ),
     ),
   );
-}
 
 type Facts = {
   app: SafeRecord | undefined;

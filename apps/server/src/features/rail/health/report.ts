@@ -85,7 +85,7 @@ export async function readOmbrelayCloudMcpHealth(asked: Asked) {
       app,
       directory,
       inspection,
-      hashes: await pluginFileHashes(config),
+      hashes: await pluginFileHashes(),
     }),
     toolDenies,
     firstFailure,
