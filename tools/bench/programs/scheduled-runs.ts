@@ -7,6 +7,7 @@ import { nextOccurrence, type Schedule } from "@ombrelay/types/schedule";
 import { resolveServerConfig } from "ombrelay-server";
 import { createWorkspaceOpencodeClient } from "../../../apps/server/src/core/engine-client/client.ts";
 import { createWorkspaceResolver } from "../../../apps/server/src/core/workspaces/resolve.ts";
+import { createPermissionAnswers } from "../../../apps/server/src/engine/proxy/permission-answers.ts";
 import { createScheduledTasks } from "../../../apps/server/src/features/scheduled-tasks/service.ts";
 import type { Line } from "../lines.ts";
 import { compare, timed } from "../measuring.ts";
@@ -27,6 +28,7 @@ let ended = Promise.withResolvers<void>();
 const service = createScheduledTasks({
   config,
   clock: () => now,
+  permissions: createPermissionAnswers(),
   resolveWorkspace: createWorkspaceResolver(),
   createWorkspaceOpencodeClient,
   envKeys: async () => [],

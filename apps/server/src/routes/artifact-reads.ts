@@ -23,7 +23,7 @@ export const createArtifactReadRoutes = ({ config }: { config: ServerConfig }): 
     requireClientScope(context, "collaborator");
     const body = await readJsonObjectBody(context.request);
     const { singleUsePath } = await loadReads();
-    return jsonResponse({ path: await singleUsePath(config, body) });
+    return jsonResponse({ path: await singleUsePath(body) });
   },
 
   "GET /app/artifacts/read-text": async ({ request, url }) => {

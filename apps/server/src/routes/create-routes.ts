@@ -14,7 +14,9 @@ import {
   type ResolveWorkspace,
 } from "../core/workspaces/resolve.ts";
 import { createProjectReloads, type ProjectReloads } from "../engine/hosting/project-reloads.ts";
+import { createPermissionAnswers } from "../engine/proxy/permission-answers.ts";
 import { createScheduledTasks, type ScheduledTasks } from "../features/scheduled-tasks/service.ts";
+import type { UsageInsights } from "../features/usage/counter.ts";
 import { createAddedWorkspaceRoutes } from "./added-workspaces.ts";
 import { createAppSettingsRoutes } from "./app-settings.ts";
 import { createApprovalAndReloadRoutes } from "./approvals-and-reloads.ts";
@@ -66,6 +68,8 @@ export type RouteServices = {
   config: ServerConfig;
   tokens: TokenService;
   env: EnvService;
+  /** Undefined where nothing is counted. */
+  usage?: UsageInsights;
   scheduledTasks: ScheduledTasks;
   reloads: Pick<ProjectReloads, "reload" | "reloadEveryFolder">;
   /** In place of the member's home folder. */
@@ -113,7 +117,7 @@ export function createRoutes(services: RouteServices): Route[] {
     createModelRoutes({ config, workspaceOf, brivaneFetch }),
     createProviderRoutes({ config, reloadEngine: reloadEveryFolder }),
     createAppSettingsRoutes({ config }),
-    createReportingRoutes({ config }),
+    createReportingRoutes({ config, usage: services.usage }),
     createWorkspaceSettingsRoutes(ofWorkspaces),
     createEngineConfigurationRoutes(ofWorkspaces),
     createAuditRoutes({ workspaceOf }),
@@ -147,6 +151,7 @@ export const listRoutes = (config: ServerConfig): Pick<Route, "method" | "path" 
     scheduledTasks: createScheduledTasks({
       config,
       clock: Date.now,
+      permissions: createPermissionAnswers(),
       resolveWorkspace: createWorkspaceResolver(),
       createWorkspaceOpencodeClient,
       envKeys: async () => [],

@@ -41,7 +41,7 @@ export const createPublishedArtifactRoutes = ({ config }: Needs): RouteHandlers 
     }
     const body = await readJsonObjectBody(context.request);
     const { recordApproval } = await import("../features/artifacts/approvals.ts");
-    await recordApproval(config, body);
+    await recordApproval(body);
     return createResponse({ status: 204 });
   },
 

@@ -8,13 +8,17 @@ import { readJsonBody, readJsonObjectBody } from "../core/http/bodies.ts";
 import { ApiError, invalidPayload, jsonResponse } from "../core/http/errors.ts";
 import { serverTelemetryOf } from "../features/telemetry/running.ts";
 import { readScreenRecords, recordScreens } from "../features/telemetry/screen-records.ts";
+import type { UsageInsights } from "../features/usage/counter.ts";
 import { readUsageRecords } from "../features/usage/sources.ts";
-import { usageByConfig } from "../features/usage/start.ts";
 import type { RouteHandlers } from "./table.ts";
 
-type Needs = { config: ServerConfig };
+type Needs = {
+  config: ServerConfig;
+  /** Undefined where nothing is counted. */
+  usage: UsageInsights | undefined;
+};
 
-export function createReportingRoutes({ config }: Needs): RouteHandlers {
+export function createReportingRoutes({ config, usage }: Needs): RouteHandlers {
   const running = () => {
     const telemetry = serverTelemetryOf(config);
     if (telemetry) return telemetry;
@@ -52,7 +56,6 @@ export function createReportingRoutes({ config }: Needs): RouteHandlers {
     },
 
     async "GET /app/usage"() {
-      const usage = usageByConfig.get(config);
       if (!usage) return jsonResponse({ available: false, off: false, paused: false });
       return jsonResponse({
         available: true,
@@ -68,7 +71,6 @@ export function createReportingRoutes({ config }: Needs): RouteHandlers {
         action: "config.usage",
         summary: "Set whether the app counts what it is used for",
         async change() {
-          const usage = usageByConfig.get(config);
           await usage?.setMemberOff(off);
           return { available: usage !== undefined, off };
         },
@@ -77,7 +79,6 @@ export function createReportingRoutes({ config }: Needs): RouteHandlers {
 
     async "PUT /app/usage/person"({ request }) {
       const { role, signedOut } = await readJsonObjectBody(request);
-      const usage = usageByConfig.get(config);
       if (signedOut === true) usage?.signedOut();
       else usage?.setRole(isUsageRole(role) ? role : null);
       return jsonResponse({ ok: true });
@@ -85,7 +86,7 @@ export function createReportingRoutes({ config }: Needs): RouteHandlers {
 
     async "POST /app/usage/records"({ request }) {
       const records = readUsageRecords(await readJsonBody(request));
-      usageByConfig.get(config)?.record(records);
+      usage?.record(records);
       return jsonResponse({ accepted: records.length });
     },
   };

@@ -19,7 +19,12 @@ import {
   DEFAULT_TIMEOUT_MS,
   getDefaultCorsOrigins,
 } from "../core/config/defaults.ts";
-import type { CliOptions, ServerConfig, SettingSource } from "../core/config/server-config.ts";
+import {
+  asServerConfig,
+  type CliOptions,
+  type ServerConfig,
+  type SettingSource,
+} from "../core/config/server-config.ts";
 import { isProject } from "../core/config/workspace-info.ts";
 import { buildWorkspaceInfos, type WorkspaceEntry } from "../core/workspaces/entries.ts";
 import {
@@ -66,7 +71,7 @@ export async function resolveServerConfig(
   const timeoutMs = set("OMBRELAY_APPROVAL_TIMEOUT_MS") ?? approval["timeoutMs"];
   const origins = firstFilled(listOf(set("OMBRELAY_CORS_ORIGINS")), textsIn(file["corsOrigins"]));
 
-  return {
+  return asServerConfig({
     host: host?.text ?? DEFAULT_HOST,
     port: options.port ?? numberOf(set("OMBRELAY_PORT") ?? file["port"]) ?? DEFAULT_PORT,
     token: token?.text ?? newSecret(),
@@ -98,7 +103,7 @@ export async function resolveServerConfig(
       switchOf(file["logRequests"]) ??
       DEFAULT_LOG_REQUESTS,
     ...engine,
-  };
+  });
 }
 
 type EngineConnection = Pick<

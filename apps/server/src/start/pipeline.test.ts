@@ -7,6 +7,7 @@ import { addRoute, type Route } from "../core/http/routing.ts";
 import { createServerLogger } from "../core/http/server-log.ts";
 import { createTokenService } from "../core/http/tokens.ts";
 import { createWorkspaceResolver } from "../core/workspaces/resolve.ts";
+import { createPermissionAnswers } from "../engine/proxy/permission-answers.ts";
 import { resolveServerConfig } from "./configuration.ts";
 import { createPipeline } from "./pipeline.ts";
 
@@ -38,6 +39,7 @@ async function createFixture() {
     reloads: { async readCurrentSettings() {} },
     messages: { watch: (_, proxy) => proxy() },
     modelProxy: async () => jsonResponse({}),
+    permissions: createPermissionAnswers(),
     logger: createServerLogger(config, (line) => lines.push(line.replace(/\d+ms/, "in time"))),
   });
   const ask = async (asked: string, headers: Record<string, string>) => {

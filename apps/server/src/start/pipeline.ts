@@ -1,5 +1,6 @@
 // The pipeline of every request: the Host check, then an engine's mount, the model API or a route,
 // and finally CORS and the log line.
+
 import { BRIVANE_UPSTREAM_BASE } from "@ombrelay/foundation/build/build-settings";
 import { memberCanMend } from "@ombrelay/foundation/files/explain-failure";
 import { isErrorType } from "@ombrelay/telemetry";
@@ -20,6 +21,7 @@ import {
   deletedChatOf,
   normalizeOpencodeProxyPath,
 } from "../engine/proxy/gates.ts";
+import type { PermissionAnswers } from "../engine/proxy/permission-answers.ts";
 import {
   parseWorkspaceMount,
   parseWorkspaceOpencodeMount,
@@ -35,6 +37,7 @@ type Needs = Pick<RouteContext, "config" | "approvals" | "reloadEvents" | "token
   resolveWorkspace: ResolveWorkspace;
   reloads: Pick<ProjectReloads, "readCurrentSettings">;
   modelProxy: ModelProxy;
+  permissions: PermissionAnswers;
   logger: ServerLogger;
   messages: Pick<MessageSpans, "watch">;
   usage?: Pick<UsageInsights, "noteMessage">;
@@ -56,6 +59,7 @@ export function createPipeline(needs: Needs) {
     resolveWorkspace,
     reloads,
     modelProxy,
+    permissions,
     logger,
     messages,
     usage,
@@ -127,7 +131,7 @@ export function createPipeline(needs: Needs) {
         const workspace = await findWorkspace();
         seen.proxyService = "opencode";
         seen.proxyBaseUrl = workspace?.baseUrl?.trim() || undefined;
-        const input = { config, request, url, workspace, proxyPath, call };
+        const input = { config, request, url, workspace, proxyPath, permissions, call };
         const sent = {
           method: request.method,
           path: normalizeOpencodeProxyPath(proxyPath),

@@ -1,4 +1,5 @@
 // Assembles one running server, and stops its parts in order.
+
 import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { optionalStep } from "@ombrelay/foundation/async/optional-step";
 import { removeLeftTemporaryFiles } from "@ombrelay/foundation/files/temporary-files";
@@ -28,6 +29,7 @@ import {
   invalidateEngineMcpServerState,
 } from "../engine/hosting/mcp-server-state.ts";
 import { createProjectReloads } from "../engine/hosting/project-reloads.ts";
+import { createPermissionAnswers } from "../engine/proxy/permission-answers.ts";
 import { createScheduledTasks, type ScheduledTasks } from "../features/scheduled-tasks/service.ts";
 import { startServerTelemetry, type TelemetryStartOptions } from "../features/telemetry/start.ts";
 import type { UsageInsights } from "../features/usage/counter.ts";
@@ -74,6 +76,7 @@ export async function startServer(
 ): Promise<ServerHandle> {
   const boundPort = options.boundPort ?? (await bindPort(config));
   const clearServerState = beginServerState(config);
+  const permissions = createPermissionAnswers();
   const engineMcp = beginEngineMcpServerState(config);
   let telemetry: ReturnType<typeof startServerTelemetry> | undefined;
   let usage: UsageInsights | undefined;
@@ -83,6 +86,7 @@ export async function startServer(
   const stop = async () => {
     stopFollowingServers?.();
     await Promise.all([stopFolderRules?.(), scheduledTasks?.stop()]);
+    permissions.close();
     unwatchSkillsFolder(config);
     invalidateEngineMcpServerState(config, engineMcp);
     if (usage) await firstOf(usage.flush(), { ms: LAST_USAGE_FLUSH_MS });
@@ -128,11 +132,12 @@ export async function startServer(
       resolveWorkspace,
       brivaneFetch,
     });
-    stopFollowingServers = keepMcpServersCurrent(config, reloadEvents);
+    stopFollowingServers = keepMcpServersCurrent(config, reloadEvents, permissions);
     const env = createEnvService();
     scheduledTasks = createScheduledTasks({
       config,
       clock: options.clock ?? Date.now,
+      permissions,
       home: options.home,
       resolveWorkspace,
       createWorkspaceOpencodeClient,
@@ -151,6 +156,7 @@ export async function startServer(
       config,
       tokens,
       env,
+      usage,
       scheduledTasks,
       reloads,
       home: options.home,
@@ -168,6 +174,7 @@ export async function startServer(
       resolveWorkspace,
       reloads,
       modelProxy,
+      permissions,
       logger,
       messages,
       usage,

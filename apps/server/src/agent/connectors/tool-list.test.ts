@@ -58,6 +58,7 @@ for (const { answers, message } of [
   { answers: "endless", message: "The server's answer is too long." },
 ]) {
   test(`a local server's "${answers}" is a failure that leaves nothing running`, async (t) => {
+    t.mock.timers.enable({ apis: ["setTimeout"] });
     const { entry, ends } = await localServer(t, answers);
     await assert.rejects(listMcpServerTools(entry), { message });
     await assert.rejects(listMcpServerTools(entry), { message }); // asked again, not remembered
@@ -123,6 +124,7 @@ for (const { answer, failure } of [
   { answer: (to) => to.end(" ".repeat(17 * 2 ** 20)), failure: /too long/ },
 ] satisfies { answer: (to: ServerResponse) => void; failure: RegExp }[]) {
   test(`a remote server's answer can fail with ${failure}`, async (t) => {
+    t.mock.timers.enable({ apis: ["setTimeout"] });
     const { entry } = await remoteServer(t, answer);
     await assert.rejects(listMcpServerTools(entry), { message: failure });
   });

@@ -9,7 +9,6 @@ import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import { emitToEveryProject, type ReloadEventStore } from "../../core/changes/reload-events.ts";
-import { perServer } from "../../core/config/per-server.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { identityOf } from "./folder-identity.ts";
 
@@ -95,7 +94,8 @@ export function askForSkillsReload(
 }
 
 type Watch = { folder: string; identity: string | undefined; end(): void };
-const watches = perServer<Watch>((running) => running.end());
+/** By engine configuration folder. */
+const watches = new Map<string, Watch>();
 
 const isStillThere = ({ folder, identity }: Watch) => identityOf(folder) === identity;
 
@@ -111,7 +111,7 @@ export function watchSkillsFolder(
   const { engineFolder, skills } = placesOf(config);
   if (!builtStates.has(engineFolder)) return;
   try {
-    const running = watches.get(config);
+    const running = watches.get(engineFolder);
     if (running && isStillThere(running)) return;
     running?.end();
     // A new computer has no skills folder until its first skill.
@@ -133,11 +133,11 @@ export function watchSkillsFolder(
       end() {
         clearTimeout(settle);
         watcher.close();
-        if (watches.get(config) === started) watches.delete(config);
+        if (watches.get(engineFolder) === started) watches.delete(engineFolder);
       },
     };
     watcher.on("error", started.end);
-    watches.set(config, started);
+    watches.set(engineFolder, started);
   } catch {
     // No recursive watching here, or no folder. Until a watch starts, only comparisons notice
     // changes.
@@ -145,5 +145,5 @@ export function watchSkillsFolder(
 }
 
 export function unwatchSkillsFolder(config: Config): void {
-  watches.get(config)?.end();
+  watches.get(placesOf(config).engineFolder)?.end();
 }

@@ -2,8 +2,7 @@
 // Everything else keeps its state in a factory.
 import type { ServerConfig } from "./server-config.ts";
 
-/** The server's own configuration object, not a copy. Callers may know only part of its type. */
-type Server = Partial<ServerConfig>;
+type Server = ServerConfig;
 
 export type PerServer<Value> = {
   get(config: Server): Value | undefined;

@@ -5,11 +5,22 @@ export type SettingSource = "cli" | "env" | "file" | "generated";
 /** The engine's state as its supervisor sees it. */
 export type ManagedEngineState = "running" | "restarting" | "gave-up";
 
+/** Only a type. A copied object doesn't have it, since a spread leaves protected members out. */
+declare class Original {
+  protected readonly isOriginal: true;
+}
+
 /**
  * One running server's settings. This object is the key of the server's state (per-server.ts), and
- * the workspace routes and the engine's start mutate it: never copy it.
+ * the workspace routes and the engine's start mutate it, so a copy would be another server's: it
+ * doesn't pass for one.
  */
-export type ServerConfig = {
+export type ServerConfig = ServerSettings & Original;
+
+/** For the start of a server, which hands over the settings for good. */
+export const asServerConfig = (settings: ServerSettings) => settings as ServerConfig;
+
+export type ServerSettings = {
   host: string;
   /** The port asked for; once the server listens, the one it holds. */
   port: number;

@@ -100,7 +100,8 @@ test("A refusal tells what the app's own engine does, and nothing of it for anot
     ["gave-up", workspace.baseUrl, "gave-up"],
     ["restarting", "http://127.0.0.1:2", undefined],
   ] as const) {
-    const config = { ...configOf(workspace), opencodeBaseUrl, managedEngineState: () => state };
+    const managed = { opencodeBaseUrl, managedEngineState: () => state };
+    const config = Object.assign(configOf(workspace), managed);
     const silence = await createWorkspaceOpencodeClient(config, workspace).config.get();
     const details = { body: "fetch failed", path: "/config", ...aboutSilence(told) };
     assert.throws(() => unwrapOpencodeResult(silence, "/config"), { details });

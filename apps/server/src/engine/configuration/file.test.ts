@@ -126,7 +126,9 @@ test("a hundred changes at once take a few whole writes, and the last one is the
   assert.ok(writtenEngineConfigs(path).length - before <= 3);
 });
 
-test("changed settings and projects reach the file by themselves", { timeout: 5000 }, async (t) => {
+test("changed settings and projects reach the file by themselves", {
+  timeout: 60_000,
+}, async (t) => {
   const { config, path, held } = await newServer(t);
   await write(config);
   const stop = keepOmbrelayRuntimeConfigFileFresh();

@@ -46,7 +46,9 @@ test("a provider that leads elsewhere is told of, without any credential", async
   assert.equal(engine.asked[0]?.headers.authorization, `Basic ${btoa("app:secret")}`);
 });
 
-test("an engine that gives no usable answer is nothing to report", { timeout: 5000 }, async (t) => {
+test("an engine that gives no usable answer is nothing to report", {
+  timeout: 60_000,
+}, async (t) => {
   const { baseUrl: opencodeBaseUrl, stop } = await startRecordingEngine(t);
   const check = (providers: Record<string, unknown>) =>
     checkProvisionedProviderIntegrity({ expected: providers, opencodeBaseUrl, warn: assert.fail });

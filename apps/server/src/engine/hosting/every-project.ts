@@ -7,7 +7,7 @@ import type { ReloadEventStore } from "../../core/changes/reload-events.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { isProject } from "../../core/config/workspace-info.ts";
 import { onMcpServersChange } from "../../core/state/engine-record.ts";
-import { permissionAnswersOf } from "../proxy/permission-answers.ts";
+import type { PermissionAnswers } from "../proxy/permission-answers.ts";
 import { deleteEngineMcpRegistration } from "./mcp-evidence.ts";
 import { disconnectMcpFromOpencodeEngine } from "./mcp-registration.ts";
 import { engineMcpEvidence } from "./mcp-server-state.ts";
@@ -37,12 +37,13 @@ export async function stopMcpServerEverywhere(config: ServerConfig, name: string
 export const keepMcpServersCurrent = (
   config: ServerConfig,
   reloadEvents: Pick<ReloadEventStore, "markChanged">,
+  permissions: Pick<PermissionAnswers, "forgetConnector">,
 ): (() => void) =>
   onMcpServersChange(async (changed, { ended, removed }) => {
     if (changed !== config) return;
     reloadEvents.markChanged();
     for (const name of removed) {
-      permissionAnswersOf(config).forgetConnector(name);
+      permissions.forgetConnector(name);
       await forgetRemovedMcp(config, name).catch((error: unknown) => {
         console.error(`[connectors] could not forget what ${name} was allowed:`, error);
       });

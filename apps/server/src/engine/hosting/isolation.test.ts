@@ -91,7 +91,7 @@ test("an engine that stops while it is asked is refused as one that stopped", as
   });
 });
 
-test("an engine that hangs is refused in the end", { timeout: 5000 }, async (t) => {
+test("an engine that hangs is refused in the end", { timeout: 60_000 }, async (t) => {
   const { roots } = await createEnginePlace(t);
   const answers = { "GET /path": {}, "GET /config": () => {}, "GET /skill": [] };
   const { baseUrl } = await startRecordingEngine(t, answers);

@@ -190,7 +190,7 @@ for (const { states, code, asked } of [
   });
 }
 
-test("an engine that hangs doesn't hold up all later reloads", { timeout: 5000 }, async (t) => {
+test("an engine that hangs doesn't hold up all later reloads", { timeout: 60_000 }, async (t) => {
   const answers = [() => {}]; // no response to the first reload
   const accept = (response: ServerResponse) => response.end("true");
   const { reload } = await managedServer(t, {

@@ -8,7 +8,6 @@ import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import { wasToolOf } from "@ombrelay/types/mcp-tool-names";
-import { perServer } from "../../core/config/per-server.ts";
 import { findChatUpwards } from "../../core/engine-client/chat-ancestors.ts";
 import { type ChatEvent, readChatEvent } from "../../core/engine-client/chat-events.ts";
 import type { EngineClient, PermissionRule } from "../../core/engine-client/client.ts";
@@ -163,8 +162,3 @@ export function createPermissionAnswers() {
     close: () => closing.abort(),
   };
 }
-
-const ofServer = perServer<PermissionAnswers>(({ close }) => close());
-
-export const permissionAnswersOf = (config: Parameters<typeof ofServer.get>[0]) =>
-  ofServer.getOrCreate(config, createPermissionAnswers);

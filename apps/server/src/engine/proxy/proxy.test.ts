@@ -10,6 +10,7 @@ import { type ArtifactsPort, setArtifactsPort } from "../../core/desktop-slots/a
 import { startRecordingEngine } from "../../core/engine-client/testing/recording-engine.ts";
 import { ApiError, type RequestCall } from "../../core/http/errors.ts";
 import { serve } from "../../core/http/listener.ts";
+import { createPermissionAnswers } from "./permission-answers.ts";
 import { parseWorkspaceMount, parseWorkspaceOpencodeMount, proxyOpencodeRequest } from "./proxy.ts";
 
 /** A listener that forwards everything to the engine at `baseUrl`, and what it noted of the call. */
@@ -28,7 +29,10 @@ async function startProxy(t: TestContext, baseUrl: string, managed: Partial<Serv
       try {
         const url = new URL(request.url);
         const copy = { ...workspace }; // as a request resolves it
-        return await proxyOpencodeRequest({ config, request, url, workspace: copy, call });
+        return await proxyOpencodeRequest({
+          ...{ config, request, url, workspace: copy, call },
+          permissions: createPermissionAnswers(),
+        });
       } catch (error) {
         const isRefusal = error instanceof ApiError;
         return new Response(isRefusal ? error.code : "", {

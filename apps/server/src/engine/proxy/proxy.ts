@@ -36,7 +36,7 @@ import {
   setsSessionPermission,
 } from "./gates.ts";
 import { holdMovedChatUndo, revertedSessionOf } from "./moved-chat-undo.ts";
-import { permissionAnswersOf } from "./permission-answers.ts";
+import type { PermissionAnswers } from "./permission-answers.ts";
 import { engineFailureType, engineRouteOf, readEngineError } from "./route-labels.ts";
 import { withoutPlenvoFileParts } from "./withheld-files.ts";
 
@@ -72,6 +72,7 @@ type ProxyInput = {
   workspace: WorkspaceInfo | undefined;
   /** The mount's rest; when absent, the request's path. */
   proxyPath?: string;
+  permissions: PermissionAnswers;
   call: RequestCall;
 };
 
@@ -82,6 +83,7 @@ export async function proxyOpencodeRequest({
   url,
   workspace,
   proxyPath = url.pathname,
+  permissions,
   call,
 }: ProxyInput): Promise<HttpResponse> {
   if (!workspace || !resolveWorkspaceOpencodeConnection(config, workspace).baseUrl) {
@@ -114,7 +116,6 @@ export async function proxyOpencodeRequest({
     body = await withoutPlenvoFileParts(method, promptRoutePath(proxyPath), body, findRoots);
   }
 
-  const permissions = permissionAnswersOf(config);
   const engine = () => createWorkspaceOpencodeClient(config, workspace);
   const replied = repliedRequestOf(method, proxyPath);
   if (body && replied !== undefined) body = await permissions.replyFor(engine(), replied, body);

@@ -7,6 +7,7 @@ import { pathToFileURL } from "node:url";
 import { type Roots, resolveRoots, serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { startRecordingEngine } from "../../core/engine-client/testing/recording-engine.ts";
+import { createPermissionAnswers } from "./permission-answers.ts";
 import { proxyOpencodeRequest } from "./proxy.ts";
 import { withoutPlenvoFileParts } from "./withheld-files.ts";
 
@@ -90,10 +91,11 @@ test("every way to a prompt route is watched, and anything else arrives byte for
     ...{ workspaceType: "local", baseUrl: engine.baseUrl },
   };
   const config = { workspaces: [workspace] } as unknown as ServerConfig;
+  const permissions = createPermissionAnswers();
   const post = async (path: string, body: string | Uint8Array<ArrayBuffer>) => {
     const request = new Request(`http://127.0.0.1/opencode${path}`, { method: "POST", body });
     const url = new URL(request.url);
-    await proxyOpencodeRequest({ config, request, url, workspace, call: {} });
+    await proxyOpencodeRequest({ config, request, url, workspace, permissions, call: {} });
     return engine.asked.at(-1);
   };
   const secret = pathToFileURL(roots.server.tokensFile).href;

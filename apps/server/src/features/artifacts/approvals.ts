@@ -5,8 +5,6 @@ import { isAbsolute, resolve } from "node:path";
 import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import { contentState } from "../../core/artifacts/content-state.ts";
 import { isArtifactId } from "../../core/artifacts/targets.ts";
-import { perServer } from "../../core/config/per-server.ts";
-import type { ServerConfig } from "../../core/config/server-config.ts";
 import { onArtifactsPortChange } from "../../core/desktop-slots/artifacts-port.ts";
 import { ApiError } from "../../core/http/errors.ts";
 
@@ -18,8 +16,6 @@ export const MAX_APPROVALS = 100;
 
 /** The subject of a publish is an absolute path, and that of a withdraw an artifact's id. */
 type Kind = "publish" | "withdraw";
-
-export type MemberApprovals = ReturnType<typeof createMemberApprovals>;
 
 export function createMemberApprovals(now = steadyNow) {
   /** By subject: when each of its approvals expires. */
@@ -60,21 +56,13 @@ export function createMemberApprovals(now = steadyNow) {
   };
 }
 
-const ofServer = perServer<MemberApprovals & { stop(): void }>(({ stop }) => stop());
-
-/** The server's approvals. They are dropped when the desktop installs another port. */
-export const memberApprovalsOf = (config: ServerConfig): MemberApprovals =>
-  ofServer.getOrCreate(config, () => {
-    const approvals = createMemberApprovals();
-    return { ...approvals, stop: onArtifactsPortChange(approvals.clearApprovals) };
-  });
+/** The desktop's port is one for the process, and the approvals are for what goes through it. */
+export const memberApprovals = createMemberApprovals();
+onArtifactsPortChange(memberApprovals.clearApprovals);
 
 /** Records the approval that the member's window sent. */
-export async function recordApproval(
-  config: ServerConfig,
-  { permission, id, path }: Record<string, unknown>,
-) {
-  const { grantApproval } = memberApprovalsOf(config);
+export async function recordApproval({ permission, id, path }: Record<string, unknown>) {
+  const { grantApproval } = memberApprovals;
   if (permission === "withdraw" && typeof id === "string" && isArtifactId(id)) {
     return grantApproval(permission, id.trim());
   }

@@ -18,7 +18,7 @@ import {
   PUBLISH_PERMISSIONS,
   type PublishPermission,
 } from "../../core/state/engine-record.ts";
-import { memberApprovalsOf } from "./approvals.ts";
+import { memberApprovals } from "./approvals.ts";
 import { askCloud, notRespondingError, PUBLISH_WORDS } from "./cloud-answers.ts";
 import { artifactError } from "./failures.ts";
 import { DEFAULT_FOLDER_LIMITS, type FolderLimits } from "./folder-rules.ts";
@@ -92,7 +92,7 @@ export async function holdAgentToPolicy(
   if (policy !== "ask") return undefined;
   const state = await contentState(path);
   if (asked !== undefined && asked !== state) throw changedSinceAsked();
-  if (!memberApprovalsOf(config).consumeApproval("publish", path, state)) {
+  if (!memberApprovals.consumeApproval("publish", path, state)) {
     const message =
       "Nothing was published: the member's approval for this page has not been recorded. The member is asked when the publish tool is used; try again.";
     throw artifactError(403, "publish_not_approved", message);

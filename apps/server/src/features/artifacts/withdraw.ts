@@ -17,7 +17,7 @@ import {
   READ_RECORDS,
   warnOnFailure,
 } from "../../core/state/published-artifacts.ts";
-import { memberApprovalsOf } from "./approvals.ts";
+import { memberApprovals } from "./approvals.ts";
 import { type Caller, requireStillWanted } from "./caller.ts";
 import { askCloud, idsFound, withdrawFailedError, withdrawFailure } from "./cloud-answers.ts";
 import { artifactError } from "./failures.ts";
@@ -42,7 +42,7 @@ export async function withdrawArtifact(
   const port = requirePort();
   await requireAvailable(config, port, NOT_OFFERED);
   const id = typeof named === "string" ? named : await idPublishedFrom(config, port, named);
-  if (!byMember) await holdAgentWithdrawToRecords(config, port, id);
+  if (!byMember) await holdAgentWithdrawToRecords(port, id);
 
   requireStillWanted(caller, "withdraw_failed");
   const answer = await askCloud(() => port.withdraw({ id, via: byMember ? "member" : "agent" }));
@@ -105,7 +105,7 @@ async function withdrawKeys(
 const realOrNamed = (path: string) => realpath(path).catch(() => path);
 
 /** Withdrawing deletes what other people saved in the page, so the member must have approved it. */
-async function holdAgentWithdrawToRecords(config: ServerConfig, port: ArtifactsPort, id: string) {
+async function holdAgentWithdrawToRecords(port: ArtifactsPort, id: string) {
   const answer = await port.read?.get(id).catch(() => undefined);
   if (!answer || answer.status >= 500) throw withdrawFailedError();
   // Being turned away for now says as little about the records as an outage does.
@@ -114,7 +114,7 @@ async function holdAgentWithdrawToRecords(config: ServerConfig, port: ArtifactsP
   if (answer.status >= 400) return;
   // Only the owner is given a count. An administrator withdrawing a colleague's page has none.
   if (fieldsOf(fieldsOf(answer.json).records).others === 0) return;
-  if (memberApprovalsOf(config).consumeApproval("withdraw", id)) return;
+  if (memberApprovals.consumeApproval("withdraw", id)) return;
   const message =
     "Nothing was withdrawn: this page may hold records other people saved, and withdrawing deletes them. The member is asked first; ask again once they have said yes.";
   throw new ApiError(403, "withdraw_needs_approval", message, { id });

@@ -5,6 +5,7 @@ import { dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { pathToFileURL } from "node:url";
 import { resolveGlobalOpenCodeConfigPath } from "../../agent/connectors/member-config.ts";
+import { asServerConfig } from "../../core/config/server-config.ts";
 import { writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
 import { runtimeDbPath } from "../../core/state/runtime-database.ts";
 import { buildOmbrelayRuntimeConfigObject } from "../../engine/configuration/file.ts";
@@ -215,7 +216,7 @@ test("long lists are cut, but keep their counts and the rail's row", async (t) =
 
 test("a run on a new installation creates no database, and an aborted run throws", async (t) => {
   const { run, config, folder } = await setUp(t);
-  const fresh = { ...config, configPath: join(folder, "fresh", "server.json") };
+  const fresh = asServerConfig({ ...config, configPath: join(folder, "fresh", "server.json") });
   assert.ok(
     findings(await run({ config: fresh })).includes("warning runtime_config_not_initialized"),
   );

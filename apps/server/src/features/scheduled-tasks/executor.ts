@@ -4,7 +4,6 @@ import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
 import type { RunTrigger, ScheduledRun, ScheduledTask } from "@ombrelay/types/scheduled-tasks";
 import { runsHarness } from "../../engine/configuration/file.ts";
-import { permissionAnswersOf } from "../../engine/proxy/permission-answers.ts";
 import { chatOutcome } from "./chat-outcome.ts";
 import { type EventWatch, watchChats } from "./event-watch.ts";
 import { GRACE_MS, logFailure, type RunSpan, type TaskContext } from "./needs.ts";
@@ -51,11 +50,11 @@ export type Executor = ReturnType<typeof createExecutor>;
 
 export function createExecutor(context: TaskContext, tokens: RunTokens) {
   const { config, store, clock, hooks, telemetry, stopped, connect, hold } = context;
+  const { permissions } = context;
   const { listeningWaitMs = LISTENING_WAIT_MS } = context;
   const chats = createRunChats(context);
   const records = createRunRecords(context, chats, tokens);
   const { newRun, failedStart, endRun, releaseChat } = records;
-  const permissions = permissionAnswersOf(config);
   const going = new Set<ActiveRun>();
 
   async function startTracedRun(task: ScheduledTask, order: RunOrder, span?: RunSpan) {

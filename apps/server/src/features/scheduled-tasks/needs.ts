@@ -5,6 +5,7 @@ import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import type { EngineClient } from "../../core/engine-client/client.ts";
 import type { ResolveWorkspace } from "../../core/workspaces/resolve.ts";
+import type { PermissionAnswers } from "../../engine/proxy/permission-answers.ts";
 import type { TaskStore } from "./store.ts";
 
 /** How late a due time may still run, and how long after it the engine is waited for. */
@@ -15,6 +16,7 @@ export type RunSpan = { attach(chat: string): void; end(failure?: string): void 
 export type ScheduledTaskNeeds = {
   config: ServerConfig;
   clock(): number;
+  permissions: PermissionAnswers;
   /** The member's home folder, which holds the chat folder. */
   home?: string;
   resolveWorkspace: ResolveWorkspace;

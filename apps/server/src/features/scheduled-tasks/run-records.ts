@@ -2,7 +2,6 @@
 import { randomUUID } from "node:crypto";
 import type { ScheduledRun } from "@ombrelay/types/scheduled-tasks";
 import { getBrowserPort } from "../../core/desktop-slots/browser-port.ts";
-import { permissionAnswersOf } from "../../engine/proxy/permission-answers.ts";
 import { logFailure, type RunSpan, type TaskContext } from "./needs.ts";
 import { announceEnd } from "./notices.ts";
 import { APP_CLOSED, type Failure, type RunOutcome } from "./outcome.ts";
@@ -13,7 +12,7 @@ import type { RunTokens } from "./run-tokens.ts";
 export type RunOrder = Pick<ScheduledRun, "taskId" | "workspaceId" | "occurrence" | "trigger">;
 
 export function createRunRecords(context: TaskContext, chats: RunChats, tokens: RunTokens) {
-  const { config, store, clock, stopped } = context;
+  const { store, clock, stopped, permissions } = context;
 
   /** Writes that failed, as on a full disk. A run left "running" would block its task for good. */
   const unsaved = new Set<() => void>();
@@ -51,7 +50,7 @@ export function createRunRecords(context: TaskContext, chats: RunChats, tokens: 
   async function releaseChat({ workspaceId, sessionId }: ScheduledRun): Promise<void> {
     if (!workspaceId || !sessionId) return;
     tokens.drop(sessionId);
-    permissionAnswersOf(config).endRun(sessionId);
+    permissions.endRun(sessionId);
     await chats.markRunChat(workspaceId, sessionId, false);
   }
 

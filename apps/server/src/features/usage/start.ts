@@ -2,7 +2,6 @@
 import { AsyncResource } from "node:async_hooks";
 import { readBrivaneOrganization } from "../../agent/models/facts-cache.ts";
 import type { UpstreamFetch } from "../../agent/models/model-api.ts";
-import { perServer } from "../../core/config/per-server.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { createWorkspaceOpencodeClient } from "../../core/engine-client/client.ts";
 import { readStoredUsage, writeStoredUsage } from "../../core/state/app-rows.ts";
@@ -19,9 +18,6 @@ import { sendUsageBatch, sendUsageBeforeSignIn } from "./senders.ts";
 import { createFeatureListener } from "./sources.ts";
 
 const SHORTEST_BATCH_MS = 1000;
-
-/** The counter of each running server that has one. */
-export const usageByConfig = perServer<UsageInsights>();
 
 type Needs = {
   config: ServerConfig;
@@ -66,7 +62,6 @@ export function startUsageInsights(needs: Needs): UsageInsights | undefined {
     log: (message) => console.warn(message),
   });
   usage.start();
-  usageByConfig.set(config, usage);
   telemetry.messages.listen(createFeatureListener(usage, () => engineMcpServers(config)));
   return usage;
 }

@@ -286,10 +286,13 @@ for (const [what, unit] of [
   ["variables", 'a; a="$a$a"; b#=$a; '],
 ] as const) {
   // Anything that is not linear in the command's length would take minutes.
-  test(`a command of 200 KB full of ${what} is judged at once`, { timeout: 10_000 }, async () => {
+  test(`a command of 200 KB full of ${what} is judged at once`, { timeout: 60_000 }, async () => {
     const units = Array.from({ length: 200_000 / unit.length }, (_, at) =>
       unit.replaceAll("#", `${at}`),
     );
+    const before = process.threadCpuUsage();
     assert.equal(await refusal("bash", { command: `tool ${units.join("")}` }), undefined);
+    const { user, system } = process.threadCpuUsage(before);
+    assert.ok(user + system < 5_000_000, `${user + system} µs`);
   });
 }

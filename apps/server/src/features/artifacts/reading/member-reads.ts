@@ -2,7 +2,6 @@
 import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
 import { READ_TEXT_ROUTE } from "@ombrelay/types/artifacts";
 import { framedArtifact } from "../../../core/artifacts/fence.ts";
-import { perServer } from "../../../core/config/per-server.ts";
 import type { ServerConfig } from "../../../core/config/server-config.ts";
 import {
   getArtifactsPort,
@@ -14,7 +13,7 @@ import { artifactError } from "../failures.ts";
 import { requireAvailable } from "../offer.ts";
 import { artifactIdOfLink } from "./links.ts";
 import { type ArtifactText, readArtifact } from "./read-artifact.ts";
-import { createReadTokens, type ReadTokens } from "./read-tokens.ts";
+import { createReadTokens } from "./read-tokens.ts";
 import { NOT_OFFERED_READ_MESSAGE } from "./refusals.ts";
 
 const DEAD_TOKEN_SENTENCES = {
@@ -22,13 +21,9 @@ const DEAD_TOKEN_SENTENCES = {
   expired: "This address ran out before it was used. Fetch the artifact's link again.",
 };
 
-const stores = perServer<{ tokens: ReadTokens; unwatch(): void }>(({ unwatch }) => unwatch());
-
-const readTokensOf = (config: ServerConfig) =>
-  stores.getOrCreate(config, () => {
-    const tokens = createReadTokens();
-    return { tokens, unwatch: onArtifactsPortChange(tokens.clearReadTokens) };
-  }).tokens;
+/** The desktop's port is one for the process, and the tokens are for reads through it. */
+const tokens = createReadTokens();
+onArtifactsPortChange(tokens.clearReadTokens);
 
 function requireReadPort() {
   const port = getArtifactsPort();
@@ -44,18 +39,18 @@ export async function readAsMember(config: ServerConfig, linkOrId: string): Prom
 }
 
 /** The path on this server that a fetch of an artifact's link is sent to. It works once. */
-export async function singleUsePath(config: ServerConfig, body: Record<string, unknown>) {
+export async function singleUsePath(body: Record<string, unknown>) {
   const sessionID = nonBlank(body.sessionID);
   if (!sessionID) throw new ApiError(400, "invalid_session", "Name the session the fetch is for.");
   const id = artifactIdOfLink(textOf(body.url) ?? "", await requireReadPort().read.consoleOrigin());
-  if (id) return `${READ_TEXT_ROUTE}?t=${readTokensOf(config).mintReadToken({ id, sessionID })}`;
+  if (id) return `${READ_TEXT_ROUTE}?t=${tokens.mintReadToken({ id, sessionID })}`;
   const message = "That address is not a link to an artifact on this organization's Console.";
   throw new ApiError(404, "not_an_artifact_link", message);
 }
 
 /** The fenced artifact, or the sentence that says why there is none. */
 export async function textForToken(config: ServerConfig, token: string): Promise<string> {
-  const taken = readTokensOf(config).takeReadToken(token);
+  const taken = tokens.takeReadToken(token);
   if (!taken.ok) return DEAD_TOKEN_SENTENCES[taken.reason];
   try {
     const { text, records } = await readAsMember(config, taken.id);

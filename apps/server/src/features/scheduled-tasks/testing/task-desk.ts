@@ -1,4 +1,5 @@
 // The service on a clock that the test sets, in front of an engine that the test plays.
+
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { TestContext } from "node:test";
@@ -12,6 +13,7 @@ import type { WorkspaceInfo } from "../../../core/config/workspace-info.ts";
 import { createWorkspaceOpencodeClient } from "../../../core/engine-client/client.ts";
 import { temporaryServer } from "../../../core/state/testing/temporary-server.ts";
 import { createWorkspaceResolver } from "../../../core/workspaces/resolve.ts";
+import { createPermissionAnswers } from "../../../engine/proxy/permission-answers.ts";
 import { until } from "../../../testing/until.ts";
 import type { ScheduledTaskNeeds } from "../needs.ts";
 import type { NewTask } from "../operations.ts";
@@ -109,6 +111,7 @@ export async function openTaskDesk(
     const service = createScheduledTasks({
       config,
       clock: () => desk.now,
+      permissions: createPermissionAnswers(),
       home: folder,
       resolveWorkspace: createWorkspaceResolver(),
       createWorkspaceOpencodeClient: (...args) => createWorkspaceOpencodeClient(...args, engine),
