@@ -198,16 +198,13 @@ export function readNames([files = [], ...pages]: readonly Program[][]) {
   }
   for (const { callee, arguments: given } of calls) {
     const callees = functionsAt(callee);
-    for (const own of callees)
-      call(
-        own,
-        given.map((value) => [value]),
-      );
+    const values = given.map((value) => [value]);
+    for (const own of callees) call(own, values);
     const { object, method } = methodCall(callee);
     for (const passed of given) {
-      const others = given.filter((other) => other !== passed);
-      const handed = [object, ...others];
       for (const own of functionsAt(passed)) {
+        const others = given.filter((other) => other !== passed);
+        const handed = [object, ...others];
         if (callees.length > 0) call(own, anything(own));
         else if (method === "reduce") call(own, [[...others, ...returnedBy(own)], [object]]);
         else if (ITERATORS.test(method)) call(own, [handed, [], [object]]);
