@@ -36,6 +36,11 @@ test("a sub-agent works in its chat's tabs, but never replaces the page of an ag
   assert.equal(await open("sub-3"), one);
   panel.turnEnded("sub-2");
   assert.equal(panel.currentTabOf(callerOf("sub-4")), panel.tabContents(other));
+
+  // The turn ends with a sub-agent that was cut off.
+  assert.equal(await open("sub-5"), other);
+  panel.turnEnded("chat");
+  assert.equal(await open("chat"), other);
 });
 
 test("a page's alert is for whoever has its tab, and never for a member who didn't see it", async (t) => {

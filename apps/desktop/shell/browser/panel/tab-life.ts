@@ -45,9 +45,10 @@ export function createTabLife({ store, notices, closeBrowserTab }: Needs) {
 
     /** The agent has stopped until the member writes again; a sub-agent has stopped for good. */
     turnEnded(agent: string) {
-      for (const tab of store.all()) {
-        if (tab.usedBy === agent) tab.usedBy = undefined;
-        if (tab.owner !== "agent" || tab.chatId !== agent) continue;
+      for (const tab of store.all()) if (tab.usedBy === agent) tab.usedBy = undefined;
+      for (const tab of store.agentTabsOf(agent)) {
+        // A sub-agent that was stopped with it may not have said so.
+        tab.usedBy = undefined;
         tab.holder = tab.wasShown ? "member" : "nobody";
         passDialogOn(tab);
       }
