@@ -9,7 +9,7 @@ import { createBrowserAgent } from "./agent.ts";
 const SCRATCH = "ws_0123456789ab";
 
 async function scene(t: TestContext) {
-  const { panel, folder, views } = await fakePanel(t);
+  const { panel, folder, views, ask } = await fakePanel(t);
   const needs = { mainWindowContents: () => [], switchedOff: async () => null };
   const agent = createBrowserAgent({ ...needs, panel, scratchRoot: folder });
   const call = (verb: string, { place = SCRATCH, id = "chat", signal = t.signal } = {}) =>
@@ -19,7 +19,7 @@ async function scene(t: TestContext) {
       { id, agent: id, directory: join(folder, place) },
       signal,
     );
-  return { call, views };
+  return { agent, call, views, ask };
 }
 
 test("a call without a chat, with another folder or already stopped opens nothing", async (t) => {
@@ -58,4 +58,20 @@ test("a call is cut after a minute and its load stopped; its notices wait for th
   await cut;
   assert.equal(stop.mock.callCount(), 1);
   assert.match(String((await call("open")).notice), /tried to open a pop-up/);
+});
+
+test("a page that the agent left unseen opens no file chooser before the member; one that they see does", async (t) => {
+  const { agent, call, views, ask } = await scene(t);
+  const { tab_id } = await call("open");
+  let isShown = true;
+  const sendCommand = async (method: string, { enabled }: { enabled?: boolean }) => {
+    if (method === "Page.setInterceptFileChooserDialog") isShown = !enabled;
+  };
+  const debuggerOfPage = { isAttached: () => false, attach() {}, sendCommand };
+  Object.assign(views[0]!.webContents, { debugger: debuggerOfPage });
+  await call("navigate");
+  agent.turnEnded("chat");
+  assert.equal(isShown, false);
+  ask("show", { x: 0, y: 0, width: 400, height: 300 }, tab_id);
+  assert.equal(isShown, true);
 });

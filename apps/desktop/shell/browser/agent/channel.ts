@@ -101,7 +101,7 @@ export function createTabChannel(page: WebContents, { panel, mainWindowContents 
 
   /** On the agent's turn a file chooser is announced to the debugger; the member is shown it. */
   function interceptOnAgentsTurn() {
-    const isAgentsTurn = panel.isAgentsTurn(page);
+    const isAgentsTurn = !panel.isMembersTurn(page);
     if (interceptsChoosers === isAgentsTurn) return;
     interceptsChoosers = isAgentsTurn;
     sessions.forEach(sendInterception);
@@ -173,7 +173,7 @@ export function createTabChannel(page: WebContents, { panel, mainWindowContents 
   function layOut() {
     if (!isOpen()) return;
     const { view, ...agents } = panel.viewportOf(page);
-    const isAgents = panel.isAgentsTurn(page);
+    const isAgents = !panel.isMembersTurn(page);
     const viewport = isAgents ? agents : { ...view, scale: 1 };
     if (isAgents) putZoomAside();
     else giveZoomBack();
@@ -190,7 +190,7 @@ export function createTabChannel(page: WebContents, { panel, mainWindowContents 
 
   page.on("input-event", (_event, { type }) => {
     // The agent's own clicks and keys arrive as the same events.
-    if (!panel.isAgentsTurn(page) || panel.hasAgentsInput(page)) return;
+    if (panel.isMembersTurn(page) || panel.hasAgentsInput(page)) return;
     if (!MEMBERS_INPUT.has(type)) return;
     panel.giveToMember(page);
     // At once, for the click may open a file chooser.

@@ -49,7 +49,8 @@ export function createAgentAccess({ store, selection, life }: Needs) {
       const tab = tabOf(page);
       if (tab) life.useForAgent(tab, chat);
     },
-    isAgentsTurn: (page: WebContents) => tabOf(page)?.holder === "agent",
+    /** False also for a tab that nobody has, whose page may ask the member nothing. */
+    isMembersTurn: (page: WebContents) => tabOf(page)?.holder === "member",
     /** The member has clicked or typed in it. */
     giveToMember(page: WebContents) {
       const tab = tabOf(page);
