@@ -107,11 +107,12 @@ export async function whatIsShown(app: TestApp): Promise<Shown[]> {
   ];
   const work = projects.flatMap((one): Look[] => {
     const draft = draftOf(app, one);
-    // Without a sign-in no model answers, and of its draft the agent itself tells what it finds.
+    // Without a sign-in and an organisation no model answers. Of its draft the agent itself tells.
+    const model = [...signIn, settings];
     const ask = (text: string) => () => askIn(app, one, text);
     return [
-      [`new work in ${nameOf(one)}`, [one.path], ask("write more to more.txt"), signIn],
-      [`the draft for ${nameOf(one)}`, [one.path], ask(`read ${draft}`), [...signIn, draft]],
+      [`new work in ${nameOf(one)}`, [one.path], ask("write more to more.txt"), model],
+      [`the draft for ${nameOf(one)}`, [one.path], ask(`read ${draft}`), [...model, draft]],
     ];
   });
 

@@ -1,5 +1,5 @@
 // Opens `runtime.sqlite`, for the local server and for the desktop's move of older data.
-import { chmodSync, closeSync, mkdirSync, openSync } from "node:fs";
+import { chmodSync, closeSync, mkdirSync, openSync, statSync } from "node:fs";
 import { dirname } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { setTimeout as wait } from "node:timers/promises";
@@ -56,6 +56,12 @@ function makePrivate(path: string) {
     closeSync(openSync(path, "wx", 0o600));
   } catch (error) {
     if (errorCodeOf(error) !== "EEXIST") throw error;
+    // SQLite takes it for a new database. A full disk or a crash may have emptied it.
+    if (statSync(path, { throwIfNoEntry: false })?.size === 0) {
+      console.warn(
+        `[runtime-db] ${path} is empty, so the app starts with new settings. Restore the file from a backup to have the earlier ones.`,
+      );
+    }
     try {
       chmodSync(path, 0o600);
     } catch {

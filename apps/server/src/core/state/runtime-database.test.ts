@@ -54,6 +54,15 @@ test("a damaged database is named, and stays where it is", async (t) => {
   assert.match(await readFile(path, "utf8"), /^no database/);
 });
 
+test("an emptied database is named, and a new one is made in it", async (t) => {
+  const { config } = await temporaryServer(t);
+  const path = runtimeDbPath(config);
+  const warn = t.mock.method(console, "warn", () => {});
+  await writeFile(path, "");
+  await openRuntimeSqliteDatabase(path, "CREATE TABLE own (id)");
+  assert.ok(String(warn.mock.calls[0]?.arguments).includes(`${path} is empty`));
+});
+
 test("a database that is closed to this user is refused with its path", {
   skip: process.getuid?.() === 0 && "to root no file is closed",
 }, async (t) => {
