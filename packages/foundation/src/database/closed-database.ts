@@ -1,4 +1,4 @@
-import { accessSync, constants } from "node:fs";
+import { accessSync, constants, statSync } from "node:fs";
 import { dirname } from "node:path";
 import { unlessMissing } from "../files/look-up.ts";
 import { wrongKindMessage } from "../files/wrong-kind.ts";
@@ -17,4 +17,12 @@ export function assertDatabaseIsOpen(path: string): void {
       if (wrongKindMessage(error)) throw error;
     }
   }
+}
+
+/** SQLite takes an empty file for a new database. A full disk or a crash may have emptied it. */
+export function warnOfEmptyDatabase(path: string): void {
+  if (statSync(path, { throwIfNoEntry: false })?.size !== 0) return;
+  console.warn(
+    `[database] ${path} is empty, so the app starts without what it held. Restore the file from a backup to have that again.`,
+  );
 }

@@ -1,11 +1,11 @@
 // Opens `runtime.sqlite`, for the local server and for the desktop's move of older data.
-import { chmodSync, closeSync, mkdirSync, openSync, statSync } from "node:fs";
+import { chmodSync, closeSync, mkdirSync, openSync } from "node:fs";
 import { dirname } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { setTimeout as wait } from "node:timers/promises";
 import { errorCodeOf } from "../values/errors.ts";
 import { steadyNow } from "../values/steady-clock.ts";
-import { assertDatabaseIsOpen } from "./closed-database.ts";
+import { assertDatabaseIsOpen, warnOfEmptyDatabase } from "./closed-database.ts";
 
 /** The file's format. A higher number was written by a newer version of the app. */
 export const RUNTIME_DB_USER_VERSION = 1;
@@ -56,12 +56,7 @@ function makePrivate(path: string) {
     closeSync(openSync(path, "wx", 0o600));
   } catch (error) {
     if (errorCodeOf(error) !== "EEXIST") throw error;
-    // SQLite takes it for a new database. A full disk or a crash may have emptied it.
-    if (statSync(path, { throwIfNoEntry: false })?.size === 0) {
-      console.warn(
-        `[runtime-db] ${path} is empty, so the app starts with new settings. Restore the file from a backup to have the earlier ones.`,
-      );
-    }
+    warnOfEmptyDatabase(path);
     try {
       chmodSync(path, 0o600);
     } catch {

@@ -1,7 +1,10 @@
 // The server's own engine: started in the app's folders with the app's settings, refused when it has
 // loaded anything else, and made the one that requests go to.
 import { mkdir, open } from "node:fs/promises";
-import { assertDatabaseIsOpen } from "@ombrelay/foundation/database/closed-database";
+import {
+  assertDatabaseIsOpen,
+  warnOfEmptyDatabase,
+} from "@ombrelay/foundation/database/closed-database";
 import { unlessMissing } from "@ombrelay/foundation/files/look-up";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import {
@@ -170,6 +173,7 @@ export async function prepareManagedEngine(
  */
 async function assertDatabaseIsUsable(path: string): Promise<void> {
   assertDatabaseIsOpen(path);
+  warnOfEmptyDatabase(path);
   const file = await open(path, "r+").catch(unlessMissing);
   if (!file) return;
   const head = await file.read(Buffer.alloc(16)).finally(() => file.close());
