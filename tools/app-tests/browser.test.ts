@@ -265,7 +265,7 @@ describe("the agent's verbs", () => {
     assert.match(await agent.text("snapshot"), /RootWebArea "true"/);
 
     await app.callBridge("browser.show", { x: 0, y: 0, width: 300, height: 300 }, tabId);
-    await agent.click("Delete");
+    assert.match(await agent.click("Delete"), /waits on its confirm/);
     await agent.endTurn();
     await waitFor("the member's box", async () =>
       (await app.control.shown()).some(
