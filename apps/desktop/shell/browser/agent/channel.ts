@@ -49,6 +49,7 @@ export type TabChannel = ReturnType<typeof createTabChannel>;
 export function createTabChannel(page: WebContents, { panel, mainWindowContents }: ChannelNeeds) {
   /** From the tab's first layout on. `done` never rejects. */
   let layout: { scale: number; done: Promise<unknown> } | undefined;
+  let inputsOnTheirWay = 0;
   /** Put aside while the agent has the tab, whose layout it would change. */
   let membersZoom: number | undefined;
 
@@ -121,7 +122,8 @@ export function createTabChannel(page: WebContents, { panel, mainWindowContents 
     const stopListening = panel.onDialog(page, (opened) => {
       dialog.reject(new Error(askedSentence(opened)));
     });
-    const inputDone = method.startsWith("Input.dispatch") ? panel.beginInput(page) : undefined;
+    const inputs = method.startsWith("Input.dispatch") ? 1 : 0;
+    inputsOnTheirWay += inputs;
     try {
       const answer = attached.sendCommand(method, params, sessionId);
       return await within(Promise.race([answer, dialog.promise]), ms, method);
@@ -132,7 +134,7 @@ export function createTabChannel(page: WebContents, { panel, mainWindowContents 
       throw failure?.status === "crashed" ? new Error(failureForAgent(failure), { cause }) : cause;
     } finally {
       stopListening();
-      inputDone?.();
+      inputsOnTheirWay -= inputs;
     }
   }
 
@@ -190,8 +192,7 @@ export function createTabChannel(page: WebContents, { panel, mainWindowContents 
 
   page.on("input-event", (_event, { type }) => {
     // The agent's own clicks and keys arrive as the same events.
-    if (panel.isMembersTurn(page) || panel.hasAgentsInput(page)) return;
-    if (!MEMBERS_INPUT.has(type)) return;
+    if (panel.isMembersTurn(page) || inputsOnTheirWay > 0 || !MEMBERS_INPUT.has(type)) return;
     panel.giveToMember(page);
     // At once, for the click may open a file chooser.
     interceptOnAgentsTurn();

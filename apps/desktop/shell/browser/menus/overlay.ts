@@ -25,8 +25,8 @@ type Shown = MenuRequest & { answer(itemId: string | null): void };
 
 export type OverlayNeeds = OverlayPageNeeds & { isDarkTheme(): boolean };
 type Needs = OverlayNeeds & {
-  /** Whether the agent is clicking or typing in the page, which gets that as it gets the member's. */
-  hasAgentsInput(page: WebContents): boolean;
+  /** An agent's clicks and keys reach the page of its tab as the member's do. */
+  isAgentsTurn(page: WebContents): boolean;
 };
 export type MenuOverlay = ReturnType<typeof createMenuOverlay>;
 
@@ -100,7 +100,8 @@ export function createMenuOverlay(needs: Needs) {
     const isOwn = ({ sender }: { sender: WebContents }) => sender === page?.contents;
     ipcMain.on(CHANNELS.ready, (event) => isOwn(event) && page?.markReady());
     ipcMain.on(CHANNELS.dismiss, (event) => {
-      if (!isOwn(event) && !needs.hasAgentsInput(event.sender)) hideMenuOverlay();
+      // The member's click there takes the focus from the menu, which then closes as well.
+      if (!isOwn(event) && !needs.isAgentsTurn(event.sender)) hideMenuOverlay();
     });
     ipcMain.on(CHANNELS.choose, (event, payload) => {
       const { requestId, itemId } = fieldsOf(payload);

@@ -61,13 +61,6 @@ export function createAgentAccess({ store, selection, life }: Needs) {
       const tab = tabOf(page);
       if (tab && !NO_GESTURE_KEYS.has(key)) heard(tab);
     },
-    /** Returns the function to call once the page has it. */
-    beginInput(page: WebContents) {
-      const tab = tabOf(page);
-      if (tab) tab.agentsInputs += 1;
-      return () => void (tab && --tab.agentsInputs);
-    },
-    hasAgentsInput: store.hasAgentsInput,
     closeForAgent: (page: WebContents) => selection.closeBrowserTab(tabOf(page)),
     showForAgent(page: WebContents) {
       const tab = tabOf(page);

@@ -51,7 +51,7 @@ export function createBrowserPanel(needs: PanelNeeds) {
   /** From the restore until the last window closes, so the file keeps the tabs of that moment. */
   let savingTabs = false;
 
-  const overlay = createMenuOverlay({ ...needs, hasAgentsInput: store.hasAgentsInput });
+  const overlay = createMenuOverlay({ ...needs, isAgentsTurn: store.isAgentsTurn });
   const siteQuestions = createSiteQuestions({
     send: (questions) => needs.broadcast("ombrelay:browser:site-questions", questions),
   });

@@ -39,8 +39,8 @@ export function createTabStore() {
     holds: (tab: BrowserTab) => tabs.includes(tab),
     browserTabOf: (page: WebContents | undefined) =>
       page && tabs.find((tab) => tab.contents === page),
-    hasAgentsInput: (page: WebContents) =>
-      tabs.some((tab) => tab.contents === page && tab.agentsInputs > 0),
+    isAgentsTurn: (page: WebContents) =>
+      tabs.some((tab) => tab.contents === page && tab.holder === "agent"),
     agentTabsOf,
 
     add({ chatId = null, owner = "member", ...given }: NewTab): BrowserTab {
@@ -50,7 +50,6 @@ export function createTabStore() {
         chatId,
         owner,
         holder: owner,
-        agentsInputs: 0,
         popups: createPopupGate(),
         onDialog: new Set(),
         usedAt: ++ticks,

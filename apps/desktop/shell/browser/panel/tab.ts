@@ -38,8 +38,6 @@ export type BrowserTab = {
   wasShown?: boolean;
   /** The agent at work that used it last, by its own chat: a sub-agent's lies below the owner. */
   usedBy?: string;
-  /** How many clicks and keys of the agent's are on their way to the page. */
-  agentsInputs: number;
   /** The scratch folder of an agent's chat, which changes when the chat moves to another project. */
   downloadsTo?: string;
 
