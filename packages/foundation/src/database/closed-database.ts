@@ -1,4 +1,5 @@
 import { accessSync, constants, statSync } from "node:fs";
+import { open } from "node:fs/promises";
 import { dirname } from "node:path";
 import { unlessMissing } from "../files/look-up.ts";
 import { wrongKindMessage } from "../files/wrong-kind.ts";
@@ -25,4 +26,23 @@ export function warnOfEmptyDatabase(path: string): void {
   console.warn(
     `[database] ${path} is empty, so the app starts without what it held. Restore the file from a backup to have that again.`,
   );
+}
+
+/**
+ * Whether the file is shorter than its own header says. While a program is writing it or after a
+ * crash it may be, and still be whole with the log beside it: ask only once it couldn't be used.
+ */
+export async function isDatabaseCutShort(path: string): Promise<boolean> {
+  const file = await open(path).catch(() => undefined);
+  if (!file) return false;
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(100));
+    if (bytesRead < buffer.length) return bytesRead > 0;
+    const pageSize = buffer.readUInt16BE(16);
+    const isCountValid = buffer.readUInt32BE(24) === buffer.readUInt32BE(92);
+    const size = buffer.readUInt32BE(28) * (pageSize === 1 ? 65_536 : pageSize);
+    return isCountValid && (await file.stat()).size < size;
+  } finally {
+    await file.close();
+  }
 }

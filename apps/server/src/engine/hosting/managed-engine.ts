@@ -3,6 +3,7 @@
 import { mkdir, open } from "node:fs/promises";
 import {
   assertDatabaseIsOpen,
+  isDatabaseCutShort,
   warnOfEmptyDatabase,
 } from "@ombrelay/foundation/database/closed-database";
 import { unlessMissing } from "@ombrelay/foundation/files/look-up";
@@ -80,7 +81,8 @@ export async function prepareManagedEngine(
   const { root: engineConfigRoot } = await prepareEngineConfigRoot(config);
   noteEngineBinary(config, bin);
   const roots = serverRoots({ configPath: config.configPath });
-  await assertDatabaseIsUsable(runsHarness(config) ? roots.engine.harnessDb : roots.engine.db);
+  const database = runsHarness(config) ? roots.engine.harnessDb : roots.engine.db;
+  await assertDatabaseIsUsable(database);
   const stopRewrites = keepOmbrelayRuntimeConfigFileFresh();
   const { path: runtimeConfigPath, inherited } = await readInputs(config).catch((error) => {
     stopRewrites();
@@ -141,7 +143,7 @@ export async function prepareManagedEngine(
           );
         }
         await engine?.close();
-        throw error;
+        throw (await isDatabaseCutShort(database)) ? damagedDatabase(database, error) : error;
       } finally {
         forgetVersions();
       }
@@ -178,10 +180,14 @@ async function assertDatabaseIsUsable(path: string): Promise<void> {
   if (!file) return;
   const head = await file.read(Buffer.alloc(16)).finally(() => file.close());
   if (head.bytesRead === 0 || head.buffer.toString("latin1") === "SQLite format 3\0") return;
-  throw new Error(
-    `${path} is damaged. Restore it from a backup, or move it away to start without the earlier chats.`,
-  );
+  throw damagedDatabase(path);
 }
+
+const damagedDatabase = (path: string, cause?: unknown) =>
+  new Error(
+    `${path} is damaged. Restore it from a backup, or move it away to start without the earlier chats.`,
+    { cause },
+  );
 
 /** Writes the engine's configuration, and reads what every engine of this run may inherit. */
 async function readInputs(config: ServerConfig) {
