@@ -1,30 +1,34 @@
 // How a text that isn't the member's own is shown where they decide something. The server, the plugins
 // and the window's page go by it: a file's name or a command must not look like another one.
 
-/** They are invisible, or turn the direction of what follows. */
-const HIDDEN = /[\p{Cc}\p{Cf}\p{Co}\u115f\u1160\u3164\uffa0]/u;
-/** Some scripts and emoji need these two between their signs. */
-const JOINERS = /(?<=[^\p{ASCII}\p{Cf}\s])[\u200c\u200d](?=[^\p{ASCII}\p{Cf}\s])/gu;
+/** They are invisible or look blank, or turn the direction of what follows. */
+const HIDDEN = /[\p{Cc}\p{Cf}\p{Co}\p{Default_Ignorable_Code_Point}\u2800]/u;
+/** Some scripts and emoji need them between their signs, or behind one to choose its form. */
+const JOINERS =
+  /(?<=[^\p{ASCII}\p{Cf}\s])[\u200c\u200d](?=[^\p{ASCII}\p{Cf}\s])|(?<=[^\p{ASCII}\p{Default_Ignorable_Code_Point}\s]|[\d#*])\p{Variation_Selector}/gu;
+/** Lines between two others that show nothing. */
+const BLANK_LINES = /\n[\s\p{Cc}\p{Cf}\p{Co}\p{Default_Ignorable_Code_Point}\u2800]*\n/gu;
 
 const MOST_BLANK_LINES = 2;
 const MOST_BLANKS = 40;
 
 /** Hidden characters stand as escapes, and long gaps as their length. */
 export function shownText(text: string): string {
-  const joiners = new Set([...text.matchAll(JOINERS)].map(({ index }) => index));
+  const folded = text.replace(BLANK_LINES, (gap) => {
+    const count = gap.split("\n").length - 2;
+    return count > MOST_BLANK_LINES ? `\n[${count} blank lines]\n` : gap;
+  });
+  const joiners = new Set([...folded.matchAll(JOINERS)].map(({ index }) => index));
   let at = 0;
   let shown = "";
-  for (const sign of text) {
+  for (const sign of folded) {
     const stays = sign === "\n" || sign === "\t" || joiners.has(at) || !HIDDEN.test(sign);
     shown += stays ? sign : `\\u{${sign.codePointAt(0)?.toString(16)}}`;
     at += sign.length;
   }
-  return shown
-    .replace(/\n(?:[^\S\n]*\n)+/g, (gap) => {
-      const count = gap.split("\n").length - 2;
-      return count > MOST_BLANK_LINES ? `\n[${count} blank lines]\n` : gap;
-    })
-    .replace(/[^\S\n]+/g, (gap) => (gap.length > MOST_BLANKS ? ` [${gap.length} blanks] ` : gap));
+  return shown.replace(/[^\S\n]+/g, (gap) =>
+    gap.length > MOST_BLANKS ? ` [${gap.length} blanks] ` : gap,
+  );
 }
 
 /** The same for a name, which has one line. */
