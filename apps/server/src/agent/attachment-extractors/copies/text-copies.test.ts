@@ -100,13 +100,19 @@ Bye`,
     text: `an Outlook email.\nSubject: Hi\nFiles attached to the email (not opened): attachment\n${NOTICE}\n\n(The email has no text.)`,
   },
 ] as const) {
-  test(`a ${kind} file of ${pages} pages is copied once, whatever its name`, async (t) => {
+  test(`a ${kind} file of ${pages} pages is copied once by each reader, whatever its name`, async (t) => {
     const directory = await attachmentsFolder(t);
     const made = await copy(kind, bytes, directory, 'my "first"\n');
     assert.ok(made.ok);
     assert.deepEqual(made, { ok: true, path: made.path, pages, estimated });
     assert.deepEqual(await copy(kind, bytes, directory, "second"), made);
-    assert.equal(await readFile(made.path, "utf8"), `Text copy of "my 'first'", ${text}\n`);
+    const written = await readFile(made.path, "utf8");
+    const [description, ...rest] = text.split("\n");
+    const expected = [`Text copy of "my 'first'", ${description}`, "Reader: 1", ...rest, ""];
+    assert.deepEqual(written.split("\n"), expected);
+    await writeFile(made.path, written.replace("\nReader: 1", ""));
+    assert.deepEqual(await copy(kind, bytes, directory, 'my "first"'), made);
+    assert.equal(await readFile(made.path, "utf8"), written);
     assert.match((await readdir(directory)).join(), /^[\da-f]{64}\.txt$/);
   });
 }
