@@ -46,10 +46,12 @@ Water included.`,
   },
   {
     kind: "docx",
-    bytes: makeOfficeFile({ "word/document.xml": `<t>${"x".repeat(1001)}</t>` }),
+    bytes: makeOfficeFile({
+      "word/document.xml": `<t>${"x".repeat(1001)}</t><delText>y</delText>`,
+    }),
     pages: 1,
     estimated: true,
-    text: `a Word document.\nPages: about 1 (this file marks no page breaks, so a page here is about 3,000 characters)\n${NOTICE}\n\n[page 1]\n${"x".repeat(1000)}\nx`,
+    text: `a Word document.\nPages: about 1 (this file marks no page breaks, so a page here is about 3,000 characters)\nTracked changes are shown as accepted: the text that they delete is left out.\n${NOTICE}\n\n[page 1]\n${"x".repeat(1000)}\nx`,
   },
   {
     kind: "pptx",

@@ -41,13 +41,20 @@ export function pageCountIn(text: string): PageCount {
   return { pages: Number(found?.[2] ?? 0), estimated: Boolean(found?.[1]) };
 }
 
-export function wordLayout({ title, pages, notes, estimated }: WordPages): Layout {
+export function wordLayout(document: WordPages): Layout {
+  const { title, pages, notes, estimated } = document;
   const count = estimated
     ? `about ${pages.length} (this file marks no page breaks, so a page here is about ${groupedCount(ESTIMATED_PAGE_CHARS)} characters)`
     : pages.length;
   return {
     description: "a Word document",
-    header: [...titleLine(title), `Pages: ${count}`],
+    header: [
+      ...titleLine(title),
+      `Pages: ${count}`,
+      ...(document.hasDeletedText
+        ? ["Tracked changes are shown as accepted: the text that they delete is left out."]
+        : []),
+    ],
     body: [
       ...pages.flatMap((text, at) => ["", `[page ${at + 1}]`, text]),
       ...(notes ? ["", "[headers, footers, footnotes and comments]", notes] : []),

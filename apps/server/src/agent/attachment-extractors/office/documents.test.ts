@@ -6,6 +6,8 @@ import { extractSlides } from "./slides.ts";
 import { extractWordPages } from "./word.ts";
 
 const p = (text: string, before = "") => `<w:p>${before}<w:r><w:t>${text}</w:t></w:r></w:p>`;
+const row = (...cells: string[]) =>
+  `<w:tr>${cells.map((cell) => `<w:tc>${cell}</w:tc>`).join("")}</w:tr>`;
 const BREAK = '<w:br w:type="page"/>';
 const word = (body: string, parts = {}) => makeOfficeFile({ "word/document.xml": body, ...parts });
 const long = (length: number) => "x".repeat(length);
@@ -36,6 +38,24 @@ for (const { what, body, pages, estimated } of [
     estimated: true,
   },
   {
+    what: "a table's row is a line in which an empty cell keeps its place",
+    body: `${row(p("Fee"), p("Due"), p("Paid"))}${row(p("20"), "<w:p/>", p("May"))}${row("<w:p/>", p("June"))}${row(`<w:gridSpan w:val="2"/>${p("Total")}`, p("1"))}${p("End")}`,
+    pages: ["Fee\tDue\tPaid\n20\t\tMay\n\tJune\nTotal\t\t1\nEnd"],
+    estimated: true,
+  },
+  {
+    what: "a table's longer cells keep their paragraphs apart",
+    body: row(p("Ada"), p("Roof") + p("Roof") + p("a</w:t><w:br/><w:t>b")) + p("End"),
+    pages: ["Ada\n\tRoof\n\tRoof\n\ta\n\tb\nEnd"],
+    estimated: true,
+  },
+  {
+    what: "moved text and a drawing's form for older programs don't repeat what is read",
+    body: `<w:moveFrom w:id="1">${p("moved")}</w:moveFrom><w:pPr><w:moveFrom w:id="1"/></w:pPr>${p("moved")}<mc:Choice>${p("box")}</mc:Choice><mc:Fallback>${p("box")}</mc:Fallback>`,
+    pages: ["moved\nbox"],
+    estimated: true,
+  },
+  {
     what: "without marks a page ends with the paragraph that fills it",
     body: p(long(2000)) + p(long(2000)) + p("end"),
     pages: [`${long(2000)}\n${long(2000)}`, "end"],
@@ -49,12 +69,8 @@ for (const { what, body, pages, estimated } of [
   },
 ]) {
   test(`Word: ${what}`, () => {
-    assert.deepEqual(extractWordPages(word(body)), {
-      title: undefined,
-      notes: "",
-      pages,
-      estimated,
-    });
+    const found = extractWordPages(word(body));
+    assert.deepEqual([found.pages, found.estimated, found.notes], [pages, estimated, ""]);
   });
 }
 
@@ -109,6 +125,23 @@ test("slides come in the presentation's order, with the notes that each one name
     { text: "First\npoint", notes: "Smile" },
     { text: "Last\nwords", notes: "" },
   ]);
+});
+
+test("charts and SmartArt are read with their slide, and after a Word file's body", () => {
+  const points = (...values: unknown[]) =>
+    values.map((value, at) => `<c:pt idx="${at}"><c:v>${value}</c:v></c:pt>`).join("");
+  const chart = `<c:title>${p("Sales")}</c:title><c:ser><c:tx>${points("North")}</c:tx><c:cat>${points("May", "June")}</c:cat><c:val>${points("", 7).replace(/^.*?<\/c:pt>/, "")}</c:val></c:ser>`;
+  const smartArt = `<dgm:t>${p("Chair")}</dgm:t><dgm:t>${p("Treasurer")}</dgm:t>`;
+  const deck = makeOfficeFile({
+    "ppt/slides/slide1.xml": p("Results"),
+    "ppt/slides/_rels/slide1.xml.rels": rels("../charts/chart1.xml", "../diagrams/data1.xml"),
+    "ppt/charts/chart1.xml": chart,
+    "ppt/diagrams/data1.xml": smartArt,
+  });
+  const lines = "[chart] Sales; North: June 7\n[diagram] Chair; Treasurer";
+  assert.equal(extractSlides(deck).slides[0]?.text, `Results\n${lines}`);
+  const parts = { "word/charts/chart1.xml": chart, "word/diagrams/data1.xml": smartArt };
+  assert.equal(extractWordPages(word(p("A"), parts)).notes, lines);
 });
 
 test("without an order, slide 10 follows slide 9", () => {

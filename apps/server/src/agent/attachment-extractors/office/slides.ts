@@ -1,5 +1,7 @@
 // A PowerPoint file's slides in the order they are shown, each with its speaker notes.
 import { posix } from "node:path";
+import { drawingLines } from "./drawings.ts";
+import { createLines } from "./lines.ts";
 import {
   compareEntryName,
   type OfficePackage,
@@ -22,9 +24,11 @@ export function extractSlides(bytes: Uint8Array): SlideDeck {
   // A file can name one part any number of times, so each is read once.
   const linesOf = oncePerPart((path) => slideLines(file.read(path)));
   const slideAt = oncePerPart((path): SlideText => {
-    const text = linesOf(path);
-    const notesPath = notesPartOf(file, path);
-    return { text, notes: notesPath ? linesOf(notesPath) : "" };
+    const named = partsNamedBy(file, path);
+    const drawings = named.flatMap((part) => drawingLines(file, part));
+    const notes = named.find((part) => /^ppt\/notesSlides\/[^/]+\.xml$/.test(part));
+    const text = [linesOf(path), ...drawings].filter(Boolean).join("\n");
+    return { text, notes: notes ? linesOf(notes) : "" };
   });
   let total = 0;
   const slides = order.map((path) => {
@@ -47,28 +51,27 @@ function slideOrder(file: OfficePackage): string[] {
   return file.names.filter((name) => SLIDE_PART.test(name)).sort(compareEntryName);
 }
 
-/** Found through the slide's relationships: the numbers in the two file names need not agree. */
-function notesPartOf(file: OfficePackage, slidePath: string): string | undefined {
+/** Found through the slide's relationships: the numbers in two parts' names need not agree. */
+function partsNamedBy(file: OfficePackage, slidePath: string): string[] {
   const { dir, base } = posix.parse(slidePath);
   const targets = relationshipTargets(file.read(posix.join(dir, "_rels", `${base}.rels`)), dir);
-  return targets
-    .values()
-    .find((path) => /^ppt\/notesSlides\/[^/]+\.xml$/.test(path) && file.has(path));
+  return [...targets.values()].filter((path) => file.has(path));
 }
 
-/** The text of a slide or of its notes, one paragraph a line. */
+/** The text of a slide or of its notes. */
 function slideLines(xml: string): string {
-  const lines: string[] = [];
-  let line = "";
+  const lines = createLines();
+  let paragraph = "";
   for (const event of scanRunningText(xml)) {
-    if ("text" in event) line += event.text;
-    else if (event.tag === "br") line += "\n";
+    if ("text" in event) paragraph += event.text;
+    else if (event.tag === "br") paragraph += "\n";
     else if (event.tag === "/p") {
-      lines.push(line.trim());
-      line = "";
-    }
+      lines.add(paragraph.trim());
+      paragraph = "";
+    } else lines.pass(event.tag, event.attributes);
   }
-  return [...lines, line.trim()].filter(Boolean).join("\n");
+  lines.add(paragraph.trim());
+  return lines.take().join("\n");
 }
 
 function oncePerPart<Value>(read: (path: string) => Value): (path: string) => Value {

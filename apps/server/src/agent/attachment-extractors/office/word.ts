@@ -1,6 +1,8 @@
 // A Word file's body as pages, with its headers, footers, notes and comments apart.
 import { groupedCount } from "@ombrelay/foundation/values/amounts";
 import { cutAt } from "@ombrelay/foundation/values/cut";
+import { drawingLines } from "./drawings.ts";
+import { createLines } from "./lines.ts";
 import { type OfficePackage, openOfficePackage, titleOf } from "./package.ts";
 import { checkTextLength, NO_TEXT, NO_TEXT_PARTS, scanRunningText } from "./running-text.ts";
 
@@ -17,6 +19,8 @@ export type WordPages = {
   title: string | undefined;
   pages: string[];
   notes: string;
+  /** Whether the file holds text that was deleted with tracked changes. It isn't read. */
+  hasDeletedText: boolean;
   /** Whether the pages were cut here by length, and are not the file's own. */
   estimated: boolean;
 };
@@ -25,7 +29,8 @@ export function extractWordPages(bytes: Uint8Array): WordPages {
   const file = openOfficePackage(bytes);
   const bodyPart = file.names.find((name) => WORD_BODY_PART.test(name));
   if (!bodyPart) throw new Error(NO_TEXT_PARTS);
-  const { pages, marked } = scanParagraphs(file.read(bodyPart));
+  const xml = file.read(bodyPart);
+  const { pages, marked } = scanParagraphs(xml);
   const paragraphs = pages.flat();
   const total = paragraphs.reduce((sum, paragraph) => sum + paragraph.length + 1, 0);
   checkTextLength(total);
@@ -35,17 +40,19 @@ export function extractWordPages(bytes: Uint8Array): WordPages {
     pages: (estimated ? cutIntoPages(paragraphs) : pages).map((page) => page.join("\n")),
     notes: notesOf(file),
     title: titleOf(file),
+    hasDeletedText: /<(?:\w+:)?delText\b/.test(xml),
     estimated,
   };
 }
 
 /** The paragraphs of each page by the file's own marks, and whether a mark closed any page. */
 function scanParagraphs(xml: string): { pages: string[][]; marked: boolean } {
-  const pages: string[][] = [[]];
+  const pages: string[][] = [];
+  const lines = createLines();
   let text = "";
   const endParagraph = () => {
     const paragraph = text.replace(/(?<![ \t])[ \t]+\n/g, "\n").trim();
-    if (paragraph) pages.at(-1)!.push(paragraph);
+    lines.add(paragraph);
     text = "";
   };
   for (const event of scanRunningText(xml)) {
@@ -53,14 +60,18 @@ function scanParagraphs(xml: string): { pages: string[][]; marked: boolean } {
     else if (isPageMark(event.tag, event.attributes)) {
       endParagraph();
       // Word writes a rendered mark after each explicit break, which must not make an empty page.
-      if (pages.at(-1)!.length > 0) pages.push([]);
+      const page = lines.take();
+      if (page.length > 0) pages.push(page);
     } else if (event.tag === "p" || event.tag === "/p") endParagraph();
     else if (event.tag === "tab") text += "\t";
     else if (event.tag === "noBreakHyphen") text += "-";
     else if (event.tag === "br" || event.tag === "cr") text += "\n";
+    else lines.pass(event.tag, event.attributes);
   }
   endParagraph();
-  return { pages: pages.filter((page) => page.length > 0), marked: pages.length > 1 };
+  const marked = pages.length > 0;
+  const last = lines.take();
+  return { pages: last.length > 0 ? [...pages, last] : pages, marked };
 }
 
 function isPageMark(tag: string, attributes: string): boolean {
@@ -84,7 +95,10 @@ function cutIntoPages(paragraphs: string[]): string[][] {
   return pages;
 }
 
-/** One comment, note, header or footer a line. A header that is repeated for even pages counts once. */
+/**
+ * One comment, note, header, footer, chart or diagram a line. A header that is repeated for even pages
+ * counts once.
+ */
 function notesOf(file: OfficePackage): string {
   const parts = file.names
     .filter((name) => WORD_NOTES_PART.test(name))
@@ -92,7 +106,8 @@ function notesOf(file: OfficePackage): string {
       const notes = file.read(name).split(/<\/(?:\w+:)?(?:comment|footnote|endnote)>/);
       return notes.map(lineOf).filter(Boolean).join("\n");
     });
-  const text = [...new Set(parts.filter(Boolean))].join("\n");
+  const drawings = file.names.flatMap((name) => drawingLines(file, name));
+  const text = [...new Set([...parts, ...drawings].filter(Boolean))].join("\n");
   if (text.length <= MAX_NOTES_CHARS) return text;
   return `${cutAt(text, MAX_NOTES_CHARS)}\n(These notes were cut at ${groupedCount(MAX_NOTES_CHARS)} characters.)`;
 }
