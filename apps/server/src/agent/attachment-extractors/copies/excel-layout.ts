@@ -3,13 +3,13 @@
 import { join } from "node:path";
 import { columnLetters, referenceOf } from "../excel/cell-places.ts";
 import type { PlacedCell, SheetFormula } from "../excel/sheet.ts";
-import type { SheetText } from "../excel/workbook.ts";
+import type { CellComment, SheetText } from "../excel/workbook.ts";
 import { replaceEach } from "../replace-each.ts";
 import { NOT_INSTRUCTIONS, openingLine } from "./text-layout.ts";
 import { wrap } from "./wrap.ts";
 
 /** Raise it when a change to the reader alters what a copy says: older copies are then made again. */
-const EXCEL_READER = 3;
+const EXCEL_READER = 4;
 const MAX_EXCEL_COPY_CHARS = 256 * 1024 * 1024;
 const MAX_STEM_NAME_CHARS = 40;
 const CHUNK_CHARS = 1024 * 1024;
@@ -56,10 +56,15 @@ export function excelLayout(sheets: SheetText[], filename: string, folder: strin
     lines.push(`${at + 1}. ${sheetFacts(sheet)}`, `   CSV: ${stem}.csv`);
     if (cutOff.length > 0) {
       const path = `${stem}.cut-off.txt`;
-      files.push({ path, chunks: encode(cutOff.values().map(cellLine)) });
+      files.push({ path, chunks: encode(cutOff.values().map(cutOffLine)) });
       lines.push(
         `   Read shows only 2,000 characters of a line, which cuts off cells in ${columnsOf(cutOff)}. Those cells, each on lines of its own: ${path}`,
       );
+    }
+    if (sheet.comments.length > 0) {
+      const path = `${stem}.comments.txt`;
+      files.push({ path, chunks: encode(sheet.comments.values().map(cellLine)) });
+      lines.push(`   Comments on cells: ${path}`);
     }
     if (sheet.formulas.length === 0) continue;
     const formulas = encode(sheet.formulas.values().map(formulaLine));
@@ -142,8 +147,10 @@ function* cellPieces(cells: PlacedCell[], cutOff: PlacedCell[]): Generator<strin
 const formulaLine = ({ cell, formula, value }: SheetFormula): string =>
   `${[cell, `=${formula}`, value].map(csvField).join(",")}\n`;
 
-const cellLine = (cell: PlacedCell): string =>
-  `${wrap(`${referenceOf(cell)}: ${oneLine(cell.text)}`)}\n`;
+const cellLine = ({ cell, text }: CellComment): string => `${wrap(`${cell}: ${oneLine(text)}`)}\n`;
+
+const cutOffLine = (cell: PlacedCell): string =>
+  cellLine({ cell: referenceOf(cell), text: cell.text });
 
 function columnsOf(cells: PlacedCell[]): string {
   let [first, last] = [Number.POSITIVE_INFINITY, 0];

@@ -132,7 +132,7 @@ test("a workbook gets a CSV file for each sheet, and an older reader's copy is m
   assert.deepEqual(header.split("\n").toSpliced(4, 1), [
     'Text copy of "file", an Excel workbook.',
     "Sheets: 2",
-    "Reader: 3",
+    "Reader: 4",
     NOTICE,
     "",
     '1. "Harvest 2024": 4 rows x 3 columns (A1:C4); formulas: yes',
@@ -149,7 +149,7 @@ test("a workbook gets a CSV file for each sheet, and an older reader's copy is m
 
   for (const [found, expected] of [
     [header, "old"],
-    [header.replace("Reader: 3", "Reader: 1"), csv],
+    [header.replace("Reader: 4", "Reader: 1"), csv],
     [header.slice(0, header.indexOf('2. "Empty"')), csv],
   ] as const) {
     await writeFile(`${stem}.csv`, "old");
@@ -182,6 +182,19 @@ test("cells that a plain read of the CSV cuts off are named, and lie in a file o
   assert.match(header, /\n {3}CSV: .+\n {3}Read shows only .+ cells in columns C to D\. .+\n$/);
   assert.ok(header.includes(path));
   assert.equal(await readFile(path, "utf8"), "C2: y\\nyy\\nyy\\nyy\\ny\nD2: May\n");
+});
+
+test("what was written beside a cell lies in a file of its own", async (t) => {
+  const bytes = makeWorkbook(['<c r="A1"><v>7</v></c>'], {
+    "xl/worksheets/_rels/sheet1.xml.rels": '<Relationship Id="r" Target="../comments1.xml"/>',
+    "xl/comments1.xml":
+      '<comment ref="A1"><text><r><t>Ada:\n</t></r><r><t>until May</t></r></text></comment>',
+  });
+  const made = await copy("xlsx", bytes, await attachmentsFolder(t));
+  assert.ok(made.ok);
+  const path = join(dirname(made.path), "1-Sheet1.comments.txt");
+  assert.ok((await readFile(made.path, "utf8")).endsWith(`\n   Comments on cells: ${path}\n`));
+  assert.equal(await readFile(path, "utf8"), "A1: Ada: until May\n");
 });
 
 const compoundFile = makeOutlookFile({});

@@ -5,6 +5,7 @@ import {
   firstXmlText,
   stripTags,
   xmlBlockSpans,
+  xmlStartTags,
   xmlText,
 } from "../office/xml.ts";
 import type { DateFormat } from "./date-formats.ts";
@@ -23,7 +24,10 @@ export type CellAttributes = Record<"reference" | "style" | "type", string | und
 export const parseSharedStrings = (xml: string): string[] =>
   Array.from(xmlBlockSpans(xml, "si"), (item) => sharedStringText(item.inner));
 
-function sharedStringText(xml: string): string {
+/** The text of a string's runs on one line. */
+export function sharedStringText(item: string): string {
+  // How Japanese words are pronounced stands after them, and no cell shows it.
+  const xml = item.slice(0, xmlStartTags(item, "rPh").next().value?.offset);
   let text = "";
   for (const run of xmlBlockSpans(xml, "t")) text += decodeXmlEntities(stripTags(run.inner, ""));
   return collapseSpace(text) || xmlText(xml);

@@ -57,7 +57,7 @@ test("each type of cell shows its text, in grid order, and the later of two writ
     cell("B2", "#DIV/0!", 't="e"'),
     cell("A3", "two\nlines", 't="str"'),
   ].join("");
-  const strings = "<si><r><t>R&amp;D\n</t></r><r><t>team</t></r></si>";
+  const strings = "<si><r><t>R&amp;D\n</t></r><r><t>team</t></r><rPh><t>said</t></rPh></si>";
   assert.deepEqual(placesOf(makeWorkbook([sheet], { "xl/sharedStrings.xml": strings })), [
     "1:2 FALSE",
     "1:27 R&D team",

@@ -1,8 +1,18 @@
 // An Excel workbook as its sheets. When a change here alters what a copy says, raise `EXCEL_READER`.
-import { type OfficePackage, openOfficePackage, relationshipTargets } from "../office/package.ts";
-import { firstXmlAttribute, xmlStartTagAttributes } from "../office/xml.ts";
+import {
+  type OfficePackage,
+  openOfficePackage,
+  partsNamedBy,
+  relationshipTargets,
+} from "../office/package.ts";
+import {
+  firstXmlAttribute,
+  xmlAttributes,
+  xmlBlockSpans,
+  xmlStartTagAttributes,
+} from "../office/xml.ts";
 import { WORKBOOK_LIMITS } from "../office/zip.ts";
-import { parseSharedStrings, type WorkbookTables } from "./cell-values.ts";
+import { parseSharedStrings, sharedStringText, type WorkbookTables } from "./cell-values.ts";
 import { parseXlsxDateFormats } from "./date-formats.ts";
 import { readSheet, type SheetContent } from "./sheet.ts";
 
@@ -12,7 +22,9 @@ const MAX_WORKBOOK_CELLS = 4_000_000;
 /** Excel allows 31. A file may hold megabytes there, and the name goes into the model's line. */
 const MAX_SHEET_NAME_CHARS = 200;
 
-export type SheetText = SheetContent & { name: string };
+/** What members wrote beside a cell. Excel calls some of them notes. */
+export type CellComment = { cell: string; text: string };
+export type SheetText = SheetContent & { name: string; comments: CellComment[] };
 
 type WorkbookSheet = { name: string; path: string };
 
@@ -32,7 +44,17 @@ export function extractWorkbook(bytes: Uint8Array, maxCells = MAX_WORKBOOK_CELLS
   return sheets.map((sheet) => ({
     name: sheet.name,
     ...readSheet(worksheetXml(file, sheet, readPaths), tables, budget),
+    comments: commentsOn(file, sheet),
   }));
+}
+
+function commentsOn(file: OfficePackage, { path }: WorkbookSheet): CellComment[] {
+  const part = partsNamedBy(file, path).find((name) => /\/comments?\d*\.xml$/.test(name));
+  const comments = Array.from(xmlBlockSpans(part ? file.read(part) : "", "comment"), (comment) => ({
+    cell: xmlAttributes(comment.attributes).get("ref") ?? "",
+    text: sharedStringText(comment.inner),
+  }));
+  return comments.filter(({ text }) => text);
 }
 
 function parseWorkbookSheets(workbookXml: string, relsXml: string): WorkbookSheet[] {

@@ -1,4 +1,5 @@
 // An Office file as a set of named XML parts and the relationships between them.
+import { posix } from "node:path";
 import { bufferOf } from "@ombrelay/foundation/values/bytes";
 import { firstXmlText, xmlStartTagAttributes } from "./xml.ts";
 import { listZipEntries, readZipEntryData, type ZipLimits } from "./zip.ts";
@@ -57,4 +58,11 @@ export function relationshipTargets(xml: string, basePath: string): Map<string, 
     targets.set(id, normalizedZipPath(target.startsWith("/") ? "" : basePath, target));
   }
   return targets;
+}
+
+/** The parts that a part's relationships name. The numbers in two parts' names need not agree. */
+export function partsNamedBy(file: OfficePackage, part: string): string[] {
+  const { dir, base } = posix.parse(part);
+  const targets = relationshipTargets(file.read(posix.join(dir, "_rels", `${base}.rels`)), dir);
+  return [...targets.values()].filter((path) => file.has(path));
 }

@@ -1,11 +1,11 @@
 // A PowerPoint file's slides in the order they are shown, each with its speaker notes.
-import { posix } from "node:path";
 import { drawingLines } from "./drawings.ts";
 import { createLines } from "./lines.ts";
 import {
   compareEntryName,
   type OfficePackage,
   openOfficePackage,
+  partsNamedBy,
   relationshipTargets,
   titleOf,
 } from "./package.ts";
@@ -49,13 +49,6 @@ function slideOrder(file: OfficePackage): string[] {
     .filter((path) => path.endsWith(".xml") && file.has(path));
   if (listed.length > 0) return listed;
   return file.names.filter((name) => SLIDE_PART.test(name)).sort(compareEntryName);
-}
-
-/** Found through the slide's relationships: the numbers in two parts' names need not agree. */
-function partsNamedBy(file: OfficePackage, slidePath: string): string[] {
-  const { dir, base } = posix.parse(slidePath);
-  const targets = relationshipTargets(file.read(posix.join(dir, "_rels", `${base}.rels`)), dir);
-  return [...targets.values()].filter((path) => file.has(path));
 }
 
 /** The text of a slide or of its notes. */
