@@ -235,6 +235,29 @@ test("an engine that isn't there five minutes after the start fails the run", as
   assert.equal((await desk.ended(id)).failure, "The engine was not ready in time");
 });
 
+for (const trouble of ["isDown", "isSilent"] as const) {
+  test(`a run whose wait for an engine that ${trouble} the computer slept through doesn't begin late or cost the next time`, async (t) => {
+    const desk = await openTaskDesk(t, {}, { listeningWaitMs: 20 });
+    const hours = { from: 8, to: 9, days: [0, 1, 2, 3, 4, 5, 6] };
+    const { id } = await desk.create({
+      schedule: { kind: "hourly", minute: 0, timezone: "UTC", ...hours },
+    });
+    desk.engine[trouble] = true;
+    await desk.lookAt(at("08:00"));
+    desk.engine[trouble] = false;
+    await desk.lookAt(at("09:00"));
+    const { runs, missed } = await desk.task(id);
+    assert.deepEqual(
+      runs.map(({ status, failureCode }) => [status, failureCode]),
+      [
+        ["running", null],
+        ["failed", "engine_unavailable"],
+      ],
+    );
+    assert.equal(missed, null);
+  });
+}
+
 test("a task that is deleted while its run waits for the engine doesn't run", async (t) => {
   const desk = await openTaskDesk(t);
   desk.engine.isDown = true;

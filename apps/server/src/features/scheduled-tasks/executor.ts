@@ -46,6 +46,16 @@ type ActiveRun = {
   end(outcome: RunOutcome): Promise<void>;
 };
 
+/** A run that has no chat yet, since the engine isn't ready. */
+type WaitingRun = {
+  run: ScheduledRun;
+  deadline: number;
+  /** Aborted when the wait is over without a chat. */
+  signal: AbortSignal;
+  /** Resolves when the run has ended. */
+  giveUp(): Promise<void>;
+};
+
 export type Executor = ReturnType<typeof createExecutor>;
 
 export function createExecutor(context: TaskContext, tokens: RunTokens) {
@@ -56,6 +66,7 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
   const records = createRunRecords(context, chats, tokens);
   const { newRun, failedStart, endRun, releaseChat } = records;
   const going = new Set<ActiveRun>();
+  const waitingRuns = new Set<WaitingRun>();
 
   async function startTracedRun(task: ScheduledTask, order: RunOrder, span?: RunSpan) {
     const deadline = (order.occurrence ?? clock()) + GRACE_MS;
@@ -95,41 +106,57 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
     return Boolean((await client.global.health(AbortSignal.timeout(LISTENING_WAIT_MS))).data);
   }
 
-  async function waitForEngine(workspaceId: string, deadline: number): Promise<boolean> {
-    for (
-      let pause = FIRST_PAUSE_MS;
-      !stopped.aborted;
-      pause = Math.min(pause * 2, LONGEST_PAUSE_MS)
-    ) {
+  async function waitForEngine(workspaceId: string, waiting: WaitingRun): Promise<boolean> {
+    const { signal } = waiting;
+    let pause = FIRST_PAUSE_MS;
+    while (!signal.aborted && clock() < waiting.deadline) {
       if (await engineReady(workspaceId)) return true;
-      if (clock() >= deadline) return false;
-      await wait(pause, undefined, { signal: stopped, ref: false });
+      await wait(pause, undefined, { signal, ref: false }).catch(() => {});
+      pause = Math.min(pause * 2, LONGEST_PAUSE_MS);
     }
     return false;
   }
 
-  async function beginWhenReady(start: Start, waiting: ScheduledRun, deadline: number) {
+  async function beginWhenReady(start: Start, run: ScheduledRun, deadline: number) {
+    const over = Promise.withResolvers<void>();
+    const givenUp = new AbortController();
+    const signal = AbortSignal.any([stopped, givenUp.signal]);
+    function giveUp() {
+      givenUp.abort();
+      return over.promise;
+    }
+    const waiting: WaitingRun = { run, deadline, signal, giveUp };
+    waitingRuns.add(waiting);
     try {
-      const isReady = await waitForEngine(start.workspaceId, deadline);
+      const isReady = await waitForEngine(start.workspaceId, waiting);
       const waitMs = Math.max(listeningWaitMs, deadline - clock());
       const begun = isReady && (await begin(start, waitMs, waiting));
-      if (!begun) await endRun(waiting, ENGINE_NOT_READY, start.span);
+      if (!begun) await endRun(run, ENGINE_NOT_READY, start.span);
     } catch (error) {
-      await endRun(waiting, failed("engine_unavailable", failureMessage(error)), start.span);
+      await endRun(run, failed("engine_unavailable", failureMessage(error)), start.span);
+    } finally {
+      waitingRuns.delete(waiting);
+      over.resolve();
     }
   }
 
   /** Makes the chat and sends the prompt. Undefined when the engine's events can't be heard. */
-  async function begin(start: Start, listeningWaitMs: number, waiting?: ScheduledRun) {
+  async function begin(start: Start, listeningWaitMs: number, waiting?: WaitingRun) {
     if (stopped.aborted) return undefined;
     const { task, workspaceId, token, span } = start;
     await context.readCurrentSettings?.(await context.resolveWorkspace(config, workspaceId));
     const reconnect = () => connect(workspaceId);
     const client = await reconnect();
-    const watch = await watchChats({ client, reconnect, listeningWaitMs, stopped });
+    const ends = waiting?.signal ?? stopped;
+    const watch = await watchChats({ client, reconnect, listeningWaitMs, stopped: ends });
     if (!watch) return undefined;
+    if (waiting) {
+      // From here on only the run's own time limit ends it.
+      waitingRuns.delete(waiting);
+      if (clock() >= waiting.deadline) return void watch.close();
+    }
 
-    const run = waiting ? { ...waiting } : newRun(start);
+    const run = waiting ? { ...waiting.run } : newRun(start);
     let isStored = waiting !== undefined;
     let active: ActiveRun | undefined;
     let failure: RunOutcome;
@@ -243,12 +270,17 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
     saveAgain: records.saveAgain,
 
     /** Resolves when the runs that took too long have ended. */
-    expireRuns(): Promise<void> {
+    async expireRuns(): Promise<void> {
       const now = clock();
-      // After the clock was set back, the limit counts from then.
+      // After the clock was set back, the limits count from then.
       for (const run of going) run.startedAt = Math.min(run.startedAt, now);
+      for (const run of waitingRuns) run.deadline = Math.min(run.deadline, now + GRACE_MS);
       const isLate = ({ startedAt }: ActiveRun) => now - startedAt > RUN_LIMIT_MS;
-      return endAll(going.values().filter(isLate), TOOK_TOO_LONG);
+      const tooLate = waitingRuns.values().filter(({ deadline }) => now >= deadline);
+      await Promise.all([
+        endAll(going.values().filter(isLate), TOOK_TOO_LONG),
+        ...tooLate.map(({ giveUp }) => giveUp()),
+      ]);
     },
 
     /** Ends the runs of whoever has signed out or left the organisation. */
