@@ -67,6 +67,9 @@ test("a token is minted again after ten minutes, and kept when that fails", asyn
   mintUnattendedToken.mock.mockImplementationOnce(() => Promise.reject(new Error("offline")));
   for (const token of ["first", "second", "second"]) assert.equal(await tokenFor("chat1"), token);
   assert.equal(mintUnattendedToken.mock.callCount(), 2);
+  desk.now -= 60 * MINUTE;
+  await tokenFor("chat1");
+  assert.equal(mintUnattendedToken.mock.callCount(), 3, "its age is unknown");
 });
 
 test("a run that began before the network was back gets its token at its first call", async (t) => {

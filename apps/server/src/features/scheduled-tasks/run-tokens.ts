@@ -44,7 +44,9 @@ export function createRunTokens({
   const byChat = new Map<string, RunToken>();
 
   async function tokenOf(entry: RunToken): Promise<string> {
-    const isOld = clock() - entry.mintedAt >= TOKEN_MINTED_AGAIN_AFTER_MS;
+    const age = clock() - entry.mintedAt;
+    // Below zero the clock was set back, and the age is unknown.
+    const isOld = age < 0 || age >= TOKEN_MINTED_AGAIN_AFTER_MS;
     if (hooks?.mintUnattendedToken && (isOld || entry.token === null)) {
       try {
         entry.token = await hooks.mintUnattendedToken(entry.allowances);
