@@ -114,6 +114,22 @@ test("after the clock was set back, a task's times count again, and none is show
   assert.equal((await desk.task(id)).runs.length, 2);
 });
 
+test("after the clock was set back, the next run is the newest, so its failure needs the member", async (t) => {
+  const desk = await openTaskDesk(t);
+  const { id } = await desk.create();
+  desk.now = at("08:00") + 60 * DAY;
+  const early = await desk.runNow(id);
+  desk.engine.emit("session.idle", { sessionID: "chat1" });
+  await desk.ended(id);
+  assert.equal((await desk.task(id)).attention, false);
+  desk.now = at("08:00");
+  const late = await desk.runNow(id);
+  desk.engine.emit("session.error", { sessionID: "chat2", error: { message: "No" } });
+  await desk.ended(id);
+  const { runs, attention } = await desk.task(id);
+  assert.deepEqual([runs.map((run) => run.id), attention], [[late.id, early.id], true]);
+});
+
 test("a run whose limit the computer slept through doesn't cost the task its next time", async (t) => {
   const desk = await openTaskDesk(t);
   const { id } = await desk.create({ schedule: hourly });

@@ -144,6 +144,12 @@ function runStatements({ read, write }: Statements, onChange: RunCache["runChang
   ];
   return {
     insertRun(run: ScheduledRun) {
+      // Made while the clock was ahead, they would count as newer than this one until that date.
+      for (const later of runs("task_id = ? AND started_at > ?", run.taskId, run.startedAt)) {
+        const earlier = "started_at = ?1, ended_at = min(ended_at, ?1) WHERE id = ?2";
+        change(earlier, run.startedAt, later.id);
+        onChange(later);
+      }
       write(
         `INSERT INTO scheduled_task_runs (session_id, model_provider, model_id, id, task_id,
            workspace_id, occurrence, trigger, started_at, ended_at, status, failure_code, failure)
