@@ -94,6 +94,10 @@ test("a removed connector takes what tasks were allowed of it along", async (t) 
   const desk = await openTaskDesk(t);
   await desk.service.start();
   const { id } = await desk.create();
+  const run = await desk.runNow(id);
+  const asked = { sessionID: "chat1", id: "ask", permission: "docs_read", always: ["*"] };
+  desk.engine.emit("permission.asked", { ...asked, patterns: ["*"] });
+  assert.equal((await desk.ended(id)).status, "needs_permission");
   const allowedPermissions = ["docs_read", "docs2_read", "external_directory"].map(
     (permission) => ({
       permission,
@@ -106,6 +110,8 @@ test("a removed connector takes what tasks were allowed of it along", async (t) 
     await removeMcp(desk.config, name);
   }
   assert.deepEqual((await desk.task(id)).allowedPermissions, allowedPermissions.slice(1));
+  const allow = desk.service.use((tasks) => tasks.allowNeeded(run.id));
+  await assert.rejects(allow, { code: "nothing_needed" });
 });
 
 test("allowing a capability again replaces its allowance for another connection", () => {

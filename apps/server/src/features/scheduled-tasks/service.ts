@@ -73,10 +73,10 @@ export function createScheduledTasks(needs: ScheduledTaskNeeds) {
   /** The next connector of that name may be another program. */
   async function forgetConnectors(names: readonly string[]): Promise<void> {
     const { store } = await opened();
+    const isGone = (permission: string) => names.some((name) => wasToolOf(name, permission));
+    store.forgetNeeded(isGone);
     for (const task of store.listTasks()) {
-      const kept = task.allowedPermissions.filter(
-        ({ permission }) => !names.some((name) => wasToolOf(name, permission)),
-      );
+      const kept = task.allowedPermissions.filter(({ permission }) => !isGone(permission));
       if (kept.length === task.allowedPermissions.length) continue;
       store.updateTask({ ...task, allowedPermissions: kept });
     }

@@ -183,6 +183,12 @@ function runStatements({ read, write }: Statements, onChange: RunCache["runChang
         at,
         APP_CLOSED_MESSAGE,
       ),
+    /** What these runs asked for can't be allowed any more. */
+    forgetNeeded(isGone: (permission: string) => boolean) {
+      for (const { id, needed } of runs("needed IS NOT NULL")) {
+        if (needed && isGone(needed.permission)) change("needed = NULL WHERE id = ?", id);
+      }
+    },
     markSeen: (id: string, at: number) =>
       change("seen_at = ? WHERE id = ? AND seen_at IS NULL", at, id),
     markChatContinued: (chat: string) => change("chat_continued = 1 WHERE session_id = ?", chat),
