@@ -58,7 +58,7 @@ test("a connector that refuses the return address is explained, and no browser o
   assert.deepEqual(await openedAddresses(), before);
 });
 
-test("a sign-in ends on a page that names the app; a tool then asks, runs unasked, or is blocked", async (t) => {
+test("a sign-in ends on a page that names the app; a tool then asks, runs unasked, is blocked, or asks again", async (t) => {
   const server = await startOAuthServer();
   t.after(server.stop);
   await inConnectors(async () => {
@@ -85,15 +85,23 @@ test("a sign-in ends on a page that names the app; a tool then asks, runs unaske
   await app.newChat();
   assert.match(await app.ask(call), /Hello Ada/);
 
-  await inConnectors(async () => {
-    await app.button("Tools of notes").click();
-    const setting = app.page.getByRole("combobox", { name: "say_hello" });
-    assert.equal(await setting.inputValue(), "always_allow");
-    await Promise.all([reloaded(), setting.selectOption("Blocked")]);
-    await app.button("Done").click();
-  });
+  const change = (before: string, after: string) =>
+    inConnectors(async () => {
+      await app.button("Tools of notes").click();
+      const setting = app.page.getByRole("combobox", { name: "say_hello" });
+      assert.equal(await setting.inputValue(), before);
+      await Promise.all([reloaded(), setting.selectOption(after)]);
+      await app.button("Done").click();
+    });
+  await change("always_allow", "Blocked");
   await app.newChat();
   assert.match(await app.ask(call), /offers me no tool/);
+
+  await change("blocked", "Ask first");
+  await app.newChat();
+  await app.say(call);
+  await app.button("Deny").click();
+  assert.doesNotMatch(await app.answer(), /Hello Ada/);
 });
 
 test("a sign-in begins only for a connector's name, in one of the member's projects", async () => {

@@ -14,7 +14,10 @@ import {
   type ResolveWorkspace,
 } from "../core/workspaces/resolve.ts";
 import { createProjectReloads, type ProjectReloads } from "../engine/hosting/project-reloads.ts";
-import { createPermissionAnswers } from "../engine/proxy/permission-answers.ts";
+import {
+  createPermissionAnswers,
+  type PermissionAnswers,
+} from "../engine/proxy/permission-answers.ts";
 import { createScheduledTasks, type ScheduledTasks } from "../features/scheduled-tasks/service.ts";
 import type { UsageInsights } from "../features/usage/counter.ts";
 import { createAddedWorkspaceRoutes } from "./added-workspaces.ts";
@@ -68,6 +71,7 @@ export type RouteServices = {
   config: ServerConfig;
   tokens: TokenService;
   env: EnvService;
+  permissions: PermissionAnswers;
   /** Undefined where nothing is counted. */
   usage?: UsageInsights;
   scheduledTasks: ScheduledTasks;
@@ -130,7 +134,7 @@ export function createRoutes(services: RouteServices): Route[] {
     createCloudPluginRoutes(ofWorkspaces),
     createCloudSyncRoutes(ofWorkspaces),
     createMcpServerRoutes(ofWorkspaces),
-    createMcpToolSettingsRoutes({ config }),
+    createMcpToolSettingsRoutes({ config, permissions: services.permissions }),
     createCommandRoutes(ofWorkspaces),
     createProjectTransferRoutes(ofWorkspaces),
     createCapabilityRelayRoutes({ config, unattendedToken: scheduledTasks.unattendedToken }),
@@ -146,6 +150,7 @@ export function createRoutes(services: RouteServices): Route[] {
 export const listRoutes = (config: ServerConfig): Pick<Route, "method" | "path" | "auth">[] =>
   createRoutes({
     config,
+    permissions: createPermissionAnswers(),
     tokens: createTokenService(config),
     env: createEnvService(),
     scheduledTasks: createScheduledTasks({

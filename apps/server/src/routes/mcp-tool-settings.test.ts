@@ -4,8 +4,10 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { type TestContext, test } from "node:test";
 import { addMcp, removeMcp } from "../agent/connectors/entries.ts";
+import { createMcpToolSettings } from "../agent/connectors/tool-settings.ts";
 import { writeRuntimeOpencodeConfig } from "../core/state/engine-record.ts";
 import { buildOmbrelayRuntimeConfigObject } from "../engine/configuration/file.ts";
+import { engineMcpServers } from "../engine/hosting/mcp-registration.ts";
 import { runServer } from "../testing/running-server.ts";
 
 const TOOLS = [{ name: "get.file", title: "Get" }, { name: "a/b" }, { name: "a.b" }];
@@ -81,7 +83,7 @@ test("an allowance for one tool is refused where it would free another one", asy
 });
 
 test("a question is traced to its tool only when exactly one fits", async (t) => {
-  const { resolve, set } = await setUp(t);
+  const { config, resolve, set } = await setUp(t);
   await set("locked", "put.file", "always_allow");
   for (const [key, server, tool, setting] of [
     ["docs_get_file", "docs", "get.file", "ask_first"],
@@ -94,6 +96,10 @@ test("a question is traced to its tool only when exactly one fits", async (t) =>
   for (const key of ["", "bash", "nobody_x", "locked_too_x", "docs_a_b", "locked_put_file"]) {
     assert.deepEqual(await resolve(key), { server: null, tool: null }, key);
   }
+  const readEngineServers = () => engineMcpServers(config);
+  const { isAmbiguous } = createMcpToolSettings({ config, readEngineServers });
+  const keys = ["bash", "nobody_x", "docs_get_file", "locked_too_x", "docs_a_b"];
+  assert.deepEqual(await Promise.all(keys.map(isAmbiguous)), [false, false, false, true, true]);
 });
 
 test("a server that is removed takes what it was allowed with it, but not what was blocked", async (t) => {

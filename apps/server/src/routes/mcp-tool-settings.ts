@@ -1,14 +1,18 @@
 // The member's settings for the tools of their connectors. Only the window may use these routes:
 // the agent's shell has the client token too.
+import { engineToolKey } from "@ombrelay/types/mcp-tool-names";
 import { createMcpToolSettings } from "../agent/connectors/tool-settings.ts";
 import { plainWrite } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { invalidPayload, jsonResponse } from "../core/http/errors.ts";
 import { isMcpToolSetting } from "../core/state/app-rows.ts";
 import { engineMcpServers } from "../engine/hosting/mcp-registration.ts";
+import type { PermissionAnswers } from "../engine/proxy/permission-answers.ts";
 import type { RouteHandlers } from "./table.ts";
 
-export function createMcpToolSettingsRoutes({ config }: { config: ServerConfig }): RouteHandlers {
+type Needs = { config: ServerConfig; permissions: Pick<PermissionAnswers, "forget"> };
+
+export function createMcpToolSettingsRoutes({ config, permissions }: Needs): RouteHandlers {
   const settings = createMcpToolSettings({
     config,
     readEngineServers: () => engineMcpServers(config),
@@ -29,6 +33,9 @@ export function createMcpToolSettingsRoutes({ config }: { config: ServerConfig }
         }
         const { server = "", tool = "" } = params;
         const stored = await settings.set(server, tool, setting);
+        // The choice made here takes the place of an "Always allow" in a chat.
+        const key = engineToolKey(server, tool);
+        permissions.forget((permission) => permission === key);
         if (stored.changed) reloadEvents.markChanged();
         return stored;
       },

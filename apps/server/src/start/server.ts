@@ -5,6 +5,7 @@ import { optionalStep } from "@ombrelay/foundation/async/optional-step";
 import { removeLeftTemporaryFiles } from "@ombrelay/foundation/files/temporary-files";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import type { ScheduledTaskHooks } from "@ombrelay/types/scheduled-tasks";
+import { createMcpToolSettings } from "../agent/connectors/tool-settings.ts";
 import { createEnvService } from "../agent/environment/saved-variables.ts";
 import { readBrivaneOrganization } from "../agent/models/facts-cache.ts";
 import type { UpstreamFetch } from "../agent/models/model-api.ts";
@@ -24,6 +25,7 @@ import { readStoredTelemetry, writeStoredTelemetry } from "../core/state/app-row
 import { emitWorkspaceListChange } from "../core/workspaces/registry.ts";
 import { createWorkspaceResolver } from "../core/workspaces/resolve.ts";
 import { keepMcpServersCurrent } from "../engine/hosting/every-project.ts";
+import { engineMcpServers } from "../engine/hosting/mcp-registration.ts";
 import {
   beginEngineMcpServerState,
   invalidateEngineMcpServerState,
@@ -76,7 +78,9 @@ export async function startServer(
 ): Promise<ServerHandle> {
   const boundPort = options.boundPort ?? (await bindPort(config));
   const clearServerState = beginServerState(config);
-  const permissions = createPermissionAnswers();
+  const readEngineServers = () => engineMcpServers(config);
+  const { isAmbiguous } = createMcpToolSettings({ config, readEngineServers });
+  const permissions = createPermissionAnswers(isAmbiguous);
   const engineMcp = beginEngineMcpServerState(config);
   let telemetry: ReturnType<typeof startServerTelemetry> | undefined;
   let usage: UsageInsights | undefined;
@@ -156,6 +160,7 @@ export async function startServer(
       config,
       tokens,
       env,
+      permissions,
       usage,
       scheduledTasks,
       reloads,

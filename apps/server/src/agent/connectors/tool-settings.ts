@@ -2,9 +2,11 @@
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import {
   ambiguousToolKeys,
+  canBeToolOf,
   engineToolKey,
   engineToolName,
   isAskedAboutMcpServer,
+  isEngineBuiltInPermission,
   OMBRELAY_CLOUD_MCP_NAME,
   splitEngineToolKey,
 } from "@ombrelay/types/mcp-tool-names";
@@ -55,25 +57,35 @@ export function createMcpToolSettings({ config, readEngineServers }: Needs) {
       ?.name;
   }
 
+  /** Which server's tool a permission question of the engine is about. */
+  async function resolve(permission: string): Promise<ResolvedMcpTool> {
+    const unknown = { server: null, tool: null };
+    const servers = await readEngineServers();
+    const key = splitEngineToolKey(permission, servers);
+    if (!key) return unknown;
+    const { server } = key;
+    const fits = (name: string) => engineToolName(name) === key.tool;
+    const settings = await readSettings(server, servers);
+    let names = settings.names.filter(fits);
+    if (names.length === 0) {
+      const entry = await readEntry(server);
+      const listed = entry && (await listIfItAnswers(entry));
+      names = (listed ?? []).map(({ name }) => name).filter(fits);
+    }
+    if (names.length > 1) return unknown;
+    const [tool = key.tool] = names;
+    return { server, tool, setting: settings.of(tool) };
+  }
+
   return {
-    /** Which server's tool a permission question of the engine is about. */
-    async resolve(permission: string): Promise<ResolvedMcpTool> {
-      const unknown = { server: null, tool: null };
-      const servers = await readEngineServers();
-      const key = splitEngineToolKey(permission, servers);
-      if (!key) return unknown;
-      const { server } = key;
-      const fits = (name: string) => engineToolName(name) === key.tool;
-      const settings = await readSettings(server, servers);
-      let names = settings.names.filter(fits);
-      if (names.length === 0) {
-        const entry = await readEntry(server);
-        const listed = entry && (await listIfItAnswers(entry));
-        names = (listed ?? []).map(({ name }) => name).filter(fits);
-      }
-      if (names.length > 1) return unknown;
-      const [tool = key.tool] = names;
-      return { server, tool, setting: settings.of(tool) };
+    resolve,
+
+    /** Whether the question is about a connector's tool, but can't tell which. */
+    async isAmbiguous(permission: string): Promise<boolean> {
+      if (isEngineBuiltInPermission(permission)) return false;
+      const servers = (await readEngineServers()).filter(isAskedAboutMcpServer);
+      const isOfServer = servers.some((server) => canBeToolOf(server, permission));
+      return isOfServer && (await resolve(permission)).server === null;
     },
 
     async list(server: string): Promise<McpToolList> {

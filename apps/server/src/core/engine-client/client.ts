@@ -152,6 +152,8 @@ export function createWorkspaceOpencodeClient(
         call("POST", "/experimental/session/move", { body: { ...body, moveChanges: false } }),
     },
     permission: {
+      /** What waits for an answer in the folder, by default the client's. */
+      list: (folder?: string) => call("GET", "/permission", { query: folderQuery(folder) }),
       /** `directory` is the folder of the chat that asks, where the client serves another. */
       reply: ({ id, reply, directory }: { id: string; reply: string; directory?: string }) =>
         call("POST", `/permission/${pathPiece(id)}/reply`, {

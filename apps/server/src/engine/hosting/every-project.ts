@@ -2,6 +2,7 @@
 // is removed, switched off or signed out of must stop everywhere at once; what is new waits for the
 // projects' reloads.
 import { firstOf } from "@ombrelay/foundation/async/first-of";
+import { wasToolOf } from "@ombrelay/types/mcp-tool-names";
 import { forgetRemovedMcp } from "../../agent/connectors/entries.ts";
 import type { ReloadEventStore } from "../../core/changes/reload-events.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
@@ -37,13 +38,14 @@ export async function stopMcpServerEverywhere(config: ServerConfig, name: string
 export const keepMcpServersCurrent = (
   config: ServerConfig,
   reloadEvents: Pick<ReloadEventStore, "markChanged">,
-  permissions: Pick<PermissionAnswers, "forgetConnector">,
+  permissions: Pick<PermissionAnswers, "forget">,
 ): (() => void) =>
   onMcpServersChange(async (changed, { ended, removed }) => {
     if (changed !== config) return;
     reloadEvents.markChanged();
     for (const name of removed) {
-      permissions.forgetConnector(name);
+      // The next of its name may be another program.
+      permissions.forget((permission) => wasToolOf(name, permission));
       await forgetRemovedMcp(config, name).catch((error: unknown) => {
         console.error(`[connectors] could not forget what ${name} was allowed:`, error);
       });

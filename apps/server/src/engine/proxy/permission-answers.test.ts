@@ -5,9 +5,10 @@ import { createPermissionAnswers } from "./permission-answers.ts";
 
 /** The project's engine, whose chats a and b run in it and c elsewhere. */
 function playEngine(t: TestContext, baseUrl = "http://127.0.0.1:1") {
-  const answers = createPermissionAnswers();
+  const answers = createPermissionAnswers(async (permission) => permission === "docs_twin");
   t.after(answers.close);
   const replied: string[] = [];
+  const waiting: object[] = [];
   const emitted = Promise.withResolvers<object>();
   const client = {
     baseUrl,
@@ -17,8 +18,12 @@ function playEngine(t: TestContext, baseUrl = "http://127.0.0.1:1") {
       }),
     },
     permission: {
-      reply: async ({ id, reply, directory }: Record<string, string>) =>
-        void replied.push(`${id} ${reply} ${directory}`),
+      list: async () => ({ data: waiting }),
+      async reply({ id, reply, directory }: Record<string, string>) {
+        if (id === "gone") return { error: {} };
+        replied.push(`${id} ${reply} ${directory}`);
+        return {};
+      },
     },
     event: {
       async *subscribe(signal: AbortSignal) {
@@ -33,11 +38,11 @@ function playEngine(t: TestContext, baseUrl = "http://127.0.0.1:1") {
     ...{ always: patterns, metadata: undefined },
   });
   return {
-    ...{ answers, client, replied, emit: emitted.resolve, request },
+    ...{ answers, client, replied, waiting, emit: emitted.resolve, request },
     take: (...args: Parameters<typeof request>) => answers.take(client, request(...args)),
-    async reply(id: string, word: string) {
-      const body = await answers.replyFor(client, id, Buffer.from(JSON.stringify({ reply: word })));
-      return JSON.parse(Buffer.from(body).toString()).reply;
+    async reply(id: string, word: string, message?: string) {
+      const sent = Buffer.from(JSON.stringify({ reply: word, message }));
+      return JSON.parse(Buffer.from(await answers.replyFor(client, id, sent)).toString()).reply;
     },
   };
 }
@@ -61,6 +66,22 @@ test("always holds for what was asked, in its folder and with this engine", asyn
   assert.equal(await reply("never heard of", "always"), "once");
 });
 
+test("always also holds for what was asked while nobody listened, and answers what else waits", async (t) => {
+  const { request, take, reply, replied, waiting } = playEngine(t);
+  waiting.push(request("1", "web"), request("2", "web", "b"), request("3", "read", "b"));
+  assert.equal(await reply("1", "always"), "once");
+  assert.deepEqual(replied, ["2 once /project"]);
+  assert.equal(await take("4", "web"), true);
+  assert.equal(await take("gone", "web"), false, "the member still sees what got no answer");
+});
+
+test("a refusal allows nothing, whatever the member writes to the agent", async (t) => {
+  const { take, reply } = playEngine(t);
+  await take("1", "web");
+  assert.equal(await reply("1", "reject", "always"), "reject");
+  assert.equal(await take("2", "web"), false);
+});
+
 test("a request is answered also when no window listens", async (t) => {
   const { take, reply, replied, emit } = playEngine(t);
   await take("1", "web");
@@ -71,17 +92,23 @@ test("a request is answered also when no window listens", async (t) => {
   assert.deepEqual(replied, ["2 once /project"]);
 });
 
-test("a removed connector takes what it was always allowed with it", async (t) => {
+test("always ends for the permissions that are forgotten, and never begins for an ambiguous one", async (t) => {
   const { answers, take, reply } = playEngine(t);
   for (const [id, tool] of [
     ["1", "docs_read"],
     ["2", "web"],
+    ["5", "docs_twin"],
   ] as const) {
     await take(id, tool);
     await reply(id, "always");
   }
-  answers.forgetConnector("docs");
-  assert.deepEqual([await take("3", "docs_read"), await take("4", "web")], [false, true]);
+  answers.forget((permission) => permission === "docs_read");
+  const covered = [
+    await take("3", "docs_read"),
+    await take("4", "web"),
+    await take("6", "docs_twin"),
+  ];
+  assert.deepEqual(covered, [false, true, false]);
 });
 
 test("the window sees the other events as they came, whole or cut", async (t) => {

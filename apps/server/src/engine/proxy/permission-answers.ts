@@ -5,9 +5,8 @@ import { Transform } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
-import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
-import { wasToolOf } from "@ombrelay/types/mcp-tool-names";
 import { findChatUpwards } from "../../core/engine-client/chat-ancestors.ts";
 import { type ChatEvent, readChatEvent } from "../../core/engine-client/chat-events.ts";
 import type { EngineClient, PermissionRule } from "../../core/engine-client/client.ts";
@@ -19,9 +18,21 @@ type Heard = { request: PermissionRequest; isAnswered: Promise<boolean> };
 const MOST_HEARD = 500;
 const LISTEN_AGAIN_AFTER_MS = 100;
 
+/** What the engine lists has the form of its event. */
+async function waitingIn(client: EngineClient, folder?: string): Promise<PermissionRequest[]> {
+  const { data } = await client.permission.list(folder);
+  return (Array.isArray(data) ? data : []).flatMap((properties) => {
+    const found = readChatEvent({ type: "permission.asked", properties });
+    return found?.kind === "permission" ? found : [];
+  });
+}
+
 export type PermissionAnswers = ReturnType<typeof createPermissionAnswers>;
 
-export function createPermissionAnswers() {
+/** `isAmbiguous` tells whether a permission could mean several tools of the connectors. */
+export function createPermissionAnswers(
+  isAmbiguous: (permission: string) => Promise<boolean> = async () => false,
+) {
   /** By the chat of each active run. */
   const runs = new Map<string, readonly PermissionRule[]>();
   /** By engine and folder. */
@@ -45,8 +56,9 @@ export function createPermissionAnswers() {
     const actions = patterns.map((pattern) => ruleAction(rules ?? [], permission, pattern));
     const isRefused = actions.includes("deny");
     if (!isRefused && (actions.length === 0 || actions.includes("ask"))) return false;
-    await client.permission.reply({ id, reply: isRefused ? "reject" : "once", directory });
-    return true;
+    const reply = isRefused ? "reject" : "once";
+    const { error } = await client.permission.reply({ id, reply, directory });
+    return error === undefined;
   }
 
   function hear(client: EngineClient, request: PermissionRequest): Promise<boolean> {
@@ -85,20 +97,20 @@ export function createPermissionAnswers() {
     }
   }
 
-  async function allowAlways(client: EngineClient, { request }: Heard) {
-    const folder = await folderOf(client, request.sessionID);
+  async function allowAlways(client: EngineClient, asked: PermissionRequest) {
+    const folder = await folderOf(client, asked.sessionID);
     if (!folder) return;
     const key = keyOf(client, folder);
-    const { permission } = request;
-    const added = request.always.map(
+    const { id, permission } = asked;
+    const added = asked.always.map(
       (pattern) => ({ permission, pattern, action: "allow" }) as const,
     );
     const before = always.get(key);
     always.set(key, [...(before ?? []), ...added]);
     if (!before) void keepAnswering(client, key, folder);
     // What other calls wait for may be allowed by this too.
-    for (const other of [...heard.values()]) {
-      if (!(await other.isAnswered)) await hear(client, other.request);
+    for (const other of await waitingIn(client, folder)) {
+      if (other.id !== id) await hear(client, other);
     }
   }
 
@@ -109,27 +121,28 @@ export function createPermissionAnswers() {
     beginRun: (chat: string, rules: readonly PermissionRule[]) => void runs.set(chat, rules),
     endRun: (chat: string) => void runs.delete(chat),
 
-    /** For a connector that was removed: the next of its name may be another program. */
-    forgetConnector(name: string): void {
+    /** Ends what was always allowed under these permissions. */
+    forget(isMeant: (permission: string) => boolean): void {
       for (const [key, rules] of always) {
         always.set(
           key,
-          rules.filter(({ permission }) => !wasToolOf(name, permission)),
+          rules.filter(({ permission }) => !isMeant(permission)),
         );
       }
     },
 
     /** The member's reply to a request, as the engine is to get it. */
     async replyFor(client: EngineClient, id: string, body: Uint8Array): Promise<Uint8Array> {
-      const asked = heard.get(id);
+      const known = heard.get(id)?.request;
       heard.delete(id);
-      const reply = jsonIn(new TextDecoder().decode(body));
-      if (!isRecord(reply) || !Object.values(reply).includes("always")) return body;
-      if (asked) await allowAlways(client, asked);
-      const once = Object.entries(reply).map(([name, word]) => [
-        name,
-        word === "always" ? "once" : word,
-      ]);
+      const reply = Object.entries(fieldsOf(jsonIn(new TextDecoder().decode(body))));
+      // The member's words to the agent may be any.
+      const isAlways = ([name, word]: [string, unknown]) => word === "always" && name !== "message";
+      if (!reply.some(isAlways)) return body;
+      // A window also shows what was asked while nobody listened.
+      const asked = known ?? (await waitingIn(client)).find((request) => request.id === id);
+      if (asked && !(await isAmbiguous(asked.permission))) await allowAlways(client, asked);
+      const once = reply.map((field) => (isAlways(field) ? [field[0], "once"] : field));
       return Buffer.from(JSON.stringify(Object.fromEntries(once)));
     },
 

@@ -1,4 +1,5 @@
 // The card of something that the agent waits for.
+import { isEngineBuiltInPermission } from "@ombrelay/types/mcp-tool-names";
 import type { ResolvedMcpTool } from "@ombrelay/types/mcp-tool-settings";
 import { shownText } from "@ombrelay/types/shown-text";
 import { useApp } from "../../app/context.ts";
@@ -45,7 +46,7 @@ export function RequestCard({ request, messages, projectId }: Props) {
   );
 }
 
-function PlainPermission({ request, call, reply }: PermissionCardProps) {
+function PlainPermission({ request, call, projectId, reply }: PermissionCardProps) {
   const { permission, patterns, always } = request;
   const app = useApp();
   const query = new URLSearchParams({ permission });
@@ -61,6 +62,8 @@ function PlainPermission({ request, call, reply }: PermissionCardProps) {
     await reply(given);
   }
 
+  // Two tools of the connectors go by this name, so nothing can be allowed for good.
+  const isAmbiguous = found && !found.server && !isEngineBuiltInPermission(permission);
   const isFolder = permission === "external_directory";
   const named = (list: string[]) =>
     list
@@ -69,10 +72,13 @@ function PlainPermission({ request, call, reply }: PermissionCardProps) {
       .join(", ");
   const { verb, subject } = call ? describeCall(call) : {};
   const wish = subject ? `${verb} ${subject}` : call && JSON.stringify(call.state.input, null, 2);
+  const reach = app.projects.find(projectId)?.isChatFolder
+    ? "without a project"
+    : "of this project";
   // The engine frees the whole folder, for all of its file tools and for commands.
   const meaning = isFolder
-    ? `the agent may then read, change and delete everything in ${named(always)}, in every chat of this project, without asking.`
-    : `the agent isn't asked again about ${named(always) || permission}.`;
+    ? `the agent may then read, change and delete everything in ${named(always)}, in every chat ${reach}, without asking.`
+    : `you aren't asked again about ${named(always) || permission}.`;
   return (
     <PermissionCard
       title={
@@ -81,7 +87,7 @@ function PlainPermission({ request, call, reply }: PermissionCardProps) {
           : `Allow the agent to use ${permission}?`
       }
       reply={saveAndReply}
-      always={always.length > 0 ? meaning : undefined}
+      always={always.length > 0 && !isAmbiguous ? meaning : undefined}
     >
       {found?.server && (
         <p>
