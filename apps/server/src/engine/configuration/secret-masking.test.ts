@@ -91,6 +91,22 @@ for (const { config, light, deep = light } of [
   });
 }
 
+test("a secret inside an argument is masked, and the rest of it shown", () => {
+  for (const [argument, shown] of [
+    ["Authorization: Bearer abc", `Authorization: ${masked}`],
+    ["API_KEY=abc", `API_KEY=${masked}`],
+    ["postgres://me:pw@db.example/tea", `postgres://me:${masked}@db.example/tea`],
+    ["https://mcp.example/?api_key=abc&v=1", `https://mcp.example/?api_key=${masked}&v=1`],
+    ["token-server:latest", "token-server:latest"],
+    ["--key={env:KEY}", "--key={env:KEY}"],
+  ]) {
+    const entry = { command: ["run", "-e", argument] };
+    const { config } = redactMcpConfig(entry);
+    assert.deepEqual(config, { command: ["run", "-e", shown] });
+    assert.deepEqual(withStoredSecrets({ own: config }, { own: entry }), { own: entry });
+  }
+});
+
 test("keys in an address and among the arguments are masked, and kept when they come back", () => {
   const key = `sk-${"k".repeat(24)}`;
   const crm = { command: ["crm", "--api-key", "short", `--token=${key}`, key, "--port", "80"] };
@@ -111,6 +127,11 @@ test("keys in an address and among the arguments are masked, and kept when they 
   const stored = { crm, wiki };
   const given = { crm: shown[0]!.config, wiki: shown[1]!.config };
   assert.deepEqual(withStoredSecrets(given, stored), stored);
+
+  const moved = { crm: { command: ["crm", "--port", "80", "--api-key", masked] } };
+  assert.deepEqual(withStoredSecrets(moved, stored), {
+    crm: { command: ["crm", "--port", "80", "--api-key", "short"] },
+  });
   const elsewhere = { wiki: { url: `https://other.example/${masked}` } };
   assert.throws(() => withStoredSecrets(elsewhere, stored), { code: "invalid_payload" });
 });

@@ -61,21 +61,24 @@ function maskedAddress(url: string, redactedKeys: string[]): string {
     .replace(anyToken(), () => masked("url"));
 }
 
-const SECRET_FLAG = new RegExp(`^--?[\\w-]*(?:${SECRET_OPTION_KEY.source})[\\w-]*`, "i");
+const SECRET_FLAG = new RegExp(`^--?[\\w-]*(?:${SECRET_OPTION_KEY.source})[\\w-]*$`, "i");
+/** Such as "--api-key=x", "API_KEY=x" for a container, or "Authorization: Bearer x". */
+const SECRET_ASSIGNMENT = new RegExp(
+  `^([\\w.-]*(?:${SECRET_OPTION_KEY.source})[\\w.-]*(?:=|:\\s+))(.+)$`,
+  "is",
+);
 
-/** An argument that follows a flag such as "--api-key", and one that has a token's form. */
+/** Masks the argument behind a flag such as "--api-key", and what looks like a secret in the others. */
 function maskedCommand(command: readonly unknown[], redactedKeys: string[]): unknown[] {
   return command.map((word, at) => {
     if (typeof word !== "string") return word;
-    const [flag = ""] = SECRET_FLAG.exec(word) ?? [];
-    const before = command[at - 1];
-    const isValue =
-      typeof before === "string" && SECRET_FLAG.exec(before)?.[0] === before && !/^-/.test(word);
+    const isValue = SECRET_FLAG.test(String(command[at - 1])) && !word.startsWith("-");
+    const [, name, value] = SECRET_ASSIGNMENT.exec(word) ?? [];
     const masked = isValue
       ? maskTexts(word)
-      : flag && word[flag.length] === "="
-        ? `${flag}=${maskTexts(word.slice(flag.length + 1))}`
-        : word.replace(anyToken(), REDACTED_VALUE);
+      : name
+        ? `${name}${maskTexts(value)}`
+        : maskedAddress(word, []);
     if (masked !== word) redactedKeys.push(`command.${at}`);
     return masked;
   });
@@ -142,17 +145,30 @@ function isShownAs(kept: unknown, shown: string, path: readonly string[]): boole
   return typeof kept === "string" && maskedAddress(kept, []) === shown;
 }
 
+/** For each argument that a client sends: the stored one that was shown as this behind the same word. */
+function storedArguments(given: readonly unknown[], stored: readonly unknown[]): unknown[] {
+  const shown = maskedCommand(stored, []);
+  return given.map((word, at) => {
+    const isIt = (from: number) => shown[from] === word && shown[from - 1] === given[at - 1];
+    return isIt(at) ? stored[at] : stored.find((_one, from) => isIt(from));
+  });
+}
+
 /**
  * For settings that a client sends back as it was shown them: each text with a mask is replaced by
  * the one stored in its place. Throws 400 where none is stored.
  */
 export function withStoredSecrets(given: Fields, stored: unknown): Fields {
   const restore = (value: unknown, kept: unknown, path: string[]): unknown => {
-    const below = (item: unknown, key: string | number) => {
-      const isHeld = typeof kept === "object" && kept !== null && Object.hasOwn(kept, key);
-      return restore(item, isHeld ? Reflect.get(kept, key) : undefined, [...path, String(key)]);
+    const below = (item: unknown, key: string | number, from = kept) => {
+      const isHeld = typeof from === "object" && from !== null && Object.hasOwn(from, key);
+      return restore(item, isHeld ? Reflect.get(from, key) : undefined, [...path, String(key)]);
     };
-    if (Array.isArray(value)) return value.map(below);
+    if (Array.isArray(value)) {
+      const isCommand = path.at(-1) === "command" && Array.isArray(kept);
+      const stored = isCommand ? storedArguments(value, kept) : kept;
+      return value.map((item, at) => below(item, at, stored));
+    }
     if (isRecord(value)) return mapFields(value, below);
     if (typeof value !== "string" || !value.includes(REDACTED_VALUE)) return value;
     if (kept !== undefined && (value === REDACTED_VALUE || isShownAs(kept, value, path)))
