@@ -8,6 +8,23 @@ import { createDesktop, put } from "../testing/desktop.ts";
 import { MAX_ARCHIVE_BYTES } from "./contents.ts";
 import { listZipEntries, readZipEntryData } from "./read-zip.ts";
 
+test("an export leaves out a file with a key, however the key is named", async (t) => {
+  const { home, call } = await createDesktop(t);
+  const { selectedId: workspaceId } = await call("workspaceCreate", { folderPath: "~/site" });
+  await put(join(home, "site", ".opencode", "agents", "a.md"), 'Uses {"apiKey": "{env:KEY}"}');
+  const key = "0123456789abcdef";
+  for (const config of [
+    { provider: { own: { options: { apiKey: key } } } },
+    { mcp: { crm: { command: ["crm", "--api-key", key] } } },
+    { mcp: { crm: { headers: { Authorization: `Bearer ${key}` } } } },
+  ]) {
+    await put(join(home, "site", "opencode.json"), config);
+    const outputPath = join(home, "site.zip");
+    const exported = await call("workspaceExportConfig", { workspaceId, outputPath });
+    assert.deepEqual(exported, { outputPath, included: 1, excluded: ["opencode.json"] });
+  }
+});
+
 test("an export leaves out secrets and links, and its import fills the app's own places", async (t) => {
   const { home, roots, call } = await createDesktop(t);
   const { selectedId: workspaceId } = await call("workspaceCreate", { folderPath: "~/site" });

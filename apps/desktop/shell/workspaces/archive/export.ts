@@ -35,7 +35,7 @@ export async function exportWorkspaceConfig({
   if (wanted.length === 0) throw new Error("No workspace config files found to export");
 
   const files = (await readInside(project, wanted)).filter(
-    ({ data }) => findSecrets(data.toString()).length === 0,
+    ({ data }) => !holdsSecret(data.toString()),
   );
   const hasSecret = (name: string) => isSecretName(name) || !files.some((one) => one.name === name);
   const excluded = found.filter(hasSecret);
@@ -52,6 +52,11 @@ export async function exportWorkspaceConfig({
   await replaceFileWhole(outputPath, zip, { move: renameWithRetry });
   return { outputPath, included: files.length, excluded };
 }
+
+/** JSON puts quotes between a secret and its name or flag, and a header names the kind of login. */
+const holdsSecret = (text: string) =>
+  findSecrets(text.replace(/["']\s*[:,]\s*["']/g, ":")).length > 0 ||
+  /\b(?:bearer|basic)\s+[\w.~+/=-]{16}/i.test(text);
 
 const entriesOf = (folder: string): Promise<Dirent[]> =>
   readdir(folder, { withFileTypes: true }).catch(() => []);
