@@ -201,6 +201,8 @@ test("an attached program runs through its own tool alone, which asks the member
     [`chmod +x ${file}; ${file}`, true],
     [`python3 ${unpacked}`, true],
     [`cat ${file}; wc -l ${unpacked}`, false],
+    [`sh -s x < ${file}`, true],
+    [`python3 count.py < ${file}; sh count.sh < ${dirname(file)}/a.csv`, false],
     [`python3 count.py ${file}`, false],
     [`python3 -c 'print(1)' ${file}`, false],
     // Work on such files from within their folder.

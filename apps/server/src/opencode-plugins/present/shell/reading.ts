@@ -52,7 +52,7 @@ type Printed = { texts: string[]; words: string[] };
 type Given = {
   /** What it reads on its input, where that is known. */
   texts: string[];
-  /** The words of the program that is piped into it. */
+  /** The words of the program that is piped into it, or the files that it reads. */
   piped: string[];
   isFed: boolean;
   mustSucceed: boolean;
@@ -114,7 +114,8 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
     const writes = filled(statement.written);
     const reads = filled(statement.read);
     const text = filled(statement.input === undefined ? [] : [statement.input]);
-    const { texts: known, words: piped } = isPiped ? printed : { texts: [], words: [] };
+    // "sh < file" reads it as "cat file | sh" does.
+    const { texts: known, words: piped } = isPiped ? printed : { texts: [], words: reads };
 
     for (const word of [...writes, ...reads]) name(word, folder);
     for (const word of writes) write(word, folder);
