@@ -1,6 +1,7 @@
 // The engine plugin that keeps the agent in its folders and gives its shell the member's own setup.
 // Whatever else it does is a feature in the list below. The engine takes every export of this module
 // for a plugin.
+import { shownName } from "@ombrelay/types/shown-text";
 import { composeOmbrelaySystemPrompt, isOmbrelayAgentRequest } from "../agent/prompts/compose.ts";
 import { type EngineHooks, idleChatOf, type PluginInput } from "./engine-hooks.ts";
 import { createCutReplies } from "./present/cut-replies.ts";
@@ -50,6 +51,9 @@ export async function ombrelayPresent(input: PluginInput) {
 
     async "system.texts"({ sessionID }, { system }) {
       if (!isOmbrelayAgentRequest(system)) return;
+      // The engine names the folder as it is, and a name may hold lines of its own.
+      const { directory } = context;
+      system[0] = system[0]!.replaceAll(directory, () => shownName(directory));
       const given = await Promise.all(features.map(({ sections }) => sections?.(sessionID)));
       const composed = composeOmbrelaySystemPrompt({ sections: Object.assign({}, ...given) });
       system.push(...composed.map(({ body }) => body));
