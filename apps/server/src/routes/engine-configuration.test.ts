@@ -12,7 +12,7 @@ const window = { "x-brivane-member": "member-key" };
 
 test("the settings page sees all that the engine is given, without its secrets", async (t) => {
   const { config, read, write } = await runProjectServer(t);
-  const command = ["notes", "--header", "Authorization: Bearer abc"];
+  const command = ["notes", "--header", "X-Login: Bearer abc"];
   const mcp = {
     notes: { type: "local", command, environment: { KEY: "secret" } },
     mail: { type: "remote", url: "https://mail.example", headers: { Key: "secret" } },
@@ -30,7 +30,7 @@ test("the settings page sees all that the engine is given, without its secrets",
   });
   const file = JSON.parse(String(seen["managedFileContentRedacted"]));
   assert.deepEqual(file.mcp.mail.headers, { Key: "[redacted]" });
-  assert.equal(file.mcp.notes.command[2], "Authorization: Bearer [redacted]");
+  assert.equal(file.mcp.notes.command[2], "X-Login: Bearer [redacted]");
 
   // A file that somebody is just writing, or has damaged, may have its secrets anywhere.
   await writeFile(ombrelayRuntimeConfigFilePath(config), '{"apiKey": "secret"');
