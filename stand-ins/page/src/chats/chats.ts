@@ -9,10 +9,10 @@ import type {
   QuestionRequest,
 } from "../clients/engine-types.ts";
 import type { Server } from "../clients/server.ts";
+import { createChatLists } from "./chat-lists.ts";
 import { inTurns } from "./in-turns.ts";
 import type { Projects } from "./projects.ts";
-
-const MOST_LISTED = 200;
+import type { Tasks } from "./tasks.ts";
 
 type Request = PermissionRequest | QuestionRequest;
 /** `chatId` is the chat that shows it: for a subagent's request, the chat at the top. */
@@ -22,16 +22,14 @@ type Needs = {
   server: Server;
   events: EngineEvents;
   projects: Projects;
+  tasks: Tasks;
   onFailure(error: unknown): void;
 };
 export type Chats = ReturnType<typeof createChats>;
 
-/** The engine gives a chat its title after the first message. */
-export const titleOf = (chat: Chat | undefined) =>
-  !chat?.title || chat.title.startsWith("New session") ? "New chat" : chat.title;
-
-export function createChats({ server, events, projects, onFailure }: Needs) {
-  const byProject = createStore<Record<string, Chat[]>>({});
+export function createChats({ server, events, projects, tasks, onFailure }: Needs) {
+  const lists = createChatLists({ server, projects, tasks });
+  const { byProject, readNewest } = lists;
   const statuses = createStore<Record<string, ChatStatus>>({});
   const waiting = createStore<Waiting[]>([]);
   /** False until `statuses` holds what happened before the event stream was there. */
@@ -44,18 +42,12 @@ export function createChats({ server, events, projects, onFailure }: Needs) {
       .flat()
       .find(({ id }) => id === chatId);
 
-  async function readList(projectId: string) {
-    const route = `GET /sessions?roots=true&withoutRuns=true&limit=${MOST_LISTED}` as const;
-    const { items } = await server.askIn<{ items: Chat[] }>(projectId, route);
-    byProject.update((all) => ({ ...all, [projectId]: items }));
-  }
-
   async function readActivity(projectId: string) {
     const [status, permissions, questions] = await Promise.all([
       server.askEngine<Record<string, ChatStatus>>(projectId, "GET /session/status"),
       server.askEngine<Request[]>(projectId, "GET /permission"),
       server.askEngine<Request[]>(projectId, "GET /question"),
-      readList(projectId),
+      readNewest(projectId),
     ]);
     return { status, requests: [...permissions, ...questions] };
   }
@@ -78,9 +70,12 @@ export function createChats({ server, events, projects, onFailure }: Needs) {
     }
   }
 
+  /** Also reads a chat that is in no list. */
+  const read = async (chatId: string) =>
+    find(chatId) ?? server.ask<Chat>(`GET /opencode/session/${encodeURIComponent(chatId)}`);
+
   async function topChatOf(chatId: string): Promise<string> {
-    if (find(chatId)) return chatId;
-    const { parentID } = await server.ask<Chat>(`GET /opencode/session/${chatId}`);
+    const { parentID } = await read(chatId);
     return parentID ? topChatOf(parentID) : chatId;
   }
 
@@ -107,37 +102,25 @@ export function createChats({ server, events, projects, onFailure }: Needs) {
     }
   }
 
-  /** The projects whose list the event changes. */
-  function listsChangedBy({ type, properties }: EngineEvent) {
-    const holds = (id: string, chatId: string) =>
-      byProject.get()[id]?.some((chat) => chat.id === chatId);
-    return projects.reachable().filter(({ id, path }) => {
-      if (type === "session.created" || type === "session.updated") {
-        return properties.info.directory === path || holds(id, properties.info.id);
-      }
-      const isRelevant = type === "session.deleted" || type === "session.idle";
-      return isRelevant && holds(id, properties.sessionID);
-    });
-  }
-
   events.subscribe((event) => {
     for (const meanwhile of missed) meanwhile.push(event);
     noteActivity(event);
     if (event.type === "server.ready") refresh().catch(onFailure);
-    for (const { id } of listsChangedBy(event)) readList(id).catch(onFailure);
+    lists.applyEvent(event).catch(onFailure);
   });
 
   return {
-    byProject,
+    ...lists,
     statuses,
     isCurrent,
     waiting,
     find,
+    read,
     refresh,
     isAnyRunning: () => Object.values(statuses.get()).some(({ type }) => type !== "idle"),
     async create(projectId: string) {
       const chat = await server.askEngine<Chat>(projectId, "POST /session", {});
-      await readList(projectId);
+      await readNewest(projectId);
       return chat;
     },
     async rename(projectId: string, chatId: string, title: string) {

@@ -5,7 +5,7 @@ import { useApp } from "../../app/context.ts";
 import type { Feature } from "../../app/feature.ts";
 import { useLoad } from "../../app/hooks.ts";
 import { useStore } from "../../app/store.ts";
-import { titleOf } from "../../chats/chats.ts";
+import { titleOf } from "../../chats/chat-lists.ts";
 import { whyNoChats } from "../../chats/projects.ts";
 import type { Chat } from "../../clients/engine-types.ts";
 import { Screen } from "../../frame/screen.tsx";

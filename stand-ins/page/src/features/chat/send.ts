@@ -37,6 +37,8 @@ export async function sendDraft(app: App, { draft, ensureChat }: ComposerProps) 
       ...draft.options.get(),
       parts: [{ type: "text", text }, ...attached],
     });
+    // An old chat, or a run's, is now among the project's newest.
+    if (!app.chats.find(chatId)) app.chats.readNewest(projectId).catch(app.notices.fail);
   } catch (error) {
     draft.text.update((since) => (since ? `${text}\n${since}` : text));
     draft.items.update((since) => [...items, ...since]);

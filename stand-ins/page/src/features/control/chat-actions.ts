@@ -1,7 +1,7 @@
 // What the agent may do with other chats, without showing them.
 import type { App } from "../../app/app.ts";
 import type { Action } from "../../app/feature.ts";
-import { titleOf } from "../../chats/chats.ts";
+import { type FoundChat, titleOf } from "../../chats/chat-lists.ts";
 import type { Chat, Message } from "../../clients/engine-types.ts";
 
 const MOST_FOUND = 20;
@@ -9,36 +9,34 @@ const MESSAGES_READ = 30;
 
 const textArgument = (value: unknown) => (typeof value === "string" ? value.trim() : "");
 
-const allChats = ({ chats }: App) =>
-  Object.entries(chats.byProject.get()).flatMap(([projectId, list]) =>
-    list.map((chat) => ({
-      sessionId: chat.id,
-      title: titleOf(chat),
-      projectId,
-      updatedAt: chat.time?.updated ?? 0,
-    })),
-  );
+const describe = ({ id, time, project, ...chat }: FoundChat) => ({
+  sessionId: id,
+  title: titleOf({ id, ...chat }),
+  projectId: project.id,
+  updatedAt: time?.updated ?? 0,
+});
+
+async function findChat({ chats, projects }: App, chatId: string) {
+  const chat = await chats.read(chatId);
+  const project = projects.reachable().find(({ path }) => path === chat.directory);
+  if (project) return describe({ ...chat, project });
+  throw new Error('"sessionId" must be one that session.search gives.');
+}
 
 export const CHAT_ACTIONS: Action[] = [
   {
     id: "session.search",
-    title: "Find chats by the words of their titles: {query}",
+    title: "Find chats by the words of their titles and projects: {query}",
     kind: "query",
-    run(app, { query }) {
-      const words = textArgument(query).toLowerCase().split(/\s+/);
-      return allChats(app)
-        .filter(({ title }) => words.every((word) => title.toLowerCase().includes(word)))
-        .sort((one, other) => other.updatedAt - one.updatedAt)
-        .slice(0, MOST_FOUND);
-    },
+    run: async ({ chats }, { query }) =>
+      (await chats.search(textArgument(query), MOST_FOUND)).map(describe),
   },
   {
     id: "session.read",
     title: "Read a chat's latest messages: {sessionId}",
     kind: "query",
     async run(app, { sessionId }) {
-      const chat = allChats(app).find((one) => one.sessionId === sessionId);
-      if (!chat) throw new Error('"sessionId" must be one that session.search gives.');
+      const chat = await findChat(app, textArgument(sessionId));
       const route = `GET /sessions/${chat.sessionId}/messages?limit=${MESSAGES_READ}` as const;
       const { items } = await app.server.askIn<{ items: Message[] }>(chat.projectId, route);
       const messages = items.map(({ info, parts }) => ({

@@ -2,7 +2,7 @@
 import type { ControlSurface } from "@ombrelay/types/desktop/ui-control";
 import type { App } from "../../app/app.ts";
 import type { Feature } from "../../app/feature.ts";
-import { titleOf } from "../../chats/chats.ts";
+import { titleOf } from "../../chats/chat-lists.ts";
 import { toFailure } from "../../clients/failure.ts";
 import { CHAT_ACTIONS } from "./chat-actions.ts";
 
@@ -28,7 +28,7 @@ function createControlSurface(app: App): ControlSurface {
     listActions,
     execute,
     snapshot: () => snapshotOf(app),
-    context: () => ({ ...snapshotOf(app), affordances: listActions() }),
+    context: async () => ({ ...(await snapshotOf(app)), affordances: listActions() }),
     command: ({ id, args }) => execute(id, args),
     query({ id, args }) {
       const changes = listActions().some((action) => action.id === id && action.kind !== "query");
@@ -39,15 +39,16 @@ function createControlSurface(app: App): ControlSurface {
   };
 }
 
-function snapshotOf({ route, startup, projects, chats, panel, sidebarOpen }: App) {
+async function snapshotOf({ route, startup, projects, chats, panel, sidebarOpen }: App) {
   const { screen, projectId, chatId } = route.get();
   const state = startup.state.get();
+  const chat = chatId ? await chats.read(chatId).catch(() => undefined) : undefined;
   return {
     route: location.hash.slice(1),
     screen,
     startup: typeof state === "string" ? state : "failed",
     project: projects.find(projectId) ?? null,
-    chat: chatId ? { id: chatId, title: titleOf(chats.find(chatId)) } : null,
+    chat: chatId ? { id: chatId, title: titleOf(chat) } : null,
     projects: projects.list.get(),
     sidebarOpen: sidebarOpen.get(),
     panelOpen: panel.state.get().isOpen,

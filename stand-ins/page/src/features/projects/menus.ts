@@ -2,7 +2,7 @@
 import { AppWindow, FolderMinus, FolderOpen, Folders, Pencil, Trash2 } from "lucide-react";
 import type { App } from "../../app/app.ts";
 import { chatPath } from "../../app/routes.ts";
-import { titleOf } from "../../chats/chats.ts";
+import { titleOf } from "../../chats/chat-lists.ts";
 import type { Project } from "../../chats/projects.ts";
 import type { Chat } from "../../clients/engine-types.ts";
 import { askForText, confirm } from "../../ui/dialog.tsx";

@@ -3,9 +3,9 @@ import { Folder, FolderOpen, FolderPlus, Plus } from "lucide-react";
 import { useState } from "react";
 import { useApp } from "../../app/context.ts";
 import { useStore } from "../../app/store.ts";
-import { titleOf } from "../../chats/chats.ts";
+import { titleOf } from "../../chats/chat-lists.ts";
 import { type Project, whyNoChats } from "../../chats/projects.ts";
-import { IconButton, NavItem, Spinner } from "../../ui/button.tsx";
+import { Button, IconButton, NavItem, Spinner } from "../../ui/button.tsx";
 import { Badge } from "../../ui/layout.tsx";
 import { Menu } from "../../ui/menu.tsx";
 import { chatMenu, projectMenu } from "./menus.ts";
@@ -70,6 +70,7 @@ function ProjectEntry({ project }: { project: Project }) {
 function ChatList({ projectId }: { projectId: string }) {
   const app = useApp();
   const chats = useStore(app.chats.byProject)[projectId] ?? [];
+  const hasOlder = useStore(app.chats.olderFrom)[projectId] !== undefined;
   const statuses = useStore(app.chats.statuses);
   const waiting = useStore(app.chats.waiting);
   const { chatId: currentId } = useStore(app.route);
@@ -96,7 +97,12 @@ function ChatList({ projectId }: { projectId: string }) {
           <Menu label={`More for ${titleOf(chat)}`} items={chatMenu(app, projectId, chat)} />
         </div>
       ))}
-      {chats.length > CHATS_AT_FIRST && (
+      {showsAll && hasOlder && (
+        <Button look="quiet" onClick={() => app.chats.readOlder(projectId)}>
+          Show older chats
+        </Button>
+      )}
+      {(chats.length > CHATS_AT_FIRST || hasOlder) && (
         <NavItem onClick={() => setShowsAll(!showsAll)}>
           <span className="soft small">{showsAll ? "Show fewer" : "Show all"}</span>
         </NavItem>

@@ -1,5 +1,4 @@
 // The member's scheduled tasks: their screen, the sidebar's mark, and the notifications' links.
-import type { ListedTask } from "@ombrelay/types/scheduled-tasks";
 import { CalendarClock, Plus } from "lucide-react";
 import { useEffect } from "react";
 import type { App } from "../../app/app.ts";
@@ -7,7 +6,7 @@ import { useApp } from "../../app/context.ts";
 import type { ComposerProps, Feature } from "../../app/feature.ts";
 import { useLoad, useRepeat } from "../../app/hooks.ts";
 import { useStore } from "../../app/store.ts";
-import { titleOf } from "../../chats/chats.ts";
+import { titleOf } from "../../chats/chat-lists.ts";
 import { Screen } from "../../frame/screen.tsx";
 import { Button, NavItem } from "../../ui/button.tsx";
 import { Loaded } from "../../ui/errors.tsx";
@@ -33,16 +32,13 @@ export const scheduledTasks: Feature = {
   ],
 };
 
-const readTasks = ({ server }: App) =>
-  server.ask<{ items: ListedTask[]; attention: boolean }>("GET /scheduled-tasks");
-
 const showTask = (app: App, task: string) =>
   app.navigate(`/${SCREEN}?${new URLSearchParams({ task })}`);
 
 /** The server pushes nothing about tasks, so they are read again and again. */
 function useTasks(everyMs: number, key?: unknown) {
   const app = useApp();
-  const load = useLoad(() => readTasks(app), key);
+  const load = useLoad(() => app.tasks.read(), key);
   useRepeat(load.reload, everyMs);
   return load;
 }
@@ -94,7 +90,7 @@ function RunRequest({ place: { chatId } }: ComposerProps) {
   const app = useApp();
   // A run's chat is in no list.
   const { value } = useLoad(
-    async () => (chatId && !app.chats.find(chatId) ? readTasks(app) : undefined),
+    async () => (chatId && !app.chats.find(chatId) ? app.tasks.read() : undefined),
     chatId,
   );
   const run = value?.items.map(({ runs }) => runs[0]).find((one) => one?.sessionId === chatId);
@@ -121,7 +117,8 @@ function openRunLink({ host, searchParams }: URL, app: App) {
     return true;
   }
   app.openChat({ projectId, chatId });
-  readTasks(app)
+  app.tasks
+    .read()
     .then(({ items }) => {
       const run = items.flatMap(({ runs }) => runs).find(({ sessionId }) => sessionId === chatId);
       // A run that needs a permission keeps its mark until the member has seen the button for it.

@@ -1,13 +1,13 @@
 // One dialog to find a chat or an action by typing.
 import "./search.css";
 import { MessageCircle, Search } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import type { App } from "../../app/app.ts";
 import { useApp } from "../../app/context.ts";
 import type { Feature } from "../../app/feature.ts";
 import { useStore } from "../../app/store.ts";
-import { titleOf } from "../../chats/chats.ts";
-import { NavItem } from "../../ui/button.tsx";
+import { type FoundChat, hasWords, newestFirst, titleOf } from "../../chats/chat-lists.ts";
+import { NavItem, Spinner } from "../../ui/button.tsx";
 import { Dialog } from "../../ui/dialog.tsx";
 import { focusNeighbour } from "../../ui/focus.ts";
 import { Empty } from "../../ui/layout.tsx";
@@ -53,26 +53,22 @@ function SearchEntry() {
 function SearchDialog({ close }: { close(): void }) {
   const app = useApp();
   const [words, setWords] = useState("");
-  const byProject = useStore(app.chats.byProject);
+  const { chats, isSearching } = useFoundChats(words);
 
   const actions = app
     .slot("actions")
-    .filter(({ icon }) => icon)
+    .filter(({ icon, title }) => icon && hasWords(title, words))
     .map(({ id, title, icon }) => ({ id, title, icon, note: "", run: () => app.run(id) }));
-  const chats = app.projects.list.get().flatMap(({ id: projectId, name }) =>
-    (byProject[projectId] ?? []).map((chat) => ({
+  const found = [
+    ...actions,
+    ...chats.map((chat) => ({
       id: chat.id,
       title: titleOf(chat),
       icon: MessageCircle,
-      note: name,
-      run: async () => app.openChat({ projectId, chatId: chat.id }),
+      note: chat.project.name,
+      run: async () => app.openChat({ projectId: chat.project.id, chatId: chat.id }),
     })),
-  );
-  const found = [...actions, ...chats]
-    .filter(({ title, note }) =>
-      `${title} ${note}`.toLowerCase().includes(words.trim().toLowerCase()),
-    )
-    .slice(0, MOST_SHOWN);
+  ].slice(0, MOST_SHOWN);
 
   function choose(entry: (typeof found)[number] | undefined) {
     if (!entry) return;
@@ -100,9 +96,34 @@ function SearchDialog({ close }: { close(): void }) {
               {entry.title}
             </NavItem>
           ))}
-          {found.length === 0 && <Empty>Nothing has that in its name.</Empty>}
+          {found.length === 0 && (
+            <Empty>{isSearching ? <Spinner /> : "Nothing has that in its name."}</Empty>
+          )}
         </div>
       </search>
     </Dialog>
   );
+}
+
+/** The listed chats are found at once, and the older ones as soon as the engine has found them. */
+function useFoundChats(words: string) {
+  const { chats, projects, notices } = useApp();
+  const listed = useStore(chats.byProject);
+  const [older, setOlder] = useState<{ words?: string; found: FoundChat[] }>({ found: [] });
+  useEffect(() => {
+    const stop = new AbortController();
+    chats
+      .search(words, MOST_SHOWN, stop.signal)
+      .then((found) => !stop.signal.aborted && setOlder({ words, found }), notices.fail);
+    return () => stop.abort();
+  }, [chats, notices, words]);
+
+  const known = projects.list
+    .get()
+    .flatMap((project) => (listed[project.id] ?? []).map((chat) => ({ ...chat, project })));
+  const all = new Map([...older.found, ...known].map((chat) => [chat.id, chat]));
+  const found = [...all.values()].filter((chat) =>
+    hasWords(`${titleOf(chat)} ${chat.project.name}`, words),
+  );
+  return { chats: found.sort(newestFirst), isSearching: older.words !== words };
 }
