@@ -104,6 +104,30 @@ test("an attached script runs only after the member's yes", {
   assert.deepEqual(await readdir(join(path ?? "", "..")), ["greet.sh"]);
 });
 
+test("an attachment is listed after its chat was deleted, until the member removes it", async () => {
+  await app.newChat();
+  await attachNew("tea.txt", "Mint");
+  await app.ask("keep the recipe");
+  const inbox = `/workspace/${await projectId()}`;
+  const [chat] = (await app.server<{ items: { id: string }[] }>(`GET ${inbox}/sessions?limit=1`))
+    .items;
+  await app.server(`DELETE ${inbox}/sessions/${chat?.id}`);
+
+  await app.button("Show side panel").click();
+  await app.button("Attachments").click();
+  for (const name of ["tea.txt", "the copies of an older or deleted chat"]) {
+    await app.button(`Remove ${name}`).click();
+    await app.page.getByRole("dialog").getByRole("button", { name: "Remove" }).click();
+    await app.button(`Remove ${name}`).waitFor({ state: "detached" });
+  }
+  await app.page
+    .getByRole("region", { name: "Attachments" })
+    .getByText("greet.sh")
+    .first()
+    .waitFor();
+  await app.button("Close Attachments").click();
+});
+
 test("a presented poem is listed, and a save over the agent's later change is refused", async () => {
   await app.newChat();
   assert.match(

@@ -107,6 +107,20 @@ test("a removal takes the text copy along, unless a chat keeps the same bytes", 
   assert.deepEqual(await readdir(join(copy, "../.."), { recursive: true }), ["chat-attachments"]);
 });
 
+test("a removal leaves no empty folder, but the inbox and what else it holds", async (t) => {
+  const { upload, write } = await runInbox(t);
+  const inbox = dirname((await upload("kept.txt", "x")).absolutePath);
+  await upload("a.txt", "x", { path: "deep/er/a.txt" });
+  await upload("b.txt", "x", { path: "deep/b.txt" });
+  const left = async (removed: string) => {
+    await write(`DELETE inbox/${idOf(removed)}`);
+    return (await readdir(inbox, { recursive: true })).sort();
+  };
+  assert.deepEqual(await left("deep/er/a.txt"), ["deep", "deep/b.txt", "kept.txt"]);
+  assert.deepEqual(await left("deep/b.txt"), ["kept.txt"]);
+  assert.deepEqual(await left("kept.txt"), []);
+});
+
 test("a file that is removed while it is read leaves no text copy", async (t) => {
   const { upload } = await runInbox(t);
   const { absolutePath } = await upload("a.docx", "noise");

@@ -1,17 +1,27 @@
-// Attaches files to a message, and asks before the agent runs one.
+// Attaches files to a message, lists them, and asks before the agent runs one.
 import { MAX_ATTACHMENT_BYTES } from "@ombrelay/types/limits";
 import { shownName, shownText } from "@ombrelay/types/shown-text";
 import { Paperclip } from "lucide-react";
+import type { App } from "../../app/app.ts";
 import { useApp } from "../../app/context.ts";
 import type { ComposerProps, Feature, PermissionCardProps } from "../../app/feature.ts";
 import { Button } from "../../ui/button.tsx";
 import { focusComposer } from "../../ui/focus.ts";
 import { PermissionCard } from "../../ui/permission-card.tsx";
 import { attach } from "./attach.ts";
+import { AttachmentList } from "./attachment-list.tsx";
+
+const list = {
+  title: "Attachments",
+  open: ({ panel }: App) =>
+    panel.open({ id: "attachments", kind: "attachments", title: "Attachments" }),
+};
 
 export const attachments: Feature = {
   order: 10,
   composerActions: [Attach],
+  panelTabs: [{ kind: "attachments", icon: Paperclip, View: AttachmentList, offer: list }],
+  actions: [{ id: "show-attachments", title: "Show attachments", icon: Paperclip, run: list.open }],
   permissionCards: [{ permission: "run_attached_file", View: RunQuestion }],
 };
 

@@ -62,5 +62,5 @@ const Total = ({ totalBytes, tooBig }: DraftSize) => (
   </p>
 );
 
-const sizeInWords = (bytes: number) =>
+export const sizeInWords = (bytes: number) =>
   bytes < 1024 * 1024 ? `${Math.ceil(bytes / 1024)} KB` : `${(bytes / 1024 / 1024).toFixed(1)} MB`;
