@@ -1,5 +1,6 @@
 // A page's text as a person sees it, with what was filled into its form.
 import type { PDFPageProxy } from "unpdf/pdfjs";
+import { inReadingOrder } from "./reading-order.ts";
 
 /** Text with the place where it begins on the page, whose lower left corner is 0, 0. */
 type Piece = { str: string; x: number; y: number; width: number; height: number };
@@ -27,6 +28,8 @@ const HIDDEN_OR_NOT_VIEWED = 2 | 32;
 const SPACED_WORD = /^\p{L}(?: \p{L}){4,}$/u;
 /** A word that was divided at a line's end. An address isn't letters alone, and keeps its hyphen. */
 const DIVIDED_WORD = /(^|[\s("„“»])(\p{L}+)-\n(?=\p{Ll})/gu;
+/** A letter as it is drawn at the beginning, in the middle or at the end of a word. No search finds it. */
+const ARABIC_FORM = /[\ufb50-\ufdff\ufe70-\ufefc]/g;
 /** More than a page can measure. */
 const FAR = 100_000;
 
@@ -34,21 +37,30 @@ export async function readPageText(page: PDFPageProxy): Promise<string> {
   const { items } = await page.getTextContent();
   const annotations: Annotation[] = await page.getAnnotations();
   page.cleanup();
-  const pieces = items.flatMap((item) => {
-    if (!("str" in item)) return [];
+  const lines: Piece[][] = [[]];
+  for (const item of items) {
+    if (!("str" in item)) continue;
     const { width, height, transform } = item;
     const str = SPACED_WORD.test(item.str) ? item.str.replaceAll(" ", "") : item.str;
     const piece: Piece = { str, x: transform[4], y: transform[5], width, height };
-    return item.hasEOL ? [piece, { ...piece, str: "\n" }] : [piece];
-  });
+    lines.at(-1)!.push(piece);
+    if (item.hasEOL) lines.push([]);
+  }
+  const pieces = lines.flatMap(piecesOfLine);
   // The library gives blanks as pieces too: one can also begin within a word, as at a ligature.
   const text = withFieldValues(pieces, annotations)
     .map((piece, at, all) => (isApart(piece, all[at - 1]) ? ` ${piece.str}` : piece.str))
     .join("");
   return text
+    .replace(ARABIC_FORM, (form) => form.normalize("NFKC"))
     .replace(/\s+/g, (blank) => (blank.includes("\n") ? "\n" : " "))
     .replace(DIVIDED_WORD, "$1$2")
     .trim();
+}
+
+function piecesOfLine(line: Piece[], at: number, all: Piece[][]): Piece[] {
+  const end = at < all.length - 1 ? line.at(-1) : undefined;
+  return end ? [...inReadingOrder(line), { ...end, str: "\n" }] : inReadingOrder(line);
 }
 
 /** The cases for which the library gives no blank. */

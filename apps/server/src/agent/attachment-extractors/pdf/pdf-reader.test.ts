@@ -51,6 +51,12 @@ test("an Asian font that the PDF doesn't embed is read", async () => {
   assert.equal(text, "[page 1]\n請求書");
 });
 
+test("Arabic letters are given as they are typed, and not as they are drawn", async () => {
+  const drawn = "<< /Subtype /FreeText /Rect [10 700 90 710] /Contents <FEFFFEE3FEAE> >>";
+  const { text } = await createPdfReader().extractPdfText(makePdf(["A"], [drawn]));
+  assert.equal(text, "[page 1]\nA مر");
+});
+
 test("what was filled into a form stands beside its labels, but nothing that is hidden", async () => {
   const field = (rect: string, rest: string) =>
     `<< /Subtype /Widget /T (Text1) /Rect [${rect}] ${rest} >>`;
