@@ -119,7 +119,7 @@ test("slides come in the presentation's order, with the notes that each one name
     "ppt/slides/slide1.xml": "<a:p><a:t>Last</a:t><a:br/><a:t>words</a:t></a:p><a:p></a:p>",
     "ppt/slides/slide2.xml": p("First") + p("point"),
     "ppt/slides/_rels/slide2.xml.rels": rels("../layout.xml", "../notesSlides/notesSlide1.xml"),
-    "ppt/notesSlides/notesSlide1.xml": p("Smile"),
+    "ppt/notesSlides/notesSlide1.xml": `${p("Smile")}<a:fld type="slidenum">${p("2")}</a:fld>`,
   });
   assert.deepEqual(extractSlides(deck).slides, [
     { text: "First\npoint", notes: "Smile" },

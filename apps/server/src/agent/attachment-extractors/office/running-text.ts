@@ -25,7 +25,7 @@ const REPEATED = /^\/?(?:moveFrom|Fallback)$/;
 export function* scanRunningText(xml: string): Generator<TextEvent> {
   const tagged = upToLastTag(xml);
   const tags =
-    /<(\/?)(?:\w+:)?(t|p|br|cr|tab|tr|tc|gridSpan|noBreakHyphen|lastRenderedPageBreak|pageBreakBefore|moveFrom|Fallback)\b(?!:)([^>]*)>/g;
+    /<(\/?)(?:\w+:)?(t|p|br|cr|tab|tr|tc|fld|gridSpan|noBreakHyphen|lastRenderedPageBreak|pageBreakBefore|moveFrom|Fallback)\b(?!:)([^>]*)>/g;
   // Matched apart from its start tag, so that an unclosed element does not undo that tag's match.
   const content = /([^<]*)<\/(?:\w+:)?t>/y;
   let repeated = 0;

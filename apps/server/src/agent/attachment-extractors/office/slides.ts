@@ -23,12 +23,13 @@ export function extractSlides(bytes: Uint8Array): SlideDeck {
   if (order.length === 0) throw new Error(NO_TEXT_PARTS);
   // A file can name one part any number of times, so each is read once.
   const linesOf = oncePerPart((path) => slideLines(file.read(path)));
+  const notesOf = oncePerPart((path) => slideLines(file.read(path), { isNotesPage: true }));
   const slideAt = oncePerPart((path): SlideText => {
     const named = partsNamedBy(file, path);
     const drawings = named.flatMap((part) => drawingLines(file, part));
     const notes = named.find((part) => /^ppt\/notesSlides\/[^/]+\.xml$/.test(part));
     const text = [linesOf(path), ...drawings].filter(Boolean).join("\n");
-    return { text, notes: notes ? linesOf(notes) : "" };
+    return { text, notes: notes ? notesOf(notes) : "" };
   });
   let total = 0;
   const slides = order.map((path) => {
@@ -51,12 +52,15 @@ function slideOrder(file: OfficePackage): string[] {
   return file.names.filter((name) => SLIDE_PART.test(name)).sort(compareEntryName);
 }
 
-/** The text of a slide or of its notes. */
-function slideLines(xml: string): string {
+/** A notes page shows the slide's number, also where nobody wrote a note. */
+function slideLines(xml: string, { isNotesPage = false } = {}): string {
   const lines = createLines();
   let paragraph = "";
+  let isNumber = false;
   for (const event of scanRunningText(xml)) {
-    if ("text" in event) paragraph += event.text;
+    if ("text" in event) paragraph += isNumber ? "" : event.text;
+    else if (event.tag === "fld") isNumber = isNotesPage && event.attributes.includes("slidenum");
+    else if (event.tag === "/fld") isNumber = false;
     else if (event.tag === "br") paragraph += "\n";
     else if (event.tag === "/p") {
       lines.add(paragraph.trim());
