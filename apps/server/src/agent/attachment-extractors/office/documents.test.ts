@@ -56,6 +56,21 @@ for (const { what, body, pages, estimated } of [
     estimated: true,
   },
   {
+    what: "a form's ticks and choices stand where they are seen",
+    body: [
+      '<w:checkBox><w:default w:val="0"/><w:checked/></w:checkBox>',
+      '<w:checkBox><w:default w:val="1"/><w:checked w:val="0"/></w:checkBox>',
+      '<w:checkBox><w:default w:val="1"/></w:checkBox>',
+      '<w:ddList><w:result w:val="1"/><w:listEntry w:val="A"/><w:listEntry w:val="B &amp; C"/></w:ddList>',
+      '<w:ddList><w:listEntry w:val="A"/></w:ddList>',
+      "<w:textInput/>",
+    ]
+      .map((field, at) => `<w:fldChar><w:ffData>${field}</w:ffData></w:fldChar>${p(`${at}`)}`)
+      .join(""),
+    pages: ["[x]\n0\n[ ]\n1\n[x]\n2\nB & C\n3\nA\n4\n5"],
+    estimated: true,
+  },
+  {
     what: "without marks a page ends with the paragraph that fills it",
     body: p(long(2000)) + p(long(2000)) + p("end"),
     pages: [`${long(2000)}\n${long(2000)}`, "end"],

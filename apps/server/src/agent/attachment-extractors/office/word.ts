@@ -2,6 +2,7 @@
 import { groupedCount } from "@ombrelay/foundation/values/amounts";
 import { cutAt } from "@ombrelay/foundation/values/cut";
 import { drawingLines } from "./drawings.ts";
+import { withFormFields } from "./form-fields.ts";
 import { createLines } from "./lines.ts";
 import { type OfficePackage, openOfficePackage, titleOf } from "./package.ts";
 import { checkTextLength, NO_TEXT, NO_TEXT_PARTS, scanRunningText } from "./running-text.ts";
@@ -55,7 +56,7 @@ function scanParagraphs(xml: string): { pages: string[][]; marked: boolean } {
     lines.add(paragraph);
     text = "";
   };
-  for (const event of scanRunningText(xml)) {
+  for (const event of scanRunningText(withFormFields(xml))) {
     if ("text" in event) text += event.text;
     else if (isPageMark(event.tag, event.attributes)) {
       endParagraph();
