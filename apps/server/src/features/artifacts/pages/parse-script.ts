@@ -39,12 +39,16 @@ const OPTIONS: Options = {
   allowReturnOutsideFunction: true,
 };
 
+/** What was written for a node of a parsed script. */
+export const sourceOf = ({ start, end, sourceFile = "" }: Node & { sourceFile?: string }) =>
+  sourceFile.slice(start, end);
+
 /** Without the plain data in it. Returns undefined for what no browser would run either. */
 export function parseScript(code: string): Program | undefined {
   // A script that isn't a module may use words that are reserved in one.
   for (const sourceType of ["module", "script"] as const) {
     try {
-      return PageParser.parse(code, { ...OPTIONS, sourceType });
+      return PageParser.parse(code, { ...OPTIONS, sourceType, directSourceFile: code });
     } catch {}
   }
   return undefined;

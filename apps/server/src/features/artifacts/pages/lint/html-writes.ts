@@ -1,5 +1,6 @@
 // Whether scripts put HTML on the page in which a text that a member typed could run as code.
 import type { AnyNode } from "acorn";
+import { sourceOf } from "../parse-script.ts";
 import { ANY_TEXT, createDanger, DOUBLE_QUOTE, SINGLE_QUOTE, TAG } from "./flow/danger.ts";
 import { createHtmlReader, type Place } from "./flow/html-places.ts";
 import { lastName, memberName, methodCall, type Names, nameOf } from "./flow/names.ts";
@@ -32,23 +33,44 @@ const HTML_METHODS = new Map([
   ["html", 0],
 ]);
 
+const MOST_TOLD = 20;
+
 type Written = { value: AnyNode | undefined; place: Place };
 
-/** With `isCleaned`, the page's runtime takes out of stored texts what could end an attribute or begin a tag. */
-export function writesUnsafeHtml(names: Names, { isCleaned = false } = {}): boolean {
+export type UnsafeValue = { source: string; isInCode: boolean };
+
+/**
+ * The values in which a member's text could run, and whether they stand in code. With `isCleaned`, the page's runtime takes out of stored texts what could end an attribute or
+ * begin a tag.
+ */
+export function findUnsafeHtml(names: Names, { isCleaned = false } = {}): UnsafeValue[] {
   const dangerOf = createDanger(names, {
     isCleaned,
     trustsSanitiser: !names.nodes.some(weakensSanitiser),
   });
-  const isUnsafe = ({ value, place }: Written) =>
-    value !== undefined && (dangerOf(value) & FORBIDDEN[place]) !== 0;
+  const unsafeIn = (written: Written[]) =>
+    written.flatMap(({ value, place }) => {
+      if (!value || (dangerOf(value) & FORBIDDEN[place]) === 0) return [];
+      return { source: sourceOf(value), isInCode: FORBIDDEN[place] === ANY_TEXT };
+    });
 
   const joined = new Set<AnyNode>();
-  return names.nodes.some((node) => {
+  const wholes: UnsafeValue[] = [];
+  const parts: UnsafeValue[] = [];
+  for (const node of names.nodes) {
     if (node.type === "TaggedTemplateExpression") joined.add(node.quasi);
-    const isInner = joined.has(node);
-    return writtenBy(node).some(isUnsafe) || (!isInner && joinedBy(node, joined).some(isUnsafe));
-  });
+    wholes.push(...unsafeIn(writtenBy(node)));
+    if (!joined.has(node)) parts.push(...unsafeIn(joinedBy(node, joined)));
+  }
+  // A text is unsafe for the parts that it is made of, so only those are told.
+  const found = (parts.length > 0 ? parts : wholes)
+    .sort((one, two) => one.source.length - two.source.length)
+    .slice(0, MOST_TOLD);
+  return found.filter(
+    ({ source }, at) =>
+      found.findIndex((one) => one.source === source) === at &&
+      !found.some((one) => one.source !== source && source.includes(one.source)),
+  );
 }
 
 const weakensSanitiser = (node: AnyNode) =>

@@ -81,6 +81,14 @@ for (const code of [
     async function draw() { let html = ""; for (const x of await load()) html += row(x, "odd"); a.innerHTML = html || "<p>None</p>"; }`,
   `${ESCAPE} const parts = []; all.forEach((x) => parts.push(\`<li>\${esc(x.text)}\`)); a.innerHTML = parts.join("")`,
   `${ESCAPE_BY_BROWSER} const ui = { item: (x) => "<li>" + esc(x.text) + "</li>" }; a.innerHTML = all.reduce((html, x) => html + ui.item(x), "")`,
+  `const esc = (text) => text.split("&").join("&amp;").split("<").join("&lt;"); a.innerHTML = esc(x.text)`,
+  `const Text = { ${ESCAPE.replace("const esc =", "escape:").replace(/;$/, "")} }; const { escape } = Text; a.innerHTML = escape(x.text)`,
+  `${ESCAPE} const html = (texts, ...values) => texts.reduce((all, text, at) => all + text + (at < values.length ? esc(values[at]) : ""), ""); a.innerHTML = html\`<b>\${x.text}</b>\``,
+  `${ESCAPE} class View { row(x) { return "<li>" + esc(x.text); } draw(all) { a.innerHTML = all.map((x) => this.row(x)).join(""); } } new View().draw(all)`,
+  "let state = { all: [], page: 1 }; const change = (some) => { state = { ...state, ...some }; a.innerHTML = `<b>${state.page}</b>`; }; load().then((all) => change({ all }))",
+  "const votes = {}; for (const x of all) votes[x.text] = (votes[x.text] || 0) + 1; a.innerHTML = `<b>${votes.tea ?? 0}</b>`",
+  `${ESCAPE} const votes = all.reduce((sums, x) => { sums[x.text] = (sums[x.text] || 0) + 1; return sums; }, {});
+    a.innerHTML = Object.entries(votes).sort((one, two) => two[1] - one[1]).map(([name, count]) => \`<li>\${esc(name)}: \${count}\`).join("")`,
   "const DAYS = ['Mon', 'Tue']; a.innerHTML = DAYS.map((day) => `<th>${day}</th>`).join('')",
   "const COLOURS = { tea: 'red' }; a.innerHTML = `<i style=\"color: ${COLOURS[x.kind] ?? 'black'}\">${all.length}</i>`",
   "const euro = new Intl.NumberFormat('de'); a.innerHTML = `<b>${euro.format(x.sum)}</b> ${Number(x.sum).toFixed(2)}`",
@@ -108,6 +116,11 @@ for (const code of [
   "const load = (done) => list('a', done); load((all) => { a.innerHTML = all.join(); })",
   "const load = () => new Promise((done) => list('a').then(done)); load().then((all) => { a.innerHTML = all.join(); })",
   "const listeners = []; listeners.push((all) => { a.innerHTML = all.join(); })",
+  "const store = { list: () => brivane.data.list('a') }; store.list().then((all) => { a.innerHTML = all.join(); })",
+  "const draw = (title, ...texts) => { a.innerHTML = texts.join(); }; draw('Tea', x.text)",
+  "const draw = (title, text) => { a.innerHTML = text; }; draw(...all)",
+  "const votes = {}; for (const x of all) votes[x.text] = 1; for (const name in votes) a.innerHTML += `<li>${name}`",
+  "const votes = {}; for (const x of all) votes[x.text] = 1; a.innerHTML = Object.keys(votes).map((name) => `<li>${name}`)",
   "const votes = {}; for (const { text } of all) votes[text] = 1; a.innerHTML = Object.entries(votes).map(([name, count]) => `<li>${name}: ${count}`)",
   "let all, one; ({ all } = await load()); for (one of all) a.innerHTML += one",
   "const seen = {}; function keep(all) { seen.all = all; } load().then(keep); a.innerHTML = seen.all.join()",
@@ -122,6 +135,14 @@ for (const code of [
     assert.equal(refusalOf(withoutData, "", "'https://brivane.test'"), "");
   });
 }
+
+test("the refusal names the value that is left to mend", () => {
+  const list = (values: string) =>
+    `${ESCAPE} a.innerHTML = "<ul>" + all.map((x) => \`${values}\`).join("")`;
+  const values = "<li>${esc(x.text)} ${x.sum} ${x.name}";
+  assert.match(refusalOf(list(values)), /Not escaped .*: "x.sum", "x.name"\.$/);
+  assert.match(refusalOf(list("<li onclick=\"pick('${x.key}')\">")), /handler .*: "x.key"/);
+});
 
 for (const way of [
   "window.brivane?.data.list('a')",

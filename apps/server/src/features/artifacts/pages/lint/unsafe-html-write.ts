@@ -2,10 +2,11 @@
 // code for every later visitor.
 
 import type { AnyNode } from "acorn";
+import { oneLine } from "../../reading/visible-text.ts";
 import { parseScript } from "../parse-script.ts";
 import { DATA_GUIDE, externalAddress, loadedAddresses } from "./addresses.ts";
 import { readNames } from "./flow/names.ts";
-import { writesUnsafeHtml } from "./html-writes.ts";
+import { findUnsafeHtml, type UnsafeValue } from "./html-writes.ts";
 import type { PageText } from "./read-page.ts";
 
 /** Libraries that make HTML from text. The console's copies ignore their security options. */
@@ -50,19 +51,34 @@ export function unsafeHtmlWrite(page: PageText): string | undefined {
   const readsData = names.nodes.some(namesData) || unread.some((code) => code.includes("brivane"));
   if (!isMoved && !readsData) return undefined;
   // A script that can't be read is judged by its words.
-  const isUnsafe =
-    unread.some((code) => WRITES_HTML.test(code)) ||
-    (programs.some((code) => WRITES_HTML.test(code)) &&
-      writesUnsafeHtml(names, { isCleaned: !readsData }));
+  const found = programs.some((code) => WRITES_HTML.test(code))
+    ? findUnsafeHtml(names, { isCleaned: !readsData })
+    : [];
+  const isUnsafe = found.length > 0 || unread.some((code) => WRITES_HTML.test(code));
   if (isUnsafe && !readsData) {
     return "Not published: the page puts what members enter into its own code (an onclick or another handler, an attribute without quotes, or srcdoc), where one member's text could run as code for everyone who opens the page. Keep such a text in a data- attribute in quotes, read it there when the handler runs, then publish again.";
   }
   if (isUnsafe) {
-    return `${REFUSED} writes HTML from strings (innerHTML, outerHTML, insertAdjacentHTML, document.write or React's dangerouslySetInnerHTML), so what one member enters could run as code for everyone who opens the page. Put every value on the page with textContent or brivane.data.html (${DATA_GUIDE}), then publish again.`;
+    return `${REFUSED} writes HTML from strings (innerHTML, outerHTML, insertAdjacentHTML, document.write or React's dangerouslySetInnerHTML), so what one member enters could run as code for everyone who opens the page. Put every value on the page with textContent or brivane.data.html (${DATA_GUIDE}), then publish again.${adviceOn(found)}`;
   }
   return readsData
     ? LOCKED_LIBRARIES.map((library) => refusalFor(library, page)).find(Boolean)
     : undefined;
+}
+
+/** So that the writer of a page that escapes its other values finds those that are left. */
+function adviceOn(found: UnsafeValue[]): string {
+  const named = (isInCode: boolean) =>
+    found
+      .filter((one) => one.isInCode === isInCode)
+      .map(({ source }) => JSON.stringify(oneLine(source, 80)))
+      .join(", ");
+  const [inText, inCode] = [named(false), named(true)];
+  return [
+    inText && ` Not escaped (in an attribute, quotes must be, too): ${inText}.`,
+    inCode &&
+      ` In a handler or outside quotes, where escaping isn't enough: ${inCode}. Keep it in a data- attribute in quotes, and read it there.`,
+  ].join("");
 }
 
 const namesData = (node: AnyNode) =>

@@ -1,6 +1,15 @@
 // Works out how far a value of a page's script may hold what a member typed.
 import type { AnyNode, CallExpression } from "acorn";
-import { lastName, memberName, methodCall, type Names, UNKNOWN, type Value } from "./names.ts";
+import {
+  lastName,
+  memberName,
+  methodCall,
+  type Names,
+  nameOf,
+  PASSES_ON,
+  UNKNOWN,
+  type Value,
+} from "./names.ts";
 
 /** What a text may still hold. Only a value without any of it may become a part of code. */
 export const TAG = 1;
@@ -25,6 +34,12 @@ const SAFE_METHODS =
   /^(?:to(?:Fixed|Precision|ISOString|LocaleDateString|LocaleTimeString|DateString)|get[A-Z]\w*(?:Date|Day|Month|Year|Hours|Minutes|Seconds|Time)|getTime|(?:last)?[iI]ndexOf|findIndex|includes|startsWith|endsWith|some|every|test|has|charCodeAt|codePointAt|localeCompare|createElement|createTextNode)$/;
 const PICKS = /^(?:filter|find|findLast|sort|toSorted|some|every)$/;
 const REPLACES = /^(?:map|flatMap|reduce|then)$/;
+
+/** Their value is one of those that they are made from. */
+const HANDS_ON =
+  /^(?:Binding|Identifier|(?:Logical|Conditional|Assignment|Sequence|Await|Chain|Parenthesized)Expression)$/;
+/** A page with more, such as one that holds a whole library, is judged by its objects as a whole. */
+const MAX_FIELDS = 100_000;
 
 export type Danger = (value: AnyNode) => number;
 
@@ -59,8 +74,13 @@ export function createDanger(
         }
         // A browser writes an element's HTML with its texts escaped, but for quotes.
         const isHtml = /^(?:inner|outer)HTML$/.test(memberName(value));
-        return isHtml ? { from: [UNKNOWN], removed: TAG } : { from: [value.object] };
+        if (isHtml) return { from: [UNKNOWN], removed: TAG };
+        return { from: [fieldOf(value.object, memberName(value))] };
       }
+      case "Field":
+        return originOfField(value.object, value.name);
+      case "Entry":
+        return { from: [value.of] };
       case "TemplateLiteral":
         return { from: value.expressions };
       case "TaggedTemplateExpression": {
@@ -105,9 +125,53 @@ export function createDanger(
     }
   }
 
+  const fields = new Map<Value, Map<string, Value>>();
+  let fieldCount = 0;
+
+  function fieldOf(object: Value, written: string): Value {
+    // A loop's variable stands for the list, so an element's fields are looked for there.
+    const name = /^\d+$/.test(written) ? "" : written;
+    const known = fields.get(object) ?? new Map<string, Value>();
+    const field = known.get(name) ?? { type: "Field", object, name };
+    if (!known.has(name) && ++fieldCount > MAX_FIELDS) return object;
+    fields.set(object, known.set(name, field));
+    return field;
+  }
+
+  /** All that the object is made from, where its fields can't be told apart. */
+  function originOfField(object: Value, name: string): Origin {
+    const fieldsOf = ({ from = [], ...rest }: Origin) => ({
+      ...rest,
+      from: from.map((one) => fieldOf(one, name)),
+    });
+    if (object.type === "ObjectExpression") {
+      return {
+        from: object.properties.flatMap((one) => {
+          if (one.type !== "Property") return fieldOf(one.argument, name);
+          if (one.kind === "get") return names.returnedBy(one.value);
+          const own = nameOf(one.key, one.computed);
+          return !name || !own || /^\d+$/.test(own) || own === name ? one.value : [];
+        }),
+      };
+    }
+    if (names.isOwnMethod(object, name)) return HARMLESS;
+    if (object.type === "CallExpression") {
+      const { object: list, method } = methodCall(object.callee);
+      if (names.functionsAt(object.callee).length > 0) return fieldsOf(originOf(object));
+      if (PASSES_ON.test(method)) return { from: [fieldOf(list, name)] };
+      const isMade = method === "reduce" || (name && REPLACES.test(method));
+      return isMade ? fieldsOf(originOf(object)) : { from: [object] };
+    }
+    return HANDS_ON.test(object.type) ? fieldsOf(originOf(object)) : { from: [object] };
+  }
+
   function originOfResult({ callee, arguments: given }: CallExpression): Origin {
     const own = names.functionsAt(callee);
-    if (own.length > 0) return { from: own.flatMap(names.returnedBy) };
+    if (own.length > 0) {
+      // A method is only known by its name, which an object from outside may have as well.
+      const others = callee.type === "MemberExpression" ? [callee] : [];
+      return { from: [...others, ...own.flatMap(names.returnedBy)] };
+    }
     const { object, method } = methodCall(callee);
     const name = names.bindingOf(object) ? "" : lastName(object);
     if (!method) {
@@ -121,11 +185,12 @@ export function createDanger(
       // A second argument is a configuration, which might let script through.
       return { from: given, removed: trustsSanitiser && given.length === 1 ? TAG : 0 };
     }
+    if (method === "repeat") return { from: [object] };
     const results = PICKS.test(method)
       ? []
       : given.flatMap((one) => names.functionsAt(one).flatMap(names.returnedBy));
     if (REPLACES.test(method) && results.length > 0) return { from: [...results, ...given] };
-    const removed = /^replace(?:All)?$/.test(method) ? charactersReplaced(method, given) : 0;
+    const removed = charactersReplaced(method, given) | charactersDivided(object, given);
     return { from: [object, ...given, ...results], removed };
   }
 
@@ -150,8 +215,15 @@ export function createDanger(
     );
   }
 
+  /** The same for `text.split("<").join("&lt;")`. */
+  function charactersDivided(parts: AnyNode, [put]: AnyNode[]): number {
+    if (parts.type !== "CallExpression" || methodCall(parts.callee).method !== "split") return 0;
+    return put ? charactersReplaced("replaceAll", [...parts.arguments.slice(0, 1), put]) : 0;
+  }
+
   /** Which of the dangerous characters a `replace` leaves none of. */
   function charactersReplaced(method: string, [searched, put]: AnyNode[]): number {
+    if (!/^replace(?:All)?$/.test(method)) return 0;
     const sources = searched && names.bindingOf(searched)?.sources;
     const literal = sources?.length === 1 ? sources[0] : searched;
     const pattern = literal?.type === "Literal" ? literal.value : undefined;

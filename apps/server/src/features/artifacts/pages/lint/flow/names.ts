@@ -15,7 +15,11 @@ import type {
 export type Binding = { type: "Binding"; sources: Value[] };
 /** What a script is handed from outside. */
 export const UNKNOWN = { type: "Unknown" } as const;
-export type Value = AnyNode | Binding | typeof UNKNOWN;
+/** One of the pairs that `Object.entries` makes of an object. */
+type Entry = { type: "Entry"; of: Value };
+/** What stands in an object's field of that name, or in any when the name is empty. */
+type Field = { type: "Field"; object: Value; name: string };
+export type Value = AnyNode | Binding | Entry | Field | typeof UNKNOWN;
 
 type Scope = {
   names: Map<string, Binding>;
@@ -37,6 +41,8 @@ const ADDERS = ["push", "unshift", "splice", "set", "add", "fill", "append"];
 /** They hand their function what they are called on, the first ones with its position. */
 const ITERATORS = /^(?:map|flatMap|forEach|filter|find\w*|some|every|from)$/;
 const OTHER_CALLERS = /^(?:sort|toSorted|then|replace|replaceAll)$/;
+/** They return elements of what they are called on. */
+export const PASSES_ON = /^(?:filter|find|findLast|at|slice|sort|toSorted|reverse|toReversed)$/;
 
 export type Names = ReturnType<typeof readNames>;
 
@@ -47,6 +53,7 @@ export function readNames([files = [], ...pages]: readonly Program[][]) {
   const functions = new Map<AnyNode, { own: Scope; returned: AnyNode[] }>();
   const nodes: AnyNode[] = [];
   const calls: CallExpression[] = [];
+  const loops: [variable: AnyNode, scope: Scope, list: AnyNode][] = [];
   const mutations: [target: AnyNode, added: AnyNode[]][] = [];
 
   const declare = (pattern: AnyNode, scope: Scope, ...sources: Value[]) =>
@@ -83,7 +90,10 @@ export function readNames([files = [], ...pages]: readonly Program[][]) {
         if (node.left.type !== "VariableDeclaration") mutations.push([node.left, [node.right]]);
         else {
           const own: Scope = { names: new Map(), parent: scope, isFunction: false };
-          for (const { id } of node.left.declarations) declare(id, own, node.right);
+          for (const { id } of node.left.declarations) {
+            declare(id, own);
+            loops.push([id, own, node.right]);
+          }
           return [own, owner];
         }
         break;
@@ -110,9 +120,25 @@ export function readNames([files = [], ...pages]: readonly Program[][]) {
         if (node.callee.type === "MemberExpression") {
           const [first, ...others] = node.arguments;
           const method = memberName(node.callee);
-          if (ADDERS.includes(method)) mutations.push([node.callee.object, node.arguments]);
+          if (ADDERS.includes(method)) {
+            mutations.push([
+              node.callee.object,
+              [made("ArrayExpression", { elements: node.arguments })],
+            ]);
+          }
           if (first && method === "assign") mutations.push([first, others]);
         }
+        break;
+      case "TaggedTemplateExpression": {
+        const texts = made("ArrayExpression", { elements: [] });
+        const given = [texts, ...node.quasi.expressions];
+        calls.push({
+          ...node,
+          type: "CallExpression",
+          callee: node.tag,
+          arguments: given,
+        } as never);
+      }
     }
     return [scope, owner];
   }
@@ -163,22 +189,62 @@ export function readNames([files = [], ...pages]: readonly Program[][]) {
   function functionsAt(node: AnyNode): FunctionNode[] {
     const plain = unwrapped(node);
     if (isFunction(plain)) return [plain];
-    const named = (bindingOf(plain)?.sources ?? []).filter(isFunction);
-    if (named.length > 0 || plain.type !== "MemberExpression") return named;
-    const scope = scopes.get(plain);
+    const named = (bindingOf(plain)?.sources ?? []).flatMap((source) => {
+      if (source.type === "MemberExpression") return methodsAt(plain, memberName(source));
+      return isFunction(source) ? source : [];
+    });
+    return named.length > 0 || plain.type !== "MemberExpression"
+      ? named
+      : methodsAt(plain, memberName(plain));
+  }
+
+  /** Whether the object is of one of the page's own classes, which has such a method. */
+  function isOwnMethod(object: Value, name: string): boolean {
+    const isOwn =
+      object.type === "ThisExpression" ||
+      (object.type === "NewExpression" &&
+        bindingOf(object.callee)?.sources.every(({ type }) => type === "ClassDeclaration"));
+    return isOwn === true && methodsAt(object, name).length > 0;
+  }
+
+  function methodsAt(node: AnyNode, name: string): FunctionNode[] {
+    const scope = scopes.get(node);
     const { methods, parent } = scope ? globalOf(scope) : shared;
-    const name = memberName(plain);
-    return [...(methods?.get(name) ?? []), ...(parent?.methods?.get(name) ?? [])];
+    return [methods, parent?.methods].flatMap((known) => known?.get(name) ?? []);
+  }
+
+  /** One of the elements that a loop or a function is handed. */
+  function elementOf(list: AnyNode): Value {
+    let made: Value = unwrapped(list);
+    // A list may be made from itself.
+    for (let step = 0; step < 20; step += 1) {
+      if (made.type === "Identifier") {
+        const sources: Value[] = bindingOf(made)?.sources ?? [];
+        if (sources.length !== 1 || !sources[0]) break;
+        made = sources[0];
+      } else if (made.type === "CallExpression") {
+        const { object, method } = methodCall(made.callee);
+        const [first] = made.arguments;
+        if (method === "entries" && lastName(object) === "Object" && first) {
+          return { type: "Entry", of: first };
+        }
+        if (!PASSES_ON.test(method)) break;
+        made = object;
+      } else break;
+    }
+    return list;
   }
 
   for (const [target, added] of mutations) {
     let root = unwrapped(target);
     // What a page writes into an element is judged where it is written.
     if (/^(?:inner|outer)HTML$/.test(memberName(root))) continue;
-    const sources = [...added];
+    let sources = added;
     while (root.type === "MemberExpression" && !isGlobalObject(root.object)) {
-      // A text may also become the name of a field.
-      if (root.computed) sources.push(root.property);
+      // As if the script had put in an object with this field.
+      const { property: key, computed } = root;
+      const properties = sources.map((value) => made("Property", { key, computed, value }));
+      sources = [made("ObjectExpression", { properties })];
       root = unwrapped(root.object);
     }
     if (root.type === "MemberExpression") {
@@ -187,24 +253,32 @@ export function readNames([files = [], ...pages]: readonly Program[][]) {
     } else assign(root, sources, bindingOf);
   }
 
+  for (const [variable, scope, list] of loops) declare(variable, scope, elementOf(list));
+
   // Then every parameter gets what the calls hand over.
   const called = new Set<AnyNode>();
   function call(own: FunctionNode, values: Value[][]) {
     const scope = functions.get(own)?.own;
     called.add(own);
     for (const [at, param] of own.params.entries()) {
-      if (scope) declare(param, scope, ...(values[at] ?? []));
+      const elements = values.slice(at).flat();
+      const isRest = param.type === "RestElement";
+      const handed = isRest ? [made("ArrayExpression", { elements })] : values[at];
+      if (scope) declare(param, scope, ...(handed ?? []));
     }
   }
   for (const { callee, arguments: given } of calls) {
     const callees = functionsAt(callee);
-    const values = given.map((value) => [value]);
-    for (const own of callees) call(own, values);
+    const spread = given.filter(({ type }) => type === "SpreadElement");
+    for (const own of callees) {
+      const values = own.params.map((_, at) => [...spread, ...given.slice(at, at + 1)]);
+      call(own, [...values, ...given.slice(own.params.length).map((value) => [value])]);
+    }
     const { object, method } = methodCall(callee);
     for (const passed of given) {
       for (const own of functionsAt(passed)) {
         const others = given.filter((other) => other !== passed);
-        const handed = [object, ...others];
+        const handed = [elementOf(object), ...others];
         if (callees.length > 0) call(own, anything(own));
         else if (method === "reduce") call(own, [[...others, ...returnedBy(own)], [object]]);
         else if (ITERATORS.test(method)) call(own, [handed, [], [object]]);
@@ -216,7 +290,7 @@ export function readNames([files = [], ...pages]: readonly Program[][]) {
     if (isFunction(own) && !called.has(own)) call(own, anything(own));
   }
 
-  return { nodes, bindingOf, functionsAt, returnedBy };
+  return { nodes, bindingOf, functionsAt, isOwnMethod, returnedBy };
 }
 
 const anything = ({ params }: FunctionNode): Value[][] => params.map(() => [UNKNOWN]);
@@ -242,7 +316,12 @@ function assign(
       }
       break;
     case "ArrayPattern":
-      for (const element of pattern.elements) if (element) assign(element, sources, bindingOf);
+      for (const [at, element] of pattern.elements.entries()) {
+        const items = sources.map((source) =>
+          source.type === "Entry" && at === 1 ? anyField(source.of) : source,
+        );
+        if (element) assign(element, items, bindingOf);
+      }
       break;
     case "AssignmentPattern":
       assign(pattern.left, [pattern.right, ...sources], bindingOf);
@@ -251,6 +330,11 @@ function assign(
       assign(pattern.argument, sources, bindingOf);
   }
 }
+
+const anyField = (object: Value): Field => ({ type: "Field", object, name: "" });
+
+/** A node that no script holds. */
+const made = (type: AnyNode["type"], parts: object) => ({ type, ...parts }) as AnyNode;
 
 /** As if the script had written `source.key`. */
 const fieldOf = (source: Value, property: AnyNode, computed: boolean) =>
