@@ -1,8 +1,7 @@
 // How the browser reads the addresses that the agent passes and the member types.
 import { BROWSER_SEARCH_URL } from "@ombrelay/foundation/build/build-settings";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
-
-export const BROWSER_DEFAULT_URL = "about:blank";
+import { BROWSER_DEFAULT_URL } from "@ombrelay/types/desktop/browser";
 
 export const isWebAddress = (url: string) => /^https?:\/\//i.test(url);
 export const isMailAddress = (url: string) => /^mailto:/i.test(url);

@@ -1,6 +1,9 @@
 // The built-in browser, as the window's page sees it. A request without a tab id means the active tab.
 import type { Bounds, Point, Still } from "./native-views.ts";
 
+/** The page of a tab that has loaded nothing yet. */
+export const BROWSER_DEFAULT_URL = "about:blank";
+
 export type TabFailureReason =
   | "address_not_found"
   | "connection_refused"

@@ -68,7 +68,7 @@ export function createBrowserAgent(needs: Needs): BrowserPort {
       };
       try {
         const answer = await firstOf(work(), { signal, ms: CALL_LIMIT_MS, onTimeout });
-        return "png" in answer ? answer : told(answer, panel.takeNotices(chat));
+        return "png" in answer ? answer : withNotices(answer, panel.takeNotices(chat));
       } catch (error) {
         if (signal.aborted) call.abort(signal.reason);
         throw error;
@@ -83,7 +83,7 @@ export function createBrowserAgent(needs: Needs): BrowserPort {
   };
 }
 
-function told(answer: Answer, notices: string[]): Answer {
+function withNotices(answer: Answer, notices: string[]): Answer {
   if (notices.length === 0) return answer;
   const lines = notices.join("\n");
   if (typeof answer.text !== "string") return { ...answer, notice: lines };

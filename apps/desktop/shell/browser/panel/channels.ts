@@ -2,17 +2,21 @@
 import { BROWSER_NEW_TAB_URL } from "@ombrelay/foundation/build/build-settings";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
-import type { BrowserChannels, PanelText } from "@ombrelay/types/desktop/browser";
+import {
+  BROWSER_DEFAULT_URL,
+  type BrowserChannels,
+  type PanelText,
+} from "@ombrelay/types/desktop/browser";
 import { rawText } from "../../bridge/arguments.ts";
 import type { Handlers, RequestEvent } from "../../bridge/handlers.ts";
 import { wholeBox } from "../../windows/native-views.ts";
-import { addressBarUrl, BROWSER_DEFAULT_URL } from "../addresses.ts";
+import { addressBarUrl } from "../addresses.ts";
 import type { Menus } from "../menus/menus.ts";
 import type { SiteQuestions } from "../site-questions.ts";
 import { browserStatePayload } from "./listing.ts";
 import type { Selection } from "./selection.ts";
 import type { TabStore } from "./store.ts";
-import { asked, livePageOf, shownUrlOf, startLoad } from "./tab.ts";
+import { livePageOf, noteUse, shownUrlOf, startLoad } from "./tab.ts";
 import type { Tabs } from "./tabs.ts";
 import type { TabViews } from "./views.ts";
 
@@ -46,9 +50,9 @@ export function createBrowserChannels(needs: Needs): Handlers<BrowserChannels> {
   }
 
   /** What the member loads counts as asked for, also in an agent's tab. */
-  function askedTab(tabId: unknown) {
+  function tabToLoad(tabId: unknown) {
     const tab = tabOrActive(tabId);
-    if (tab) asked(tab);
+    if (tab) noteUse(tab);
     return tab;
   }
 
@@ -87,21 +91,21 @@ export function createBrowserChannels(needs: Needs): Handlers<BrowserChannels> {
     "ombrelay:browser:screen": (event, report) => store.setScreen(report, senderWindowName(event)),
 
     "ombrelay:browser:navigate"(event, typed, tabId) {
-      const tab = askedTab(tabId) ?? createMembersTab(event);
+      const tab = tabToLoad(tabId) ?? createMembersTab(event);
       // The typed address wins over the saved one.
       tab.restored = undefined;
       void startLoad(tabs.initializeBrowserTab(tab).webContents, addressBarUrl(typed));
     },
     "ombrelay:browser:back"(_event, tabId) {
-      const history = livePageOf(askedTab(tabId))?.navigationHistory;
+      const history = livePageOf(tabToLoad(tabId))?.navigationHistory;
       if (history?.canGoBack()) history.goBack();
     },
     "ombrelay:browser:forward"(_event, tabId) {
-      const history = livePageOf(askedTab(tabId))?.navigationHistory;
+      const history = livePageOf(tabToLoad(tabId))?.navigationHistory;
       if (history?.canGoForward()) history.goForward();
     },
     "ombrelay:browser:reload"(_event, tabId) {
-      const tab = askedTab(tabId);
+      const tab = tabToLoad(tabId);
       if (tab) tabs.reloadBrowserTab(tab);
     },
     "ombrelay:browser:stop"(_event, tabId) {

@@ -4,7 +4,13 @@ import { NO_GESTURE_KEYS } from "../popup-gate.ts";
 import type { TabFailure } from "../tab-failure.ts";
 import type { Selection } from "./selection.ts";
 import type { TabStore } from "./store.ts";
-import { AGENT_TAB_SIZE, heard, isAgentsTab, type PageDialog, showsArtifactNotice } from "./tab.ts";
+import {
+  AGENT_TAB_SIZE,
+  isAgentsTab,
+  noteClickOrKey,
+  type PageDialog,
+  showsArtifactNotice,
+} from "./tab.ts";
 import type { Chat, TabLife } from "./tab-life.ts";
 
 type Needs = { store: TabStore; selection: Selection; life: TabLife };
@@ -59,7 +65,7 @@ export function createAgentAccess({ store, selection, life }: Needs) {
     /** The agent clicks, or presses that key: the page may then open a pop-up and download. */
     inputForAgent(page: WebContents, key = "") {
       const tab = tabOf(page);
-      if (tab && !NO_GESTURE_KEYS.has(key)) heard(tab);
+      if (tab && !NO_GESTURE_KEYS.has(key)) noteClickOrKey(tab);
     },
     closeForAgent: (page: WebContents) => selection.closeBrowserTab(tabOf(page)),
     showForAgent(page: WebContents) {

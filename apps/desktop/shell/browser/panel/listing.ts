@@ -1,6 +1,10 @@
 // The tabs as the window's page lists them.
-import type { BrowserState, PanelTab, PanelText } from "@ombrelay/types/desktop/browser";
-import { BROWSER_DEFAULT_URL } from "../addresses.ts";
+import {
+  BROWSER_DEFAULT_URL,
+  type BrowserState,
+  type PanelTab,
+  type PanelText,
+} from "@ombrelay/types/desktop/browser";
 import type { TabStore } from "./store.ts";
 import { type BrowserTab, shownUrlOf } from "./tab.ts";
 

@@ -1,9 +1,9 @@
 // What a page may open, and where the links go that don't belong in a tab. Any page may be hostile,
 // and nothing that it opens reaches the member's own browser.
 import { isAppLink } from "@ombrelay/foundation/build/build-identity";
-import type { PanelText } from "@ombrelay/types/desktop/browser";
+import { BROWSER_DEFAULT_URL, type PanelText } from "@ombrelay/types/desktop/browser";
 import type { HandlerDetails, WebContents } from "electron";
-import { BROWSER_DEFAULT_URL, isMailAddress, isWebAddress } from "../addresses.ts";
+import { isMailAddress, isWebAddress } from "../addresses.ts";
 import { artifactLinkNoticeUrl } from "../artifact-link.ts";
 import { inNotice, type Notices } from "./notices.ts";
 import type { Selection } from "./selection.ts";

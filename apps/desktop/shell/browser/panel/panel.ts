@@ -20,7 +20,7 @@ import { createLinkRules, type LinkNeeds } from "./page-links.ts";
 import { createSavedTabs } from "./saved-tabs.ts";
 import { createSelection } from "./selection.ts";
 import { createTabStore } from "./store.ts";
-import { type BrowserTab, heard, isAgentsTab } from "./tab.ts";
+import { type BrowserTab, isAgentsTab, noteClickOrKey } from "./tab.ts";
 import { createTabLife } from "./tab-life.ts";
 import { createTabs, type Tabs, type ViewNeeds } from "./tabs.ts";
 import { createTabViews, type WindowNeeds } from "./views.ts";
@@ -80,7 +80,7 @@ export function createBrowserPanel(needs: PanelNeeds) {
     siteQuestions.watch(page, tab);
     menus.attachEditMenu(page, { surface: "page", host: () => views.windowOf(tab), view });
     if (isAgentsTab(tab)) takeOverDialogs(tab, page);
-    onClickOrKey(page, () => heard(tab));
+    onClickOrKey(page, () => noteClickOrKey(tab));
     installPageZoom(page, needs.platform === "darwin");
     onCloseKey(page, needs.platform === "darwin", () => {
       views.passKeyboardOn(tab);

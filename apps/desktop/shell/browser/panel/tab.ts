@@ -82,15 +82,15 @@ export const livePageOf = (tab: BrowserTab | undefined) =>
   tab?.contents?.isDestroyed() ? undefined : tab?.contents;
 
 /** Notes that the member or the agent used the tab, after which its page may begin downloads. */
-export function asked(tab: BrowserTab) {
+export function noteUse(tab: BrowserTab) {
   tab.askedAt = steadyNow();
   tab.freeDownload = true;
 }
 
 /** Notes a click or a key in the tab, which also allows one pop-up. */
-export function heard(tab: BrowserTab) {
+export function noteClickOrKey(tab: BrowserTab) {
   tab.popups.input();
-  asked(tab);
+  noteUse(tab);
 }
 
 export const showsArtifactNotice = (tab: BrowserTab) =>

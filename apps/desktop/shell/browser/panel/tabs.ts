@@ -1,11 +1,12 @@
 // Makes tabs and their views.
+import { BROWSER_DEFAULT_URL } from "@ombrelay/types/desktop/browser";
 import type {
   WebContents,
   WebContentsView,
   WebContentsViewConstructorOptions,
   WebPreferences,
 } from "electron";
-import { BROWSER_DEFAULT_URL, normalizeBrowserUrl } from "../addresses.ts";
+import { normalizeBrowserUrl } from "../addresses.ts";
 import { BROWSER_SESSION_PARTITION } from "../partition.ts";
 import { inNotice, type Notices } from "./notices.ts";
 import type { Selection } from "./selection.ts";

@@ -1,5 +1,5 @@
 // The built-in browser: its tabs in the side panel, a site's questions, and the member's switch.
-import { ENGLISH_PANEL_TEXT } from "@ombrelay/types/desktop/browser";
+import { BROWSER_DEFAULT_URL, ENGLISH_PANEL_TEXT } from "@ombrelay/types/desktop/browser";
 import { Globe } from "lucide-react";
 import { flushSync } from "react-dom";
 import type { App } from "../../app/app.ts";
@@ -46,7 +46,7 @@ export const browser: Feature = {
 
 async function openTab({ bridge, panel, place }: App) {
   // The new-tab page of a run from sources is an address that doesn't exist.
-  const { tabId } = await bridge.browser.createTab("about:blank", place.get().chatId);
+  const { tabId } = await bridge.browser.createTab(BROWSER_DEFAULT_URL, place.get().chatId);
   flushSync(() => panel.select(tabId));
   document.querySelector<HTMLElement>(".tab-view:not([hidden]) .browser-bar input")?.focus();
 }

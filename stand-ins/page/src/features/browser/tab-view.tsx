@@ -1,6 +1,10 @@
 // One browser tab: its address bar, and the box for its page.
 import "./browser.css";
-import type { PanelTab as BrowserTab, TabFailureReason } from "@ombrelay/types/desktop/browser";
+import {
+  BROWSER_DEFAULT_URL,
+  type PanelTab as BrowserTab,
+  type TabFailureReason,
+} from "@ombrelay/types/desktop/browser";
 import { ArrowLeft, ArrowRight, RotateCw, X } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useApp } from "../../app/context.ts";
@@ -105,7 +109,7 @@ function AddressBar({ tab: { id, url, status, canGoBack, canGoForward } }: { tab
         aria-label="Address"
         placeholder="Search or type an address"
         spellCheck={false}
-        value={typed ?? (url === "about:blank" ? "" : url)}
+        value={typed ?? (url === BROWSER_DEFAULT_URL ? "" : url)}
         onChange={({ target }) => setTyped(target.value)}
         onFocus={({ target }) => target.select()}
         onBlur={() => setTyped(undefined)}
