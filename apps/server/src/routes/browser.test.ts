@@ -1,13 +1,15 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { type BrowserPort, setBrowserPort } from "../core/desktop-slots/browser-port.ts";
+import { startRecordingEngine } from "../core/engine-client/testing/recording-engine.ts";
 import { runServer } from "../testing/running-server.ts";
 
-function installPort(t: TestContext, call: BrowserPort["call"]) {
+function installPort(t: TestContext, call: BrowserPort["call"] = async () => ({})) {
   const turnEnded = t.mock.fn<BrowserPort["turnEnded"]>();
-  setBrowserPort({ verbNames: [], actionNames: [], call, turnEnded, runEnded() {} });
+  const workEnded = t.mock.fn<BrowserPort["workEnded"]>();
+  setBrowserPort({ verbNames: [], actionNames: [], call, turnEnded, workEnded });
   t.after(() => setBrowserPort(null));
-  return turnEnded;
+  return { turnEnded, workEnded };
 }
 
 test("only the server's own token reaches the browser, and only inside the app", async (t) => {
@@ -21,7 +23,7 @@ test("only the server's own token reaches the browser, and only inside the app",
 
 test("a call reaches the desktop, whose refusal comes back as its sentence", async (t) => {
   const { ask } = await runServer(t);
-  const turnEnded = installPort(t, async (verb, args, chat) => {
+  const { turnEnded } = installPort(t, async (verb, args, chat) => {
     if (verb === "reload") throw new Error("No such verb.");
     return { verb, args, chat };
   });
@@ -51,4 +53,20 @@ test("a call reaches the desktop, whose refusal comes back as its sentence", asy
   }
   await post("browser-turn-ended", { chat: { id: "ses" } });
   assert.deepEqual(turnEnded.mock.calls[0]?.arguments, ["ses"]);
+});
+
+test("a chat that was archived while its agent worked loses the tabs opened since at the turn's end", async (t) => {
+  const { baseUrl } = await startRecordingEngine(t, {
+    "GET /session/kept": { id: "kept", time: { created: 1 } },
+    "GET /session/archived": { id: "archived", time: { created: 1, archived: 2 } },
+  });
+  const { ask } = await runServer(t, { options: { opencodeBaseUrl: baseUrl } });
+  const { workEnded } = installPort(t);
+  for (const id of ["kept", "archived"]) {
+    await ask("POST /app/browser-turn-ended", { as: "client", body: { chat: { id } } });
+  }
+  assert.deepEqual(
+    workEnded.mock.calls.map(({ arguments: [id] }) => id),
+    ["archived"],
+  );
 });

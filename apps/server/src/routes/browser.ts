@@ -4,7 +4,7 @@ import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { asTextList, textOf } from "@ombrelay/foundation/values/texts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { getBrowserPort } from "../core/desktop-slots/browser-port.ts";
-import { engineChatOf } from "../core/engine-client/client.ts";
+import { engineChatOf, isArchivedChat } from "../core/engine-client/client.ts";
 import { hasServerToken } from "../core/http/authentication.ts";
 import { readJsonObjectBody } from "../core/http/bodies.ts";
 import { ApiError, jsonResponse } from "../core/http/errors.ts";
@@ -31,7 +31,10 @@ export const createBrowserRoutes = (): RouteHandlers => ({
 
   "POST /app/browser-turn-ended": async (context) => {
     const port = requireBrowserPort(context);
-    port.turnEnded((await readCall(context)).chat.id);
+    const { id } = (await readCall(context)).chat;
+    port.turnEnded(id);
+    // The window closes a chat's tabs when it archives the chat, whose agent may have gone on.
+    if (await isArchivedChat(context.config, id)) port.workEnded(id);
     return jsonResponse({ ok: true });
   },
 });

@@ -79,7 +79,7 @@ export function createBrowserAgent(needs: Needs): BrowserPort {
       panel.turnEnded(chatId);
       for (const page of panel.agentTabsOf(chatId)) tabs.of(page).layOutAgain();
     },
-    runEnded: panel.closeAgentTabs,
+    workEnded: panel.closeAgentTabs,
   };
 }
 

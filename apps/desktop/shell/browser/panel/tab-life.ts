@@ -54,7 +54,7 @@ export function createTabLife({ store, notices, closeBrowserTab }: Needs) {
       }
     },
 
-    /** For the end of a scheduled run. The member's own tabs in the chat's panel stay. */
+    /** The member's own tabs in the chat's panel stay. */
     closeAgentTabs(chatId: string) {
       notices.drop(chatId);
       store.agentTabsOf(chatId).forEach(closeBrowserTab);

@@ -14,8 +14,8 @@ export type BrowserPort = {
   ): Promise<Record<string, unknown>>;
   /** The agent of that chat has stopped, which gives its tabs back until its next action. */
   turnEnded(chatId: string): void;
-  /** Closes the tabs that a scheduled run's agents have opened. */
-  runEnded(chatId: string): void;
+  /** Closes the tabs that the chat's agents have opened: a scheduled run has ended, for example. */
+  workEnded(chatId: string): void;
 };
 
 let installed: BrowserPort | null = null;

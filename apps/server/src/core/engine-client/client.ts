@@ -1,6 +1,6 @@
 // The client for the server's own calls to a workspace's engine, and two queries across all
 // engines.
-import { isRecord } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import type { ManagedEngineState, ServerConfig } from "../config/server-config.ts";
 import type { WorkspaceInfo } from "../config/workspace-info.ts";
@@ -262,14 +262,24 @@ export async function engineChatOf(
   sessionID: string | undefined,
   messageID?: string,
 ): Promise<ChatPlace | undefined> {
-  if (!sessionID) return undefined;
+  const found = sessionID && (await findChat(config, sessionID));
+  if (!found) return undefined;
+  const { client, chat } = found;
+  const directory = typeof chat["directory"] === "string" ? chat["directory"] : undefined;
+  const topChat = await topChatOf(client, sessionID, chat);
+  if (!topChat) return undefined;
+  return { directory, topChat, rules: await rulesOfAuthor(client, sessionID, messageID) };
+}
+
+export async function isArchivedChat(config: ServerConfig, sessionID: string): Promise<boolean> {
+  const found = await findChat(config, sessionID);
+  return !!fieldsOf(found?.chat["time"])["archived"];
+}
+
+async function findChat(config: ServerConfig, sessionID: string) {
   for (const client of localClients(config)) {
     const { data: chat } = await client.session.get({ sessionID });
-    if (!isRecord(chat)) continue;
-    const directory = typeof chat["directory"] === "string" ? chat["directory"] : undefined;
-    const topChat = await topChatOf(client, sessionID, chat);
-    if (!topChat) return undefined;
-    return { directory, topChat, rules: await rulesOfAuthor(client, sessionID, messageID) };
+    if (isRecord(chat)) return { client, chat };
   }
   return undefined;
 }

@@ -72,7 +72,7 @@ export function createRunRecords(context: TaskContext, chats: RunChats, tokens: 
 
     /** Never throws. */
     async endRun(run: ScheduledRun, outcome: RunOutcome, span?: RunSpan): Promise<void> {
-      if (run.sessionId) getBrowserPort()?.runEnded(run.sessionId);
+      if (run.sessionId) getBrowserPort()?.workEnded(run.sessionId);
       try {
         if (stopped.aborted) return store.endRun(run.id, APP_CLOSED, clock());
         span?.end(outcome.status === "failed" ? outcome.failureCode : undefined);
