@@ -1,13 +1,21 @@
-// Closes the tab whose page has the keyboard. Left to the menu, the key would close the window, and
-// with the last window the app.
+// The key that closes a tab. Left to the menu, it would close the window, and with the last window the
+// app.
 import type { Input, WebContents } from "electron";
 
-export function onCloseKey(page: WebContents, mac: boolean, close: () => void) {
+/** Without a tab to close, the key is the menu's. */
+export function onCloseKey<Tab extends object>(
+  page: WebContents,
+  mac: boolean,
+  tabToClose: () => Tab | undefined,
+  close: (tab: Tab) => void,
+) {
   page.on("before-input-event", (event, input) => {
     if (!isCloseKey(input, mac)) return;
-    event.preventDefault();
-    // On the next turn, since a page can't end inside its own event. A key held down closes one tab.
-    if (!input.isAutoRepeat) setImmediate(close);
+    // Held down, it closes one tab and nothing after it.
+    const tab = input.isAutoRepeat ? undefined : tabToClose();
+    if (tab || input.isAutoRepeat) event.preventDefault();
+    // On the next turn, since a page can't end inside its own event.
+    if (tab) setImmediate(close, tab);
   });
 }
 

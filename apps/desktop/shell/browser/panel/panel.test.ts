@@ -48,6 +48,36 @@ test("the key that closes a tab closes the next one too, and never the window", 
   assert.equal(focus.mock.callCount(), 1);
 });
 
+test("in an app window's own page the key closes the tab in front there, or else is the menu's", async (t) => {
+  const { panel, ask, askFrom, membersTab, windows } = await fakePanel(t);
+  const askSecond = askFrom(windows[1]);
+  const [one, two, three] = [membersTab(), membersTab(), membersTab()];
+  ask("show", BOX, one);
+  askSecond("show", BOX, two);
+  askSecond("selectTab", two);
+  for (const [at, window] of windows.entries()) {
+    panel.closeTabsByKey(window.webContents, `app:${at + 1}`);
+  }
+  async function press(at: 0 | 1, isAutoRepeat = false) {
+    const event = { preventDefault: t.mock.fn() };
+    const key = { type: "keyDown", key: "w", control: true, isAutoRepeat };
+    windows[at].webContents.emit("before-input-event", event, key);
+    await nextTurn();
+    const isTaken = event.preventDefault.mock.callCount() > 0;
+    return [isTaken, ask("listTabs").map(({ id }) => id)];
+  }
+  ask("screen", { panel: "browser" });
+  askSecond("screen", { panel: "browser" });
+  assert.deepEqual(await press(0), [true, [two, three]]);
+  assert.deepEqual(await press(0, true), [true, [two, three]]);
+  // The window's page has yet to show the next one.
+  assert.deepEqual(await press(1), [true, [three]]);
+  assert.deepEqual(await press(1), [true, []]);
+  membersTab();
+  ask("screen", { panel: "other" });
+  assert.equal((await press(0))[0], false);
+});
+
 test("a new order must name every tab once", async (t) => {
   const { ask, membersTab } = await fakePanel(t);
   const [a, b] = [membersTab(), membersTab()];

@@ -1,6 +1,6 @@
 // The owner of the built-in browser: it puts the panel's modules together around one store of tabs.
 import { ENGLISH_PANEL_TEXT } from "@ombrelay/types/desktop/browser";
-import type { WebContentsView } from "electron";
+import type { WebContents, WebContentsView } from "electron";
 import type { Push } from "../../bridge/push.ts";
 import { onCloseKey } from "../close-key.ts";
 import { createMenus, type MenuNeeds } from "../menus/menus.ts";
@@ -44,6 +44,7 @@ export type BrowserPanel = ReturnType<typeof createBrowserPanel>;
 
 /** Makes no window and no view yet. */
 export function createBrowserPanel(needs: PanelNeeds) {
+  const isMac = needs.platform === "darwin";
   const store = createTabStore();
   const notices = createNotices();
   const text = { ...ENGLISH_PANEL_TEXT };
@@ -81,11 +82,12 @@ export function createBrowserPanel(needs: PanelNeeds) {
     menus.attachEditMenu(page, { surface: "page", host: () => views.windowOf(tab), view });
     if (isAgentsTab(tab)) takeOverDialogs(tab, page);
     onClickOrKey(page, () => noteClickOrKey(tab));
-    installPageZoom(page, needs.platform === "darwin");
-    onCloseKey(page, needs.platform === "darwin", () => {
+    installPageZoom(page, isMac);
+    const closeByKey = () => {
       views.passKeyboardOn(tab);
       selection.closeBrowserTab(tab);
-    });
+    };
+    onCloseKey(page, isMac, () => tab, closeByKey);
     installLinkRules(tab, page);
     followPageHealth(tab, view, sendBrowserState);
     page.once("destroyed", () => selection.forgetEndedTab(tab));
@@ -128,6 +130,10 @@ export function createBrowserPanel(needs: PanelNeeds) {
 
   return {
     attachEditMenu: menus.attachEditMenu,
+    /** For an app window, whose own page has the address bar. */
+    closeTabsByKey(page: WebContents, windowName: string) {
+      onCloseKey(page, isMac, () => views.tabInFrontOf(windowName), selection.closeBrowserTab);
+    },
     hideWindow(name: string) {
       store.forgetScreen(name);
       views.hideWindow(name);

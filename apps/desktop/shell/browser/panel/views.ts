@@ -122,6 +122,14 @@ export function createTabViews({ store, overlay, wake, ...windows }: Needs) {
     hasPane: (tab: BrowserTab) => panes.has(tab),
     /** In a pane, or as the active tab in the panel box. */
     isShown: (tab: BrowserTab) => panes.has(tab) || (isPanelShown && tab === store.active()),
+    /** Also while a dialog of the window's page needs the tab's view out of the way. */
+    tabInFrontOf(windowName: string) {
+      const active = store.active();
+      const here = store.all().filter((tab) => panes.get(tab)?.windowName === windowName);
+      if (here.length > 0) return here.find((tab) => tab === active) ?? here.at(-1);
+      const showsBrowser = store.screen(windowName).panel === "browser";
+      return showsBrowser && active && !panes.has(active) ? active : undefined;
+    },
     /** Whether an app window other than the named one has taken the tab. */
     isTakenFrom(tab: BrowserTab, windowName: string | undefined) {
       return isOtherAppWindow(panes.get(tab)?.windowName, windowName);
@@ -169,10 +177,7 @@ export function createTabViews({ store, overlay, wake, ...windows }: Needs) {
       panes.delete(tab);
       if (tab.view) detach(tab.view);
     },
-    /**
-     * Call it before a key closes the tab. Unless the next tab gets the keyboard, the same key would
-     * close the window.
-     */
+    /** Call it before a key in the tab closes it, so that the next tab gets the keyboard. */
     passKeyboardOn(tab: BrowserTab) {
       const window = windowOf(tab);
       window?.webContents.focus();
