@@ -1,9 +1,20 @@
+import type { TelemetryService } from "@ombrelay/telemetry";
 import type { WorkspaceInfo } from "./workspace-info.ts";
 
 export type SettingSource = "cli" | "env" | "file" | "generated";
 
 /** The engine's state as its supervisor sees it. */
 export type ManagedEngineState = "running" | "restarting" | "gave-up";
+
+/** What the capability rail does when the engine starts, reloads or is sent its entry. */
+export type RailHooks = {
+  /** Called for each request that registers the rail, whether or not it was answered. */
+  recordRegistrationPost(workspace: WorkspaceInfo, isAccepted: boolean): void;
+  /** The engine has dropped its connections. */
+  markOmbrelayCloudMcpStale(workspace: WorkspaceInfo): void;
+  /** Delivers the stored entry again and logs what goes wrong. Never throws. */
+  reconcile(workspace: WorkspaceInfo, trigger: "startup" | "engine_reload"): Promise<void>;
+};
 
 /** Only a type. A copied object doesn't have it, since a spread leaves protected members out. */
 declare class Original {
@@ -61,6 +72,13 @@ export type ServerSettings = {
   runsHarness?: boolean;
   /** Whether the running engine was built with the artifact tools. */
   engineHasArtifacts?: boolean;
+  /** Why it couldn't download a package, by the package's name. */
+  pluginFailures?: Map<string, string>;
+
+  // Injected by higher layers, at the server's start.
+  /** Gets the log's records too. */
+  logReceiver?: Pick<TelemetryService, "log"> | undefined;
+  rail?: RailHooks;
 
   // Set by the embedded start. The standalone one sets `stopManagedEngine` alone.
   tesselApiOrigins?: () => string[];

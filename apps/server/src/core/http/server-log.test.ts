@@ -6,12 +6,7 @@ import { test } from "node:test";
 import { promisify } from "node:util";
 import { createTelemetry } from "@ombrelay/telemetry";
 import type { ServerConfig } from "../config/server-config.ts";
-import {
-  type AnsweredRequest,
-  createServerLogger,
-  forwardServerLog,
-  logRequest,
-} from "./server-log.ts";
+import { type AnsweredRequest, createServerLogger, logRequest } from "./server-log.ts";
 
 function createFixture(logFormat: string) {
   const config = { logFormat } as ServerConfig;
@@ -68,7 +63,7 @@ test("a failed request becomes a record even when request lines are off; others 
   const { config, logger, lines } = createFixture("pretty");
   const records: unknown[] = [];
   const log = (...record: unknown[]) => void records.push(record);
-  forwardServerLog(config, { log });
+  config.logReceiver = { log };
   logRequest(logger, answered({ status: 404 }), false);
   logRequest(logger, answered({ status: 500, errorType: "internal_error", route: "/a" }), false);
   const attributes = {

@@ -3,10 +3,8 @@
 import { randomUUID } from "node:crypto";
 import { hostname } from "node:os";
 import { appVariable } from "@ombrelay/foundation/process/app-variables";
-import type { TelemetryService } from "@ombrelay/telemetry";
 import { activeTraceContext } from "@ombrelay/telemetry";
 import { SERVER_VERSION } from "../../version.ts";
-import { perServer } from "../config/per-server.ts";
 import type { ServerConfig } from "../config/server-config.ts";
 import type { AuthMode } from "./routing.ts";
 
@@ -51,7 +49,7 @@ export function createServerLogger(config: ServerConfig, write = writeLine) {
 
     /** Hands a record to the server's telemetry, while there is one. */
     export(level: Level, { body, attributes }: { body: string; attributes: Attributes }): void {
-      forwarded.get(config)?.log(level, body, attributes);
+      config.logReceiver?.log(level, body, attributes);
     },
   };
 }
@@ -130,12 +128,4 @@ function writeWaiting(): void {
   const text = waiting;
   waiting = "";
   if (text) process.stdout.write(text);
-}
-
-type LogReceiver = Pick<TelemetryService, "log">;
-const forwarded = perServer<LogReceiver | undefined>();
-
-/** Sends this server's log records to `receiver` too; undefined ends that. */
-export function forwardServerLog(config: ServerConfig, receiver: LogReceiver | undefined): void {
-  forwarded.set(config, receiver);
 }

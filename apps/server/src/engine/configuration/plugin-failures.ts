@@ -4,7 +4,6 @@
 
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
-import { perServer } from "../../core/config/per-server.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { basicCredentials, engineAddress } from "../../core/engine-client/addresses.ts";
 import { eventsOf } from "../../core/engine-client/event-stream.ts";
@@ -12,9 +11,6 @@ import { loopbackFetch } from "../../core/http/outbound.ts";
 
 /** The longest that an engine's start waits for the stream. */
 const OPEN_WAIT_MS = 2000;
-
-/** For the engine that is running now: the reason for each package that failed. */
-const failures = perServer<Map<string, string>>();
 
 type StartedEngine = { url: string; username: string; password: string };
 
@@ -28,7 +24,7 @@ export async function watchPluginInstallFailures(
   { signal, waitMs = OPEN_WAIT_MS }: { signal?: AbortSignal | undefined; waitMs?: number } = {},
 ): Promise<void> {
   const reasons = new Map<string, string>();
-  failures.set(config, reasons);
+  config.pluginFailures = reasons;
 
   const opened = Promise.withResolvers<void>();
   const timer = setTimeout(opened.resolve, waitMs);
@@ -63,10 +59,10 @@ export function readPluginFailure(data: string): { name: string; reason: string 
 
 /** The reasons by package, of what the engine couldn't download since it started. */
 export const pluginInstallFailures = (config: ServerConfig): Record<string, string> =>
-  Object.fromEntries(failures.get(config) ?? []);
+  Object.fromEntries(config.pluginFailures ?? []);
 
 /**
  * For a changed plugin list. At its next reload the engine reports again what it can't download.
  */
 export const clearPluginInstallFailures = (config: ServerConfig): void =>
-  failures.get(config)?.clear();
+  config.pluginFailures?.clear();

@@ -30,7 +30,6 @@ import {
   type HeldState,
   trustedOpencodeProcessIdentity,
 } from "./mcp-server-state.ts";
-import { railHooks } from "./rail-hooks.ts";
 
 export type EngineMcpSyncResult = {
   status: "ok" | "failed" | "skipped";
@@ -65,7 +64,7 @@ export async function syncRuntimeMcpToOpencodeEngine(
   const headers: Record<string, string> = authHeader ? { authorization: authHeader } : {};
   const { entries, posted } = await readEntries(config, onlyNames);
   const registrations = await mapBounded(Object.entries(posted), ([name, entry]) => {
-    const rail = name === OMBRELAY_CLOUD_MCP_NAME ? railHooks.get(config) : undefined;
+    const rail = name === OMBRELAY_CLOUD_MCP_NAME ? config.rail : undefined;
     const onPost = (isAccepted: boolean) => rail?.recordRegistrationPost(workspace, isAccepted);
     return postMcpEntryWithRetry(address, headers, name, entry, onPost);
   });
@@ -158,7 +157,7 @@ export async function syncRuntimeMcpToEngineAtStartup(
   } catch (error) {
     logRuntimeMcpSyncError(config, workspace, "startup", error);
   }
-  await railHooks.get(config)?.reconcile(workspace, "startup");
+  await config.rail?.reconcile(workspace, "startup");
 }
 
 export function logRuntimeMcpSyncError(

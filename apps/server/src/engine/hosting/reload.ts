@@ -32,7 +32,6 @@ import { ENGINE_ANSWER_WAIT_MS, type EngineQuestions } from "./loaded-by-engine.
 import { refreshEngineInputs } from "./managed-engine.ts";
 import { logRuntimeMcpSyncError, syncRuntimeMcpToOpencodeEngine } from "./mcp-registration.ts";
 import { activeEngineMcpServerState, invalidateEngineMcpWorkspace } from "./mcp-server-state.ts";
-import { railHooks } from "./rail-hooks.ts";
 
 type ReloadOptions = {
   /** Every folder the engine has open, not only the workspace's. */
@@ -102,7 +101,7 @@ async function reloadOnce(
   }
   await (isManaged ? inTurn(turns, disposeAndRecheck) : disposeAndRecheck());
 
-  const rail = railHooks.get(config);
+  const { rail } = config;
   rail?.markOmbrelayCloudMcpStale(workspace);
   await noteEngineRebuilt(config);
   const registered = syncRuntimeMcpToOpencodeEngine(config, workspace, { serverState: state })

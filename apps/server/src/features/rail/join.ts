@@ -6,17 +6,16 @@ import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { createServerLogger } from "../../core/http/server-log.ts";
 import { OMBRELAY_CLOUD_MCP_NAME } from "../../core/state/rail-origin.ts";
-import { railHooks } from "../../engine/hosting/rail-hooks.ts";
 import { readOmbrelayConnectSkillCatalogResult } from "./catalogue/catalogue.ts";
 import { deliveryOf } from "./delivery.ts";
 
 export function joinRail(config: ServerConfig): void {
-  railHooks.set(config, {
+  config.rail = {
     recordRegistrationPost: (workspace, isAccepted) =>
       deliveryOf(config, workspace).recordRegistrationPost(isAccepted),
     markOmbrelayCloudMcpStale: (workspace) => deliveryOf(config, workspace).markWorkspaceStale(),
     reconcile: (workspace, trigger) => reconcileAndLog(config, workspace, trigger),
-  });
+  };
   registerSkillSources(config, { readCatalog: readOmbrelayConnectSkillCatalogResult });
 }
 

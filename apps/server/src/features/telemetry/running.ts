@@ -3,7 +3,6 @@ import type { TelemetryService } from "@ombrelay/telemetry";
 import type { ModelCalls } from "../../agent/models/model-calls.ts";
 import { perServer } from "../../core/config/per-server.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
-import { forwardServerLog } from "../../core/http/server-log.ts";
 import type { LevelState } from "./level-state.ts";
 import type { MessageSpans } from "./message-spans.ts";
 
@@ -29,12 +28,12 @@ export const serverTelemetryOf = (config: ServerConfig): ServerTelemetry | undef
 
 export function keepServerTelemetry(config: ServerConfig, telemetry: ServerTelemetry): void {
   running.set(config, telemetry);
-  forwardServerLog(config, telemetry.telemetry);
+  config.logReceiver = telemetry.telemetry;
 }
 
 /** Does nothing when a later start has replaced this telemetry. */
 export function forgetServerTelemetry(config: ServerConfig, telemetry: ServerTelemetry): void {
   if (running.get(config) !== telemetry) return;
   running.delete(config);
-  forwardServerLog(config, undefined);
+  config.logReceiver = undefined;
 }
