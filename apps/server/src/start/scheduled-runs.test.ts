@@ -95,7 +95,7 @@ const newChat = async () => (await ask<{ id: string }>("POST ~/opencode/session"
 const say = (chat: string, text: string) =>
   ask(`POST ~/opencode/session/${chat}/message`, { model, parts: [{ type: "text", text }] });
 
-test("what the member always allows is asked in no chat of the project again, and helps no run", async () => {
+test("what the member always allows is asked in no chat of the project again, helps no run, and is no answer of the next member", async () => {
   const folders = ["one", "two"].map((name) => join(rail.home, name));
   for (const folder of folders) {
     await mkdir(folder);
@@ -126,6 +126,12 @@ test("what the member always allows is asked in no chat of the project again, an
   assert.equal(sessionID, free.sessionId);
   await ask(`POST ~/opencode/permission/${id}/reply`, { reply: "reject" });
   await continued;
+
+  await server.memberChanged();
+  const next = say(await newChat(), inOne);
+  await until(() => shown[4]);
+  await ask(`POST ~/opencode/permission/${shown[4]!.id}/reply`, { reply: "reject" });
+  await next;
 });
 
 test("while a run goes, the member's call keeps the agent's token; Stop stops the run", async () => {

@@ -197,7 +197,11 @@ export async function startServer(
   return {
     port: boundPort.port,
     wakeScheduledTasks: scheduledTasks.wake,
-    memberChanged: scheduledTasks.memberChanged,
+    async memberChanged() {
+      // What one member always allowed isn't the next one's answer.
+      permissions.forget(() => true);
+      await scheduledTasks?.memberChanged();
+    },
     stopScheduledTasks: scheduledTasks.stop,
     stop,
   };
