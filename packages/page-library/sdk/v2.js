@@ -68,6 +68,16 @@
     return decoded(text).search(SCHEME) < 0 ? text : text.replaceAll("&", `&${SIGN}`);
   }
 
+  // Code that a visitor copies from the page must run elsewhere.
+  addEventListener("copy", (event) => {
+    const { selectionStart, selectionEnd, value } = document.activeElement ?? {};
+    const isInField = typeof selectionStart === "number" && selectionStart < selectionEnd;
+    const text = isInField ? value.slice(selectionStart, selectionEnd) : String(getSelection());
+    if (event.defaultPrevented || !text.includes(SIGN)) return;
+    event.clipboardData.setData("text/plain", text.replaceAll(SIGN, ""));
+    event.preventDefault();
+  });
+
   const ask = async (call) =>
     harmless(await store(JSON.parse(JSON.stringify(call).replaceAll(SIGN, ""))));
   const list = (collection) => ask({ operation: "list", collection });

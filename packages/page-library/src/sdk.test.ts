@@ -14,6 +14,7 @@ async function inPage(code: string) {
     crypto,
     structuredClone,
     document,
+    addEventListener() {},
     setTimeout() {},
     clearTimeout() {},
   });

@@ -67,6 +67,26 @@ test("a compiled page keeps its inline handlers and its faded colours", async ()
   assert.match(String(await run(`return ${colour}`)), /0\.5\)$/);
 });
 
+test("code that a visitor copies from a record or from its field is what was entered", async () => {
+  const text = `<pre></pre><textarea id="from"></textarea><textarea id="to"></textarea><script>
+    const entered = "<script src=a.js>";
+    brivane.data.add("codes", { entered }).then(({ data }) => {
+      document.querySelector("pre").textContent = document.querySelector("#from").value = data.entered;
+      self.isChanged = data.entered !== entered;
+    });</script>`;
+  const { page, frame, shows, run } = await visit(await publish({ kind: "html", text }));
+  await shows("<\u2060script src=a.js>");
+  assert.equal(await run("return isChanged"), true);
+  for (const selector of ["pre", "#from"]) {
+    await frame.locator(selector).click({ clickCount: 3 });
+    await page.keyboard.press("ControlOrMeta+c");
+    await frame.locator("#to").fill("");
+    await page.keyboard.press("ControlOrMeta+v");
+    const copied = await frame.locator("#to").inputValue();
+    assert.equal(copied.trim(), "<script src=a.js>", selector);
+  }
+});
+
 test("the data guide's sign-up page keeps what two members enter, under its rules", async () => {
   const text =
     String(libraryFiles().get("data.md")?.()).split("```html").at(-1)?.replace("```", "") ?? "";
