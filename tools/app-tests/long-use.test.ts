@@ -3,7 +3,7 @@ import assert from "node:assert/strict";
 import { globSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { addChats } from "../bench/many-chats.ts";
+import { addChats, addLongChat } from "../bench/many-chats.ts";
 import { startApp } from "./start-app.ts";
 
 const app = await startApp();
@@ -12,6 +12,7 @@ await app.ask("list the files");
 await app.quit();
 const [database] = globSync(join(app.userData, "**/opencode.db"));
 addChats(database!, app.project, 450);
+addLongChat(database!, app.project, 400);
 await app.restart();
 
 const titleOf = (number: number) => `Chat ${number}: what became of the plan we made in spring`;
@@ -46,4 +47,33 @@ test("the agent finds and reads a chat that no list on the page holds", async ()
   const found = await ask("session.search", { query: "spring 124" });
   const [, sessionId] = /"sessionId":"(ses_\w+)","title":"Chat 124:/.exec(found) ?? [];
   assert.match(await ask("session.read", { sessionId }), /"title":"Chat 124:.*"messages":\[\]/);
+});
+
+test("a long chat is read once at a start, and scrolling up reaches its first message", async () => {
+  await app.button("A chat of 400 messages").click();
+  const message = (number: number) => app.conversation().getByText(`Message ${number}:`);
+  await message(399).waitFor();
+  const asked: string[] = [];
+  app.page.on("request", (request) => {
+    if (/\/messages?\?/.test(request.url())) asked.push(new URL(request.url()).search);
+  });
+  await app.page.reload();
+  await message(399).waitFor();
+  await app.page
+    .getByRole("log", { name: "Conversation" })
+    .and(app.page.locator("[data-state=idle]"))
+    .waitFor();
+  assert.deepEqual(asked, ["?limit=50"]);
+  assert.equal(await message(0).count(), 0);
+
+  const scroller = app.page.locator(".conversation-scroller");
+  const topOf = async (number: number) => (await message(number).boundingBox())?.y ?? 0;
+  await scroller.evaluate((element) => element.scrollTo(0, 0));
+  const top = await topOf(350);
+  await message(300).waitFor({ state: "attached" });
+  assert.ok(Math.abs((await topOf(350)) - top) < 3, "what is in view stays there");
+  while ((await message(0).count()) === 0) {
+    await scroller.evaluate((element) => element.scrollTo(0, 0));
+  }
+  assert.match(await app.ask("list the files"), /listed the files/);
 });

@@ -1,5 +1,8 @@
 import { createDatabase } from "../../stand-ins/engine/src/store/database.ts";
+import { newId } from "../../stand-ins/engine/src/store/ids.ts";
+import { createMessageStore } from "../../stand-ins/engine/src/store/messages.ts";
 import { createSessionStore } from "../../stand-ins/engine/src/store/sessions.ts";
+import type { MessageInfo } from "../../stand-ins/engine/src/store/types.ts";
 
 /** Adds empty chats of one folder to the stand-in engine's database. */
 export function addChats(databaseFile: string, directory: string, count: number) {
@@ -9,6 +12,31 @@ export function addChats(databaseFile: string, directory: string, count: number)
     for (let number = 0; number < count; number++) {
       const title = `Chat ${number}: what became of the plan we made in spring`;
       store.create({ directory, title, parentID: undefined, permission: undefined });
+    }
+  });
+  database.close();
+}
+
+/** Adds a chat with that many messages, of which the member wrote every other one. */
+export function addLongChat(databaseFile: string, directory: string, count: number) {
+  const database = createDatabase(databaseFile);
+  const messages = createMessageStore(database);
+  const { id: sessionID } = createSessionStore(database).create({
+    ...{ directory, title: `A chat of ${count} messages` },
+    ...{ parentID: undefined, permission: undefined },
+  });
+  database.together(() => {
+    for (let number = 0; number < count; number++) {
+      const messageID = newId("msg");
+      const common = { id: messageID, sessionID, time: { created: number, completed: number } };
+      const model = { providerID: "brivane", modelID: "any" };
+      const info: MessageInfo =
+        number % 2 === 0
+          ? { ...common, role: "user", agent: "ombrelay", model }
+          : { ...common, role: "assistant", agent: "ombrelay", parentID: "", ...model };
+      const text = `Message ${number}: **water** the beds in the evening, and close the shed.`;
+      messages.saveInfo(info);
+      messages.savePart({ id: newId("prt"), messageID, sessionID, type: "text", text });
     }
   });
   database.close();

@@ -9,6 +9,7 @@ export type EngineEvents = ReturnType<typeof createEngineEvents>;
 
 export function createEngineEvents(server: Server) {
   const listeners = new Set<(event: EngineEvent) => void>();
+  let isOpen = false;
 
   async function read(signal: AbortSignal) {
     const { body } = await server.send("GET /opencode/global/event", undefined, signal);
@@ -19,12 +20,15 @@ export function createEngineEvents(server: Server) {
       unfinished = lines.pop()!;
       for (const line of lines.filter((one) => one.startsWith("data:"))) {
         const { payload } = JSON.parse(line.slice("data:".length));
+        isOpen = true;
         for (const listener of [...listeners]) listener(payload);
       }
     }
   }
 
   return {
+    /** Whether events arrive. Before that, "server.ready" tells when they begin to. */
+    isOpen: () => isOpen,
     /** Returns a function that ends the subscription. */
     subscribe(listener: (event: EngineEvent) => void) {
       listeners.add(listener);
@@ -35,6 +39,7 @@ export function createEngineEvents(server: Server) {
       while (!signal.aborted) {
         // An engine that ends breaks the stream off. If it stays away, the shell tells the page.
         await read(signal).catch(() => {});
+        isOpen = false;
         await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
       }
     },

@@ -1,4 +1,4 @@
-import { useEffect } from "react";
+import { useEffect, useEffectEvent, useRef } from "react";
 import { useApp } from "../../app/context.ts";
 import { useStore } from "../../app/store.ts";
 import { useTranscript } from "../../chats/use-transcript.ts";
@@ -12,7 +12,7 @@ import { Welcome } from "./welcome.tsx";
 
 export function Conversation({ projectId, chatId }: { projectId: string; chatId: string }) {
   const { chats } = useApp();
-  const { transcript, failure } = useTranscript(projectId, chatId);
+  const { transcript, failure, showOlder } = useTranscript(projectId, chatId);
   const status = useStore(chats.statuses)[chatId] ?? { type: "idle" };
   const quiet = useStore(chats.isCurrent) ? "idle" : "unknown";
   const waiting = useStore(chats.waiting).filter((one) => one.chatId === chatId);
@@ -36,6 +36,7 @@ export function Conversation({ projectId, chatId }: { projectId: string; chatId:
         aria-busy={state === "working"}
         data-state={state}
       >
+        {transcript?.hasOlder && <Older key={messages[0]?.info.id} onSeen={showOlder} />}
         {messages.map((message) => (
           <MessageView key={message.info.id} message={message} projectId={projectId} />
         ))}
@@ -57,5 +58,26 @@ export function Conversation({ projectId, chatId }: { projectId: string; chatId:
         )}
       </div>
     </div>
+  );
+}
+
+/** Stands above the messages, and asks for older ones shortly before it comes into view. */
+function Older({ onSeen }: { onSeen(): Promise<void> }) {
+  const { notices } = useApp();
+  const element = useRef<HTMLParagraphElement>(null);
+  const ask = useEffectEvent(() => onSeen().catch(notices.fail));
+  useEffect(() => {
+    const root = element.current!.closest(".scroller");
+    const seen = new IntersectionObserver(([entry]) => entry?.isIntersecting && ask(), {
+      root,
+      rootMargin: "800px 0px 0px",
+    });
+    seen.observe(element.current!);
+    return () => seen.disconnect();
+  }, []);
+  return (
+    <p ref={element} className="soft small">
+      Loading older messages…
+    </p>
   );
 }
