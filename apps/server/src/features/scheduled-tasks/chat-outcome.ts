@@ -13,7 +13,7 @@ import type { PermissionAnswers } from "../../engine/proxy/permission-answers.ts
 import { chatMessages, isHiddenWith } from "../../opencode-plugins/present/chat-messages.ts";
 import { CONTINUATION_MARK, nextContinuation } from "../../opencode-plugins/present/cut-replies.ts";
 import { nextGoalRound, ROUND_MARK } from "../../opencode-plugins/present/goal-rounds.ts";
-import type { EventWatch } from "./event-watch.ts";
+import { CONNECTION_BROKE, type EventWatch } from "./event-watch.ts";
 import { logFailure } from "./needs.ts";
 import { ENGINE_STOPPED, failed, failureMessage, type RunOutcome, STOPPED } from "./outcome.ts";
 import { neededOf } from "./run-rules.ts";
@@ -32,6 +32,11 @@ export async function chatOutcome(
   options: Options,
 ): Promise<RunOutcome> {
   for await (const received of watch.events) {
+    if (received === CONNECTION_BROKE) {
+      const outcome = await afterBreak(watch.client(), chat, options);
+      if (outcome) return outcome;
+      continue;
+    }
     options.observe?.(received);
     const event = readChatEvent(received);
     const outcome = event && (await judge(watch.client(), chat, event, options));
@@ -87,11 +92,21 @@ async function afterIdle(client: EngineClient, sessionID: string): Promise<RunOu
   const { error, finish } = messages.at(-1)?.info ?? {};
   if (error) return afterError(error);
   // Between two model calls of a turn its last reply looks finished, but the chat is still busy.
-  const goesOn = !nonBlank(finish) || (await isBusy(client, sessionID));
+  const goesOn = !nonBlank(finish) || isBusyIn((await client.session.status()).data, sessionID);
   return goesOn ? undefined : { status: "completed" };
 }
 
-async function isBusy(client: EngineClient, chat: string): Promise<boolean> {
-  const { type = "idle" } = fieldsOf(fieldsOf((await client.session.status()).data)[chat]);
-  return type !== "idle";
+/** The chat may have ended unheard, or with an engine that crashed. No event will say so. */
+async function afterBreak(client: EngineClient, sessionID: string, { hasPlugins }: Options) {
+  const { data: statuses, error } = await client.session.status();
+  if (error || isBusyIn(statuses, sessionID)) return undefined;
+  const last = chatMessages((await client.session.messages({ sessionID })).data).at(-1);
+  if (!last) return undefined;
+  if (last.info["error"]) return afterError(last.info["error"]);
+  const isWhole = nonBlank(last.info["finish"]) && !last.parts.some(({ type }) => type === "tool");
+  if (!isWhole) return ENGINE_STOPPED;
+  return hasPlugins ? afterIdle(client, sessionID) : ({ status: "completed" } as const);
 }
+
+const isBusyIn = (statuses: unknown, chat: string) =>
+  (fieldsOf(fieldsOf(statuses)[chat])["type"] ?? "idle") !== "idle";

@@ -4,6 +4,9 @@ import type { EngineClient } from "../../core/engine-client/client.ts";
 
 const RECONNECT_AFTER_MS = 1000;
 
+/** Stands among the events where the connection broke. What happened meanwhile is not told. */
+export const CONNECTION_BROKE = Symbol("the connection broke");
+
 type Needs = {
   client: EngineClient;
   /** A client for the engine as it is now; a restarted engine has another address. */
@@ -41,7 +44,10 @@ export async function watchChats(needs: Needs): Promise<EventWatch | undefined> 
   async function* afterBreak() {
     await wait(RECONNECT_AFTER_MS, undefined, { signal, ref: false });
     client = await reconnect();
-    yield* client.event.subscribe(signal);
+    const stream = client.event.subscribe(signal);
+    // The first event says that the engine listens, so that nothing after it is missed.
+    if (!(await stream.next()).done) yield CONNECTION_BROKE;
+    yield* stream;
   }
 
   async function* events() {

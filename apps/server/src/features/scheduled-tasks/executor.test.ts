@@ -281,6 +281,29 @@ test("a broken stream is opened again, and one that the engine ends fails the ru
   assert.equal((await desk.ended(id)).failure, "The engine stopped before the chat ended.");
 });
 
+for (const [what, info, parts, status, failure] of [
+  ["ended while the connection was broken", { finish: "stop" }, [], "completed", null],
+  [
+    "was cut off by a crash of the engine",
+    { finish: "tool-calls" },
+    [{ type: "tool" }],
+    "failed",
+    "The engine stopped before the chat ended.",
+  ],
+] as const) {
+  test(`a run ends soon when its chat ${what}`, async (t) => {
+    const desk = await openTaskDesk(t);
+    const { id } = await desk.create();
+    await desk.runNow(id);
+    desk.engine.answers["GET /session/status"] = {};
+    const answer = { info: { role: "assistant", ...info }, parts };
+    desk.engine.answers["GET /session/chat1/message"] = [answer];
+    desk.engine.endStreams(new Error("connection reset"));
+    const run = await desk.ended(id);
+    assert.deepEqual([run.status, run.failure], [status, failure]);
+  });
+}
+
 test("after 30 minutes, also of a clock set back, a run is aborted and has timed out", async (t) => {
   const desk = await openTaskDesk(t);
   desk.engine.answers["POST /session/chat1/abort"] = () => {
