@@ -29,7 +29,7 @@ async function addTask(name: string, prompt: string) {
 const notified = (title: string) =>
   app.control.nextShown("notification", (shown) => shown.title === title);
 
-test("a task that came due in the computer's sleep runs when it wakes, and its notification opens its chat", async () => {
+test("a task that came due in the computer's sleep runs when it wakes, and its notification opens its chat, which the member can continue", async () => {
   await addTask("Tea list", "write tea to list.txt");
   await notified("Scheduled tasks");
   // An edit can't make a past time due, so the task is backdated in its store.
@@ -49,7 +49,10 @@ test("a task that came due in the computer's sleep runs when it wakes, and its n
   assert.match(await app.answer(), /wrote list\.txt/);
   assert.equal(await readFile(join(app.project, "list.txt"), "utf8"), "tea\n");
   await app.page.getByRole("heading", { name: /Tea list · / }).waitFor();
-  await app.page.getByRole("button", { name: /Tea list · / }).waitFor({ state: "detached" });
+  const inSidebar = app.page.getByRole("button", { name: /^Tea list · / });
+  await inSidebar.waitFor({ state: "detached" });
+  await app.ask("write milk to list.txt");
+  await inSidebar.waitFor();
 });
 
 test("a run that needs a capability is allowed it, and then reaches the rail with its own token", async () => {
