@@ -72,8 +72,21 @@
     );
   }
 
-  function sanitisedText(text) {
-    if (!/<[a-z!/?]/i.test(text)) return text;
+  // Invisible, and taken out of what a page stores.
+  const SIGN = "\u2060";
+  const LESS_THAN =
+    /<(?:\/?([a-z]\w*)(?:\s+[\w:-]+(?:\s*=\s*(?:"[^"]*"|'[^']*'|[^\s"'<>=`]+))?)*\s*\/?>)?/gi;
+
+  const isElement = (name) =>
+    /^(?:svg|math)$/i.test(name) || !(document.createElement(name) instanceof HTMLUnknownElement);
+
+  /** Only texts with formatting are cleaned as HTML; a name or code is shown as it was entered. */
+  function sanitisedText(entered) {
+    if (!/<[a-z!/?]/i.test(entered)) return entered;
+    const text = entered.replace(LESS_THAN, (found, name) =>
+      name && isElement(name) ? found : `<${SIGN}${found.slice(1)}`,
+    );
+    if (!/<[a-z/]/i.test(text)) return text;
     // Were the text put into an attribute, each value in it would stand outside the quotes.
     return window.DOMPurify.sanitize(text).replace(
       /(=")([^"]*)/g,

@@ -12,6 +12,8 @@ const { publish, visit } = await openConsole(after);
 const RUN = "self.ran=true";
 const ATTACKS = [
   `<img src=x onerror=${RUN}>`,
+  `<img src=x onerror=${RUN} `,
+  `<it onclick=${RUN}>tag</it>`,
   `<svg><animate onbegin=${RUN} attributeName=x dur=1s></svg>`,
   `</script><script>${RUN}</script>`,
   `<iframe srcdoc="<script>parent.${RUN}</script>"></iframe>`,
@@ -186,11 +188,15 @@ const published = (draw: string) =>
     "const { data } = window.brivane; data.list('guests').then((all) => draw(all.map((one) => ({ id: one.key, ...one.data }))))",
   );
 
-function moved(draw: string): string {
-  const html = pageOf(
-    draw,
-    "claude.use('db').then((db) => db.collection('guests').get()).then(({ docs }) => draw(docs.map((one) => ({ id: one.id, ...one.data() }))))",
+const moved = (draw: string) =>
+  asMoved(
+    pageOf(
+      draw,
+      "claude.use('db').then((db) => db.collection('guests').get()).then(({ docs }) => draw(docs.map((one) => ({ id: one.id, ...one.data() }))))",
+    ),
   );
+
+function asMoved(html: string): string {
   const page = pageFromEntries("book", new Map([["files/index.html", Buffer.from(html)]]));
   return String(rewrittenFiles(page)[0]?.[1]);
 }
@@ -244,3 +250,19 @@ for (const book of books) {
     assert.equal(ran === true, outcome === "is refused, since it would run a text");
   });
 }
+
+test("a moved page shows names and code as they were entered, also where it writes HTML", async () => {
+  const texts = ["O'Neil & Söhne <IT>", "if (a<b && c>d) run()", "<script src=a.js></script>"];
+  const text = asMoved(`<p></p><pre></pre><script>
+    const shownOf = async (text) => {
+      const guests = (await claude.use("db")).collection("names");
+      const data = (await (await guests.add({ text })).get()).data();
+      document.querySelector("p").textContent = data.text;
+      document.querySelector("pre").innerHTML = data.text;
+      return [...document.querySelectorAll("p, pre")].map((one) => one.textContent.replaceAll("\\u2060", ""));
+    };</script>`);
+  const visitor = await visit(await publish({ kind: "html", text }));
+  for (const one of texts) {
+    assert.deepEqual(await visitor.run(`return shownOf(${JSON.stringify(one)})`), [one, one]);
+  }
+});
