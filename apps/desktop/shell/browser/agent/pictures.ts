@@ -13,13 +13,15 @@ const TAB_NOT_PICTURED =
 
 /** Until a tab has drawn a frame, the debugger acknowledges its input but no page gets it. */
 export async function drawFrame(tab: TabChannel) {
-  const drawn = Promise.withResolvers<void>();
-  const stopListening = tab.on("Page.screencastFrame", () => drawn.resolve());
-  // The picture is thrown away, so it needn't be compressed well.
-  const capture = () => captureViewport(tab, { optimizeForSpeed: true }).catch(() => {});
+  const drawn = Promise.withResolvers<true>();
+  const stopListening = tab.on("Page.screencastFrame", () => drawn.resolve(true));
   try {
-    // Capturing the view takes far longer.
-    await whileDrawing(tab, () => firstOf(drawn.promise, { ms: FRAME_MS, onTimeout: capture }));
+    await whileDrawing(tab, async () => {
+      if (await firstOf(drawn.promise, { ms: FRAME_MS })) return;
+      // Capturing takes far longer. It is waited for to its end, since a shrunk tab has its full size
+      // meanwhile, and a click would miss. The picture is thrown away, so it needn't be small.
+      await captureViewport(tab, { optimizeForSpeed: true }).catch(() => {});
+    });
   } finally {
     stopListening();
   }
