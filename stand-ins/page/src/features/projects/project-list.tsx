@@ -5,7 +5,7 @@ import { useApp } from "../../app/context.ts";
 import { useStore } from "../../app/store.ts";
 import { titleOf } from "../../chats/chat-lists.ts";
 import { type Project, whyNoChats } from "../../chats/projects.ts";
-import { Button, IconButton, NavItem, Spinner } from "../../ui/button.tsx";
+import { IconButton, NavItem, Spinner } from "../../ui/button.tsx";
 import { Badge } from "../../ui/layout.tsx";
 import { Menu } from "../../ui/menu.tsx";
 import { chatMenu, projectMenu } from "./menus.ts";
@@ -98,9 +98,9 @@ function ChatList({ projectId }: { projectId: string }) {
         </div>
       ))}
       {showsAll && hasOlder && (
-        <Button look="quiet" onClick={() => app.chats.readOlder(projectId)}>
-          Show older chats
-        </Button>
+        <NavItem onClick={() => app.chats.readOlder(projectId).catch(app.notices.fail)}>
+          <span className="soft small">Show older chats</span>
+        </NavItem>
       )}
       {(chats.length > CHATS_AT_FIRST || hasOlder) && (
         <NavItem onClick={() => setShowsAll(!showsAll)}>
