@@ -76,13 +76,8 @@ export function followTranscript(
     const route = `GET /session/${chat}/message?limit=${2 * count}` as const;
     const all = await server.askEngine<Message[]>(projectId, route);
     const first = transcript?.messages[0]?.info.id;
-    older = all.slice(
-      0,
-      Math.max(
-        all.findIndex(({ info }) => info.id === first),
-        0,
-      ),
-    );
+    const joint = all.findIndex(({ info }) => info.id === first);
+    older = joint < 0 ? [] : all.slice(0, joint);
     isWhole = all.length < 2 * count;
   }
 

@@ -112,9 +112,11 @@ function useFoundChats(words: string) {
   const [older, setOlder] = useState<{ words?: string; found: FoundChat[] }>({ found: [] });
   useEffect(() => {
     const stop = new AbortController();
-    chats
-      .search(words, MOST_SHOWN, stop.signal)
-      .then((found) => !stop.signal.aborted && setOlder({ words, found }), notices.fail);
+    const show = (found: FoundChat[]) => !stop.signal.aborted && setOlder({ words, found });
+    chats.search(words, MOST_SHOWN, stop.signal).then(show, (error) => {
+      show([]);
+      notices.fail(error);
+    });
     return () => stop.abort();
   }, [chats, notices, words]);
 
