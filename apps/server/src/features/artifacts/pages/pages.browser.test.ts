@@ -148,6 +148,6 @@ test("every library loads, and Mermaid and KaTeX ignore their security options",
     missing: -1,
     diagramHasLink: true,
     formulaHasLink: false,
-    stored: '<img src="x">',
+    stored: "<\u2060img src=x onerror\u2060=hit()>",
   });
 });
