@@ -123,7 +123,7 @@ describe("the agent's verbs", () => {
       site.page(`<button disabled>Off</button> <input type="date" aria-label="Day">
         <input aria-label="Code" oninput="this.value = this.value.toUpperCase()">
         <select aria-label="Size"><option>Small<option value="l">Very  large</select>
-        <button onclick="null.x">Broken</button>
+        <button onclick="null.x">Broken</button><button onclick="throw 'no'.repeat(1e5)">Wordy</button>
         <p style="position: relative"><button>Under</button><b style="position: absolute; inset: 0">We use  cookies</b>`),
     );
     await assert.rejects(agent.text("click", { uid: 1 }), /Take a web_snapshot of this tab first/);
@@ -156,6 +156,7 @@ describe("the agent's verbs", () => {
       /^Chose "Very large" in \[\d+\] "Size"$/,
     );
     assert.match(await agent.click('"Broken"'), /\nThe page threw: Uncaught TypeError: .*null/);
+    assert.ok((await agent.click('"Wordy"')).length < 5000);
 
     for (const url of ["file:///etc/passwd", "javascript:alert(1)", "http://127.0.0.1:1"]) {
       await assert.rejects(agent.text("navigate", { url }), /^Error: The page could not be loaded/);

@@ -3,13 +3,13 @@
 
 import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
-import { shownName } from "@ombrelay/types/shown-text";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.js";
 import type { WebContents } from "electron";
 import type { BrowserPanel } from "../panel/panel.ts";
 import type { PageDialog } from "../panel/tab.ts";
 import { SITE_ASKS_THE_MEMBER } from "../site-questions.ts";
 import { failureForAgent, TAB_CLOSED } from "../tab-failure.ts";
+import { pageWords } from "./page-words.ts";
 
 const DEBUGGER_PROTOCOL = "1.3";
 const COMMAND_TIMEOUT_MS = 15_000;
@@ -34,7 +34,7 @@ export type ChannelNeeds = {
 };
 
 export const askedSentence = ({ type, message }: PageDialog) =>
-  `The page waits on its ${type} "${shownName(message)}". Answer it with web_act dialog, accept true or false, before anything else in this tab.`;
+  `The page waits on its ${type} "${pageWords(message)}". Answer it with web_act dialog, accept true or false, before anything else in this tab.`;
 
 export const within = <Value>(work: Promise<Value>, ms: number, what: string) =>
   firstOf(work, {

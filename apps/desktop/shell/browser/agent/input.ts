@@ -5,6 +5,7 @@ import type { BrowserPanel } from "../panel/panel.ts";
 import { type Call, type DrivenTab, type DrivenTabs, stringArg } from "./driven-tabs.ts";
 import { keyEventsOf } from "./keys.ts";
 import * as inThePage from "./page-functions.ts";
+import { pageWords } from "./page-words.ts";
 import { drawFrame } from "./pictures.ts";
 import type { AddressedNode } from "./reader.ts";
 
@@ -12,14 +13,14 @@ const OPTIONS_TOLD = 50;
 
 /** The page may shorten or reformat what it was given. */
 const butHolds = (given: string, held: string) =>
-  held === given ? "" : `, but it now holds "${held}".`;
+  held === given ? "" : `, but it now holds "${pageWords(held)}".`;
 
 export function createInputVerbs(panel: BrowserPanel, { pageOf }: DrivenTabs) {
   /** Looked up at once: by the time of its turn, a parallel snapshot may have given out new uids. */
   function targetOf(call: Call) {
     const tab = pageOf(call);
     const node = tab.nodeOf(call.args.uid);
-    return { tab, node, named: `[${call.args.uid}] "${node.name}"` };
+    return { tab, node, named: `[${call.args.uid}] "${pageWords(node.name)}"` };
   }
 
   async function click(call: Call) {
@@ -121,10 +122,10 @@ export function createInputVerbs(panel: BrowserPanel, { pageOf }: DrivenTabs) {
       panel.inputForAgent(tab.page);
       const choice = await element.inPage(inThePage.chooseOption, option);
       if ("chosen" in choice) {
-        return `Chose "${choice.chosen}" in ${named}${butHolds(choice.chosen, choice.held)}`;
+        return `Chose "${pageWords(choice.chosen)}" in ${named}${butHolds(choice.chosen, choice.held)}`;
       }
       const texts = choice.options.slice(0, OPTIONS_TOLD).map((text) => `"${text}"`);
-      const listed = texts.length > 0 ? ` Its options are ${texts.join(", ")}.` : "";
+      const listed = texts.length > 0 ? ` Its options are ${pageWords(texts.join(", "))}.` : "";
       throw new Error(
         `Did not choose in ${named}: ${choice.refusal}.${listed} Nothing was chosen.`,
       );

@@ -1,10 +1,10 @@
 // Reads a tab's page with its frames, and finds the element behind a uid again.
-import { shownName } from "@ombrelay/types/shown-text";
 import type { Protocol } from "devtools-protocol";
 import type { SessionId, TabChannel } from "./channel.ts";
 import { cutSnapshot, pageContent, SNAPSHOT_CHARS, type View } from "./cut-snapshot.ts";
 import { type AXNode, type Frame, outlineOf, type UidRecord } from "./outline.ts";
 import type { PageNode } from "./page-types.ts";
+import { pageWords } from "./page-words.ts";
 
 const FRAMES_ONLY = [{ type: "iframe", exclude: false }, { exclude: true }];
 
@@ -21,7 +21,7 @@ function tellIfGone(cause: Error): never {
 /** What the page's console shows of an exception, without the stack. */
 export function exceptionLine({ text, exception }: Protocol.Runtime.ExceptionDetails): string {
   const [first] = String(exception?.description ?? exception?.value ?? "").split("\n", 1);
-  return shownName([text, first].filter(Boolean).join(" "));
+  return pageWords([text, first].filter(Boolean).join(" "));
 }
 
 export function createReader(tab: TabChannel) {

@@ -6,13 +6,13 @@ import {
   type BrowserAction,
   type BrowserVerb,
 } from "@ombrelay/types/browser-verbs";
-import { shownName } from "@ombrelay/types/shown-text";
 import { ARTIFACT_LINK_NOTICE } from "../artifact-link.ts";
 import type { BrowserPanel } from "../panel/panel.ts";
 import { loadFailure } from "../tab-failure.ts";
 import { type Call, type DrivenTabs, stringArg, type Verb } from "./driven-tabs.ts";
 import { createInputVerbs } from "./input.ts";
 import { scrollPage } from "./page-functions.ts";
+import { pageWords } from "./page-words.ts";
 import { screenshotOf } from "./pictures.ts";
 import { waitInPage } from "./waiting.ts";
 
@@ -39,7 +39,7 @@ export function createVerbs(panel: BrowserPanel, tabs: DrivenTabs): Record<Brows
     const { message, url, title } = await panel
       .navigateForAgent(tab.page, stringArg(call.args.url), call.ended)
       .catch((error) => Promise.reject(loadFailure(error)));
-    return { text: message ?? `Navigated to: ${url}\nTitle: ${shownName(title)}` };
+    return { text: message ?? `Navigated to: ${url}\nTitle: ${pageWords(title)}` };
   }
 
   async function snapshot(call: Call) {
@@ -74,7 +74,7 @@ export function createVerbs(panel: BrowserPanel, tabs: DrivenTabs): Record<Brows
     const accept = call.args.accept === true;
     waiting.answer(accept, stringArg(call.args.text));
     return {
-      text: `${accept ? "Accepted" : "Dismissed"} the ${waiting.type} "${shownName(waiting.message)}".`,
+      text: `${accept ? "Accepted" : "Dismissed"} the ${waiting.type} "${pageWords(waiting.message)}".`,
     };
   }
 
