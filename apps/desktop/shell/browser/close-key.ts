@@ -2,20 +2,21 @@
 // app.
 import type { Input, WebContents } from "electron";
 
-/** Without a tab to close, the key is the menu's. */
-export function onCloseKey<Tab extends object>(
+/** While `isForTab` returns false, the key is the menu's. */
+export function onCloseKey(
   page: WebContents,
   mac: boolean,
-  tabToClose: () => Tab | undefined,
-  close: (tab: Tab) => void,
+  isForTab: () => boolean,
+  close: () => void,
 ) {
   page.on("before-input-event", (event, input) => {
     if (!isCloseKey(input, mac)) return;
     // Held down, it closes one tab and nothing after it.
-    const tab = input.isAutoRepeat ? undefined : tabToClose();
-    if (tab || input.isAutoRepeat) event.preventDefault();
+    if (input.isAutoRepeat) return event.preventDefault();
+    if (!isForTab()) return;
+    event.preventDefault();
     // On the next turn, since a page can't end inside its own event.
-    if (tab) setImmediate(close, tab);
+    setImmediate(close);
   });
 }
 

@@ -70,6 +70,8 @@ test("in an app window's own page the key closes the tab in front there, or else
   askSecond("screen", { panel: "browser" });
   assert.deepEqual(await press(0), [true, [two, three]]);
   assert.deepEqual(await press(0, true), [true, [two, three]]);
+  // The first window goes on showing the browser, but its next tab is in the other one.
+  assert.deepEqual(await press(0), [true, [two, three]]);
   // The window's page has yet to show the next one.
   assert.deepEqual(await press(1), [true, [three]]);
   assert.deepEqual(await press(1), [true, []]);

@@ -87,7 +87,7 @@ export function createBrowserPanel(needs: PanelNeeds) {
       views.passKeyboardOn(tab);
       selection.closeBrowserTab(tab);
     };
-    onCloseKey(page, isMac, () => tab, closeByKey);
+    onCloseKey(page, isMac, () => true, closeByKey);
     installLinkRules(tab, page);
     followPageHealth(tab, view, sendBrowserState);
     page.once("destroyed", () => selection.forgetEndedTab(tab));
@@ -132,7 +132,9 @@ export function createBrowserPanel(needs: PanelNeeds) {
     attachEditMenu: menus.attachEditMenu,
     /** For an app window, whose own page has the address bar. */
     closeTabsByKey(page: WebContents, windowName: string) {
-      onCloseKey(page, isMac, () => views.tabInFrontOf(windowName), selection.closeBrowserTab);
+      const showsTab = () => store.screen(windowName).panel === "browser" && store.all().length > 0;
+      const closeTab = () => void selection.closeBrowserTab(views.tabInFrontOf(windowName));
+      onCloseKey(page, isMac, showsTab, closeTab);
     },
     hideWindow(name: string) {
       store.forgetScreen(name);

@@ -122,13 +122,15 @@ export function createTabViews({ store, overlay, wake, ...windows }: Needs) {
     hasPane: (tab: BrowserTab) => panes.has(tab),
     /** In a pane, or as the active tab in the panel box. */
     isShown: (tab: BrowserTab) => panes.has(tab) || (isPanelShown && tab === store.active()),
-    /** Also while a dialog of the window's page needs the tab's view out of the way. */
+    /**
+     * For a window that shows the browser. It may have the tab's view out of the way for a dialog.
+     * None while another window has taken the tab.
+     */
     tabInFrontOf(windowName: string) {
       const active = store.active();
       const here = store.all().filter((tab) => panes.get(tab)?.windowName === windowName);
       if (here.length > 0) return here.find((tab) => tab === active) ?? here.at(-1);
-      const showsBrowser = store.screen(windowName).panel === "browser";
-      return showsBrowser && active && !panes.has(active) ? active : undefined;
+      return active && !panes.has(active) ? active : undefined;
     },
     /** Whether an app window other than the named one has taken the tab. */
     isTakenFrom(tab: BrowserTab, windowName: string | undefined) {
