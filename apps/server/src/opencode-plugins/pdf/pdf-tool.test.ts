@@ -65,6 +65,15 @@ test("a print replaces only the PDF that the chat made, while nobody has changed
   assert.deepEqual(await pdfsIn(folder), kept);
 });
 
+test("two chats may print the same page at once", async (t) => {
+  const { print, whilePrinting } = await openChat(t);
+  await disk.put("A/twice/page.html");
+  whilePrinting(async () => void (await disk.put("A/twice/page.pdf", "another chat's")));
+  assert.match(await print("twice/page.html"), /page \(2\)\.pdf/);
+  const made = { "page (2).pdf": "%PDF-1", "page.pdf": "another chat's" };
+  assert.deepEqual(await pdfsIn(join(disk.a, "twice")), made);
+});
+
 test("the PDF of an attached page goes to the top of the chat's folder", async (t) => {
   const { print } = await openChat(t);
   const attached = join(inboxDirFor(disk.a), "chat/offer.html");

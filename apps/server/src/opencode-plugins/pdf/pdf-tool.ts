@@ -61,7 +61,7 @@ export function createPdfTool(context: PresentContext): PluginTool {
   async function pdf(args: Record<string, unknown>, call: ToolContext) {
     const html = String(args.html);
     const page = await ownPath(context, html, call);
-    const out = await (args.out ? writablePath(String(args.out), call) : freePathFor(page, call));
+    let out = await (args.out ? writablePath(String(args.out), call) : freePathFor(page, call));
     if (!/\.pdf$/i.test(out))
       throw new Error(`${out} doesn't end in .pdf, so nothing was printed.`);
     const assertFree = async () => {
@@ -70,13 +70,19 @@ export function createPdfTool(context: PresentContext): PluginTool {
       throw new Error(`${message}\n${failureCodeLine("destination_taken")}`);
     };
     await assertFree();
-    await call.ask({ permission: "edit", patterns: [out], always: ["*"] });
+    const ask = () => call.ask({ permission: "edit", patterns: [out], always: ["*"] });
+    await ask();
 
     const body = { html, chat: { id: call.sessionID, message: call.messageID } };
     const answer = await callLocalServer("/app/print", { body, env, signal: call.abort });
     const outcome = printOutcomeSchema.parse(answer);
     const bytes = await takePdf(outcome.pdf);
     call.abort.throwIfAborted();
+    // Another chat may have printed the same page meanwhile.
+    if (!args.out && !(await isFree(out, call))) {
+      out = await freePathFor(page, call);
+      await ask();
+    }
     // Once more, as the print took its time; and a file in an added folder is copied before it changes.
     const write = { tool: "write", sessionID: await context.chatOfCall(call.sessionID) };
     await createGuards(context, [keepFirstCopy])(write, { args: { filePath: out } });
