@@ -54,7 +54,9 @@ export async function drillDisks({ parts, chance, starts, made, only, report, sa
 }
 
 async function prepare(parts: AsyncDisposableStack) {
-  const app = await runApp(parts, { modelPauseMs: 0 });
+  // Each start begins with the same saved sign-in, whose one refresh would be spent after the first.
+  const env = { STAND_IN_TOKEN_SECONDS: String(24 * 60 * 60) };
+  const app = await runApp(parts, { modelPauseMs: 0, env });
   await useForWeeks(app);
   await app.quit();
   const kept = join(dirname(app.home), "used-home");

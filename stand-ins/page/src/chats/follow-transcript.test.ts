@@ -98,7 +98,10 @@ test("a new message in a long chat reads that turn, and no reply is shown before
       chat.publish({ type: "message.part.updated", properties: { sessionID, part: parts[0]! } });
     }
   }
+  chat.publish({ type: "session.status", properties: { sessionID, status: { type: "idle" } } });
+  assert.equal(chat.reading().isBehind, true);
   await chat.settled();
+  assert.equal(chat.reading().isBehind, false);
   chat.publish({ type: "session.idle", properties: { sessionID } });
   await chat.settled();
   assert.deepEqual(chat.sent, [1, 2]);

@@ -8,7 +8,12 @@ import { applyEvent, put, type Transcript } from "./transcript.ts";
 /** How many messages are read at first, and drawn at a time. */
 const PORTION = 50;
 
-export type Reading = { transcript?: Transcript | undefined; failure?: unknown };
+export type Reading = {
+  transcript?: Transcript | undefined;
+  failure?: unknown;
+  /** More has happened in the chat than is shown. */
+  isBehind?: boolean;
+};
 type Needs = { server: Server; events: EngineEvents; onChange(reading: Reading): void };
 type Place = { projectId: string; chatId: string };
 
@@ -27,7 +32,7 @@ export function followTranscript(
 
   function show(next: Transcript) {
     transcript = next;
-    onChange({ transcript });
+    onChange({ transcript, isBehind: waiting.length > 0 });
   }
 
   async function readNewest(limit = PORTION): Promise<void> {
@@ -65,7 +70,7 @@ export function followTranscript(
         await readFor(event);
         if (transcript) show(applyEvent(transcript, event));
       } catch (failure) {
-        onChange({ transcript, failure });
+        onChange({ transcript, failure, isBehind: waiting.length > 0 });
       }
     }
     isBusy = false;
@@ -83,6 +88,8 @@ export function followTranscript(
 
   function take(event: EngineEvent) {
     waiting.push(event);
+    // The chat counts as idle from here on, while its last words may still wait.
+    if (event.type === "session.status") onChange({ transcript, isBehind: true });
     void workOff();
   }
   const stop = events.subscribe((event) => {

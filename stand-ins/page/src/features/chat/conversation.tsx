@@ -12,11 +12,12 @@ import { Welcome } from "./welcome.tsx";
 
 export function Conversation({ projectId, chatId }: { projectId: string; chatId: string }) {
   const { chats } = useApp();
-  const { transcript, failure, showOlder } = useTranscript(projectId, chatId);
+  const { transcript, failure, isBehind, showOlder } = useTranscript(projectId, chatId);
   const status = useStore(chats.statuses)[chatId] ?? { type: "idle" };
   const quiet = useStore(chats.isCurrent) ? "idle" : "unknown";
   const waiting = useStore(chats.waiting).filter((one) => one.chatId === chatId);
-  const state = waiting.length > 0 ? "waiting" : status.type === "idle" ? quiet : "working";
+  const isIdle = status.type === "idle" && !isBehind;
+  const state = waiting.length > 0 ? "waiting" : isIdle ? quiet : "working";
   const messages = transcript?.messages ?? [];
   const scroller = useFollowEnd(messages.findLast(({ info }) => info.role === "user")?.info.id);
   // An answered card vanishes together with the button that had the focus.
