@@ -28,7 +28,7 @@ let ended = Promise.withResolvers<void>();
 const service = createScheduledTasks({
   config,
   clock: () => now,
-  permissions: createPermissionAnswers(),
+  permissions: createPermissionAnswers(async () => false),
   resolveWorkspace: createWorkspaceResolver(),
   createWorkspaceOpencodeClient,
   envKeys: async () => [],

@@ -150,13 +150,13 @@ export function createRoutes(services: RouteServices): Route[] {
 export const listRoutes = (config: ServerConfig): Pick<Route, "method" | "path" | "auth">[] =>
   createRoutes({
     config,
-    permissions: createPermissionAnswers(),
+    permissions: createPermissionAnswers(async () => false),
     tokens: createTokenService(config),
     env: createEnvService(),
     scheduledTasks: createScheduledTasks({
       config,
       clock: Date.now,
-      permissions: createPermissionAnswers(),
+      permissions: createPermissionAnswers(async () => false),
       resolveWorkspace: createWorkspaceResolver(),
       createWorkspaceOpencodeClient,
       envKeys: async () => [],

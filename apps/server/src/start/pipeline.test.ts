@@ -39,7 +39,7 @@ async function createFixture() {
     reloads: { async readCurrentSettings() {} },
     messages: { watch: (_, proxy) => proxy() },
     modelProxy: async () => jsonResponse({}),
-    permissions: createPermissionAnswers(),
+    permissions: createPermissionAnswers(async () => false),
     logger: createServerLogger(config, (line) => lines.push(line.replace(/\d+ms/, "in time"))),
   });
   const ask = async (asked: string, headers: Record<string, string>) => {

@@ -1,7 +1,7 @@
 // The variables that a developer, an administrator or the desktop may set to change how the server
-// and the app run. Two kinds have tables of their own: what moves folders (`ROOTS_ENV_NAMES`), and
-// the desktop's trust switches. What the agent's engine is given isn't set by anybody, and stands in
-// the server's `engine-variables.ts`.
+// and the app run. Others have lists of their own: what moves folders (`ROOTS_ENV_NAMES`), the
+// desktop's trust switches (`TRUST_SWITCHES`), what a build bakes in (`bake-build-settings.ts`), and
+// what the server itself gives the agent's engine (`engine-variables.ts`).
 import { type Environment, environmentValue } from "./environment-values.ts";
 
 /**

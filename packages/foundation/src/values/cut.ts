@@ -8,6 +8,10 @@ export const splitsPair = (text: string, at: number): boolean =>
 export const cutAt = (text: string, end: number): string =>
   text.slice(0, splitsPair(text, end) ? end - 1 : end);
 
+/** The text or, where it is longer, its beginning and an ellipsis. */
+export const shortened = (text: string, length: number): string =>
+  text.length > length ? `${cutAt(text, length)}…` : text;
+
 /** As much of the text as fits that many bytes of UTF-8. */
 export function cutToBytes(text: string, bytes: number): string {
   if (Buffer.byteLength(text) <= bytes) return text;

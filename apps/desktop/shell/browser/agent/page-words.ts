@@ -1,4 +1,4 @@
-import { cutAt } from "@ombrelay/foundation/values/cut";
+import { shortened } from "@ombrelay/foundation/values/cut";
 import { shownName } from "@ombrelay/types/shown-text";
 
 const LONGEST_WORDS = 2000;
@@ -7,5 +7,4 @@ const LONGEST_WORDS = 2000;
  * A page's own words, for a sentence to the agent. One title or error could otherwise fill the agent's
  * context.
  */
-export const pageWords = (words: string): string =>
-  shownName(words.length > LONGEST_WORDS ? `${cutAt(words, LONGEST_WORDS)}…` : words);
+export const pageWords = (words: string): string => shownName(shortened(words, LONGEST_WORDS));

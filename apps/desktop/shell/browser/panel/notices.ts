@@ -1,5 +1,5 @@
 // What happened in a chat's tabs without a call of its agent. The next tool result reports it.
-import { cutAt } from "@ombrelay/foundation/values/cut";
+import { shortened } from "@ombrelay/foundation/values/cut";
 import type { AgentsTab } from "./tab.ts";
 
 const LONGEST_WORDS = 200;
@@ -33,5 +33,4 @@ export function createNotices() {
 }
 
 /** A site chooses its addresses and file names, and could fill the agent's context with one. */
-export const inNotice = (words: string) =>
-  words.length > LONGEST_WORDS ? `${cutAt(words, LONGEST_WORDS)}…` : words;
+export const inNotice = (words: string) => shortened(words, LONGEST_WORDS);

@@ -30,9 +30,7 @@ async function waitingIn(client: EngineClient, folder?: string): Promise<Permiss
 export type PermissionAnswers = ReturnType<typeof createPermissionAnswers>;
 
 /** `isAmbiguous` tells whether a permission could mean several tools of the connectors. */
-export function createPermissionAnswers(
-  isAmbiguous: (permission: string) => Promise<boolean> = async () => false,
-) {
+export function createPermissionAnswers(isAmbiguous: (permission: string) => Promise<boolean>) {
   /** By the chat of each active run. */
   const runs = new Map<string, readonly PermissionRule[]>();
   /** By engine and folder. */

@@ -31,7 +31,7 @@ async function startProxy(t: TestContext, baseUrl: string, managed: Partial<Serv
         const copy = { ...workspace }; // as a request resolves it
         return await proxyOpencodeRequest({
           ...{ config, request, url, workspace: copy, call },
-          permissions: createPermissionAnswers(),
+          permissions: createPermissionAnswers(async () => false),
         });
       } catch (error) {
         const isRefusal = error instanceof ApiError;

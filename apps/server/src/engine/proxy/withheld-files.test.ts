@@ -91,7 +91,7 @@ test("every way to a prompt route is watched, and anything else arrives byte for
     ...{ workspaceType: "local", baseUrl: engine.baseUrl },
   };
   const config = { workspaces: [workspace] } as unknown as ServerConfig;
-  const permissions = createPermissionAnswers();
+  const permissions = createPermissionAnswers(async () => false);
   const post = async (path: string, body: string | Uint8Array<ArrayBuffer>) => {
     const request = new Request(`http://127.0.0.1/opencode${path}`, { method: "POST", body });
     const url = new URL(request.url);

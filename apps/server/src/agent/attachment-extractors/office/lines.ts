@@ -19,12 +19,12 @@ export function createLines() {
       !row.some((cell) => cell.paragraph.includes("\n"));
     if (hasShortCells && row.length > 0) {
       const cells: string[] = [];
-      for (const { column, paragraph } of row) cells[column] = paragraph;
+      for (const cell of row) cells[cell.column] = cell.paragraph;
       lines.push(cells.join("\t"));
     } else {
-      for (const { column, paragraph } of row) {
-        const tabs = "\t".repeat(column);
-        lines.push(tabs + paragraph.replaceAll("\n", `\n${tabs}`));
+      for (const cell of row) {
+        const tabs = "\t".repeat(cell.column);
+        lines.push(tabs + cell.paragraph.replaceAll("\n", `\n${tabs}`));
       }
     }
     row = [];

@@ -111,7 +111,7 @@ export async function openTaskDesk(
     const service = createScheduledTasks({
       config,
       clock: () => desk.now,
-      permissions: createPermissionAnswers(),
+      permissions: createPermissionAnswers(async () => false),
       home: folder,
       resolveWorkspace: createWorkspaceResolver(),
       createWorkspaceOpencodeClient: (...args) => createWorkspaceOpencodeClient(...args, engine),
