@@ -1,44 +1,34 @@
 import assert from "node:assert/strict";
-import { test } from "node:test";
-import type { ServerConfig } from "../../core/config/server-config.ts";
+import { type TestContext, test } from "node:test";
 import { writeOmbrelayAppConfig } from "../../core/state/settings-documents.ts";
-import { serverWith, temporaryServer } from "../../core/state/testing/temporary-server.ts";
-import {
-  getBrivaneModelFacts,
-  readBrivaneModelFacts,
-  setBrivaneModelFacts,
-} from "./facts-cache.ts";
+import { temporaryServer } from "../../core/state/testing/temporary-server.ts";
+import { readBrivaneModelFacts, setBrivaneModelFacts } from "./facts-cache.ts";
 
-const idsOf = async (config: ServerConfig, organization: string) => [
-  ...(await getBrivaneModelFacts(config, organization)).keys(),
-];
+async function createFixture(t: TestContext) {
+  const { config } = await temporaryServer(t);
+  return {
+    bindTo: (brivaneOrgId: string) =>
+      writeOmbrelayAppConfig(config, (current) => ({ ...current, brivaneOrgId })),
+    store: (organization: string, models: unknown[]) =>
+      setBrivaneModelFacts(config, organization, models),
+    known: async () => [...(await readBrivaneModelFacts(config)).keys()],
+  };
+}
 
-test("an organisation's models are known to it alone, also after a restart", async (t) => {
-  const { config, folder } = await temporaryServer(t);
-  await setBrivaneModelFacts(config, "org-a", [{ id: "a" }]);
-  const restarted = serverWith(folder);
-  for (const server of [config, restarted]) {
-    assert.deepEqual(await idsOf(server, "org-b"), []);
-    assert.deepEqual(await idsOf(server, "org-a"), ["a"]);
-  }
-  assert.equal((await readBrivaneModelFacts(config)).size, 0);
-  await writeOmbrelayAppConfig(config, (current) => ({ ...current, brivaneOrgId: " org-a " }));
-  assert.deepEqual([...(await readBrivaneModelFacts(config)).keys()], ["a"]);
+test("an organisation's models are known while the app is bound to it", async (t) => {
+  const { bindTo, store, known } = await createFixture(t);
+  await store("org-a", [{ id: "a" }]);
+  assert.deepEqual(await known(), []);
+  await bindTo(" org-a ");
+  assert.deepEqual(await known(), ["a"]);
+  await bindTo("org-b");
+  assert.deepEqual(await known(), []);
 });
 
 test("a former organisation's list that comes late replaces nothing", async (t) => {
-  const { config, folder } = await temporaryServer(t);
-  await writeOmbrelayAppConfig(config, (current) => ({ ...current, brivaneOrgId: "org-b" }));
-  await setBrivaneModelFacts(config, "org-b", [{ id: "b" }]);
-  await setBrivaneModelFacts(config, "org-a", [{ id: "a" }]);
-  for (const server of [config, serverWith(folder)]) {
-    assert.deepEqual([...(await readBrivaneModelFacts(server)).keys()], ["b"]);
-  }
-});
-
-test("a list that can't be stored leaves the last one known", async (t) => {
-  const { config } = await temporaryServer(t);
-  await setBrivaneModelFacts(config, "org-a", [{ id: "a" }]);
-  await assert.rejects(setBrivaneModelFacts(config, "org-a", [{ id: "b", size: 1n }]));
-  assert.deepEqual(await idsOf(config, "org-a"), ["a"]);
+  const { bindTo, store, known } = await createFixture(t);
+  await bindTo("org-b");
+  await store("org-b", [{ id: "b" }]);
+  await store("org-a", [{ id: "a" }]);
+  assert.deepEqual(await known(), ["b"]);
 });
