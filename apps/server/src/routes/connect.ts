@@ -5,7 +5,7 @@ import { getConnectSnapshot } from "../agent/connectors/connect-snapshot.ts";
 import { writeConnectState } from "../agent/connectors/connect-state.ts";
 import { railChangesWhatIsCopied, skillsTheAgentIsOffered } from "../agent/skills/built-shares.ts";
 import { askForSkillsReload } from "../agent/skills/folder-watch.ts";
-import { removeUnlistedOrgSkillCopies } from "../agent/skills/org-copies/upkeep.ts";
+import type { OrgSkillCopies } from "../agent/skills/org-copies/upkeep.ts";
 import { plainWrite } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { invalidPayload, jsonResponse } from "../core/http/errors.ts";
@@ -16,9 +16,13 @@ import {
 import { renderOmbrelayConnectSkillInstruction } from "../features/rail/catalogue/prompt-block.ts";
 import type { RouteHandlers } from "./table.ts";
 
-type Needs = { config: ServerConfig };
+type Needs = {
+  config: ServerConfig;
+  /** Undefined where none are kept. */
+  orgSkillCopies: OrgSkillCopies | undefined;
+};
 
-export function createConnectRoutes({ config }: Needs): RouteHandlers {
+export function createConnectRoutes({ config, orgSkillCopies }: Needs): RouteHandlers {
   async function snapshot(query = new URLSearchParams()) {
     const given = (...names: string[]) =>
       names.map((name) => query.get(name)?.trim()).find((value) => value);
@@ -40,7 +44,7 @@ export function createConnectRoutes({ config }: Needs): RouteHandlers {
     "GET /experimental/connect/skills": async ({ url, reloadEvents }) => {
       if (url.searchParams.get("fresh") === "1") forgetOmbrelayConnectSkillCatalog(config);
       const catalogue = await readOmbrelayConnectSkillCatalogResult(config);
-      if (catalogue.ok) void removeUnlistedOrgSkillCopies(config, catalogue);
+      if (catalogue.ok) void orgSkillCopies?.removeUnlisted(catalogue);
       const roots = serverRoots({ configPath: config.configPath });
       const skills = catalogue.ok ? skillsTheAgentIsOffered(roots, catalogue.skills) : [];
       if (catalogue.ok && railChangesWhatIsCopied(roots, catalogue.skills)) {

@@ -2,6 +2,7 @@
 
 import { createEnvService, type EnvService } from "../agent/environment/saved-variables.ts";
 import type { UpstreamFetch } from "../agent/models/model-api.ts";
+import { orgSkillCopiesOf } from "../agent/skills/org-copies/upkeep.ts";
 import { createReloadEventStore } from "../core/changes/reload-events.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { createWorkspaceOpencodeClient } from "../core/engine-client/client.ts";
@@ -101,12 +102,13 @@ export function createRoutes(services: RouteServices): Route[] {
   const list = createWorkspaceList({ config, onWorkspacesChanged });
   const ofWorkspaces = { config, workspaceOf, resolveWorkspace };
   const { env, scheduledTasks, home } = services;
+  const orgSkillCopies = orgSkillCopiesOf(config);
   return createRouteTable([
     createStatusRoutes({ config, workspaceOf }),
     createDevelopmentLogRoutes(),
     createDiagnosticPageRoutes(() => import("../features/diagnostic-page/page.ts")),
     createTokenRoutes({ tokens }),
-    createConnectRoutes({ config }),
+    createConnectRoutes({ config, orgSkillCopies }),
     createExtensionRoutes({ config, env }),
     createSavedVariableRoutes({ env }),
     createVoiceRoutes({ env }),
@@ -130,7 +132,7 @@ export function createRoutes(services: RouteServices): Route[] {
     createFileRoutes({ config, workspaceOf: projectOf }),
     createPluginRoutes(ofWorkspaces),
     createSkillRoutes({ ...ofWorkspaces, onWorkspacesChanged }),
-    createOrgSkillCopyRoutes({ config }),
+    createOrgSkillCopyRoutes({ config, copies: orgSkillCopies }),
     createCloudPluginRoutes(ofWorkspaces),
     createCloudSyncRoutes(ofWorkspaces),
     createMcpServerRoutes(ofWorkspaces),

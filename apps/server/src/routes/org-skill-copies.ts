@@ -5,6 +5,7 @@ import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { readOmbrelayConnectRail } from "../agent/connectors/rail-address.ts";
 import { shareAsBuilt } from "../agent/skills/built-shares.ts";
 import { readInstalledShareSkills } from "../agent/skills/clash-inputs.ts";
+import type { OrgSkillCopies } from "../agent/skills/org-copies/upkeep.ts";
 import { readStringField } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { requireClientScope } from "../core/http/authentication.ts";
@@ -13,7 +14,13 @@ import { ApiError, jsonResponse } from "../core/http/errors.ts";
 import { externalFetch } from "../core/http/outbound.ts";
 import type { RouteHandlers } from "./table.ts";
 
-export const createOrgSkillCopyRoutes = ({ config }: { config: ServerConfig }): RouteHandlers => ({
+type Needs = {
+  config: ServerConfig;
+  /** Undefined where none are kept. */
+  copies: OrgSkillCopies | undefined;
+};
+
+export const createOrgSkillCopyRoutes = ({ config, copies }: Needs): RouteHandlers => ({
   "POST /app/org-skills/copy": async (context) => {
     requireClientScope(context, "collaborator");
     const body = await readJsonBody(context.request);
@@ -26,7 +33,9 @@ export const createOrgSkillCopyRoutes = ({ config }: { config: ServerConfig }): 
       const message = "Name the skill's capability, its digest and the session.";
       throw new ApiError(400, "invalid_request", message);
     }
-    return jsonResponse({ folder: await copyFolder(config, { capability, digest }, sessionID) });
+    return jsonResponse({
+      folder: await copyFolder({ config, copies }, { capability, digest }, sessionID),
+    });
   },
 });
 
@@ -42,12 +51,10 @@ async function shareFolder(config: ServerConfig, capability: string): Promise<st
 }
 
 async function copyFolder(
-  config: ServerConfig,
+  { config, copies }: Needs,
   skill: { capability: string; digest: string },
   sessionID: string,
 ): Promise<string> {
-  const { orgSkillCopiesOf } = await import("../agent/skills/org-copies/store.ts");
-  const copies = orgSkillCopiesOf(config);
   if (!copies) {
     const message = "Only the desktop app keeps organisation skills' files.";
     throw new ApiError(503, "org_skills_unavailable", message);
@@ -58,7 +65,7 @@ async function copyFolder(
     throw new ApiError(503, "rail_unavailable", message);
   }
   const rail = { ...address, fetch: externalFetch };
-  const outcome = await copies.ensureOrgSkillCopy({ ...skill, rail }, sessionID);
+  const outcome = await (await copies.store()).ensureOrgSkillCopy({ ...skill, rail }, sessionID);
   if (outcome.ok) return outcome.folder;
   const message = `The skill's files could not be copied: ${outcome.reason}.`;
   throw new ApiError(502, "org_skill_copy_failed", message);

@@ -5,9 +5,6 @@ import { utimes } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { ORG_SKILL_MANIFEST } from "@ombrelay/skills/names";
-import { perServer } from "../../../core/config/per-server.ts";
-import type { ServerConfig } from "../../../core/config/server-config.ts";
-import { runningSessions } from "../../../core/engine-client/client.ts";
 import { DIGEST, type Manifest } from "./listing.ts";
 import { type CopyLimits, DEFAULT_COPY_LIMITS, makeCopy } from "./make-copy.ts";
 import type { SkillOnRail } from "./rail-files.ts";
@@ -88,15 +85,4 @@ export function createOrgSkillCopies(needs: Needs) {
       return removeCopies(root, pass);
     },
   };
-}
-
-const copiesOf = perServer<ReturnType<typeof createOrgSkillCopies>>();
-
-/** Undefined for a server that keeps no copies, as one started from the command line. */
-export function orgSkillCopiesOf(config: ServerConfig) {
-  const root = config.orgSkillsRoot;
-  if (!root) return undefined;
-  return copiesOf.getOrCreate(config, () =>
-    createOrgSkillCopies({ root, runningSessions: () => runningSessions(config) }),
-  );
 }

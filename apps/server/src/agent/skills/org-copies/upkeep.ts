@@ -1,8 +1,11 @@
-// The two occasions on which copies of organisation skills are cleared out. Neither may fail its
-// caller, and the store is only loaded once a copy has been made.
+// The server's copies of organisation skills, and the two occasions on which they are cleared out.
+// Neither may fail its caller, and the store is only loaded when it is needed.
 import { existsSync } from "node:fs";
 import type { ServerConfig } from "../../../core/config/server-config.ts";
+import { runningSessions } from "../../../core/engine-client/client.ts";
 import { readBrivaneOrganization } from "../../models/facts-cache.ts";
+
+type Catalogue = { skills: readonly { capability: string }[]; readAt: number };
 
 /** Leaves only the bound organisation's current copies. Must run before the engine starts. */
 export async function cleanOrgSkillCopiesAtStart(config: ServerConfig): Promise<void> {
@@ -20,17 +23,30 @@ export async function cleanOrgSkillCopiesAtStart(config: ServerConfig): Promise<
   }
 }
 
-/** Only for a catalogue that was read: a failed read must never count as an empty one. */
-export async function removeUnlistedOrgSkillCopies(
-  config: ServerConfig,
-  { skills, readAt }: { skills: readonly { capability: string }[]; readAt: number },
-): Promise<void> {
-  if (!config.orgSkillsRoot || !existsSync(config.orgSkillsRoot)) return;
-  try {
-    const { orgSkillCopiesOf } = await import("./store.ts");
-    const capabilities = skills.map(({ capability }) => capability);
-    await orgSkillCopiesOf(config)?.removeUnlisted(capabilities, readAt);
-  } catch (error) {
-    console.warn("[org-skills] could not remove the copies no longer listed", error);
-  }
+export type OrgSkillCopies = NonNullable<ReturnType<typeof orgSkillCopiesOf>>;
+
+/** Undefined for a server that keeps no copies, as one started from the command line. */
+export function orgSkillCopiesOf(config: ServerConfig) {
+  const root = config.orgSkillsRoot;
+  if (!root) return undefined;
+  const load = async () => {
+    const { createOrgSkillCopies } = await import("./store.ts");
+    return createOrgSkillCopies({ root, runningSessions: () => runningSessions(config) });
+  };
+  let loading: ReturnType<typeof load> | undefined;
+  const store = () => (loading ??= load());
+
+  return {
+    store,
+    /** Only for a catalogue that was read: a failed read must never count as an empty one. */
+    async removeUnlisted({ skills, readAt }: Catalogue): Promise<void> {
+      if (!existsSync(root)) return;
+      try {
+        const capabilities = skills.map(({ capability }) => capability);
+        await (await store()).removeUnlisted(capabilities, readAt);
+      } catch (error) {
+        console.warn("[org-skills] could not remove the copies no longer listed", error);
+      }
+    },
+  };
 }
