@@ -1,4 +1,3 @@
-import { registerInstallRecord } from "../agent/cloud-plugins/record.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { joinRail } from "../features/rail/join.ts";
 
@@ -8,5 +7,4 @@ import { joinRail } from "../features/rail/join.ts";
  */
 export function joinLayers(config: ServerConfig): void {
   joinRail(config);
-  registerInstallRecord(config);
 }

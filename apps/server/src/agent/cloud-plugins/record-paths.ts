@@ -34,10 +34,10 @@ export function resolveGlobalPluginInstallPath(
 }
 
 /** The absolute path of an installed SKILL.md; null for every other record path. */
-export function installedSkillFile(recordPath: string): string | null {
+export function installedSkillFile(recordPath: string, pluginsDir: string): string | null {
   const isSkill =
     recordPath.startsWith(`${FILE_PREFIX}skills/`) && recordPath.endsWith("/SKILL.md");
-  return isSkill ? fileAt(recordPath, agentPluginsDir()) : null;
+  return isSkill ? fileAt(recordPath, pluginsDir) : null;
 }
 
 export function cloudPluginMcpNameFromPath(recordPath: string): string | undefined {

@@ -9,8 +9,6 @@ import { nonBlank } from "@ombrelay/foundation/values/texts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { createJsonRows, type JsonRow } from "../../core/state/json-rows.ts";
 import { APP_RECORD_ID } from "../../core/state/runtime-database.ts";
-import { registerSkillSources } from "../skills/clash-inputs.ts";
-import { installedSkillFile } from "./record-paths.ts";
 import { type PluginStanding, standingOf } from "./resolved.ts";
 import {
   listOf,
@@ -84,14 +82,6 @@ export async function writeInstalledCloudPlugins(
   await keepUnreadableRecord(config);
   return (await rows.update(config, recordRow, updater)).value;
 }
-
-/** Makes colleagues' installed shares known to the Skills list and to the engine's copies. */
-export const registerInstallRecord = (config: ServerConfig): void =>
-  registerSkillSources(config, {
-    readInstalledPlugins: async () =>
-      Object.values((await readInstalledCloudPlugins(config)).plugins),
-    installedSkillFile,
-  });
 
 /** A damaged record is the only trace of what was installed, so a write must not destroy it. */
 async function keepUnreadableRecord(config: ServerConfig) {

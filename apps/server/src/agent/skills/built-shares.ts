@@ -2,12 +2,12 @@
 // need this at every turn, so it is kept in memory. A folder that this server didn't build has no
 // record.
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
+import type { SkillIndexEntry } from "../../core/config/rail-hooks.ts";
 import {
   foldSkillName,
   type InstalledShareSkill,
   railSkillNames,
   type Shares,
-  type SkillIndexEntry,
   sharesGivingWay,
   sharesTheRailCarries,
 } from "./names.ts";

@@ -1,23 +1,6 @@
 // Resolves name clashes between skills: an organisation's skill wins over the member's own, and the
 // member's own over one that a colleague shared. These rules exist only here.
-
-/** A skill as the organisation's catalogue lists it. */
-export type SkillIndexEntry = {
-  name: string;
-  type: "skill-md";
-  title?: string;
-  description: string;
-  marketplaceName?: string;
-  pluginName?: string;
-  /** Begins with "skill://". */
-  url: string;
-  /** "skill:" and a name, or "plugin:", a plugin, ":" and a skill. */
-  capability: string;
-  provenance?: {
-    source: { kind: string; ownerName?: string | null };
-    trust: "organization" | "untrusted";
-  };
-};
+import type { SkillIndexEntry } from "../../core/config/rail-hooks.ts";
 
 /** A colleague's share that is installed on this computer. */
 export type InstalledShareSkill = {

@@ -8,12 +8,13 @@ import { join } from "node:path";
 import test, { after, beforeEach } from "node:test";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
-import type { ServerConfig } from "../../core/config/server-config.ts";
+import { temporaryServer } from "../../core/state/testing/temporary-server.ts";
+import { recordSkills } from "../cloud-plugins/testing/plugins.ts";
 import { recordSharesBuilt } from "./built-shares.ts";
-import { type ClashInputs, readClashInputs, registerSkillSources } from "./clash-inputs.ts";
+import { type ClashInputs, readClashInputs } from "./clash-inputs.ts";
 import { railSkillNames } from "./names.ts";
 import { listEngineSkills, skillNameTaken } from "./offered.ts";
-import { installedShare, shareOnRail, skillOnRail } from "./testing/catalogue.ts";
+import { installedShare, offerSkills, shareOnRail, skillOnRail } from "./testing/catalogue.ts";
 import { rootsBelow, write } from "./testing/skill-folders.ts";
 
 const base = await realpath(await mkdtemp(join(tmpdir(), "offered-")));
@@ -135,7 +136,7 @@ test("a skill with a folder in its file's place is listed with what mends it", a
   assert.ok(description?.startsWith(`${skillFile} is a folder, but the app needs a file there.`));
 });
 
-test("what the agent doesn't get is listed with the reason", async () => {
+test("what the agent doesn't get is listed with the reason", async (t) => {
   const clash = await write(join(skills, "group", "Mine", "SKILL.md"), skillMd("Weekly"));
   await write(join(skills, "notes", "SKILL.md"), skillMd("notes"));
   const nameless = await write(join(skills, "nameless", "SKILL.md"), "Hi");
@@ -147,24 +148,17 @@ test("what the agent doesn't get is listed with the reason", async () => {
   const catalog = [
     skillOnRail("weekly", { pluginName: "Reports" }),
     skillOnRail("seeded"),
-    shareOnRail("notes"),
+    shareOnRail("notes", "plugin:p:c"),
     shareOnRail("carried"),
   ];
-  const file = await write(join(shares, "p", "notes_copy", "SKILL.md"), skillMd("notes_copy"));
-  const config = {} as ServerConfig;
+  await write(join(shares, "p", "notes_copy", "SKILL.md"), skillMd("notes_copy"));
+  const { config } = await temporaryServer(t);
   assert.deepEqual(await readClashInputs(config, roots), nothing);
-  registerSkillSources(config, {
-    readCatalog: async () => ({ ok: true, skills: catalog }),
-    readInstalledPlugins: async () => [
-      { pluginId: "p", owner: { kind: "member" }, files: [{ configObjectId: "notes", path: "a" }] },
-      {
-        pluginId: "q",
-        owner: { kind: "organization" },
-        files: [{ configObjectId: "x", path: "a" }],
-      },
-    ],
-    installedSkillFile: () => file,
-  });
+  offerSkills(config, async () => ({ ok: true, skills: catalog }));
+  await recordSkills(config, [
+    { plugin: "p", owner: "member", folder: "p/notes_copy" },
+    { plugin: "q", owner: "organization", folder: "p/notes_copy" },
+  ]);
   const inputs = await readClashInputs(config, roots);
   const answer = await list(inputs);
   assert.deepEqual(answer?.items, [
@@ -180,7 +174,7 @@ test("what the agent doesn't get is listed with the reason", async () => {
       description: "",
       path: "skill://notes",
       group: "plugin",
-      notUsed: { reason: "own", capability: "plugin:p:notes" },
+      notUsed: { reason: "own", capability: "plugin:p:c" },
     },
     {
       name: "link",
@@ -197,7 +191,7 @@ test("what the agent doesn't get is listed with the reason", async () => {
       notUsed: { reason: "no_name" },
     },
   ]);
-  assert.deepEqual(answer?.leftOut, [join("group", "Mine"), "share:plugin:p:notes"]);
+  assert.deepEqual(answer?.leftOut, [join("group", "Mine"), "share:plugin:p:c"]);
 
   const taken = (name: string) => skillNameTaken(answer!.items, name, inputs);
   assert.deepEqual(["weekly", "SEEDED", "link"].map(taken), [true, true, true]);

@@ -1,20 +1,11 @@
 import type { TelemetryService } from "@ombrelay/telemetry";
+import type { RailHooks } from "./rail-hooks.ts";
 import type { WorkspaceInfo } from "./workspace-info.ts";
 
 export type SettingSource = "cli" | "env" | "file" | "generated";
 
 /** The engine's state as its supervisor sees it. */
 export type ManagedEngineState = "running" | "restarting" | "gave-up";
-
-/** What the capability rail does when the engine starts, reloads or is sent its entry. */
-export type RailHooks = {
-  /** Called for each request that registers the rail, whether or not it was answered. */
-  recordRegistrationPost(workspace: WorkspaceInfo, isAccepted: boolean): void;
-  /** The engine has dropped its connections. */
-  markOmbrelayCloudMcpStale(workspace: WorkspaceInfo): void;
-  /** Delivers the stored entry again and logs what goes wrong. Never throws. */
-  reconcile(workspace: WorkspaceInfo, trigger: "startup" | "engine_reload"): Promise<void>;
-};
 
 /** Only a type. A copied object doesn't have it, since a spread leaves protected members out. */
 declare class Original {

@@ -17,10 +17,11 @@ import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { type Roots, resolveRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { BUNDLED_SKILL_STAMP } from "@ombrelay/skills/names";
+import { recordSkills } from "../../agent/cloud-plugins/testing/plugins.ts";
 import { shareAsBuilt } from "../../agent/skills/built-shares.ts";
-import { registerSkillSources } from "../../agent/skills/clash-inputs.ts";
-import { type SkillIndexEntry, skillsLeftOutChanged } from "../../agent/skills/names.ts";
-import type { ServerConfig } from "../../core/config/server-config.ts";
+import { skillsLeftOutChanged } from "../../agent/skills/names.ts";
+import { offerSkills, skillOnRail } from "../../agent/skills/testing/catalogue.ts";
+import { temporaryServer } from "../../core/state/testing/temporary-server.ts";
 import { prepareEngineConfigRoot, runsManagedEngine } from "./folders.ts";
 import { placeShippedEnginePlugin } from "./shipped-plugin.ts";
 
@@ -51,7 +52,7 @@ async function createPlace(t: TestContext) {
   t.after(() => removeRetrying(root));
   const places = { home: join(root, "home"), userData: join(root, "app") };
   const roots: Roots = resolveRoots({ platform: process.platform, env: {}, ...places });
-  const config = { bundledSkillsDir: join(root, "shipped") } as ServerConfig;
+  const { config } = await temporaryServer(t, { bundledSkillsDir: join(root, "shipped") });
   const rebuild = () => prepareEngineConfigRoot(config, { roots });
   return { root, roots, config, rebuild };
 }
@@ -106,20 +107,8 @@ test("the engine finds what the app gives it, and nothing else", async (t) => {
   await symlink(join(root, "elsewhere"), join(roots.engine.home, "link"));
   await symlink(join(root, "elsewhere"), roots.engine.managedConfig);
 
-  const report: SkillIndexEntry = {
-    name: "report",
-    type: "skill-md",
-    description: "",
-    url: "skill://report",
-    capability: "skill:report",
-  };
-  registerSkillSources(config, {
-    readCatalog: async () => ({ ok: true, skills: [report] }),
-    readInstalledPlugins: async () => [
-      { pluginId: "p", owner: { kind: "member" }, files: [{ configObjectId: "c", path: "" }] },
-    ],
-    installedSkillFile: () => join(roots.agent.plugins, "skills", "shared-notes", "SKILL.md"),
-  });
+  offerSkills(config, async () => ({ ok: true, skills: [skillOnRail("report")] }));
+  await recordSkills(config, [{ plugin: "p", owner: "member", folder: "shared-notes" }]);
 
   assert.equal(runsManagedEngine(config), false);
   const { configRoot } = roots.engine;
@@ -153,11 +142,9 @@ test("a rebuild that fails leaves the engine its folder as it was", async (t) =>
   await write(roots.content.root, { "commands/tidy.md": "new" });
   const diskFull = Object.assign(new Error("no space left"), { code: "ENOSPC" });
   let isFull = true;
-  registerSkillSources(config, {
-    async readCatalog() {
-      if (isFull) throw diskFull;
-      return { ok: false };
-    },
+  offerSkills(config, async () => {
+    if (isFull) throw diskFull;
+    return { ok: false };
   });
   await assert.rejects(rebuild(), diskFull);
   assert.deepEqual(await filesIn(folder), { "opencode/commands/tidy.md": "old" });

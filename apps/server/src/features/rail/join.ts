@@ -1,7 +1,6 @@
 // Joins the rail to the layers below it: the engine's hosting and the skills.
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { readRailCandidates } from "../../agent/connectors/rail-address.ts";
-import { registerSkillSources } from "../../agent/skills/clash-inputs.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { createServerLogger } from "../../core/http/server-log.ts";
@@ -11,12 +10,12 @@ import { deliveryOf } from "./delivery.ts";
 
 export function joinRail(config: ServerConfig): void {
   config.rail = {
+    readSkills: () => readOmbrelayConnectSkillCatalogResult(config),
     recordRegistrationPost: (workspace, isAccepted) =>
       deliveryOf(config, workspace).recordRegistrationPost(isAccepted),
     markOmbrelayCloudMcpStale: (workspace) => deliveryOf(config, workspace).markWorkspaceStale(),
     reconcile: (workspace, trigger) => reconcileAndLog(config, workspace, trigger),
   };
-  registerSkillSources(config, { readCatalog: readOmbrelayConnectSkillCatalogResult });
 }
 
 async function reconcileAndLog(config: ServerConfig, workspace: WorkspaceInfo, trigger: string) {

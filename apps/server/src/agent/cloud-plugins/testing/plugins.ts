@@ -1,3 +1,5 @@
+import type { ServerConfig } from "../../../core/config/server-config.ts";
+import { pluginOf, writeInstalledCloudPlugins } from "../record.ts";
 import { type CloudPluginResolved, readCloudPluginResolved } from "../resolved.ts";
 
 /** An object of a plugin. Its id and title are its path, or its kind when it has no path. */
@@ -25,3 +27,22 @@ export const resolvedOf = (objects: object[], plugin: object = {}): CloudPluginR
   });
 
 export const NAMESPACE = "sales-kit-f64551fc-plugin";
+
+/**
+ * Records plugins as installed, each with one skill whose id is "c". Its folder is among the
+ * installed skills.
+ */
+export const recordSkills = (
+  config: ServerConfig,
+  installed: { plugin: string; owner: "member" | "organization"; folder: string }[],
+) =>
+  writeInstalledCloudPlugins(config, (record) => ({
+    ...record,
+    plugins: Object.fromEntries(
+      installed.map(({ plugin, owner, folder }) => {
+        const path = `.opencode/skills/${folder}/SKILL.md`;
+        const files = [{ configObjectId: "c", objectType: "skill", path }];
+        return [plugin, pluginOf({ owner: { kind: owner }, files }, plugin)];
+      }),
+    ),
+  }));

@@ -1,5 +1,7 @@
 // Skills that aren't the member's own, as the rail lists them and as they are installed here.
-import type { InstalledShareSkill, SkillIndexEntry } from "../names.ts";
+import type { RailHooks, SkillIndexEntry } from "../../../core/config/rail-hooks.ts";
+import type { ServerConfig } from "../../../core/config/server-config.ts";
+import type { InstalledShareSkill } from "../names.ts";
 
 export const skillOnRail = (
   name: string,
@@ -29,3 +31,8 @@ export const installedShare = (
   description: "",
   file: `/plugins/${name}/SKILL.md`,
 });
+
+/** Gives the server a rail that only lists skills. */
+export function offerSkills(config: ServerConfig, readSkills: RailHooks["readSkills"]): void {
+  config.rail = { readSkills } as RailHooks;
+}

@@ -8,8 +8,8 @@ import {
   railAddressOf,
   readRailCandidates,
 } from "../../../agent/connectors/rail-address.ts";
-import type { SkillIndexEntry } from "../../../agent/skills/names.ts";
 import { perServer } from "../../../core/config/per-server.ts";
+import type { SkillIndexEntry } from "../../../core/config/rail-hooks.ts";
 import type { ServerConfig } from "../../../core/config/server-config.ts";
 
 const CATALOG_CACHE_TTL_MS = 30_000;

@@ -1,6 +1,6 @@
 // The block of the agent's prompt that lists the organisation's skills.
 import { isDevelopmentRun } from "@ombrelay/foundation/process/app-variables";
-import type { SkillIndexEntry } from "../../../agent/skills/names.ts";
+import type { SkillIndexEntry } from "../../../core/config/rail-hooks.ts";
 
 const RULES = [
   "Remote Agent Skills are available from Ombrelay Connect. The catalog below contains discovery metadata only.",

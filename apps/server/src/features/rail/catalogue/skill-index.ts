@@ -8,7 +8,7 @@ import {
   type McpReply,
 } from "../../../agent/connectors/mcp-http.ts";
 import type { RailAddress } from "../../../agent/connectors/rail-address.ts";
-import type { SkillIndexEntry } from "../../../agent/skills/names.ts";
+import type { SkillIndexEntry } from "../../../core/config/rail-hooks.ts";
 import { isEventStream } from "../../../core/engine-client/event-stream.ts";
 
 const SKILL_INDEX_URI = "skill://index.json";
