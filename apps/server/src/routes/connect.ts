@@ -9,20 +9,18 @@ import type { OrgSkillCopies } from "../agent/skills/org-copies/upkeep.ts";
 import { plainWrite } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { invalidPayload, jsonResponse } from "../core/http/errors.ts";
-import {
-  forgetOmbrelayConnectSkillCatalog,
-  readOmbrelayConnectSkillCatalogResult,
-} from "../features/rail/catalogue/catalogue.ts";
 import { renderOmbrelayConnectSkillInstruction } from "../features/rail/catalogue/prompt-block.ts";
+import type { Rail } from "../features/rail/rail.ts";
 import type { RouteHandlers } from "./table.ts";
 
 type Needs = {
   config: ServerConfig;
+  rail: Rail;
   /** Undefined where none are kept. */
   orgSkillCopies: OrgSkillCopies | undefined;
 };
 
-export function createConnectRoutes({ config, orgSkillCopies }: Needs): RouteHandlers {
+export function createConnectRoutes({ config, rail, orgSkillCopies }: Needs): RouteHandlers {
   async function snapshot(query = new URLSearchParams()) {
     const given = (...names: string[]) =>
       names.map((name) => query.get(name)?.trim()).find((value) => value);
@@ -32,7 +30,8 @@ export function createConnectRoutes({ config, orgSkillCopies }: Needs): RouteHan
     const state = await getConnectSnapshot(config, {
       workspaceId: given("workspaceId", "workspace"),
       directory: given("directory", "worktree"),
-      readHealth: (workspace) => readOmbrelayCloudMcpHealth({ config, workspace, providerModel }),
+      readHealth: (workspace) =>
+        readOmbrelayCloudMcpHealth({ ...rail.targetOf(workspace), providerModel }),
     });
     return { ok: true, schemaVersion: 1, ...state };
   }
@@ -42,8 +41,8 @@ export function createConnectRoutes({ config, orgSkillCopies }: Needs): RouteHan
       jsonResponse(await snapshot(url.searchParams)),
 
     "GET /experimental/connect/skills": async ({ url, reloadEvents }) => {
-      if (url.searchParams.get("fresh") === "1") forgetOmbrelayConnectSkillCatalog(config);
-      const catalogue = await readOmbrelayConnectSkillCatalogResult(config);
+      if (url.searchParams.get("fresh") === "1") rail.catalogue.forget();
+      const catalogue = await rail.catalogue.read();
       if (catalogue.ok) void orgSkillCopies?.removeUnlisted(catalogue);
       const roots = serverRoots({ configPath: config.configPath });
       const skills = catalogue.ok ? skillsTheAgentIsOffered(roots, catalogue.skills) : [];

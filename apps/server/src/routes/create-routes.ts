@@ -19,6 +19,7 @@ import {
   createPermissionAnswers,
   type PermissionAnswers,
 } from "../engine/proxy/permission-answers.ts";
+import { createRail, type Rail } from "../features/rail/rail.ts";
 import { createScheduledTasks, type ScheduledTasks } from "../features/scheduled-tasks/service.ts";
 import type { UsageInsights } from "../features/usage/counter.ts";
 import { createAddedWorkspaceRoutes } from "./added-workspaces.ts";
@@ -71,6 +72,7 @@ import { createWorkspaceRoutes } from "./workspaces.ts";
 export type RouteServices = {
   config: ServerConfig;
   tokens: TokenService;
+  rail: Rail;
   env: EnvService;
   permissions: PermissionAnswers;
   /** Undefined where nothing is counted. */
@@ -89,7 +91,7 @@ export type RouteServices = {
 };
 
 export function createRoutes(services: RouteServices): Route[] {
-  const { config, tokens, resolveWorkspace, brivaneFetch } = services;
+  const { config, tokens, rail, resolveWorkspace, brivaneFetch } = services;
   const { onWorkspacesChanged, onChatDeleted } = services;
   const workspaceOf: WorkspaceOf = ({ params }) => resolveWorkspace(config, params["id"] ?? "");
   /** For routes that open the workspace's folder: a remote one's path would name another here. */
@@ -108,7 +110,7 @@ export function createRoutes(services: RouteServices): Route[] {
     createDevelopmentLogRoutes(),
     createDiagnosticPageRoutes(() => import("../features/diagnostic-page/page.ts")),
     createTokenRoutes({ tokens }),
-    createConnectRoutes({ config, orgSkillCopies }),
+    createConnectRoutes({ config, rail, orgSkillCopies }),
     createExtensionRoutes({ config, env }),
     createSavedVariableRoutes({ env }),
     createVoiceRoutes({ env }),
@@ -117,7 +119,7 @@ export function createRoutes(services: RouteServices): Route[] {
     createChatRoutes({ config, workspaceOf, runChats: scheduledTasks.runChats, onChatDeleted }),
     createChatFolderRoutes({ config, workspaceOf, home }),
     createScheduledTaskRoutes(scheduledTasks),
-    createRailRoutes({ config, workspaceOf }),
+    createRailRoutes({ rail, workspaceOf }),
     createDiagnosticsRoutes({ config }),
     createBrowserRoutes(),
     createModelRoutes({ config, workspaceOf, brivaneFetch }),
@@ -131,7 +133,7 @@ export function createRoutes(services: RouteServices): Route[] {
     createPresentedFileRoutes({ config, workspaceOf: projectOf }),
     createFileRoutes({ config, workspaceOf: projectOf }),
     createPluginRoutes(ofWorkspaces),
-    createSkillRoutes({ ...ofWorkspaces, onWorkspacesChanged }),
+    createSkillRoutes({ ...ofWorkspaces, catalogue: rail.catalogue, onWorkspacesChanged }),
     createOrgSkillCopyRoutes({ config, copies: orgSkillCopies }),
     createCloudPluginRoutes(ofWorkspaces),
     createCloudSyncRoutes(ofWorkspaces),
@@ -154,6 +156,7 @@ export const listRoutes = (config: ServerConfig): Pick<Route, "method" | "path" 
     config,
     permissions: createPermissionAnswers(async () => false),
     tokens: createTokenService(config),
+    rail: createRail(config),
     env: createEnvService(),
     scheduledTasks: createScheduledTasks({
       config,

@@ -2,7 +2,6 @@
 import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
 import { plainWrite } from "../core/changes/write-steps.ts";
-import type { ServerConfig } from "../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
 import {
   parseJsonText,
@@ -13,12 +12,13 @@ import {
 import { ApiError, invalidPayload, jsonResponse } from "../core/http/errors.ts";
 import type { RouteContext } from "../core/http/routing.ts";
 import { OMBRELAY_CLOUD_MCP_NAME } from "../core/state/rail-origin.ts";
+import type { Rail } from "../features/rail/rail.ts";
 import type { WorkspaceOf } from "./needs.ts";
 import type { RouteHandlers } from "./table.ts";
 
-type Needs = { config: ServerConfig; workspaceOf: WorkspaceOf };
+type Needs = { rail: Rail; workspaceOf: WorkspaceOf };
 
-export function createRailRoutes({ config, workspaceOf }: Needs): RouteHandlers {
+export function createRailRoutes({ rail, workspaceOf }: Needs): RouteHandlers {
   /** Refuses the other forms of an id that workspace routes usually take. */
   async function exactWorkspaceOf(context: RouteContext) {
     const workspace = await workspaceOf(context);
@@ -31,9 +31,11 @@ export function createRailRoutes({ config, workspaceOf }: Needs): RouteHandlers 
       const workspace = await exactWorkspaceOf(context);
       const query = Object.fromEntries(context.url.searchParams);
       const probe = /^(1|true)$/i.test(query["probe"] ?? "");
-      const asked = { config, workspace, providerModel: providerModelOf(query), probe };
+      const providerModel = providerModelOf(query);
       const { readOmbrelayCloudMcpHealth } = await import("../features/rail/health/report.ts");
-      return jsonResponse(await readOmbrelayCloudMcpHealth(asked));
+      return jsonResponse(
+        await readOmbrelayCloudMcpHealth({ ...rail.targetOf(workspace), providerModel, probe }),
+      );
     },
 
     "POST /workspace/:id/mcp/brivane-cloud/engine-refresh": plainWrite(async (context) => {
@@ -41,7 +43,7 @@ export function createRailRoutes({ config, workspaceOf }: Needs): RouteHandlers 
       const text = await readBoundedTextBody(context.request, REQUEST_BODY_MAX_BYTES_CLOUD_MCP);
       const { body, providerModel } = checked(parseJsonText(text.trim() || "{}"), workspace);
       const { refreshOmbrelayCloudMcpEngine } = await import("../features/rail/reconcile.ts");
-      const target = { config, workspace, providerModel };
+      const target = { ...rail.targetOf(workspace), providerModel };
       return refreshOmbrelayCloudMcpEngine(target, textOf(body.trigger));
     }),
 
@@ -49,7 +51,7 @@ export function createRailRoutes({ config, workspaceOf }: Needs): RouteHandlers 
       const workspace = await exactWorkspaceOf(context);
       const { body, providerModel } = checked(await readJsonBody(context.request), workspace);
       const { reconcileOmbrelayCloudMcp } = await import("../features/rail/reconcile.ts");
-      return reconcileOmbrelayCloudMcp({ config, workspace, providerModel }, body);
+      return reconcileOmbrelayCloudMcp({ ...rail.targetOf(workspace), providerModel }, body);
     }),
   };
 }

@@ -16,12 +16,13 @@ import { ApiError, jsonResponse } from "../core/http/errors.ts";
 import type { RouteContext } from "../core/http/routing.ts";
 import { renameSkillButtons } from "../core/workspaces/registry.ts";
 import type { ResolveWorkspace } from "../core/workspaces/resolve.ts";
-import { forgetOmbrelayConnectSkillCatalog } from "../features/rail/catalogue/catalogue.ts";
+import type { Rail } from "../features/rail/rail.ts";
 import type { WorkspaceOf } from "./needs.ts";
 import type { RouteHandlers } from "./table.ts";
 
 type Needs = {
   config: ServerConfig;
+  catalogue: Pick<Rail["catalogue"], "forget">;
   workspaceOf: WorkspaceOf;
   resolveWorkspace: ResolveWorkspace;
   onWorkspacesChanged(): void;
@@ -29,13 +30,14 @@ type Needs = {
 
 export const createSkillRoutes = ({
   config,
+  catalogue,
   workspaceOf,
   resolveWorkspace,
   onWorkspacesChanged,
 }: Needs): RouteHandlers => ({
   "GET /workspace/:id/skills": async (context) => {
     const workspace = await workspaceOf(context);
-    if (context.url.searchParams.get("fresh") === "1") forgetOmbrelayConnectSkillCatalog(config);
+    if (context.url.searchParams.get("fresh") === "1") catalogue.forget();
     return jsonResponse(await listWorkspaceSkills(config, workspace, context.reloadEvents));
   },
 

@@ -20,6 +20,7 @@ import { finishRemovals, makeScratchDirs } from "../core/workspaces/chat-folders
 import { markMissingWorkspaces, onWorkspaceListChange } from "../core/workspaces/registry.ts";
 import { readDesktopServerFile } from "../core/workspaces/server-file.ts";
 import type { ManagedOpencodeServer } from "../engine/hosting/process.ts";
+import { joinRail, type Rail } from "../features/rail/rail.ts";
 import { watchEngineModels } from "../features/telemetry/models-watch.ts";
 import { serverTelemetryOf } from "../features/telemetry/running.ts";
 import { bindPort } from "./bind-port.ts";
@@ -29,11 +30,10 @@ import {
   type EmbeddedEngineOptions,
   startEmbeddedEngine,
 } from "./embedded-engine.ts";
-import { joinLayers } from "./join-layers.ts";
 import { type ServerHandle, type ServerStartOptions, startServer } from "./server.ts";
 
 export type EmbeddedServerOptions = Omit<CliOptions, "help" | "version" | "verbose"> &
-  Omit<ServerStartOptions, "boundPort"> &
+  Omit<ServerStartOptions, "boundPort" | "rail"> &
   EmbeddedEngineOptions & {
     // What the desktop provides to the server while it runs.
     artifacts?: ArtifactsPort;
@@ -92,6 +92,7 @@ export async function startEmbeddedServer(
   const boundPort = await bindPort(config);
   let stopScratchSync: (() => void) | undefined;
   let stopModelsWatch: (() => void) | undefined;
+  let rail: Rail | undefined;
   let engine: EmbeddedEngine | undefined;
   let server: ServerHandle | undefined;
   async function stop(): Promise<void> {
@@ -108,7 +109,7 @@ export async function startEmbeddedServer(
     if (options.scratchRoot) stopScratchSync = await keepScratchDirs(config, options.scratchRoot);
     await cleanOrgSkillCopiesAtStart(config);
     if (options.manageOpencode && !config.opencodeBaseUrl) {
-      joinLayers(config);
+      rail = joinRail(config);
       engine = await startEmbeddedEngine(config, options);
     }
     setBrivaneAccessTokenProvider(getAccessToken);
@@ -120,6 +121,7 @@ export async function startEmbeddedServer(
       telemetry,
       brivaneFetch,
       boundPort,
+      rail,
     });
   } catch (error) {
     await stop();

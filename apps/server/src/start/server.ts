@@ -32,6 +32,7 @@ import {
 } from "../engine/hosting/mcp-server-state.ts";
 import { createProjectReloads } from "../engine/hosting/project-reloads.ts";
 import { createPermissionAnswers } from "../engine/proxy/permission-answers.ts";
+import { joinRail, type Rail } from "../features/rail/rail.ts";
 import { createScheduledTasks, type ScheduledTasks } from "../features/scheduled-tasks/service.ts";
 import { startServerTelemetry, type TelemetryStartOptions } from "../features/telemetry/start.ts";
 import type { UsageInsights } from "../features/usage/counter.ts";
@@ -39,7 +40,6 @@ import { startUsageInsights } from "../features/usage/start.ts";
 import { createRoutes } from "../routes/create-routes.ts";
 import { SERVER_VERSION } from "../version.ts";
 import { type BoundPort, bindPort } from "./bind-port.ts";
-import { joinLayers } from "./join-layers.ts";
 import { createModelProxy } from "./model-proxy.ts";
 import { createPipeline } from "./pipeline.ts";
 
@@ -56,6 +56,8 @@ export type ServerStartOptions = {
    * The listener, when the caller has already bound the port. Otherwise the server binds its own.
    */
   boundPort?: BoundPort;
+  /** When the caller has started an engine, which needs it too. Otherwise the server has its own. */
+  rail?: Rail | undefined;
 };
 
 export type ServerHandle = {
@@ -101,11 +103,11 @@ export async function startServer(
   };
 
   try {
+    const rail = options.rail ?? joinRail(config);
     const approvals = createApprovalService(config.approval);
     const reloadEvents = createReloadEventStore();
     await optionalStep("removing old temporary files", removeLeftTemporaryFiles, undefined);
     watchSkillsFolder(config, reloadEvents);
-    joinLayers(config);
     const tokens = createTokenService(config);
     telemetry = startServerTelemetry({
       config,
@@ -159,6 +161,7 @@ export async function startServer(
     const routes = createRoutes({
       config,
       tokens,
+      rail,
       env,
       permissions,
       usage,

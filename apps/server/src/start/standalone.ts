@@ -11,11 +11,11 @@ import { runtimeStorageDir } from "../core/state/runtime-database.ts";
 import { findManagedEngineWorkspace, markMissingWorkspaces } from "../core/workspaces/registry.ts";
 import { prepareManagedEngine } from "../engine/hosting/managed-engine.ts";
 import { syncRuntimeMcpToEngineAtStartup } from "../engine/hosting/mcp-registration.ts";
+import { joinRail, type Rail } from "../features/rail/rail.ts";
 import { SERVER_VERSION } from "../version.ts";
 import { bindPort } from "./bind-port.ts";
 import { parseCliArgs, printHelp } from "./command-line.ts";
 import { resolveServerConfig } from "./configuration.ts";
-import { joinLayers } from "./join-layers.ts";
 import { startServer } from "./server.ts";
 
 /** Runs until a signal ends it. */
@@ -65,15 +65,16 @@ async function start(
 ): Promise<() => Promise<unknown>> {
   const boundPort = await bindPort(config);
   let closeEngine: (() => Promise<void>) | undefined;
+  let rail: Rail | undefined;
   try {
     await markMissingWorkspaces(config.workspaces);
     const boot = findManagedEngineWorkspace(config.workspaces);
     if (isSwitchedOn("OMBRELAY_MANAGE_OPENCODE") && !config.opencodeBaseUrl) {
-      joinLayers(config);
+      rail = joinRail(config);
       closeEngine = await startEngine(config, boot?.path, signal);
       say(`Managed OpenCode listening on ${config.opencodeBaseUrl}`);
     }
-    const server = await startServer(config, { boundPort });
+    const server = await startServer(config, { boundPort, rail });
     if (closeEngine && boot) void syncRuntimeMcpToEngineAtStartup(config, boot);
     return () => Promise.all([closeEngine?.(), server.stop()]);
   } catch (error) {

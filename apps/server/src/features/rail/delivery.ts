@@ -1,9 +1,5 @@
 // How far the rail's entry has got into the running engine, for each workspace and engine folder.
 // It lives in memory only.
-import { perServer } from "../../core/config/per-server.ts";
-import type { ServerConfig } from "../../core/config/server-config.ts";
-import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
-import { resolveOpencodeDirectory } from "../../core/engine-client/engine-folder.ts";
 import type { CloudMcpDesiredMetadata } from "./desired/metadata.ts";
 import type { CloudMcpFailure } from "./health/failure.ts";
 
@@ -26,8 +22,7 @@ type CloudMcpRegistrationCount = {
   recent: { at: number; accepted: boolean }[];
 };
 
-type CloudMcpDeliveryStateStore = ReturnType<typeof createDeliveryStore>;
-export type Delivery = ReturnType<CloudMcpDeliveryStateStore>;
+export type Delivery = ReturnType<ReturnType<typeof createDeliveryStore>>;
 
 /** Returns the function that gives one workspace's delivery. */
 export function createDeliveryStore() {
@@ -108,11 +103,3 @@ export function createDeliveryStore() {
     };
   };
 }
-
-const stores = perServer<CloudMcpDeliveryStateStore>();
-
-export const deliveryOf = (config: ServerConfig, workspace: WorkspaceInfo): Delivery =>
-  stores.getOrCreate(config, createDeliveryStore)(
-    workspace.id,
-    resolveOpencodeDirectory(workspace),
-  );

@@ -8,6 +8,7 @@ after(stop);
 afterEach(() => cloud.changeFaults(""));
 
 const { readRailCandidates } = await import("../../agent/connectors/rail-address.ts");
+const { createRail } = await import("./rail.ts");
 const { reconcileOmbrelayCloudMcp } = await import("./reconcile.ts");
 
 const REFRESH = "POST ~/mcp/brivane-cloud/engine-refresh";
@@ -126,7 +127,7 @@ test("a slow reconcile of the stored entry doesn't bring a replaced token back",
   const read = await readRailCandidates(config);
   const renewed = await mint();
   await reconcile(renewed);
-  const target = { config, workspace: config.workspaces[0]! };
+  const target = createRail(config).targetOf(config.workspaces[0]!);
   assert.ok((await reconcileOmbrelayCloudMcp(target, { config: read.record }, read)).usable);
   assert.deepEqual(await readRailCandidates(config), {
     copy: renewed.config,

@@ -12,7 +12,6 @@ import { createWorkspaceOpencodeClient } from "../../core/engine-client/client.t
 import { OMBRELAY_CLOUD_MCP_NAME as NAME } from "../../core/state/rail-origin.ts";
 import { refreshEngineMcpRegistrationFromLiveStatus } from "../../engine/hosting/mcp-evidence.ts";
 import { syncRuntimeMcpToOpencodeEngine } from "../../engine/hosting/mcp-registration.ts";
-import { deliveryOf } from "./delivery.ts";
 import { normalizeCloudMcpConfig, strictCloudMcpDesiredConfigProblem } from "./desired/entry.ts";
 import { calculateCloudMcpDesiredRevision, extractDesiredMetadata } from "./desired/metadata.ts";
 import { type CloudMcpDesiredState, persistDesiredConfig } from "./desired/stored.ts";
@@ -40,7 +39,7 @@ export async function reconcileOmbrelayCloudMcp(
   body: Record<string, unknown>,
   read?: RailCandidates,
 ): Promise<CloudMcpHealth> {
-  const { config, workspace } = target;
+  const { config, delivery } = target;
   const entry = normalizeCloudMcpConfig(body.config ?? body);
   const problem = strictCloudMcpDesiredConfigProblem(entry, config);
   if (problem) return healthWithFailure(target, problem);
@@ -51,7 +50,6 @@ export async function reconcileOmbrelayCloudMcp(
   // Whoever stored the newer entry delivers it.
   if (!(await persistDesiredConfig(config, desired, read))) return probedHealth(target);
 
-  const delivery = deliveryOf(config, workspace);
   delivery.markDesired(revision, metadata);
   const failure = missingEngineFailure(target) ?? (await deliver(target, desired));
   if (failure) {
@@ -63,8 +61,8 @@ export async function reconcileOmbrelayCloudMcp(
 }
 
 async function deliver(target: RailTarget, { entry, revision }: CloudMcpDesiredState) {
-  const { config, workspace } = target;
-  deliveryOf(config, workspace).markRegistering(revision);
+  const { config, workspace, delivery } = target;
+  delivery.markRegistering(revision);
   const options = { onlyNames: [NAME], throwOnFailure: false };
   const { failures } = await syncRuntimeMcpToOpencodeEngine(config, workspace, options);
   if (failures.length > 0) return registrationFailure(failures);

@@ -2,19 +2,17 @@
 // seconds, since the agent asks at every turn.
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
-import type { McpFetch } from "../../../agent/connectors/mcp-http.ts";
 import {
   type RailEntry,
   railAddressOf,
   readRailCandidates,
 } from "../../../agent/connectors/rail-address.ts";
-import { perServer } from "../../../core/config/per-server.ts";
 import type { SkillIndexEntry } from "../../../core/config/rail-hooks.ts";
 import type { ServerConfig } from "../../../core/config/server-config.ts";
 
 const CATALOG_CACHE_TTL_MS = 30_000;
 
-export type CatalogueRead =
+type CatalogueRead =
   /** `readAt` is when the rail was asked. */
   | { ok: true; skills: readonly SkillIndexEntry[]; readAt: number }
   /** `noRail` when no entry is stored, so that nothing has failed. */
@@ -22,56 +20,57 @@ export type CatalogueRead =
 
 type CachedRead = { readAt: number; keptSince: number; skills: Promise<SkillIndexEntry[] | null> };
 
-/** By the digest of the entry that was used. */
-const cacheOf = perServer<Map<string, CachedRead>>();
+export function createSkillCatalogue(config: ServerConfig) {
+  /** By the digest of the entry that was used. */
+  const cache = new Map<string, CachedRead>();
 
-export const forgetOmbrelayConnectSkillCatalog = (config: ServerConfig) => cacheOf.delete(config);
-
-/** Takes the first entry that works, so that a stale one doesn't hide the other. Never throws. */
-export async function readOmbrelayConnectSkillCatalogResult(
-  config: ServerConfig,
-  fetch?: McpFetch,
-): Promise<CatalogueRead> {
-  const candidates = await readRailCandidates(config).catch(() => undefined);
-  if (!candidates) return { ok: false };
-  const { copy, record } = candidates;
-  if (!copy && !record) return { ok: false, noRail: true };
-
-  // Equal entries share one read through the cache.
-  for (const entry of [copy, record].filter((one) => one !== null)) {
-    const { readAt, skills: reading } = readIndexCached(config, entry, fetch);
-    const skills = await reading;
-    if (!skills) continue;
-    if (entry === record) {
-      const { promoteRecordEntry } = await import("../desired/stored.ts");
-      // The copy only saves a failed read; the next good read tries again.
-      await promoteRecordEntry(config, candidates).catch(() => {});
+  function readCached(entry: RailEntry): CachedRead {
+    const now = steadyNow();
+    // Every renewed token makes a new key, so old reads must not pile up.
+    for (const [key, { keptSince }] of cache) {
+      if (keptSince + CATALOG_CACHE_TTL_MS <= now) cache.delete(key);
     }
-    return { ok: true, skills, readAt };
+    const key = digestOf(JSON.stringify(entry));
+    const read = cache.get(key) ?? {
+      readAt: Date.now(),
+      keptSince: now,
+      skills: readIndex(config, entry).catch(() => null),
+    };
+    cache.set(key, read);
+    return read;
   }
-  return { ok: false };
-}
 
-function readIndexCached(config: ServerConfig, entry: RailEntry, fetch?: McpFetch): CachedRead {
-  const cache = cacheOf.getOrCreate(config, () => new Map());
-  const now = steadyNow();
-  // Every renewed token makes a new key, so old reads must not pile up.
-  for (const [key, { keptSince }] of cache) {
-    if (keptSince + CATALOG_CACHE_TTL_MS <= now) cache.delete(key);
-  }
-  const key = digestOf(JSON.stringify(entry));
-  const read = cache.get(key) ?? {
-    readAt: Date.now(),
-    keptSince: now,
-    skills: readIndex(config, entry, fetch).catch(() => null),
+  return {
+    /** Makes the next read ask the rail. */
+    forget: () => cache.clear(),
+
+    /** Takes the first entry that works, so that a stale one doesn't hide the other. Never throws. */
+    async read(): Promise<CatalogueRead> {
+      const candidates = await readRailCandidates(config).catch(() => undefined);
+      if (!candidates) return { ok: false };
+      const { copy, record } = candidates;
+      if (!copy && !record) return { ok: false, noRail: true };
+
+      // Equal entries share one read through the cache.
+      for (const entry of [copy, record].filter((one) => one !== null)) {
+        const { readAt, skills: reading } = readCached(entry);
+        const skills = await reading;
+        if (!skills) continue;
+        if (entry === record) {
+          const { promoteRecordEntry } = await import("../desired/stored.ts");
+          // The copy only saves a failed read; the next good read tries again.
+          await promoteRecordEntry(config, candidates).catch(() => {});
+        }
+        return { ok: true, skills, readAt };
+      }
+      return { ok: false };
+    },
   };
-  cache.set(key, read);
-  return read;
 }
 
-async function readIndex(config: ServerConfig, entry: RailEntry, fetch?: McpFetch) {
+async function readIndex(config: ServerConfig, entry: RailEntry) {
   const address = railAddressOf(config, entry);
   if (!address) return null;
   const { readMcpSkillIndex } = await import("./skill-index.ts");
-  return readMcpSkillIndex(address, fetch);
+  return readMcpSkillIndex(address);
 }

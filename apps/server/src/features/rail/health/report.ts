@@ -7,7 +7,7 @@ import { createWorkspaceOpencodeClient } from "../../../core/engine-client/clien
 import { resolveOpencodeDirectory } from "../../../core/engine-client/engine-folder.ts";
 import { OMBRELAY_CLOUD_MCP_NAME as NAME } from "../../../core/state/rail-origin.ts";
 import { refreshEngineMcpRegistrationFromLiveStatus } from "../../../engine/hosting/mcp-evidence.ts";
-import { deliveryOf } from "../delivery.ts";
+import type { Delivery } from "../delivery.ts";
 import { redactedConfig, strictCloudMcpDesiredConfigProblem } from "../desired/entry.ts";
 import { defaultDesiredMetadata } from "../desired/metadata.ts";
 import {
@@ -25,6 +25,7 @@ import { OMBRELAY_CLOUD_EXPECTED_TOOLS } from "./tools.ts";
 export type RailTarget = {
   config: ServerConfig;
   workspace: WorkspaceInfo;
+  delivery: Delivery;
   /** The member's chosen model, which is then checked too. */
   providerModel?: ProviderModel;
 };
@@ -36,11 +37,10 @@ export type CloudMcpHealth = Awaited<ReturnType<typeof readOmbrelayCloudMcpHealt
 
 /** Throws only when a stored record can't be read. Every other problem is in the report. */
 export async function readOmbrelayCloudMcpHealth(asked: Asked) {
-  const { config, workspace } = asked;
+  const { config, workspace, delivery } = asked;
   const checkedAt = new Date().toISOString();
   const began = steadyNow();
   const directory = resolveOpencodeDirectory(workspace) ?? null;
-  const delivery = deliveryOf(config, workspace);
   const desired = await readDesiredState(config, delivery);
   const revision = desired?.revision ?? null;
   const metadata = desired?.metadata ?? defaultDesiredMetadata(null);

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { mkdir, readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
-import { startRailServer } from "../features/rail/testing/rail-server.ts";
+import { startRailServer } from "./testing/rail-server.ts";
 
 test("the organisation's skill wins over the member's from the first engine of a run on", async (t) => {
   const { cloud, home, reconcile, startAgain, stop } = await startRailServer();
