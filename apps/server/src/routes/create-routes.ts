@@ -21,6 +21,7 @@ import {
 } from "../engine/proxy/permission-answers.ts";
 import { createRail, type Rail } from "../features/rail/rail.ts";
 import { createScheduledTasks, type ScheduledTasks } from "../features/scheduled-tasks/service.ts";
+import type { ServerTelemetry } from "../features/telemetry/start.ts";
 import type { UsageInsights } from "../features/usage/counter.ts";
 import { createAddedWorkspaceRoutes } from "./added-workspaces.ts";
 import { createAppSettingsRoutes } from "./app-settings.ts";
@@ -75,6 +76,8 @@ export type RouteServices = {
   rail: Rail;
   env: EnvService;
   permissions: PermissionAnswers;
+  /** Undefined until it has started. */
+  telemetry?: ServerTelemetry;
   /** Undefined where nothing is counted. */
   usage?: UsageInsights;
   scheduledTasks: ScheduledTasks;
@@ -103,7 +106,7 @@ export function createRoutes(services: RouteServices): Route[] {
   const { reload: reloadEngine, reloadEveryFolder } = services.reloads;
   const list = createWorkspaceList({ config, onWorkspacesChanged });
   const ofWorkspaces = { config, workspaceOf, resolveWorkspace };
-  const { env, scheduledTasks, home } = services;
+  const { env, scheduledTasks, home, telemetry, usage } = services;
   const orgSkillCopies = orgSkillCopiesOf(config);
   return createRouteTable([
     createStatusRoutes({ config, workspaceOf }),
@@ -125,7 +128,7 @@ export function createRoutes(services: RouteServices): Route[] {
     createModelRoutes({ config, workspaceOf, brivaneFetch }),
     createProviderRoutes({ config, reloadEngine: reloadEveryFolder }),
     createAppSettingsRoutes({ config }),
-    createReportingRoutes({ config, usage: services.usage }),
+    createReportingRoutes({ telemetry, usage }),
     createWorkspaceSettingsRoutes(ofWorkspaces),
     createEngineConfigurationRoutes(ofWorkspaces),
     createAuditRoutes({ workspaceOf }),
@@ -141,7 +144,11 @@ export function createRoutes(services: RouteServices): Route[] {
     createMcpToolSettingsRoutes({ config, permissions: services.permissions }),
     createCommandRoutes(ofWorkspaces),
     createProjectTransferRoutes(ofWorkspaces),
-    createCapabilityRelayRoutes({ config, unattendedToken: scheduledTasks.unattendedToken }),
+    createCapabilityRelayRoutes({
+      config,
+      unattendedToken: scheduledTasks.unattendedToken,
+      capabilityRan: telemetry?.messages.capabilityRan,
+    }),
     createPublishedArtifactRoutes({ config }),
     createArtifactReadRoutes({ config }),
     createPrintRoutes({ config }),

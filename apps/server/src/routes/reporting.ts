@@ -3,24 +3,23 @@
 import { isTelemetryLevel, TELEMETRY_LEVELS } from "@ombrelay/telemetry";
 import { isUsageRole } from "@ombrelay/types/usage-lists";
 import { appWrite } from "../core/changes/write-steps.ts";
-import type { ServerConfig } from "../core/config/server-config.ts";
 import { readJsonBody, readJsonObjectBody } from "../core/http/bodies.ts";
 import { ApiError, invalidPayload, jsonResponse } from "../core/http/errors.ts";
-import { serverTelemetryOf } from "../features/telemetry/running.ts";
 import { readScreenRecords, recordScreens } from "../features/telemetry/screen-records.ts";
+import type { ServerTelemetry } from "../features/telemetry/start.ts";
 import type { UsageInsights } from "../features/usage/counter.ts";
 import { readUsageRecords } from "../features/usage/sources.ts";
 import type { RouteHandlers } from "./table.ts";
 
 type Needs = {
-  config: ServerConfig;
+  /** Undefined until it has started. */
+  telemetry: ServerTelemetry | undefined;
   /** Undefined where nothing is counted. */
   usage: UsageInsights | undefined;
 };
 
-export function createReportingRoutes({ config, usage }: Needs): RouteHandlers {
+export function createReportingRoutes({ telemetry, usage }: Needs): RouteHandlers {
   const running = () => {
-    const telemetry = serverTelemetryOf(config);
     if (telemetry) return telemetry;
     throw new ApiError(503, "telemetry_unavailable", "Telemetry has not started.");
   };

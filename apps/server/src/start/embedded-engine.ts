@@ -12,7 +12,6 @@ import { prepareManagedEngine, refreshEngineInputs } from "../engine/hosting/man
 import { syncRuntimeMcpToEngineAtStartup } from "../engine/hosting/mcp-registration.ts";
 import type { EngineSupervisionTimes } from "../engine/hosting/restart-plan.ts";
 import { type GaveUpReason, superviseEngine } from "../engine/hosting/supervision.ts";
-import { serverTelemetryOf } from "../features/telemetry/running.ts";
 
 export type EmbeddedEngineOptions = {
   /** The engine's program. */
@@ -94,7 +93,7 @@ export async function startEmbeddedEngine(config: ServerConfig, options: Embedde
     onGaveUp(reason) {
       if (reason === "crashed") {
         const failure = { type: "restarts_exhausted" };
-        serverTelemetryOf(config)?.telemetry.recordSpan("brivane.engine.restarts_exhausted", {
+        config.telemetry?.recordSpan("brivane.engine.restarts_exhausted", {
           failure,
         });
       }

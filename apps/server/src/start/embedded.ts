@@ -22,7 +22,6 @@ import { readDesktopServerFile } from "../core/workspaces/server-file.ts";
 import type { ManagedOpencodeServer } from "../engine/hosting/process.ts";
 import { joinRail, type Rail } from "../features/rail/rail.ts";
 import { watchEngineModels } from "../features/telemetry/models-watch.ts";
-import { serverTelemetryOf } from "../features/telemetry/running.ts";
 import { bindPort } from "./bind-port.ts";
 import { resolveServerConfig } from "./configuration.ts";
 import {
@@ -146,10 +145,7 @@ export async function startEmbeddedServer(
     managedOpencodeExecution: execution ?? null,
     wakeScheduledTasks: server.wakeScheduledTasks,
     memberChanged: server.memberChanged,
-    telemetryLevel() {
-      const level = serverTelemetryOf(config)?.level;
-      return level?.isSettled() ? level.current() : null;
-    },
+    telemetryLevel: server.telemetryLevel,
     stop,
   };
 }

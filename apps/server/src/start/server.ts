@@ -4,6 +4,7 @@ import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { optionalStep } from "@ombrelay/foundation/async/optional-step";
 import { removeLeftTemporaryFiles } from "@ombrelay/foundation/files/temporary-files";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import type { TelemetryLevel } from "@ombrelay/telemetry";
 import type { ScheduledTaskHooks } from "@ombrelay/types/scheduled-tasks";
 import { createMcpToolSettings } from "../agent/connectors/tool-settings.ts";
 import { createEnvService } from "../agent/environment/saved-variables.ts";
@@ -67,6 +68,8 @@ export type ServerHandle = {
   wakeScheduledTasks(): Promise<void>;
   /** Call it when the member or their organisation may have changed. */
   memberChanged(): Promise<void>;
+  /** Null until the stored level has been read: a default must not override the member's "off". */
+  telemetryLevel(): TelemetryLevel | null;
   /** Call it before stopping the engine, or the active runs end as if their chats had failed. */
   stopScheduledTasks(): Promise<void>;
   stop(): Promise<void>;
@@ -164,6 +167,7 @@ export async function startServer(
       rail,
       env,
       permissions,
+      telemetry,
       usage,
       scheduledTasks,
       reloads,
@@ -197,6 +201,7 @@ export async function startServer(
     await stop();
     throw error;
   }
+  const { level } = telemetry;
   return {
     port: boundPort.port,
     wakeScheduledTasks: scheduledTasks.wake,
@@ -205,6 +210,7 @@ export async function startServer(
       permissions.forget(() => true);
       await scheduledTasks?.memberChanged();
     },
+    telemetryLevel: () => (level.isSettled() ? level.current() : null),
     stopScheduledTasks: scheduledTasks.stop,
     stop,
   };

@@ -67,8 +67,8 @@ export type ServerSettings = {
   pluginFailures?: Map<string, string>;
 
   // Injected by higher layers, at the server's start.
-  /** Gets the log's records too. */
-  logReceiver?: Pick<TelemetryService, "log"> | undefined;
+  /** Of what the server itself does, while it runs. */
+  telemetry?: Pick<TelemetryService, "log" | "recordSpan"> | undefined;
   rail?: RailHooks;
 
   // Set by the embedded start. The standalone one sets `stopManagedEngine` alone.

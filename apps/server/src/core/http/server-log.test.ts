@@ -63,7 +63,7 @@ test("a failed request becomes a record even when request lines are off; others 
   const { config, logger, lines } = createFixture("pretty");
   const records: unknown[] = [];
   const log = (...record: unknown[]) => void records.push(record);
-  config.logReceiver = { log };
+  config.telemetry = { log, recordSpan() {} };
   logRequest(logger, answered({ status: 404 }), false);
   logRequest(logger, answered({ status: 500, errorType: "internal_error", route: "/a" }), false);
   const attributes = {

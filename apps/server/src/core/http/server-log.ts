@@ -49,7 +49,7 @@ export function createServerLogger(config: ServerConfig, write = writeLine) {
 
     /** Hands a record to the server's telemetry, while there is one. */
     export(level: Level, { body, attributes }: { body: string; attributes: Attributes }): void {
-      config.logReceiver?.log(level, body, attributes);
+      config.telemetry?.log(level, body, attributes);
     },
   };
 }

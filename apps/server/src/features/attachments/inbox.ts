@@ -28,7 +28,6 @@ import { existingEntryAt } from "../files/file-state.ts";
 import { fileResponse, openFile } from "../files/read-file.ts";
 import { normalizeWorkspaceRelativePath } from "../files/relative-path.ts";
 import { type FoundEntry, walkTree } from "../files/walk.ts";
-import { serverTelemetryOf } from "../telemetry/running.ts";
 import { makeInboxTextCopy, removeInboxFile } from "./inbox-text-copy.ts";
 import { markFromInternet } from "./internet-mark.ts";
 import { readUploadForm } from "./upload-form.ts";
@@ -126,7 +125,7 @@ export async function uploadAttachment(
     console.error(
       `[ombrelay-server] could not mark an attached file as from the internet: ${mark.message}`,
     );
-    serverTelemetryOf(context.config)?.telemetry.recordSpan("brivane.attachments.mark_failed", {
+    context.config.telemetry?.recordSpan("brivane.attachments.mark_failed", {
       failure: { type: "mark_failed" },
     });
   }

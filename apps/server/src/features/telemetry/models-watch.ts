@@ -7,7 +7,6 @@ import type { ServerConfig } from "../../core/config/server-config.ts";
 import { getBrivaneAccessTokenProvider } from "../../core/desktop-slots/access-token.ts";
 import { readRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
 import { BRIVANE_PROVIDER_ID } from "../../core/state/model-provider.ts";
-import { serverTelemetryOf } from "./running.ts";
 
 type Needs = {
   signedIn(): Promise<boolean>;
@@ -72,7 +71,7 @@ export const watchEngineModels = (config: ServerConfig) =>
       return Object.keys(fieldsOf(models)).length > 0;
     },
     record: () =>
-      serverTelemetryOf(config)?.telemetry.recordSpan("brivane.models.missing", {
+      config.telemetry?.recordSpan("brivane.models.missing", {
         failure: { type: "no_models" },
       }),
   });

@@ -7,7 +7,6 @@ import type { TelemetryLevel } from "@ombrelay/telemetry";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { StoredTelemetry } from "../../core/state/app-rows.ts";
 import { createLevelState } from "./level-state.ts";
-import { serverTelemetryOf } from "./running.ts";
 import { startServerTelemetry } from "./start.ts";
 
 function createState(stored: StoredTelemetry | null = { choice: null, lastLevel: null }) {
@@ -112,7 +111,7 @@ test("the server's records go to the relay as the member's, and those above a fa
       },
     },
   });
-  assert.equal(serverTelemetryOf(config), started);
+  assert.equal(config.telemetry, started.telemetry);
   await new Promise(setImmediate);
   assert.equal(started.level.current(), "performance");
   started.telemetry.recordSpan("test.before", {});
@@ -123,7 +122,7 @@ test("the server's records go to the relay as the member's, and those above a fa
   started.screens.recordSpan("test.failed", { failure: { type: "boom" } });
   await started.screens.flush(); // the stop itself waits for a second at the most
   await started.stop();
-  assert.equal(serverTelemetryOf(config), undefined);
+  assert.equal(config.telemetry, undefined);
   assert.deepEqual(posts, [
     { url: "/v1/telemetry/traces", token: "Bearer member-token", names: ["test.failed"] },
   ]);

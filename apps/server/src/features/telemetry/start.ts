@@ -7,15 +7,15 @@ import {
   createTelemetry,
   type Limits,
   type TelemetryLevel,
+  type TelemetryService,
 } from "@ombrelay/telemetry";
-import { createModelCalls } from "../../agent/models/model-calls.ts";
+import { createModelCalls, type ModelCalls } from "../../agent/models/model-calls.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { AccessTokenProvider } from "../../core/desktop-slots/access-token.ts";
 import { externalFetch, vouchBrivaneOrigins } from "../../core/http/outbound.ts";
 import type { StoredTelemetry } from "../../core/state/app-rows.ts";
 import { createLevelState, type LevelState } from "./level-state.ts";
-import { createMessageSpans } from "./message-spans.ts";
-import { forgetServerTelemetry, keepServerTelemetry, type ServerTelemetry } from "./running.ts";
+import { createMessageSpans, type MessageSpans } from "./message-spans.ts";
 
 const NOTHING_STORED: StoredTelemetry = { choice: null, lastLevel: null };
 
@@ -34,6 +34,20 @@ export type TelemetryStartOptions = {
   usage?: { quietMs?: number };
   limits?: Partial<Limits>;
   checkIntervalMs?: number;
+};
+
+export type ServerTelemetry = {
+  /** What the server itself does. */
+  telemetry: TelemetryService;
+  /** What the window reports of its screens. */
+  screens: TelemetryService;
+  level: LevelState;
+  /** Resolves when the stored level has been read, a moment after the start. */
+  levelRead: Promise<void>;
+  messages: MessageSpans;
+  /** The spans of the calls that the model proxy forwards. */
+  modelCalls: ModelCalls;
+  stop(): Promise<void>;
 };
 
 type TelemetryNeeds = {
@@ -107,7 +121,8 @@ export function startServerTelemetry({
 
   const stopChecks = readCeiling && checkCeiling(readCeiling, level, options.checkIntervalMs);
 
-  const started: ServerTelemetry = {
+  config.telemetry = telemetry;
+  return {
     telemetry,
     screens,
     level,
@@ -118,14 +133,12 @@ export function startServerTelemetry({
       stopChecks?.();
       messages.close();
       await remembered;
-      forgetServerTelemetry(config, started);
+      if (config.telemetry === telemetry) config.telemetry = undefined;
       const flushed = Promise.allSettled([telemetry.flush(), screens.flush()]);
       await firstOf(flushed, { ms: LAST_FLUSH_MS });
       for (const service of [telemetry, screens]) service.shutdown().catch(() => {});
     },
   };
-  keepServerTelemetry(config, started);
-  return started;
 }
 
 /** Polls the organisation's level, one read at a time. Returns a function that stops polling. */

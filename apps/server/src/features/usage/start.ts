@@ -7,8 +7,7 @@ import { createWorkspaceOpencodeClient } from "../../core/engine-client/client.t
 import { readStoredUsage, writeStoredUsage } from "../../core/state/app-rows.ts";
 import type { ResolveWorkspace } from "../../core/workspaces/resolve.ts";
 import { engineMcpServers } from "../../engine/hosting/mcp-registration.ts";
-import type { ServerTelemetry } from "../telemetry/running.ts";
-import type { TelemetryStartOptions } from "../telemetry/start.ts";
+import type { ServerTelemetry, TelemetryStartOptions } from "../telemetry/start.ts";
 import { createUsageInsights, type UsageInsights } from "./counter.ts";
 import { askForLabel } from "./label-call.ts";
 import { memberMessages } from "./labels.ts";

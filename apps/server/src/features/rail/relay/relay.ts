@@ -20,7 +20,7 @@ import { readBrivaneOrganization } from "../../../agent/models/facts-cache.ts";
 import { shareAsBuilt, shareGivingWay } from "../../../agent/skills/built-shares.ts";
 import type { ServerConfig } from "../../../core/config/server-config.ts";
 import type { UnattendedToken } from "../../scheduled-tasks/run-tokens.ts";
-import { serverTelemetryOf } from "../../telemetry/running.ts";
+import type { MessageSpans } from "../../telemetry/message-spans.ts";
 import { createAttachCalls } from "../attachments/attach-call.ts";
 import { readDraft, sendFacts } from "../attachments/draft-facts.ts";
 import { callRail } from "./call-rail.ts";
@@ -30,7 +30,14 @@ const REMEMBERED_CALLS = 1000;
 const OTHER_ORGANISATION =
   "Nothing was done: the member has chosen another organisation since this call began. Tell them, and ask whether to do it in the organisation that is chosen now.";
 
-export function createRelay(config: ServerConfig, unattendedToken: UnattendedToken) {
+export type RelayNeeds = {
+  config: ServerConfig;
+  unattendedToken: UnattendedToken;
+  /** Called for each capability that ran without an error. */
+  capabilityRan: MessageSpans["capabilityRan"] | undefined;
+};
+
+export function createRelay({ config, unattendedToken, capabilityRan }: RelayNeeds) {
   const roots = serverRoots({ configPath: config.configPath });
   const attach = createAttachCalls(config);
   /** By the engine's call id: the organisation in which the call began. */
@@ -65,8 +72,7 @@ export function createRelay(config: ServerConfig, unattendedToken: UnattendedTok
       async run(inputs) {
         const result = await callRail(rail, name, inputs);
         if (!result.isError && call.callID !== undefined) {
-          const { messages } = serverTelemetryOf(config) ?? {};
-          messages?.capabilityRan(call.callID, name, catalogueIdOf(result._meta));
+          capabilityRan?.(call.callID, name, catalogueIdOf(result._meta));
         }
         return result;
       },
