@@ -1,4 +1,5 @@
 import type { TelemetryService } from "@ombrelay/telemetry";
+import type { ConfigDiagnostics, EngineMcpServerState, TrustedEngine } from "./engine-findings.ts";
 import type { RailHooks } from "./rail-hooks.ts";
 import type { WorkspaceInfo } from "./workspace-info.ts";
 
@@ -65,6 +66,9 @@ export type ServerSettings = {
   engineHasArtifacts?: boolean;
   /** Why it couldn't download a package, by the package's name. */
   pluginFailures?: Map<string, string>;
+  engineChecks?: ConfigDiagnostics;
+  trustedEngine?: TrustedEngine | undefined;
+  engineMcp?: EngineMcpServerState | undefined;
 
   // Injected by higher layers, at the server's start.
   /** Of what the server itself does, while it runs. */

@@ -2,24 +2,13 @@
 // setting could reuse a provider's name and send every prompt elsewhere. The check only reports; it
 // stops nothing.
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import type {
+  ProviderIntegrityReport,
+  ProviderOverride,
+} from "../../core/config/engine-findings.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { basicCredentials, engineAddress } from "../../core/engine-client/addresses.ts";
 import { loopbackFetch } from "../../core/http/outbound.ts";
-
-type ProviderOverride = {
-  providerId: string;
-  changed: ("baseURL" | "apiKey")[];
-  expectedBaseURL: string | undefined;
-  actualBaseURL: string | undefined;
-};
-
-export type ProviderIntegrityReport = {
-  ok: boolean;
-  verified: string[];
-  overridden: ProviderOverride[];
-  /** What the engine doesn't have at all. */
-  missing: string[];
-};
 
 type Providers = Readonly<Record<string, unknown>>;
 

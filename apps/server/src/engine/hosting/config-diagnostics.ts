@@ -4,40 +4,26 @@ import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { engineServerUrl } from "../../agent/environment/engine-environment.ts";
-import { perServer } from "../../core/config/per-server.ts";
+import type {
+  ConfigDiagnostics,
+  ProviderIntegrityReport,
+  ProviderIntegrityStatus,
+  ShellRestoreStatus,
+} from "../../core/config/engine-findings.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { readRuntimeOpencodeConfig, runtimeProviderMap } from "../../core/state/engine-record.ts";
 import { expectedProviders } from "../../core/state/model-provider.ts";
-import {
-  checkProvisionedProviderIntegrity,
-  type ProviderIntegrityReport,
-} from "../configuration/provider-check.ts";
-
-export type ShellRestoreStatus = {
-  checkedAt: number;
-  ok: boolean;
-  /** The variables whose value in the agent's shell isn't the member's own. */
-  missing: string[];
-};
-
-type ProviderIntegrityStatus = { checkedAt: number; report: ProviderIntegrityReport };
-
-type ConfigDiagnostics = {
-  providerIntegrity: ProviderIntegrityStatus | null;
-  shellRestore: ShellRestoreStatus | null;
-};
-
-const latest = perServer<ConfigDiagnostics>();
+import { checkProvisionedProviderIntegrity } from "../configuration/provider-check.ts";
 
 /** The newest result of each check. */
 export const buildConfigDiagnosticsStatus = (config: ServerConfig): ConfigDiagnostics =>
-  latest.get(config) ?? { providerIntegrity: null, shellRestore: null };
+  config.engineChecks ?? { providerIntegrity: null, shellRestore: null };
 
 export function registerShellRestoreStatus(
   config: ServerConfig,
   shellRestore: ShellRestoreStatus,
 ): void {
-  latest.set(config, { ...buildConfigDiagnosticsStatus(config), shellRestore });
+  config.engineChecks = { ...buildConfigDiagnosticsStatus(config), shellRestore };
 }
 
 export function registerProviderIntegrityReport(
@@ -46,7 +32,7 @@ export function registerProviderIntegrityReport(
   checkedAt: number = Date.now(),
 ): ProviderIntegrityStatus {
   const providerIntegrity = { checkedAt, report };
-  latest.set(config, { ...buildConfigDiagnosticsStatus(config), providerIntegrity });
+  config.engineChecks = { ...buildConfigDiagnosticsStatus(config), providerIntegrity };
   return providerIntegrity;
 }
 

@@ -4,15 +4,15 @@
 
 import { appVariable } from "@ombrelay/foundation/process/app-variables";
 import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
-import type { ServerConfig } from "../../core/config/server-config.ts";
-import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
-import { mcpRegistrationFingerprint } from "./mcp-fingerprint.ts";
 import type {
   EngineMcpRegistration,
   EngineMcpRegistrationRecord,
   EngineMcpRegistrationStatus,
   EngineMcpSyncState,
-} from "./mcp-records.ts";
+} from "../../core/config/engine-findings.ts";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
+import { mcpRegistrationFingerprint } from "./mcp-fingerprint.ts";
 import {
   engineMcpEvidence,
   type HeldState,

@@ -4,9 +4,12 @@ import { setTimeout as wait } from "node:timers/promises";
 import { readBodyWithin } from "@ombrelay/foundation/async/bounded-read";
 import type { AppVariable } from "@ombrelay/foundation/process/app-variables";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import type {
+  EngineMcpRegistration,
+  EngineMcpSyncFailure,
+} from "../../core/config/engine-findings.ts";
 import { loopbackFetch } from "../../core/http/outbound.ts";
 import { normalizeEngineMcpRegistrationStatus } from "./mcp-evidence.ts";
-import type { EngineMcpRegistration, EngineMcpSyncFailure } from "./mcp-records.ts";
 
 const ENGINE_MCP_REGISTRATION_RESPONSE_MAX_BYTES = 64 * 1024;
 export const ENGINE_MCP_CALL_TIMEOUT_MS = 15_000;

@@ -4,6 +4,7 @@ import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { localMcpEnvironment } from "../../agent/environment/engine-environment.ts";
+import type { EngineMcpSyncFailure } from "../../core/config/engine-findings.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { createWorkspaceOpencodeClient } from "../../core/engine-client/client.ts";
@@ -22,7 +23,6 @@ import {
   hasRetryableMcpSyncFailure,
   postMcpEntryWithRetry,
 } from "./mcp-push.ts";
-import type { EngineMcpSyncFailure } from "./mcp-records.ts";
 import {
   activeEngineMcpServerState,
   engineMcpConnection,

@@ -1,7 +1,7 @@
 // Stores the evidence about the engine's MCP servers. It is dropped when the server stops, when the
 // engine process that gave it exits, and when the connection that it came over changes.
 import { digestOf } from "@ombrelay/foundation/values/secrets";
-import { perServer } from "../../core/config/per-server.ts";
+import type { EngineMcpServerState, WorkspaceEvidence } from "../../core/config/engine-findings.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import {
@@ -9,20 +9,6 @@ import {
   resolveWorkspaceOpencodeConnection,
 } from "../../core/engine-client/addresses.ts";
 import { resolveOpencodeDirectory } from "../../core/engine-client/engine-folder.ts";
-import type { EngineMcpRegistrationRecord, EngineMcpSyncState } from "./mcp-records.ts";
-
-type WorkspaceEvidence = {
-  /** The connection that all of it came over. */
-  connectionIdentity: string;
-  sync?: EngineMcpSyncState;
-  /** By the server's name. */
-  registrations: Map<string, EngineMcpRegistrationRecord>;
-  /** The timer of the retry for the workspace's failed servers. */
-  deferredSync?: NodeJS.Timeout;
-};
-
-/** The evidence of one run of the server, by workspace id. */
-export type EngineMcpServerState = Map<string, WorkspaceEvidence>;
 
 /**
  * The state that a caller captured earlier: null if there was none, undefined for the current
@@ -30,12 +16,10 @@ export type EngineMcpServerState = Map<string, WorkspaceEvidence>;
  */
 export type HeldState = EngineMcpServerState | null | undefined;
 
-const activeStates = perServer<EngineMcpServerState>();
-
 export function beginEngineMcpServerState(config: ServerConfig): EngineMcpServerState {
   clearEvidence(config);
   const state: EngineMcpServerState = new Map();
-  activeStates.set(config, state);
+  config.engineMcp = state;
   return state;
 }
 
@@ -44,9 +28,9 @@ export function invalidateEngineMcpServerState(
   config: ServerConfig,
   state: EngineMcpServerState,
 ): void {
-  if (activeStates.get(config) !== state) return;
+  if (config.engineMcp !== state) return;
   clearEvidence(config);
-  activeStates.delete(config);
+  config.engineMcp = undefined;
 }
 
 /** The current run's state; undefined if the caller holds the state of a finished run. */
@@ -54,7 +38,7 @@ export function activeEngineMcpServerState(
   config: ServerConfig,
   held?: HeldState,
 ): EngineMcpServerState | undefined {
-  const active = activeStates.get(config);
+  const active = config.engineMcp;
   return held === undefined || held === active ? active : undefined;
 }
 
@@ -64,14 +48,9 @@ export function invalidateEngineMcpWorkspace(state: EngineMcpServerState, id: st
 }
 
 function clearEvidence(config: ServerConfig): void {
-  const state: EngineMcpServerState = activeStates.get(config) ?? new Map();
+  const state: EngineMcpServerState = config.engineMcp ?? new Map();
   for (const id of state.keys()) invalidateEngineMcpWorkspace(state, id);
 }
-
-type TrustedOpencodeProcess = { origin: string; identityHash: string; isAlive(): boolean };
-
-/** The engine that the server started itself. What any other engine reports is never recorded. */
-const trustedProcesses = perServer<TrustedOpencodeProcess>();
 
 /** `identity` differs for every engine process. It may hold credentials, so its digest is kept. */
 export function registerTrustedOpencodeProcess(
@@ -84,16 +63,16 @@ export function registerTrustedOpencodeProcess(
     return;
   }
   const identityHash = digestOf(engine.identity);
-  const known = trustedProcesses.get(config);
+  const known = config.trustedEngine;
   if (known?.origin !== origin || known.identityHash !== identityHash) clearEvidence(config);
-  trustedProcesses.set(config, { origin, identityHash, isAlive: engine.isAlive });
+  config.trustedEngine = { origin, identityHash, isAlive: engine.isAlive };
 }
 
 /** With an identity, only while that engine is the trusted one: a newer one may have taken over. */
 export function clearTrustedOpencodeProcess(config: ServerConfig, identity?: string): void {
-  const known = trustedProcesses.get(config);
+  const known = config.trustedEngine;
   if (!known || (identity !== undefined && known.identityHash !== digestOf(identity))) return;
-  trustedProcesses.delete(config);
+  config.trustedEngine = undefined;
   clearEvidence(config);
 }
 
@@ -102,7 +81,7 @@ export function trustedOpencodeProcessIdentity(
   config: ServerConfig,
   workspace: WorkspaceInfo,
 ): string | undefined {
-  const trusted = trustedProcesses.get(config);
+  const trusted = config.trustedEngine;
   if (trusted && !trusted.isAlive()) {
     clearTrustedOpencodeProcess(config);
     return undefined;

@@ -5,10 +5,11 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { shellRestore } from "../../agent/environment/engine-environment.ts";
+import type { ShellRestoreStatus } from "../../core/config/engine-findings.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { basicCredentials, engineAddress, pathPiece } from "../../core/engine-client/addresses.ts";
 import { loopbackFetch } from "../../core/http/outbound.ts";
-import { registerShellRestoreStatus, type ShellRestoreStatus } from "./config-diagnostics.ts";
+import { registerShellRestoreStatus } from "./config-diagnostics.ts";
 import { withoutControlSequences } from "./control-sequences.ts";
 import type { ManagedOpencodeServer } from "./process.ts";
 

@@ -1,8 +1,8 @@
 // The failures of the server's requests to the engine.
 import { messageOf } from "@ombrelay/foundation/values/errors";
+import type { EngineMcpSyncFailure } from "../../../core/config/engine-findings.ts";
 import type { EngineResult } from "../../../core/engine-client/client.ts";
 import { hasRetryableMcpSyncFailure } from "../../../engine/hosting/mcp-push.ts";
-import type { EngineMcpSyncFailure } from "../../../engine/hosting/mcp-records.ts";
 import { type CloudMcpFailure, type FailureRow, failure } from "./failure.ts";
 
 export type EngineStage = "engine_delivery" | "tool_registration" | "provider_projection";
