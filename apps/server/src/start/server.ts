@@ -15,7 +15,6 @@ import { unwatchSkillsFolder, watchSkillsFolder } from "../agent/skills/folder-w
 import { keepAddedFolderRules } from "../core/added-folders/engine-rules.ts";
 import { createApprovalService } from "../core/changes/approvals.ts";
 import { createReloadEventStore } from "../core/changes/reload-events.ts";
-import { beginServerState } from "../core/config/per-server.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { getBrivaneAccessTokenProvider } from "../core/desktop-slots/access-token.ts";
 import { createWorkspaceOpencodeClient } from "../core/engine-client/client.ts";
@@ -82,7 +81,6 @@ export async function startServer(
   options: ServerStartOptions = {},
 ): Promise<ServerHandle> {
   const boundPort = options.boundPort ?? (await bindPort(config));
-  const clearServerState = beginServerState(config);
   const readEngineServers = () => engineMcpServers(config);
   const { isAmbiguous } = createMcpToolSettings({ config, readEngineServers });
   const permissions = createPermissionAnswers(isAmbiguous);
@@ -102,7 +100,6 @@ export async function startServer(
     usage?.stop();
     await boundPort.stop();
     await telemetry?.stop();
-    clearServerState();
   };
 
   try {

@@ -14,9 +14,8 @@ declare class Original {
 }
 
 /**
- * One running server's settings. This object is the key of the server's state (per-server.ts), and
- * the workspace routes and the engine's start mutate it, so a copy would be another server's: it
- * doesn't pass for one.
+ * One running server's settings. The workspace routes and the engine's start change them in place, so
+ * a copy would soon be out of date: it doesn't pass for one.
  */
 export type ServerConfig = ServerSettings & Original;
 
