@@ -1,9 +1,12 @@
 // Where the server reaches the capability rail when it calls it itself.
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
+import { digestOf } from "@ombrelay/foundation/values/secrets";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { ApiError } from "../../core/http/errors.ts";
+import { readCloudMcpTokenOrg } from "../../core/state/app-rows.ts";
 import { readRuntimeMcpConfig } from "../../core/state/engine-record.ts";
 import { cloudRailAllowed, OMBRELAY_CLOUD_MCP_NAME } from "../../core/state/rail-origin.ts";
+import { readBrivaneOrganization } from "../models/facts-cache.ts";
 import { readConnectCloudMcp } from "./connect-state.ts";
 import { headersOfEntry } from "./mcp-http.ts";
 
@@ -29,18 +32,50 @@ export async function readRailCandidates(config: ServerConfig): Promise<RailCand
 }
 
 /** Null for an entry that is switched off, or whose address must not receive the token. */
-export function railAddressOf(config: ServerConfig, entry: RailEntry | null): RailAddress | null {
-  if (!entry || entry.enabled === false) return null;
+export function railAddressOf(config: ServerConfig, entry: RailEntry): RailAddress | null {
+  if (entry.enabled === false) return null;
   const { url, timeout } = entry;
   if (typeof url !== "string" || !/^https?:\/\//.test(url)) return null;
   if (!cloudRailAllowed(config, url)) return null;
   return { url, headers: headersOfEntry(entry), ...(typeof timeout === "number" && { timeout }) };
 }
 
-/** The first usable entry. It doesn't check that the rail responds or accepts the token. */
+export const isAuthorization = (name: string) => name.toLowerCase() === "authorization";
+
+export const authorizationHeader = (entry: RailEntry | null): string | null =>
+  Object.entries(headersOfEntry(entry ?? {})).find(([name]) => isAuthorization(name))?.[1] ?? null;
+
+export const tokenHashOf = (entry: RailEntry) => digestOf(authorizationHeader(entry) ?? "");
+
+/**
+ * A token keeps serving the organisation it was minted for, also after the member chose another.
+ * Returns both organisations then, or else null. `mintedFor` is needed only before it is stored.
+ */
+export async function readOrgMismatch(config: ServerConfig, entry: RailEntry, mintedFor?: string) {
+  const stored = await readCloudMcpTokenOrg(config);
+  const recorded = stored?.tokenHash === tokenHashOf(entry) ? stored.brivaneOrgId : undefined;
+  const minted = mintedFor ?? recorded;
+  const bound = await readBrivaneOrganization(config);
+  return minted && bound && minted !== bound ? { minted, bound } : null;
+}
+
+/**
+ * The entries to try, the best first. One with the token of another organisation would have the agent
+ * act there, and is left out. Whether the rail responds or accepts the token isn't checked.
+ */
+export async function railEntriesToUse(
+  config: ServerConfig,
+  { copy, record }: RailCandidates,
+): Promise<RailEntry[]> {
+  const stored = [copy, record].filter((entry) => entry !== null);
+  const mismatches = await Promise.all(stored.map((entry) => readOrgMismatch(config, entry)));
+  return stored.filter((_, at) => !mismatches[at]);
+}
+
+/** The first usable entry's address. */
 export async function readOmbrelayConnectRail(config: ServerConfig): Promise<RailAddress | null> {
-  const { copy, record } = await readRailCandidates(config);
-  return railAddressOf(config, copy) ?? railAddressOf(config, record);
+  const entries = await railEntriesToUse(config, await readRailCandidates(config));
+  return entries.map((entry) => railAddressOf(config, entry)).find((address) => address) ?? null;
 }
 
 /** The error of a route that needs the rail when there is none. */

@@ -5,6 +5,7 @@ import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import {
   type RailEntry,
   railAddressOf,
+  railEntriesToUse,
   readRailCandidates,
 } from "../../../agent/connectors/rail-address.ts";
 import type { SkillIndexEntry } from "../../../core/config/rail-hooks.ts";
@@ -52,7 +53,7 @@ export function createSkillCatalogue(config: ServerConfig) {
       if (!copy && !record) return { ok: false, noRail: true };
 
       // Equal entries share one read through the cache.
-      for (const entry of [copy, record].filter((one) => one !== null)) {
+      for (const entry of await railEntriesToUse(config, candidates).catch(() => [])) {
         const { readAt, skills: reading } = readCached(entry);
         const skills = await reading;
         if (!skills) continue;

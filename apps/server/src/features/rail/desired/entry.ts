@@ -5,7 +5,11 @@ import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
 import { sanitizeDiagnosticText } from "../../../agent/connectors/diagnostic-text.ts";
 import { headersOfEntry } from "../../../agent/connectors/mcp-http.ts";
-import type { RailEntry } from "../../../agent/connectors/rail-address.ts";
+import {
+  authorizationHeader,
+  isAuthorization,
+  type RailEntry,
+} from "../../../agent/connectors/rail-address.ts";
 import type { ServerConfig } from "../../../core/config/server-config.ts";
 import { invalidPayload } from "../../../core/http/errors.ts";
 import { cloudRailAllowed } from "../../../core/state/rail-origin.ts";
@@ -43,11 +47,6 @@ export function canonicalizeCloudMcpConfig(entry: RailEntry): RailEntry {
   const url = endpointOf(entry);
   return url ? { ...entry, url } : entry;
 }
-
-const isAuthorization = (name: string) => name.toLowerCase() === "authorization";
-
-export const authorizationHeader = (entry: RailEntry | null): string | null =>
-  Object.entries(headersOfEntry(entry ?? {})).find(([name]) => isAuthorization(name))?.[1] ?? null;
 
 /** The first thing that is wrong with the entry, or null. */
 export function strictCloudMcpDesiredConfigProblem(

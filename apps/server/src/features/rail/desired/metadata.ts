@@ -4,8 +4,7 @@ import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { sortedJson } from "@ombrelay/foundation/values/sorted-json";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import { sanitizeDiagnosticValue } from "../../../agent/connectors/diagnostic-text.ts";
-import type { RailEntry } from "../../../agent/connectors/rail-address.ts";
-import { authorizationHeader } from "./entry.ts";
+import { authorizationHeader, type RailEntry } from "../../../agent/connectors/rail-address.ts";
 
 export type SafeRecord = Record<string, string | number | boolean | null>;
 

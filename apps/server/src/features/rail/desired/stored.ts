@@ -2,17 +2,17 @@
 import { isDeepStrictEqual } from "node:util";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
-import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import { writeConnectCloudMcp } from "../../../agent/connectors/connect-state.ts";
 import {
   type RailCandidates,
   type RailEntry,
+  readOrgMismatch,
   readRailCandidates,
+  tokenHashOf,
 } from "../../../agent/connectors/rail-address.ts";
-import { readBrivaneOrganization } from "../../../agent/models/facts-cache.ts";
 import type { ServerConfig } from "../../../core/config/server-config.ts";
-import { readCloudMcpTokenOrg, writeCloudMcpTokenOrg } from "../../../core/state/app-rows.ts";
+import { writeCloudMcpTokenOrg } from "../../../core/state/app-rows.ts";
 import {
   readRuntimeMcpConfig,
   writeRuntimeOpencodeConfig,
@@ -21,7 +21,7 @@ import { OMBRELAY_CLOUD_MCP_NAME } from "../../../core/state/rail-origin.ts";
 import type { Delivery } from "../delivery.ts";
 import { type CloudMcpFailure, failure } from "../health/failure.ts";
 import { PREREQUISITE_FAILURES } from "../health/failure-rows.ts";
-import { authorizationHeader, canonicalizeCloudMcpConfig } from "./entry.ts";
+import { canonicalizeCloudMcpConfig } from "./entry.ts";
 import {
   type CloudMcpDesiredMetadata,
   calculateCloudMcpDesiredRevision,
@@ -84,18 +84,14 @@ export const promoteRecordEntry = (config: ServerConfig, read: RailCandidates) =
   writeAlone(config, () => writeConnectCloudMcp(config, read.record), read);
 
 const mintedFor = ({ token }: CloudMcpDesiredMetadata) => nonBlank(token.metadata.brivaneOrgId);
-const tokenHashOf = (entry: RailEntry) => digestOf(authorizationHeader(entry) ?? "");
 
-/** A token keeps serving the organisation it was minted for, also after the member chose another. */
 export async function tokenOrgMismatch(
   config: ServerConfig,
   { entry, metadata }: CloudMcpDesiredState,
 ): Promise<CloudMcpFailure | null> {
-  const stored = await readCloudMcpTokenOrg(config);
-  const recorded = stored?.tokenHash === tokenHashOf(entry) ? stored.brivaneOrgId : undefined;
-  const minted = mintedFor(metadata) ?? recorded;
-  const bound = await readBrivaneOrganization(config);
-  if (!minted || !bound || minted === bound) return null;
+  const mismatch = await readOrgMismatch(config, entry, mintedFor(metadata));
+  if (!mismatch) return null;
+  const { minted, bound } = mismatch;
   const details = { tokenOrganizationId: minted, activeOrganizationId: bound };
   return failure(PREREQUISITE_FAILURES.otherOrganisation, details);
 }

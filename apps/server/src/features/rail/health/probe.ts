@@ -11,9 +11,8 @@ import {
   type McpReply,
 } from "../../../agent/connectors/mcp-http.ts";
 import { toolsOf } from "../../../agent/connectors/mcp-messages.ts";
-import type { RailEntry } from "../../../agent/connectors/rail-address.ts";
+import { authorizationHeader, type RailEntry } from "../../../agent/connectors/rail-address.ts";
 import { isEventStream } from "../../../core/engine-client/event-stream.ts";
-import { authorizationHeader } from "../desired/entry.ts";
 import { type CloudMcpFailure, type FailureRow, failure } from "./failure.ts";
 import { PROBE_FAILURES } from "./failure-rows.ts";
 import {

@@ -81,7 +81,7 @@ test("a change waits for the member and runs once; a refusal ends only the call"
   assert.equal(runsOf("tickets.create"), 1);
 });
 
-test("a yes counts in the organisation that asked, not in one chosen meanwhile", async (t) => {
+test("a yes counts in the organisation that asked, and nothing new runs there once another is chosen", async (t) => {
   const { ombrelay } = await ask<{ ombrelay: { brivaneOrgId: string } }>("GET /app/config");
   const choose = (brivaneOrgId: string) => ask("PATCH /app/config", { ombrelay: { brivaneOrgId } });
   t.after(() => choose(ombrelay.brivaneOrgId));
@@ -91,6 +91,8 @@ test("a yes counts in the organisation that asked, not in one chosen meanwhile",
   await choose("org_other");
   await allow(question);
   assert.match((await begun.outcome()).error ?? "", /another organisation/);
+  // The rail would still take the former organisation's token.
+  assert.equal((await ask(RELAY, { name: "tickets.list" })).code, "rail_unavailable");
   assert.equal(runsOf("tickets.create"), before);
 });
 
