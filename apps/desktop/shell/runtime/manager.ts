@@ -200,7 +200,8 @@ export function createRuntimeManager({
     },
     engineInstall: programs.install,
     wakeScheduledTasks: async () => await server?.handle.wakeScheduledTasks(),
-    memberChanged: async () => await server?.handle.memberChanged(),
+    memberLeft: async () => await server?.handle.memberLeft(),
+    organisationChanged: async () => await server?.handle.organisationChanged(),
     telemetryLevel: () => server?.handle.telemetryLevel() ?? null,
     /** Whether the engine started last was the harness; null before the first. */
     startedHarness: () => startedHarness,

@@ -36,9 +36,8 @@ async function runStartupAfterReady(parts: Parts, quit: QuitHold) {
   browser.preparePartition();
   await optionalStep("clearing a former member's browser", browser.clearWithoutMember, undefined);
   wakeSchedulerOnResume(powerMonitor, runtime.manager.wakeScheduledTasks);
-  // A run must not go on as whoever signs in next.
-  parts.account.onMemberLeft(runtime.manager.memberChanged);
-  parts.account.onOrganisationChanged(runtime.manager.memberChanged);
+  parts.account.onMemberLeft(runtime.manager.memberLeft);
+  parts.account.onOrganisationChanged(runtime.manager.organisationChanged);
   nativeTheme.on("updated", windows.appearance.applyWindowsTitleBarOverlay);
 
   const { brandAppName } = await workspaces.store.getDesktopBootstrapConfig();

@@ -61,8 +61,10 @@ export type EmbeddedServerHandle = {
   /** What was run as the first engine. */
   managedOpencodeExecution: ManagedOpencodeServer["execution"] | null;
   wakeScheduledTasks(): Promise<void>;
-  /** Call it when the member or their organisation may have changed. */
-  memberChanged(): Promise<void>;
+  /** Call it when the member's sign-in has ended, or another member's has replaced it. */
+  memberLeft(): Promise<void>;
+  /** Call it when the member may have chosen another organisation. */
+  organisationChanged(): Promise<void>;
   /** Null until the stored level has been read: a default must not override the member's "off". */
   telemetryLevel(): TelemetryLevel | null;
   stop(): Promise<void>;
@@ -144,7 +146,8 @@ export async function startEmbeddedServer(
       : null,
     managedOpencodeExecution: execution ?? null,
     wakeScheduledTasks: server.wakeScheduledTasks,
-    memberChanged: server.memberChanged,
+    memberLeft: server.memberLeft,
+    organisationChanged: server.organisationChanged,
     telemetryLevel: server.telemetryLevel,
     stop,
   };

@@ -1,5 +1,6 @@
 // Scheduled runs from the route through the stand-in engine and its plugins to the model and the rail.
 import assert from "node:assert/strict";
+import { existsSync } from "node:fs";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { after, test } from "node:test";
@@ -127,11 +128,24 @@ test("what the member always allows is asked in no chat of the project again, he
   await ask(`POST ~/opencode/permission/${id}/reply`, { reply: "reject" });
   await continued;
 
-  await server.memberChanged();
+  await server.organisationChanged();
   const next = say(await newChat(), inOne);
   await until(() => shown[4]);
   await ask(`POST ~/opencode/permission/${shown[4]!.id}/reply`, { reply: "reject" });
   await next;
+});
+
+test("once the member has left, their chats and goals stop, and nothing goes out as them", async (t) => {
+  t.after(() => rail.reconcile());
+  const working = ["run `touch one && sleep 60`", "open a goal: run `touch two && sleep 60`"];
+  const answers = working.map(async (words) => say(await newChat(), words));
+  await until(() => ["one", "two"].every((name) => existsSync(join(site, name))));
+  await server.memberLeft();
+  await Promise.all(answers);
+  const statuses = await ask<Record<string, { type: string }>>("GET ~/opencode/session/status");
+  assert.ok(Object.values(statuses).every(({ type }) => type === "idle"));
+  const { code } = await ask("POST /app/cloud-capability", { name: "tickets.list" });
+  assert.equal(code, "rail_refused");
 });
 
 test("while a run goes, the member's call keeps the agent's token; Stop stops the run", async () => {

@@ -4,6 +4,7 @@ import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { optionalStep } from "@ombrelay/foundation/async/optional-step";
 import { removeLeftTemporaryFiles } from "@ombrelay/foundation/files/temporary-files";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { messageOf } from "@ombrelay/foundation/values/errors";
 import type { TelemetryLevel } from "@ombrelay/telemetry";
 import type { ScheduledTaskHooks } from "@ombrelay/types/scheduled-tasks";
 import { createMcpToolSettings } from "../agent/connectors/tool-settings.ts";
@@ -17,7 +18,10 @@ import { createApprovalService } from "../core/changes/approvals.ts";
 import { createReloadEventStore } from "../core/changes/reload-events.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { getBrivaneAccessTokenProvider } from "../core/desktop-slots/access-token.ts";
-import { createWorkspaceOpencodeClient } from "../core/engine-client/client.ts";
+import {
+  createWorkspaceOpencodeClient,
+  stopRunningSessions,
+} from "../core/engine-client/client.ts";
 import { externalFetch } from "../core/http/outbound.ts";
 import { createServerLogger } from "../core/http/server-log.ts";
 import { createTokenService } from "../core/http/tokens.ts";
@@ -32,6 +36,8 @@ import {
 } from "../engine/hosting/mcp-server-state.ts";
 import { createProjectReloads } from "../engine/hosting/project-reloads.ts";
 import { createPermissionAnswers } from "../engine/proxy/permission-answers.ts";
+import { memberApprovals } from "../features/artifacts/approvals.ts";
+import { forgetRailToken } from "../features/rail/desired/stored.ts";
 import { joinRail, type Rail } from "../features/rail/rail.ts";
 import { createScheduledTasks, type ScheduledTasks } from "../features/scheduled-tasks/service.ts";
 import { startServerTelemetry, type TelemetryStartOptions } from "../features/telemetry/start.ts";
@@ -65,10 +71,12 @@ export type ServerHandle = {
   port: number;
   /** Resolves when the scheduler has looked for due tasks. */
   wakeScheduledTasks(): Promise<void>;
-  /** Call it when the member or their organisation may have changed. */
-  memberChanged(): Promise<void>;
   /** Null until the stored level has been read: a default must not override the member's "off". */
   telemetryLevel(): TelemetryLevel | null;
+  /** Call it when the member's sign-in has ended, or another member's has replaced it. */
+  memberLeft(): Promise<void>;
+  /** Call it when the member may have chosen another organisation. */
+  organisationChanged(): Promise<void>;
   /** Call it before stopping the engine, or the active runs end as if their chats had failed. */
   stopScheduledTasks(): Promise<void>;
   stop(): Promise<void>;
@@ -198,16 +206,32 @@ export async function startServer(
     await stop();
     throw error;
   }
+
+  /** What was allowed as one member, or for one organisation, isn't the next one's answer. */
+  async function endWhatWasAllowed() {
+    permissions.forget(() => true);
+    memberApprovals.clearApprovals();
+    await scheduledTasks?.memberChanged();
+  }
+
   const { level } = telemetry;
   return {
     port: boundPort.port,
     wakeScheduledTasks: scheduledTasks.wake,
-    async memberChanged() {
-      // What one member always allowed isn't the next one's answer.
-      permissions.forget(() => true);
-      await scheduledTasks?.memberChanged();
+    async memberLeft() {
+      // What the member asked for must not go on as whoever signs in next.
+      const endings = await Promise.allSettled([
+        forgetRailToken(config),
+        endWhatWasAllowed().then(() => stopRunningSessions(config)),
+      ]);
+      for (const ending of endings) {
+        if (ending.status === "fulfilled") continue;
+        const reason = messageOf(ending.reason);
+        console.warn("[server] could not end all that the former member had at work:", reason);
+      }
     },
     telemetryLevel: () => (level.isSettled() ? level.current() : null),
+    organisationChanged: endWhatWasAllowed,
     stopScheduledTasks: scheduledTasks.stop,
     stop,
   };

@@ -13,6 +13,7 @@ import type { Server } from "../clients/server.ts";
 import type { createAccount } from "./account.ts";
 
 const RETRY_MS = 30_000;
+const AT_ONCE = { owner: "", at: 0, graceMs: 0 };
 
 /** What the page reads of the server's health report. */
 export type RailHealth = {
@@ -40,7 +41,11 @@ export function createRail(needs: Needs) {
    * When the token for this member and organisation must be replaced. The engine is without the
    * rail's search while it reconnects, so a running chat puts that off by up to `graceMs`.
    */
-  let due = { owner: "", at: 0, graceMs: 0 };
+  let due = AT_ONCE;
+  // A sign-out ends the token, also for a member who then signs in again.
+  account.signIn.subscribe(() => {
+    if (!account.signIn.get()?.user) due = AT_ONCE;
+  });
   let needsReload = false;
   let running: Promise<unknown> = Promise.resolve();
 

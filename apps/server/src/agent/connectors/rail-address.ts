@@ -45,6 +45,14 @@ export const isAuthorization = (name: string) => name.toLowerCase() === "authori
 export const authorizationHeader = (entry: RailEntry | null): string | null =>
   Object.entries(headersOfEntry(entry ?? {})).find(([name]) => isAuthorization(name))?.[1] ?? null;
 
+/** An entry or address without the token that it carries. */
+export function withoutToken<Carrier extends { headers?: unknown }>(carrier: Carrier) {
+  const headers = Object.entries(headersOfEntry(carrier)).filter(
+    ([name]) => !isAuthorization(name),
+  );
+  return { ...carrier, headers: Object.fromEntries(headers) };
+}
+
 export const tokenHashOf = (entry: RailEntry) => digestOf(authorizationHeader(entry) ?? "");
 
 /**

@@ -307,18 +307,28 @@ async function rulesOfAuthor(client: EngineClient, sessionID: string, messageID?
   return Array.isArray(author?.permission) ? (author.permission as PermissionRule[]) : undefined;
 }
 
+/** The ids of the busy chats; undefined when the engine didn't respond. */
+async function runningIn({ session }: EngineClient): Promise<string[] | undefined> {
+  const { data } = await session.status();
+  if (!isRecord(data)) return undefined;
+  const isBusy = (status: unknown) => isRecord(status) && status["type"] !== "idle";
+  return Object.keys(data).filter((id) => isBusy(data[id]));
+}
+
 /**
  * The ids of all busy chats; undefined when an engine didn't respond, since the list may be
  * incomplete.
  */
 export async function runningSessions(config: ServerConfig): Promise<Set<string> | undefined> {
-  const answers = await Promise.all(localClients(config).map((client) => client.session.status()));
-  const running = new Set<string>();
-  for (const { data } of answers) {
-    if (!isRecord(data)) return undefined;
-    for (const [id, status] of Object.entries(data)) {
-      if (isRecord(status) && status["type"] !== "idle") running.add(id);
-    }
-  }
-  return running;
+  const running = await Promise.all(localClients(config).map(runningIn));
+  return running.includes(undefined) ? undefined : new Set(running.flatMap((ids) => ids ?? []));
+}
+
+/** Stops all busy chats, as the member's Stop does. */
+export async function stopRunningSessions(config: ServerConfig): Promise<void> {
+  const stopIn = async (client: EngineClient) => {
+    const running = (await runningIn(client)) ?? [];
+    await Promise.all(running.map((sessionID) => client.session.abort({ sessionID })));
+  };
+  await Promise.all(localClients(config).map(stopIn));
 }

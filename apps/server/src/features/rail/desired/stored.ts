@@ -3,13 +3,17 @@ import { isDeepStrictEqual } from "node:util";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
-import { writeConnectCloudMcp } from "../../../agent/connectors/connect-state.ts";
+import {
+  readConnectCloudMcp,
+  writeConnectCloudMcp,
+} from "../../../agent/connectors/connect-state.ts";
 import {
   type RailCandidates,
   type RailEntry,
   readOrgMismatch,
   readRailCandidates,
   tokenHashOf,
+  withoutToken,
 } from "../../../agent/connectors/rail-address.ts";
 import type { ServerConfig } from "../../../core/config/server-config.ts";
 import { writeCloudMcpTokenOrg } from "../../../core/state/app-rows.ts";
@@ -82,6 +86,21 @@ export function persistDesiredConfig(
 /** Makes the record's entry the Connect copy. */
 export const promoteRecordEntry = (config: ServerConfig, read: RailCandidates) =>
   writeAlone(config, () => writeConnectCloudMcp(config, read.record), read);
+
+/**
+ * The member has left, and nothing may go out as them any more. The entry stays, so that the next
+ * member's token finds its place.
+ */
+export const forgetRailToken = (config: ServerConfig) =>
+  writeAlone(config, async () => {
+    await writeRuntimeOpencodeConfig(config, (record) => {
+      const entry = record.mcp?.[OMBRELAY_CLOUD_MCP_NAME];
+      if (!isRecord(entry)) return record;
+      return { ...record, mcp: { ...record.mcp, [OMBRELAY_CLOUD_MCP_NAME]: withoutToken(entry) } };
+    });
+    const copy = await readConnectCloudMcp(config);
+    if (copy) await writeConnectCloudMcp(config, withoutToken(copy));
+  });
 
 const mintedFor = ({ token }: CloudMcpDesiredMetadata) => nonBlank(token.metadata.brivaneOrgId);
 

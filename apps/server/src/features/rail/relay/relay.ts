@@ -15,6 +15,7 @@ import {
   type RailAddress,
   railUnavailable,
   readOmbrelayConnectRail,
+  withoutToken,
 } from "../../../agent/connectors/rail-address.ts";
 import { readBrivaneOrganization } from "../../../agent/models/facts-cache.ts";
 import { shareAsBuilt, shareGivingWay } from "../../../agent/skills/built-shares.ts";
@@ -98,6 +99,6 @@ export function createRelay({ config, unattendedToken, capabilityRan }: RelayNee
 
 /** The address with a scheduled run's token in place of the agent's. */
 function withToken(rail: RailAddress, token: string): RailAddress {
-  const others = Object.entries(rail.headers).filter(([name]) => !/^authorization$/i.test(name));
-  return { ...rail, headers: { ...Object.fromEntries(others), authorization: `Bearer ${token}` } };
+  const { headers } = withoutToken(rail);
+  return { ...rail, headers: { ...headers, authorization: `Bearer ${token}` } };
 }
