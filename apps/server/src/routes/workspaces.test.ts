@@ -145,8 +145,14 @@ test("a forgotten project keeps its folder, and the server no longer serves it",
   assert.ok(existsSync(site));
 });
 
-test("a removed project's scratch folder goes, but not while its folder is listed a second time", async (t) => {
+test("a removed project's chats stop and its scratch folder goes, but not while its folder is listed a second time", async (t) => {
   const { config, ask, folder, project } = await withProject(t);
+  const { baseUrl, asked } = await startRecordingEngine(t, {
+    "GET /session/status": { ses_1: { type: "busy" }, ses_2: { type: "idle" } },
+  });
+  Object.assign(project, { baseUrl });
+  const stopped = () =>
+    asked.map(({ request }) => request).filter((request) => request.endsWith("/abort"));
   const scratch = join(folder, "scratch", project.id);
   await mkdir(scratch, { recursive: true });
   Object.assign(config, { scratchRoot: join(folder, "scratch") });
@@ -157,6 +163,7 @@ test("a removed project's scratch folder goes, but not while its folder is liste
   ]) {
     await ask(`DELETE /workspaces/${id}`, { as: "host" });
     assert.equal(existsSync(scratch), isKept, id);
+    assert.deepEqual(stopped(), isKept ? [] : ["POST /session/ses_1/abort"]);
   }
 });
 

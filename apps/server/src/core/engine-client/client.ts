@@ -324,11 +324,12 @@ export async function runningSessions(config: ServerConfig): Promise<Set<string>
   return running.includes(undefined) ? undefined : new Set(running.flatMap((ids) => ids ?? []));
 }
 
-/** Stops all busy chats, as the member's Stop does. */
+/** Stops a workspace's busy chats, as the member's Stop does. */
+export async function stopRunningIn(client: EngineClient): Promise<void> {
+  const running = (await runningIn(client)) ?? [];
+  await Promise.all(running.map((sessionID) => client.session.abort({ sessionID })));
+}
+
 export async function stopRunningSessions(config: ServerConfig): Promise<void> {
-  const stopIn = async (client: EngineClient) => {
-    const running = (await runningIn(client)) ?? [];
-    await Promise.all(running.map((sessionID) => client.session.abort({ sessionID })));
-  };
-  await Promise.all(localClients(config).map(stopIn));
+  await Promise.all(localClients(config).map(stopRunningIn));
 }

@@ -1,10 +1,15 @@
+import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { normalizeWorkspacePath } from "@ombrelay/foundation/workspaces/ids";
 import type { ServerConfig } from "../config/server-config.ts";
 import { isProject, type WorkspaceInfo } from "../config/workspace-info.ts";
+import { createWorkspaceOpencodeClient, stopRunningIn } from "../engine-client/client.ts";
 import { forgetPublishedWorkspace } from "../state/published-artifacts.ts";
 import { deleteArtifacts } from "../state/workspace-artifacts.ts";
 import { removeScratchDir } from "./chat-folders.ts";
 import { isProjectFolder } from "./registry.ts";
+
+/** An engine that hangs doesn't hold up the removal. */
+const STOP_WAIT_MS = 2000;
 
 /**
  * Deletes what the app kept for a workspace that the member removed. Besides Reset, nothing else
@@ -17,6 +22,9 @@ export async function deleteBelongings(
   await deleteArtifacts(config, workspace.id);
   const { path } = workspace;
   if (!isProject(workspace) || isProjectFolder(config.workspaces, path)) return;
+  // No window could stop its chats any more, or answer what they ask.
+  const stopped = stopRunningIn(createWorkspaceOpencodeClient(config, workspace));
+  await firstOf(stopped, { ms: STOP_WAIT_MS });
   await forgetPublishedWorkspace(config, [path, await normalizeWorkspacePath(path)]);
   if (!config.scratchRoot) return;
   await removeScratchDir(config.scratchRoot, path).catch((error: unknown) => {
