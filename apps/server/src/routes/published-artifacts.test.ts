@@ -324,6 +324,16 @@ test("a refresh stores what the cloud says, and an outage changes nothing", asyn
   assert.partialDeepStrictEqual((await ask("GET /app/org-controls")).body, {
     refusals: [{ tools: ["web_*"] }],
   });
+
+  // The member chooses another organisation before the answer of the former one comes.
+  cloud.desktopConfig = async () => {
+    const body = { ombrelay: { brivaneOrgId: "org-other" } };
+    await ask("PATCH /app/config", { as: "window", body });
+    cloud.desktopConfig = { telemetryLevel: "off" };
+    return { telemetryLevel: "off", allowBrowser: false };
+  };
+  await refresh();
+  assert.deepEqual((await ask("GET /app/org-controls")).body, { refusals: [] });
 });
 
 test("a component is previewed as it would be published, without the cloud", async (t) => {

@@ -3,6 +3,7 @@
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { textFieldsOf } from "@ombrelay/foundation/values/texts";
 import type { CapabilityRefresh } from "@ombrelay/types/artifacts";
+import { readBrivaneOrganization } from "../../agent/models/facts-cache.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { type ArtifactsPort, getArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
 import {
@@ -18,10 +19,13 @@ import { type AskOutcome, askForArtifacts } from "./offer.ts";
 
 export async function refreshCapabilities(config: ServerConfig): Promise<CapabilityRefresh> {
   const port = getArtifactsPort();
+  const organisation = await readBrivaneOrganization(config);
   const [outcome, desktopConfig] = await Promise.all([
     port ? askForArtifacts(port) : ({ kind: "not-offered" } satisfies AskOutcome),
     desktopConfigOf(port),
   ]);
+  // What the former organisation allows must not stay stored for the one chosen meanwhile.
+  if ((await readBrivaneOrganization(config)) !== organisation) return refreshCapabilities(config);
   const { before, offer } = await updateStoredArtifactsOffer(config, (stored) =>
     outcome.kind === "no-answer" ? stored : outcome.kind,
   );

@@ -13,7 +13,7 @@ export async function runPublishingServer(t: TestContext) {
   /** A test changes these. An `Error` is thrown instead of answered. */
   const cloud = {
     capabilities: { status: 200, json: { available: true } } as CloudAnswer | Error,
-    desktopConfig: { telemetryLevel: "off" } as object,
+    desktopConfig: { telemetryLevel: "off" } as object | (() => Promise<object>),
     artifact: { status: 200, json: { records: { others: 0 } } } as CloudAnswer | Error,
     /** Further fields of the response to a publish. */
     publishedAlso: {},
@@ -26,7 +26,8 @@ export async function runPublishingServer(t: TestContext) {
 
   const artifactsPort: Partial<ArtifactsPort> = {
     capabilities: () => answered(cloud.capabilities),
-    desktopConfig: async () => cloud.desktopConfig,
+    desktopConfig: async () =>
+      typeof cloud.desktopConfig === "function" ? cloud.desktopConfig() : cloud.desktopConfig,
     async publish(body, options) {
       cloud.uploads.push({ ...body, ...options });
       const { id = randomUUID(), version = 0 } = artifacts.get(body.pathKey) ?? {};
