@@ -1,5 +1,6 @@
-// What a Reset could not delete is noted in a file, and deleted by the next start alone.
-import { readFileSync } from "node:fs";
+// What a Reset has not deleted, since it failed or was cut off, is noted in a file, and deleted by
+// the next start alone.
+import { readFileSync, rmSync } from "node:fs";
 import { blockFor, RENAME_RETRY_CODES } from "@ombrelay/foundation/files/private-files";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { jsonText } from "@ombrelay/foundation/values/json-text";
@@ -31,12 +32,13 @@ export function choicesIn(value: unknown): Required<NukeOptions> {
   return { preserveBootstrap: preserveBootstrap !== false, deleteContent: deleteContent === true };
 }
 
+/** What the next start is to delete. Without any path there is no file. */
 export function writePendingNukeFile(
   file: string,
   paths: string[],
   choices: Required<NukeOptions>,
 ) {
-  if (paths.length === 0) return;
+  if (paths.length === 0) return rmSync(file, { force: true });
   const { preserveBootstrap } = choices;
   const deleteContent = choices.deleteContent || undefined;
   const createdAt = new Date().toISOString();

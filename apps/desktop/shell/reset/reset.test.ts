@@ -79,6 +79,10 @@ async function reset(input: NukeInput, options?: object, needs: Partial<ResetNee
     sessionOf: () => ({ clearStorageData: done, flushStorageData() {} }),
     stopSavingWindows() {},
     relaunch: relaunched.resolve,
+    atExit(work) {
+      put(join(input.userDataPath, "saved-during-the-quit"));
+      work();
+    },
     receiptFolder: input.homedir,
     ...needs,
   });
@@ -137,6 +141,15 @@ test("what is held open goes at the next start, with the same choices, and only 
   assert.deepEqual(runPendingNukeCleanup(input).deleted, [app]);
   put(join(app, "new"));
   assert.deepEqual([runPendingNukeCleanup(input).ran, left()], [false, ["logs/main.log", "new"]]);
+});
+
+test("a Reset that is cut off is finished by the next start, with the same choices", async (t) => {
+  const { app, input, left } = await usedApp(t);
+  const found: unknown[] = [];
+  const dispose = async () => found.push(runPendingNukeCleanup(input).deleted, left());
+  const runtimeManager = { dispose, prepareFreshRuntime: async () => {} };
+  await reset(input, { deleteContent: true }, { runtimeManager });
+  assert.deepEqual(found, [[app], ["SingletonLock", "logs/main.log"]]);
 });
 
 test("--reset keeps the lock that its start holds, and waits for held files only once", async (t) => {

@@ -5,7 +5,13 @@ import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import type { NukeError, NukeOptions, NukeReceipt } from "@ombrelay/types/desktop/reset";
 import type { Session } from "electron";
 import { sanitizeDesktopBootstrapFiles } from "./bootstrap-file.ts";
-import { type DeletionOptions, deletePaths, nukeErrorOf, runYielding } from "./deletion.ts";
+import {
+  type DeletionOptions,
+  deletePaths,
+  nukeErrorOf,
+  runBlocking,
+  runYielding,
+} from "./deletion.ts";
 import { writePendingNukeFile } from "./pending.ts";
 import { type NukeInput, resolveNukePlan } from "./plan.ts";
 import { writeReceiptFile } from "./receipt-file.ts";
@@ -24,6 +30,8 @@ export type ResetNeeds = Pick<DeletionOptions, "unlink"> & {
   /** Ends the saving of the open windows, which the quit would write into the emptied folder. */
   stopSavingWindows(): void;
   relaunch(): void;
+  /** Runs the work as the last thing before this process ends. */
+  atExit(work: () => void): void;
   receiptFolder?: string;
 };
 
@@ -46,6 +54,11 @@ export async function executeNukeFreshStart(
     }
   }
 
+  const notePending = (paths: string[]) =>
+    attempt(pendingPath, () => writePendingNukeFile(pendingPath, paths, choices));
+
+  // At a crash or a shutdown from here on, the next start finishes what the member has asked for.
+  await notePending(manifest.deletePaths);
   needs.stopSavingWindows();
   for (const phase of phasesOf(needs, manifest.partitions)) {
     await attempt(phase.label, () => runWithinLimit(phase));
@@ -61,16 +74,18 @@ export async function executeNukeFreshStart(
 
   const isTransient = (error: unknown) =>
     platform === "win32" && WINDOWS_RETRY_CODES.includes(errorCodeOf(error) ?? "");
+  const { unlink } = needs;
   const outcome = await runYielding(
-    deletePaths(manifest.deletePaths, { spared, isTransient, unlink: needs.unlink }),
+    deletePaths(manifest.deletePaths, { spared, isTransient, unlink }),
   );
   errors.push(...outcome.errors);
-  await attempt(pendingPath, () =>
-    writePendingNukeFile(pendingPath, outcome.pendingRetry, choices),
-  );
+  await notePending(outcome.pendingRetry);
 
   const receipt = { ...outcome, errors, preservedBootstrap };
   await attempt("nuke-receipt", () => writeReceiptFile(receipt, needs.receiptFolder));
+  // The windows are open until the quit, and a token's refresh ends with it. What they saved would
+  // make the next start take this for an older installation.
+  needs.atExit(() => void runBlocking(deletePaths(manifest.deletePaths, { spared, unlink })));
   setTimeout(needs.relaunch, RELAUNCH_DELAY_MS);
   return receipt;
 }

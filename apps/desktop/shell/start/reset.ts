@@ -51,4 +51,5 @@ export const wireReset = (launch: Launch, { system, windows, runtime, uiControl 
       partition === "default" ? session.defaultSession : session.fromPartition(partition),
     stopSavingWindows: windows.saved.saveForQuit,
     relaunch: launch.relaunch,
+    atExit: (work) => app.once("quit", work),
   });
