@@ -26,6 +26,7 @@ import {
   type SettingSource,
 } from "../core/config/server-config.ts";
 import { isProject } from "../core/config/workspace-info.ts";
+import { createEngineInstances } from "../core/engine-client/instances.ts";
 import { buildWorkspaceInfos, type WorkspaceEntry } from "../core/workspaces/entries.ts";
 import {
   type readDesktopServerFile,
@@ -103,6 +104,7 @@ export async function resolveServerConfig(
       switchOf(file["logRequests"]) ??
       DEFAULT_LOG_REQUESTS,
     ...engine,
+    engineInstances: createEngineInstances(),
   });
 }
 

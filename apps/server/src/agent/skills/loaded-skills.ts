@@ -6,8 +6,7 @@ import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { textOf } from "@ombrelay/foundation/values/texts";
-import { engineAddress } from "../../core/engine-client/addresses.ts";
-import { loopbackFetch } from "../../core/http/outbound.ts";
+import { type EngineClient, unwrapOpencodeResult } from "../../core/engine-client/client.ts";
 import { entryExists } from "../../core/real-paths/real-paths.ts";
 
 export type LoadedSkill = {
@@ -22,26 +21,13 @@ export type LoadedSkill = {
   group: "builtin" | "yours" | "plugin";
 };
 
-export type SkillEngine = {
-  baseUrl: string;
-  /** The engine's Authorization header. */
-  authorization?: string;
-  /** The folder the engine is asked about. */
-  directory?: string;
-};
-
 /** The loaded skills that the app's agent may use; null when the engine doesn't respond. */
 export async function readLoadedSkills(
-  { baseUrl, authorization, directory }: SkillEngine,
+  engine: Pick<EngineClient, "call">,
   roots: Roots,
   bundledSkillsDir?: string,
 ): Promise<LoadedSkill[] | null> {
-  const headers = authorization ? { authorization } : undefined;
-  const ask = async (path: string): Promise<unknown> => {
-    const response = await loopbackFetch(engineAddress(baseUrl, path, directory), { headers });
-    if (!response.ok) throw new Error(`GET ${path} answered ${response.status}`);
-    return response.json();
-  };
+  const ask = async (path: string) => unwrapOpencodeResult(await engine.call("GET", path), path);
   const answers = await Promise.all([ask("/skill"), ask("/config")]).catch(() => null);
   if (!answers) return null;
   const [skills, settings] = answers;

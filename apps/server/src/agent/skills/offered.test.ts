@@ -1,8 +1,5 @@
 import assert from "node:assert/strict";
-import { once } from "node:events";
 import { chmod, mkdir, mkdtemp, realpath, symlink } from "node:fs/promises";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import test, { after, beforeEach } from "node:test";
@@ -24,21 +21,9 @@ const shipped = join(base, "shipped");
 const copies = join(roots.engine.configRoot, "skills");
 const shares = join(roots.agent.plugins, "skills");
 
-/** The engine's responses by path; any other request gets a 500. */
+/** The engine's responses by path; any other request fails. */
 let engine: Record<string, unknown>;
-const asked: (string | undefined)[] = [];
-const server = createServer(({ url = "", headers }, response) => {
-  asked.push(url, headers.authorization);
-  const answer = engine[url.split("?", 1)[0]!];
-  response.writeHead(answer ? 200 : 500).end(JSON.stringify(answer));
-}).listen(0, "127.0.0.1");
-await once(server, "listening");
-const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-after(async () => {
-  server.closeAllConnections();
-  server.close();
-  await removeRetrying(base);
-});
+after(() => removeRetrying(base));
 
 beforeEach(async () => {
   engine = { "/skill": [], "/config": {} };
@@ -54,9 +39,9 @@ const list = (clash = nothing) =>
     config: { bundledSkillsDir: shipped },
     roots,
     clash: Promise.resolve(clash),
-    baseUrl,
-    authorization: "Basic x",
-    directory: "/a b",
+    engine: {
+      call: async (_, path) => ({ data: engine[path], error: new Error("The engine failed.") }),
+    },
   });
 
 test("each loaded skill leads back to the file it was copied from", async () => {
@@ -97,7 +82,6 @@ test("each loaded skill leads back to the file it was copied from", async () => 
       ["outside", { path: "/outside/SKILL.md", group: "plugin" }],
     ],
   );
-  assert.deepEqual(asked.slice(0, 2), ["/skill?directory=%252Fa%2520b", "Basic x"]);
 });
 
 test("an engine that fails either question gives no list", async () => {

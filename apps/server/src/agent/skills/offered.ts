@@ -4,10 +4,11 @@ import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import type { SkillCopyRefusal } from "@ombrelay/skills/copy-scan";
 import type { ServerConfig } from "../../core/config/server-config.ts";
+import type { EngineClient } from "../../core/engine-client/client.ts";
 import { copiesLeftOut, shareLeftOut, sharesBuiltWithout } from "./built-shares.ts";
 import type { ClashInputs } from "./clash-inputs.ts";
 import { hasNoSkillName, isUneditedBundledSkill, readSkillHead } from "./heads.ts";
-import { type LoadedSkill, readLoadedSkills, type SkillEngine } from "./loaded-skills.ts";
+import { type LoadedSkill, readLoadedSkills } from "./loaded-skills.ts";
 import { clashingPlugin, foldSkillName, sharesGivingWay } from "./names.ts";
 import { contentSkillFolders, findSkillFiles } from "./walks.ts";
 
@@ -20,7 +21,8 @@ export type EngineSkillItem = LoadedSkill & {
     | { reason: "no_name" };
 };
 
-type Needs = SkillEngine & {
+type Needs = {
+  engine: Pick<EngineClient, "call">;
   config: Pick<ServerConfig, "bundledSkillsDir">;
   roots: Roots;
   /** Read in parallel with the request to the engine. */
@@ -35,7 +37,7 @@ export async function listEngineSkills({
   config,
   roots,
   clash,
-  ...engine
+  engine,
 }: Needs): Promise<{ items: EngineSkillItem[]; leftOut: string[] } | null> {
   const [loaded, { rail, railRead, installed }] = await Promise.all([
     readLoadedSkills(engine, roots, config.bundledSkillsDir),

@@ -3,8 +3,7 @@ import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import type { ReloadEventStore } from "../../core/changes/reload-events.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
-import { resolveWorkspaceOpencodeConnection } from "../../core/engine-client/addresses.ts";
-import { resolveOpencodeDirectory } from "../../core/engine-client/engine-folder.ts";
+import { createWorkspaceOpencodeClient } from "../../core/engine-client/client.ts";
 import { readClashInputs } from "./clash-inputs.ts";
 import { askForSkillsReload, noticeSkillsFolderChange } from "./folder-watch.ts";
 import { skillsLeftOutChanged } from "./names.ts";
@@ -17,17 +16,12 @@ export async function listWorkspaceSkills(
   reloadEvents: ReloadEventStore,
 ) {
   const roots = serverRoots({ configPath: config.configPath });
-  const { baseUrl, authHeader } = resolveWorkspaceOpencodeConnection(config, workspace);
-  const listed = baseUrl
-    ? await listEngineSkills({
-        config,
-        roots,
-        clash: readClashInputs(config, roots),
-        baseUrl,
-        authorization: authHeader,
-        directory: resolveOpencodeDirectory(workspace),
-      })
-    : null;
+  const listed = await listEngineSkills({
+    config,
+    roots,
+    clash: readClashInputs(config, roots),
+    engine: createWorkspaceOpencodeClient(config, workspace),
+  });
   if (!listed) return { items: [], engine: true, engineReady: false };
   if (skillsLeftOutChanged(roots.engine.configRoot, listed.leftOut)) {
     askForSkillsReload(config, reloadEvents);

@@ -1,4 +1,5 @@
 import type { TelemetryService } from "@ombrelay/telemetry";
+import type { EngineInstances } from "../engine-client/instances.ts";
 import type { ConfigDiagnostics, EngineMcpServerState, TrustedEngine } from "./engine-findings.ts";
 import type { RailHooks } from "./rail-hooks.ts";
 import type { WorkspaceInfo } from "./workspace-info.ts";
@@ -57,6 +58,7 @@ export type ServerSettings = {
   attachmentUploadTimeoutMs?: number;
 
   // What the server has found out about the engine that it started.
+  engineInstances: EngineInstances;
   /** Whether it builds the engine's folders itself. */
   hasOwnEngine?: boolean;
   /** Whether that is the maker's harness. */

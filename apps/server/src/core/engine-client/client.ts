@@ -37,6 +37,8 @@ export type PermissionRule = {
 
 type Fetch = (address: string | URL, options?: RequestInit) => Promise<Response>;
 type CallOptions = {
+  /** Another folder than the client's. */
+  folder?: string;
   query?: Record<string, string | number | boolean | undefined>;
   body?: unknown;
   signal?: AbortSignal;
@@ -68,8 +70,10 @@ export function createWorkspaceOpencodeClient(
     ? createOpencodeDirectoryFetch(directory, options.fetch)
     : (options.fetch ?? loopbackFetch);
 
-  function requestOf(path: string, { query = {}, body }: CallOptions) {
-    const address = engineAddress(baseUrl, path);
+  function requestOf(path: string, { folder, query = {}, body }: CallOptions) {
+    if (isOwnEngine) config.engineInstances.note(path, folder ?? directory);
+    // The query outranks the header.
+    const address = engineAddress(baseUrl, path, folder);
     for (const [name, value] of Object.entries(query)) {
       if (value !== undefined) address.searchParams.set(name, String(value));
     }
@@ -153,11 +157,11 @@ export function createWorkspaceOpencodeClient(
     },
     permission: {
       /** What waits for an answer in the folder, by default the client's. */
-      list: (folder?: string) => call("GET", "/permission", { query: folderQuery(folder) }),
+      list: (folder?: string) => call("GET", "/permission", { folder }),
       /** `directory` is the folder of the chat that asks, where the client serves another. */
       reply: ({ id, reply, directory }: { id: string; reply: string; directory?: string }) =>
         call("POST", `/permission/${pathPiece(id)}/reply`, {
-          query: folderQuery(directory),
+          folder: directory,
           body: { reply },
         }),
     },
@@ -178,17 +182,13 @@ export function createWorkspaceOpencodeClient(
        * address.
        */
       async *subscribe(signal: AbortSignal, folder?: string): AsyncGenerator<unknown> {
-        const query = folderQuery(folder);
-        const { ok, status, body } = await ask("GET", "/event", { query, signal });
+        const { ok, status, body } = await ask("GET", "/event", { folder, signal });
         if (!ok || !body) throw new Error(`The engine answered its event stream with ${status}.`);
         for await (const data of eventsOf(body)) yield JSON.parse(data);
       },
     },
   };
 }
-
-/** The engine decodes this one query value a second time, and it outranks the header. */
-const folderQuery = (folder?: string) => ({ directory: folder && percentEncoded(folder) });
 
 function resultOf(response: NonNullable<EngineResult["response"]>, text: string): EngineResult {
   const value = parseOpencodeErrorBody(text);

@@ -148,6 +148,7 @@ export async function prepareManagedEngine(
         forgetVersions();
       }
 
+      config.engineInstances.begin(engine.url, cwd);
       serveWith(config, engine, keepsOwnEngines);
       const { url: baseUrl, username, password, pid, isAlive } = engine;
       identity = [pid ?? "unknown", username, password].join(":");

@@ -136,6 +136,7 @@ async function recheck(
   held: ReturnType<NonNullable<ServerConfig["managedEngine"]>> | undefined,
 ): Promise<void> {
   const ourConfigFile = ombrelayRuntimeConfigFilePath(config);
+  config.engineInstances.note("/config", engine.directory);
   try {
     await assertEngineIsolated({
       ...engine,

@@ -168,7 +168,12 @@ export function heldOpencodeDirectories(
  * The query to forward, and the allowed folder for the directory header if it was spelled
  * differently.
  */
-type Confined = { search: string; header: string | undefined };
+type Confined = {
+  search: string;
+  header: string | undefined;
+  /** Those that the request names, as the server holds them. */
+  folders: string[];
+};
 
 /** Confines a request to this server's folders, and rejects the engine's own workspaces. */
 export async function confineOpencodeRequest(
@@ -208,6 +213,7 @@ export async function confineOpencodeRequest(
   return {
     search: rewritten ? `?${new URLSearchParams(pairs)}` : address.search,
     header: folder === named ? undefined : folder,
+    folders: await Promise.all(found.values()),
   };
 }
 

@@ -102,6 +102,7 @@ export async function proxyOpencodeRequest({
   const folder = confined.header ?? (sent ? undefined : resolveOpencodeDirectory(workspace));
   const directory = folder ? percentEncoded(folder) : sent;
   if (directory) headers.push(DIRECTORY_HEADER, directory);
+  const folders = confined.folders.length > 0 ? confined.folders : [folder];
 
   const method = request.method.toUpperCase();
   let body = method === "GET" || method === "HEAD" ? undefined : await bodyOf(request);
@@ -120,11 +121,13 @@ export async function proxyOpencodeRequest({
   const replied = repliedRequestOf(method, proxyPath);
   if (body && replied !== undefined) body = await permissions.replyFor(engine(), replied, body);
 
-  const path = (proxyPath.replace(/^\/opencode/, "") || "/") + confined.search;
+  const route = proxyPath.replace(/^\/opencode/, "") || "/";
+  const path = route + confined.search;
   const { signal } = request;
   await engineStateAfterRestart(config, signal);
   /** Looked up for each try, since an engine that was started again has another address. */
   const outgoing = () => {
+    for (const about of folders) config.engineInstances.note(route, about);
     const current = findWorkspace(config.workspaces, workspace.id) ?? workspace;
     const { baseUrl, authHeader } = resolveWorkspaceOpencodeConnection(config, current);
     const own = authHeader ? [...headers, "authorization", authHeader] : headers;

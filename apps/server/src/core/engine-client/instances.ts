@@ -1,0 +1,36 @@
+// For which folders the server's own engine may have an instance. The engine builds one at the first
+// request about a folder, and each runs every connector, so a question about all projects must leave
+// out those in which nothing has been done.
+import type { WorkspaceInfo } from "../config/workspace-info.ts";
+import { normalizeOpencodeDirectory, resolveOpencodeDirectory } from "./engine-folder.ts";
+
+export type EngineInstances = ReturnType<typeof createEngineInstances>;
+
+export function createEngineInstances() {
+  let engineUrl: string | undefined;
+  const folders = new Set<string>();
+
+  return {
+    /** Call it for each engine that the server starts; its checks have asked about `folder`. */
+    begin(baseUrl: string, folder: string): void {
+      engineUrl = baseUrl;
+      folders.clear();
+      folders.add(normalizeOpencodeDirectory(folder));
+    },
+    /**
+     * Call it for each request, with the engine's path and the folder that it names. A reload doesn't
+     * forget a folder: its chats may still be at work.
+     */
+    note(path: string, folder: string | undefined): void {
+      const isAboutFolder = !/^\/+global\//i.test(path);
+      if (folder && isAboutFolder) folders.add(normalizeOpencodeDirectory(folder));
+    },
+    /** Always true of an engine that the server didn't start, since others may use that one too. */
+    has(workspace: WorkspaceInfo): boolean {
+      const { workspaceType, baseUrl } = workspace;
+      const isOurs = workspaceType !== "remote" && (baseUrl?.trim() || engineUrl) === engineUrl;
+      const folder = resolveOpencodeDirectory(workspace);
+      return !engineUrl || !isOurs || !folder || folders.has(folder);
+    },
+  };
+}
