@@ -3,7 +3,11 @@ import { Readable } from "node:stream";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { plainWrite, readRequiredText, readStringField } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
-import { assertDone, createWorkspaceOpencodeClient } from "../core/engine-client/client.ts";
+import {
+  assertDone,
+  type ChatListQuery,
+  createWorkspaceOpencodeClient,
+} from "../core/engine-client/client.ts";
 import { createResponse } from "../core/http/answers.ts";
 import {
   parseOptionalBoolean,
@@ -62,10 +66,13 @@ export function createChatRoutes({
       const { withoutRuns, ...query } = listQueryIn(context.url);
       const hidden = withoutRuns ? await runChatsOrNone(workspace.id) : new Set<string>();
       const client = createWorkspaceOpencodeClient(config, workspace);
-      const { listSessionsWithout } = await loadReads();
-      const items = await listSessionsWithout(client, query, hidden);
+      const { listSessionsWithout, listWorkspaceSessions } = await loadReads();
+      const list = (asked: ChatListQuery) => listWorkspaceSessions(client, asked);
+      const { items, hiddenAtEnd } = await listSessionsWithout(hidden, query, list);
+      // Which of the last chats are runs', so that the window can leave them out.
+      const end = hiddenAtEnd > 0 ? `,"runsAtEnd":${hiddenAtEnd}}` : "}";
       // Streamed in pieces, since concatenating thousands of chats would double their memory.
-      const pieces = [Buffer.from('{"items":'), items, Buffer.from("}")];
+      const pieces = [Buffer.from('{"items":'), items, Buffer.from(end)];
       const content = Readable.from(pieces, { objectMode: false });
       return createResponse({ headers: { "Content-Type": "application/json" }, content });
     },

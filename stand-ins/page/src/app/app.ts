@@ -6,7 +6,6 @@ import { createChats } from "../chats/chats.ts";
 import { createDrafts } from "../chats/drafts.ts";
 import { createEngineReloads } from "../chats/engine-reloads.ts";
 import { createProjects } from "../chats/projects.ts";
-import { createTasks } from "../chats/tasks.ts";
 import { createEngineEvents } from "../clients/engine-events.ts";
 import { createServer } from "../clients/server.ts";
 import { createAppearance } from "./appearance.ts";
@@ -51,8 +50,7 @@ function createParts(bridge: DesktopBridge) {
   const server = createServer(bridge);
   const events = createEngineEvents(server);
   const projects = createProjects({ bridge, server });
-  const tasks = createTasks(server);
-  const chats = createChats({ server, events, projects, tasks, onFailure: notices.fail });
+  const chats = createChats({ server, events, projects, onFailure: notices.fail });
   const account = createAccount({ bridge, server, projects });
   const engineReloads = createEngineReloads({ server, projects, chats });
   return {
@@ -60,7 +58,6 @@ function createParts(bridge: DesktopBridge) {
     server,
     events,
     projects,
-    tasks,
     chats,
     notices,
     ...router,

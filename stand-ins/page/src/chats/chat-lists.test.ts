@@ -4,7 +4,6 @@ import type { Chat } from "../clients/engine-types.ts";
 import type { Server } from "../clients/server.ts";
 import { createChatLists } from "./chat-lists.ts";
 import type { Projects } from "./projects.ts";
-import { createTasks } from "./tasks.ts";
 
 type Listed = Chat & { isRun?: boolean };
 
@@ -27,21 +26,16 @@ function listsOf(stored: Record<string, Listed[]>) {
     const found = (stored[projectId] ?? []).filter(({ title }) => title?.includes(wanted));
     const asked = found.slice(start, start! + 2 * limit!);
     const [own, runs] = [false, true].map((isRun) => asked.filter((one) => !!one.isRun === isRun));
-    return { items: [...own!, ...(asked.length < 2 * limit! ? [] : runs!)].slice(0, limit) };
+    const items = [...own!, ...(asked.length < 2 * limit! ? [] : runs!)].slice(0, limit);
+    return { items, runsAtEnd: Math.max(0, items.length - own!.length) };
   }
-  const runs = Object.values(stored)
-    .flat()
-    .filter((chat) => chat.isRun);
   const server = {
     askIn: async (projectId: string, route: string) => answer(projectId, route),
-    ask: async () => ({
-      items: [{ runs: runs.map(({ id, time }) => ({ sessionId: id, endedAt: time?.updated })) }],
-    }),
   } as object as Server;
   const projects = {
     reachable: () => Object.keys(stored).map((id) => ({ id, name: id, path: `/${id}` })),
   } as object as Projects;
-  return createChatLists({ server, projects, tasks: createTasks(server) });
+  return createChatLists({ server, projects });
 }
 
 for (const { what, chats, own } of [

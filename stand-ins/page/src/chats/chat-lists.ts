@@ -4,11 +4,12 @@ import type { Chat, EngineEvent } from "../clients/engine-types.ts";
 import type { Server } from "../clients/server.ts";
 import { inTurns } from "./in-turns.ts";
 import type { Project, Projects } from "./projects.ts";
-import type { Tasks } from "./tasks.ts";
 
 const PAGE = 200;
 
-type Needs = { server: Server; projects: Projects; tasks: Tasks };
+type Needs = { server: Server; projects: Projects };
+/** `runsAtEnd` is how many of the last chats were made by scheduled runs, and only fill up the page. */
+type Listed = { items: Chat[]; runsAtEnd?: number };
 type Page = { chats: Chat[]; next: number | undefined };
 export type FoundChat = Chat & { project: Project };
 
@@ -23,7 +24,7 @@ const wordsOf = (text: string) => text.toLowerCase().split(/\s+/).filter(Boolean
 export const hasWords = (text: string, words: string) =>
   wordsOf(words).every((word) => text.toLowerCase().includes(word));
 
-export function createChatLists({ server, projects, tasks }: Needs) {
+export function createChatLists({ server, projects }: Needs) {
   /** The chats read so far, the newest first. */
   const byProject = createStore<Record<string, Chat[]>>({});
   /** Where the chats begin that weren't read yet; undefined when there are none. */
@@ -32,9 +33,9 @@ export function createChatLists({ server, projects, tasks }: Needs) {
   async function readPage(projectId: string, start: number, search = ""): Promise<Page> {
     const query = new URLSearchParams({ roots: "true", withoutRuns: "true", search });
     const route = `GET /sessions?${query}&start=${start}&limit=${PAGE}` as const;
-    const { items } = await server.askIn<{ items: Chat[] }>(projectId, route);
-    if (items.length < PAGE) return { chats: items, next: undefined };
-    return { chats: await tasks.withoutRunsAtEnd(items), next: start + PAGE };
+    const { items, runsAtEnd = 0 } = await server.askIn<Listed>(projectId, route);
+    const next = items.length < PAGE ? undefined : start + PAGE;
+    return { chats: items.slice(0, items.length - runsAtEnd), next };
   }
 
   async function readNewest(projectId: string) {

@@ -12,7 +12,6 @@ import type { Server } from "../clients/server.ts";
 import { createChatLists } from "./chat-lists.ts";
 import { inTurns } from "./in-turns.ts";
 import type { Projects } from "./projects.ts";
-import type { Tasks } from "./tasks.ts";
 
 type Request = PermissionRequest | QuestionRequest;
 /** `chatId` is the chat that shows it: for a subagent's request, the chat at the top. */
@@ -22,13 +21,12 @@ type Needs = {
   server: Server;
   events: EngineEvents;
   projects: Projects;
-  tasks: Tasks;
   onFailure(error: unknown): void;
 };
 export type Chats = ReturnType<typeof createChats>;
 
-export function createChats({ server, events, projects, tasks, onFailure }: Needs) {
-  const lists = createChatLists({ server, projects, tasks });
+export function createChats({ server, events, projects, onFailure }: Needs) {
+  const lists = createChatLists({ server, projects });
   const { byProject, readNewest } = lists;
   const statuses = createStore<Record<string, ChatStatus>>({});
   const waiting = createStore<Waiting[]>([]);

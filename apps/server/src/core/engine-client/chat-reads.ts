@@ -41,22 +41,25 @@ export const listWorkspaceSessions = (client: EngineClient, query: ChatListQuery
     return list;
   });
 
-/** The list without the hidden chats, as JSON bytes. It never asks for more than twice the limit. */
+/**
+ * What `list` gives, as JSON bytes and without the hidden chats. It is never asked for more than twice
+ * the limit. When the list is that full, hidden chats are left at its end, so that it isn't shorter than
+ * the limit, which would tell the window that no older chats lie beyond it.
+ */
 export async function listSessionsWithout(
-  client: EngineClient,
-  query: ChatListQuery,
   hidden: ReadonlySet<string>,
-): Promise<Uint8Array> {
-  if (hidden.size === 0) return listWorkspaceSessions(client, query);
+  query: ChatListQuery,
+  list: (query: ChatListQuery) => Promise<Buffer>,
+): Promise<{ items: Uint8Array; hiddenAtEnd: number }> {
+  if (hidden.size === 0) return { items: await list(query), hiddenAtEnd: 0 };
   const { limit } = query;
   const asked = limit && limit + Math.min(hidden.size, limit);
-  const list = await listWorkspaceSessions(client, { ...query, limit: asked });
-  const chats: { id: string }[] = JSON.parse(new TextDecoder().decode(list));
-  const kept = chats.filter(({ id }) => !hidden.has(id));
-  // A list shorter than the limit would tell the window that no older chats lie beyond it.
-  const mayHaveMore = asked !== undefined && chats.length >= asked;
-  const filler = mayHaveMore ? chats.filter(({ id }) => hidden.has(id)) : [];
-  return Buffer.from(JSON.stringify([...kept, ...filler].slice(0, limit)));
+  const chats: { id: string }[] = JSON.parse((await list({ ...query, limit: asked })).toString());
+  const kept = chats.filter(({ id }) => !hidden.has(id)).slice(0, limit);
+  const isFull = asked !== undefined && chats.length >= asked;
+  const others = limit && isFull ? chats.filter(({ id }) => hidden.has(id)) : [];
+  const atEnd = others.slice(0, limit && limit - kept.length);
+  return { items: Buffer.from(JSON.stringify([...kept, ...atEnd])), hiddenAtEnd: atEnd.length };
 }
 
 /** The chat, or the engine's error unchanged. */

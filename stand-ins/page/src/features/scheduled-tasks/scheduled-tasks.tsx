@@ -1,4 +1,5 @@
 // The member's scheduled tasks: their screen, the sidebar's mark, and the notifications' links.
+import type { ListedTask } from "@ombrelay/types/scheduled-tasks";
 import { CalendarClock, Plus } from "lucide-react";
 import { useEffect } from "react";
 import type { App } from "../../app/app.ts";
@@ -32,13 +33,16 @@ export const scheduledTasks: Feature = {
   ],
 };
 
+const readTasks = ({ server }: App) =>
+  server.ask<{ items: ListedTask[]; attention: boolean }>("GET /scheduled-tasks");
+
 const showTask = (app: App, task: string) =>
   app.navigate(`/${SCREEN}?${new URLSearchParams({ task })}`);
 
 /** The server pushes nothing about tasks, so they are read again and again. */
 function useTasks(everyMs: number, key?: unknown) {
   const app = useApp();
-  const load = useLoad(() => app.tasks.read(), key);
+  const load = useLoad(() => readTasks(app), key);
   useRepeat(load.reload, everyMs);
   return load;
 }
@@ -90,7 +94,7 @@ function RunRequest({ place: { chatId } }: ComposerProps) {
   const app = useApp();
   // A run's chat is in no list.
   const { value } = useLoad(
-    async () => (chatId && !app.chats.find(chatId) ? app.tasks.read() : undefined),
+    async () => (chatId && !app.chats.find(chatId) ? readTasks(app) : undefined),
     chatId,
   );
   const run = value?.items.map(({ runs }) => runs[0]).find((one) => one?.sessionId === chatId);
@@ -117,8 +121,7 @@ function openRunLink({ host, searchParams }: URL, app: App) {
     return true;
   }
   app.openChat({ projectId, chatId });
-  app.tasks
-    .read()
+  readTasks(app)
     .then(({ items }) => {
       const run = items.flatMap(({ runs }) => runs).find(({ sessionId }) => sessionId === chatId);
       // A run that needs a permission keeps its mark until the member has seen the button for it.
