@@ -2,12 +2,8 @@
 import { Readable } from "node:stream";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { plainWrite, readRequiredText, readStringField } from "../core/changes/write-steps.ts";
-import type { ServerConfig } from "../core/config/server-config.ts";
-import {
-  assertDone,
-  type ChatListQuery,
-  createWorkspaceOpencodeClient,
-} from "../core/engine-client/client.ts";
+import type { ChatListQuery, ServerConfig } from "../core/config/server-config.ts";
+import { assertDone, createWorkspaceOpencodeClient } from "../core/engine-client/client.ts";
 import { createResponse } from "../core/http/answers.ts";
 import {
   parseOptionalBoolean,
@@ -65,9 +61,8 @@ export function createChatRoutes({
       const workspace = await workspaceOf(context);
       const { withoutRuns, ...query } = listQueryIn(context.url);
       const hidden = withoutRuns ? await runChatsOrNone(workspace.id) : new Set<string>();
-      const client = createWorkspaceOpencodeClient(config, workspace);
-      const { listSessionsWithout, listWorkspaceSessions } = await loadReads();
-      const list = (asked: ChatListQuery) => listWorkspaceSessions(client, asked);
+      const { listChats, listSessionsWithout } = await loadReads();
+      const list = (asked: ChatListQuery) => listChats(config, workspace, asked);
       const { items, hiddenAtEnd } = await listSessionsWithout(hidden, query, list);
       // Which of the last chats are runs', so that the window can leave them out.
       const end = hiddenAtEnd > 0 ? `,"runsAtEnd":${hiddenAtEnd}}` : "}";

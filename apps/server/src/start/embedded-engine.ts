@@ -114,8 +114,7 @@ export async function startEmbeddedEngine(config: ServerConfig, options: Embedde
     registerMcpServers,
     async stop(): Promise<void> {
       await supervision.end();
-      starter.release();
-      await supervision.engine().close();
+      await starter.stop(supervision.engine());
     },
   };
 }

@@ -52,9 +52,7 @@ export async function runStandalone(args: string[]): Promise<void> {
   process.exit(0);
 }
 
-/**
- * Stopping the engine takes up to a second and a half, and the telemetry's last flush one second.
- */
+/** Stopping the engine takes up to two and a half seconds, and the telemetry's last flush one. */
 const STOP_LIMIT_MS = 3000;
 
 /** Returns the stop function. A start that fails or is aborted leaves nothing running. */
@@ -103,10 +101,7 @@ async function startEngine(
   });
   // A reload that finds something foreign stops the engine, as this start would have.
   config.stopManagedEngine = engine.close;
-  return () => {
-    starter.release();
-    return engine.close();
-  };
+  return () => starter.stop(engine);
 }
 
 /** A generated token is shown once, to a person, and never becomes part of a log. */

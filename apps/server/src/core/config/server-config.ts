@@ -9,6 +9,19 @@ export type SettingSource = "cli" | "env" | "file" | "generated";
 /** The engine's state as its supervisor sees it. */
 export type ManagedEngineState = "running" | "restarting" | "gave-up";
 
+/** Tells the chats of folders for which the engine has no instance, since asking would build one. */
+export type ChatRecord = {
+  /** Call it before each request to the engine that may change a chat in the folder. Never throws. */
+  willChange(folder: string): Promise<void>;
+  /** The engine's own answer to the query, as JSON bytes; undefined when the engine must be asked. */
+  list(workspace: WorkspaceInfo, query: ChatListQuery): Promise<Buffer | undefined>;
+  /** Records the workspace's chats, when they are not. Never throws. */
+  fill(workspace: WorkspaceInfo): Promise<void>;
+};
+
+/** `start` and `search` mean what they mean to the engine. */
+export type ChatListQuery = { roots?: boolean; start?: number; search?: string; limit?: number };
+
 /** Only a type. A copied object doesn't have it, since a spread leaves protected members out. */
 declare class Original {
   protected readonly isOriginal: true;
@@ -65,6 +78,8 @@ export type ServerSettings = {
   runsHarness?: boolean;
   /** Whether the running engine was built with the artifact tools. */
   engineHasArtifacts?: boolean;
+  /** Only of an engine that the server started, whose chats nobody else changes. */
+  chatRecord?: ChatRecord;
   /** Why it couldn't download a package, by the package's name. */
   pluginFailures?: Map<string, string>;
   engineChecks?: ConfigDiagnostics;

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import type { ChatListQuery } from "../config/server-config.ts";
 import { listSessionsWithout } from "./chat-reads.ts";
-import type { ChatListQuery } from "./client.ts";
 
 // Each letter is a chat; capitals are hidden.
 for (const [all, limit, asked, listed, atEnd] of [

@@ -2,6 +2,8 @@
 // and turns the engine's errors into errors about the chat.
 import { bufferOf } from "@ombrelay/foundation/values/bytes";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
+import type { ChatListQuery, ServerConfig } from "../config/server-config.ts";
+import type { WorkspaceInfo } from "../config/workspace-info.ts";
 import { ApiError } from "../http/errors.ts";
 import {
   buildSession,
@@ -10,7 +12,7 @@ import {
   buildSessionSnapshot,
 } from "./chats.ts";
 import {
-  type ChatListQuery,
+  createWorkspaceOpencodeClient,
   type EngineClient,
   type EngineResult,
   unwrapOpencodeResult,
@@ -40,6 +42,19 @@ export const listWorkspaceSessions = (client: EngineClient, query: ChatListQuery
     checkList(list);
     return list;
   });
+
+/** The workspace's list as JSON bytes, which needs no engine where the record has it. */
+export async function listChats(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  query: ChatListQuery,
+): Promise<Buffer> {
+  const recorded = await config.chatRecord?.list(workspace, query);
+  if (recorded) return recorded;
+  const list = await listWorkspaceSessions(createWorkspaceOpencodeClient(config, workspace), query);
+  void config.chatRecord?.fill(workspace);
+  return list;
+}
 
 /**
  * What `list` gives, as JSON bytes and without the hidden chats. It is never asked for more than twice

@@ -2,7 +2,7 @@
 // engines.
 import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
-import type { ManagedEngineState, ServerConfig } from "../config/server-config.ts";
+import type { ChatListQuery, ManagedEngineState, ServerConfig } from "../config/server-config.ts";
 import type { WorkspaceInfo } from "../config/workspace-info.ts";
 import { ApiError } from "../http/errors.ts";
 import { loopbackFetch } from "../http/outbound.ts";
@@ -14,6 +14,7 @@ import {
   resolveWorkspaceOpencodeConnection,
 } from "./addresses.ts";
 import { ABOUT_GARBAGE, aboutEngineFailure, aboutSilence } from "./advice.ts";
+import { mayChangeChats } from "./chat-writes.ts";
 import { parseOpencodeErrorBody, resolveOpencodeDirectory } from "./engine-folder.ts";
 import { eventsOf } from "./event-stream.ts";
 import { getWhole } from "./exchange.ts";
@@ -45,7 +46,6 @@ type CallOptions = {
   /** Returns a GET's response as bytes, for large bodies that are only passed on. */
   asBytes?: boolean;
 };
-export type ChatListQuery = { roots?: boolean; start?: number; search?: string; limit?: number };
 type Chat = { sessionID: string };
 type Prompt = {
   parts: { type: "text"; text: string }[];
@@ -83,7 +83,9 @@ export function createWorkspaceOpencodeClient(
     return { address, headers };
   }
 
-  function ask(method: string, path: string, options: CallOptions) {
+  async function ask(method: string, path: string, options: CallOptions) {
+    const folder = options.folder ?? directory;
+    if (folder && mayChangeChats(method, path)) await config.chatRecord?.willChange(folder);
     const { address, headers } = requestOf(path, options);
     const { signal, body } = options;
     return send(address, { method, headers, signal, body: JSON.stringify(body) });

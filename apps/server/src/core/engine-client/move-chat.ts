@@ -46,7 +46,10 @@ export async function moveWorkspaceSession(
     throw new ApiError(404, "session_not_found", message);
   }
   await assertNobodyAtWork(client);
-  if (source.id !== destination.id) await askToMove(client, sessionID, directory);
+  if (source.id !== destination.id) {
+    await config.chatRecord?.willChange(directory);
+    await askToMove(client, sessionID, directory);
+  }
 
   const there = createWorkspaceOpencodeClient(config, destination);
   const moved = await readWorkspaceSession(there, sessionID);

@@ -3,6 +3,8 @@ import { normalizeWorkspacePath } from "@ombrelay/foundation/workspaces/ids";
 import type { ServerConfig } from "../config/server-config.ts";
 import { isProject, type WorkspaceInfo } from "../config/workspace-info.ts";
 import { createWorkspaceOpencodeClient, stopRunningIn } from "../engine-client/client.ts";
+import { resolveOpencodeDirectory } from "../engine-client/engine-folder.ts";
+import { openListedChats } from "../state/listed-chats.ts";
 import { forgetPublishedWorkspace } from "../state/published-artifacts.ts";
 import { deleteArtifacts } from "../state/workspace-artifacts.ts";
 import { removeScratchDir } from "./chat-folders.ts";
@@ -23,9 +25,12 @@ export async function deleteBelongings(
   const { path } = workspace;
   if (!isProject(workspace) || isProjectFolder(config.workspaces, path)) return;
   // No window could stop its chats any more, or answer what they ask.
-  const stopped = stopRunningIn(createWorkspaceOpencodeClient(config, workspace));
-  await firstOf(stopped, { ms: STOP_WAIT_MS });
+  if (config.engineInstances.has(workspace)) {
+    const stopped = stopRunningIn(createWorkspaceOpencodeClient(config, workspace));
+    await firstOf(stopped, { ms: STOP_WAIT_MS });
+  }
   await forgetPublishedWorkspace(config, [path, await normalizeWorkspacePath(path)]);
+  (await openListedChats(config)).forget(resolveOpencodeDirectory(workspace) ?? path);
   if (!config.scratchRoot) return;
   await removeScratchDir(config.scratchRoot, path).catch((error: unknown) => {
     console.warn("[scratch] could not delete the scratch folder of a removed project", error);

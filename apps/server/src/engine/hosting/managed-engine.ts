@@ -1,6 +1,7 @@
 // The server's own engine: started in the app's folders with the app's settings, refused when it has
 // loaded anything else, and made the one that requests go to.
 import { mkdir, open } from "node:fs/promises";
+import { optionalStep } from "@ombrelay/foundation/async/optional-step";
 import {
   assertDatabaseIsOpen,
   isDatabaseCutShort,
@@ -19,6 +20,7 @@ import {
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { getArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
 import { basicCredentials } from "../../core/engine-client/addresses.ts";
+import { createChatRecord } from "../../core/engine-client/chat-record.ts";
 import { patientClients } from "../../core/http/patient.ts";
 import {
   readRuntimeOpencodeConfig,
@@ -88,9 +90,18 @@ export async function prepareManagedEngine(
     stopRewrites();
     throw error;
   });
+  const chats = createChatRecord(config, database);
+  await optionalStep("the record of chats", chats.begin, undefined);
   let identity: string | undefined;
 
+  /** For a start that failed: releases the listeners and state for this server's engines. */
+  function release(): void {
+    stopRewrites();
+    if (identity) clearTrustedOpencodeProcess(config, identity);
+  }
+
   return {
+    release,
     /**
      * Resolves once the engine has passed the isolation check. One that fails it is stopped first.
      */
@@ -160,12 +171,12 @@ export async function prepareManagedEngine(
       return engine;
     },
 
-    /**
-     * Releases the listeners and state for this server's engines. The caller closes the engines.
-     */
-    release(): void {
-      stopRewrites();
-      if (identity) clearTrustedOpencodeProcess(config, identity);
+    /** Stops the engine, after which none is started again. */
+    async stop({ close }: ManagedOpencodeServer): Promise<void> {
+      await chats.readChanged();
+      release();
+      await close();
+      await chats.end();
     },
   };
 }

@@ -13,6 +13,7 @@ import {
   resolveWorkspaceOpencodeConnection,
 } from "../../core/engine-client/addresses.ts";
 import { aboutSilence } from "../../core/engine-client/advice.ts";
+import { mayChangeChats } from "../../core/engine-client/chat-writes.ts";
 import { createWorkspaceOpencodeClient } from "../../core/engine-client/client.ts";
 import { resolveOpencodeDirectory } from "../../core/engine-client/engine-folder.ts";
 import { isEventStream } from "../../core/engine-client/event-stream.ts";
@@ -124,6 +125,9 @@ export async function proxyOpencodeRequest({
   const route = proxyPath.replace(/^\/opencode/, "") || "/";
   const path = route + confined.search;
   const { signal } = request;
+  if (mayChangeChats(method, route)) {
+    for (const about of folders) if (about) await config.chatRecord?.willChange(about);
+  }
   await engineStateAfterRestart(config, signal);
   /** Looked up for each try, since an engine that was started again has another address. */
   const outgoing = () => {

@@ -1,0 +1,168 @@
+import assert from "node:assert/strict";
+import { copyFile, mkdir, rename } from "node:fs/promises";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { createEngine } from "../../../../../stand-ins/engine/src/engine.ts";
+import {
+  createTestClient,
+  createTestPlace,
+  credentials,
+} from "../../../../../stand-ins/engine/src/fixture-engine.ts";
+import { createDatabase } from "../../../../../stand-ins/engine/src/store/database.ts";
+import { createSessionStore } from "../../../../../stand-ins/engine/src/store/sessions.ts";
+import { runServer } from "../../testing/running-server.ts";
+import { createChatRecord } from "./chat-record.ts";
+
+type Chat = { id: string; title: string };
+type Restart = { isKilled?: boolean; isChanged?: boolean };
+
+/** A server with three projects, whose engine ends and starts as the test says. */
+async function start(t: TestContext) {
+  const {
+    root,
+    directory: home,
+    environment,
+  } = await createTestPlace(t, () => ({ text: "Done." }));
+  const folders = ["one", "two", "three"].map((name) => join(root, name));
+  for (const folder of folders) await mkdir(folder);
+  const database = join(root, "data", "opencode", "opencode.db");
+  const options = { environment, workingFolder: home, credentials };
+  let engine = createEngine(options);
+  const url = await engine.listen(0, "127.0.0.1");
+  const { username: opencodeUsername, password: opencodePassword } = credentials;
+  const { config, ask } = await runServer(t, {
+    artifactsPort: {},
+    options: { workspaces: folders, opencodeBaseUrl: url, opencodeUsername, opencodePassword },
+  });
+  t.after(() => engine.stop());
+  let record = createChatRecord(config, database);
+  await record.begin();
+  config.engineInstances.begin(url, home);
+
+  return {
+    config,
+    /** Asks the engine about a project without the server's knowledge. */
+    direct: (project: number) => createTestClient(url, folders[project]!).ask,
+    call: (project: number, route: string, body?: object) => {
+      const path = route.replace(" ", ` /workspace/${config.workspaces[project]?.id}`);
+      return ask(path, { as: "window", body });
+    },
+    hasInstance: (project: number) => config.engineInstances.has(config.workspaces[project]!),
+    /**
+     * Ends the engine, in an orderly way or not, and starts the next one. Between them another program
+     * may change its chats: after a kill in a new file, else in the same.
+     */
+    async restart({ isKilled = false, isChanged = false }: Restart = {}) {
+      if (!isKilled) await record.readChanged();
+      await engine.stop();
+      if (!isKilled) await record.end();
+      if (isChanged) {
+        const file = isKilled ? `${database}.new` : database;
+        if (isKilled) await copyFile(database, file);
+        const chats = createDatabase(file);
+        createSessionStore(chats).create({ directory: folders[0]!, title: "From outside" });
+        chats.close();
+        await rename(file, database);
+      }
+      record = createChatRecord(config, database);
+      await record.begin();
+      engine = createEngine(options);
+      await engine.listen(Number(new URL(url).port), "127.0.0.1");
+      config.engineInstances.begin(url, home);
+    },
+  };
+}
+
+/** Numbers below the given one that are the same in each run. */
+function createDice(seed: number) {
+  let state = seed;
+  return (below: number) => {
+    state = (state * 1_103_515_245 + 12_345) % 2 ** 31;
+    return Math.floor((state / 2 ** 31) * below);
+  };
+}
+
+const WORDS = [
+  "Tea",
+  "tea",
+  "ÉTÉ",
+  "été",
+  "İzmir",
+  "50%",
+  "a_b",
+  'a "b"',
+  "\\",
+  "\u2028",
+  "😀",
+  "x",
+];
+
+test("a project that the engine doesn't serve lists and searches its chats as the engine would", async (t) => {
+  const { direct, call, restart, hasInstance } = await start(t);
+  const roll = createDice(7);
+  const word = () => WORDS[roll(WORDS.length)]!;
+  const engine = direct(0);
+  const ids: string[] = [];
+  for (let made = 0; made < 80; made += 1) {
+    const parentID = roll(4) === 0 ? ids[roll(ids.length)] : undefined;
+    const chat = { title: `${word()} ${word()}`, parentID };
+    ids.push((await engine<Chat>("POST", "/session", chat)).id);
+    const body = roll(2) ? { title: word() } : { time: { archived: made } };
+    if (roll(3) === 0) await engine("PATCH", `/session/${ids[roll(ids.length)]}`, body);
+  }
+  const queries = Array.from({ length: 150 }, () => {
+    const query = new URLSearchParams();
+    if (roll(2)) query.set("roots", `${roll(2) === 0}`);
+    if (roll(2)) query.set("search", roll(2) ? word() : word().slice(0, 1));
+    if (roll(2)) query.set("start", `${roll(90)}`);
+    if (roll(2)) query.set("limit", `${1 + roll(90)}`);
+    return query;
+  });
+  const answers = () =>
+    Promise.all(queries.map(async (query) => (await call(0, `GET /sessions?${query}`)).body));
+  const asked = await answers();
+  await restart();
+  assert.deepEqual([await answers(), hasInstance(0)], [asked, false]);
+});
+
+for (const seed of [1, 2, 3]) {
+  test(`whatever happens to the chats, each start lists those that the engine has: seed ${seed}`, async (t) => {
+    const { config, direct, call, restart, hasInstance } = await start(t);
+    const roll = createDice(seed);
+    const projects = [0, 1, 2];
+    const chatsOf = (project: number) => direct(project)<Chat[]>("GET", "/session?limit=999");
+    const listed = async (project: number) => (await call(project, "GET /sessions")).body["items"];
+
+    const happenings = [
+      listed,
+      (project: number) => call(project, "POST /opencode/session", { title: "New" }),
+      async (project: number) => {
+        const [chat] = await chatsOf(project);
+        const title = `Name ${roll(1_000)}`;
+        if (chat) await call(project, `PATCH /opencode/session/${chat.id}`, { title });
+      },
+      async (project: number) => {
+        const chat = (await chatsOf(project)).at(-1);
+        if (chat) await call(project, `DELETE /sessions/${chat.id}`);
+      },
+      async (project: number) => {
+        const [chat] = await chatsOf(project);
+        const destinationWorkspaceId = config.workspaces[(project + 1) % 3]!.id;
+        if (chat) await call(project, `POST /sessions/${chat.id}/move`, { destinationWorkspaceId });
+      },
+    ];
+    for (const project of projects) await listed(project);
+    for (let run = 0; run < 15; run += 1) {
+      for (let left = roll(6); left > 0; left -= 1) {
+        await happenings[roll(happenings.length)]!(roll(3));
+      }
+      const isKilled = roll(3) === 0;
+      const isChanged = roll(4) === 0;
+      await restart({ isKilled, isChanged });
+      for (const project of projects) {
+        assert.deepEqual(await listed(project), await chatsOf(project), `run ${run}`);
+        if (!isKilled && !isChanged) assert.equal(hasInstance(project), false, `run ${run}`);
+      }
+    }
+  });
+}

@@ -1,0 +1,133 @@
+// Keeps the record of the projects' chats (core/state/listed-chats.ts) true. A project's list is recorded
+// when it was read whole, and holds until the first request that may change a chat there. From then on
+// the engine alone knows the project's chats, until they are read again when it stops, or at the next
+// start if it was killed.
+import { stat } from "node:fs/promises";
+import { firstOf } from "@ombrelay/foundation/async/first-of";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
+import { unlessMissing } from "@ombrelay/foundation/files/look-up";
+import { messageOf } from "@ombrelay/foundation/values/errors";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
+import type { ChatRecord, ServerConfig } from "../config/server-config.ts";
+import type { WorkspaceInfo } from "../config/workspace-info.ts";
+import { openListedChats } from "../state/listed-chats.ts";
+import { createWorkspaceOpencodeClient } from "./client.ts";
+import { normalizeOpencodeDirectory, resolveOpencodeDirectory } from "./engine-folder.ts";
+
+/** More chats than a project has. Without a limit, an engine may choose one of its own. */
+const ALL = 1_000_000;
+
+/** The longest that the engine's stop waits for the last reading of the lists. */
+const LAST_READING_MS = 1000;
+
+/** `database` is the file in which the server's own engine keeps the chats. */
+export function createChatRecord(config: ServerConfig, database: string) {
+  /** How often something was written in a folder. */
+  const writes = new Map<string, number>();
+  const filled = new Set<string>();
+
+  /** Records the workspace's chats, unless they are recorded or change meanwhile. */
+  async function read(workspace: WorkspaceInfo, folder: string) {
+    const before = writes.get(folder);
+    try {
+      const chats = await openListedChats(config);
+      if (chats.isWhole(folder)) return;
+      const client = createWorkspaceOpencodeClient(config, workspace);
+      const { listWorkspaceSessions } = await import("./chat-reads.ts");
+      const list = await listWorkspaceSessions(client, { limit: ALL });
+      const isCurrent = config.chatRecord === record && writes.get(folder) === before;
+      if (isCurrent) chats.replace(folder, list.toString());
+    } catch (error) {
+      warn("record a project's chats", error);
+    }
+  }
+
+  const record: ChatRecord = {
+    async willChange(named) {
+      const folder = normalizeOpencodeDirectory(named);
+      writes.set(folder, (writes.get(folder) ?? 0) + 1);
+      try {
+        (await openListedChats(config)).markChanged(folder);
+      } catch (error) {
+        // The list is read again when the engine stops, so this matters only if the app is killed.
+        warn("note that a project's chats change", error);
+      }
+    },
+
+    async list(workspace, query) {
+      const folder = resolveOpencodeDirectory(workspace);
+      if (!folder || config.engineInstances.has(workspace)) return undefined;
+      try {
+        const list = (await openListedChats(config)).list(folder, query);
+        return list === undefined ? undefined : Buffer.from(list);
+      } catch (error) {
+        return warn("read a project's recorded chats", error);
+      }
+    },
+
+    async fill(workspace) {
+      const folder = resolveOpencodeDirectory(workspace);
+      if (!folder || writes.has(folder) || filled.has(folder)) return;
+      filled.add(folder);
+      await read(workspace, folder);
+    },
+  };
+
+  async function readIfIdle(workspace: WorkspaceInfo) {
+    const { data } = await createWorkspaceOpencodeClient(config, workspace).session.status();
+    // A chat at work changes once more when the engine stops.
+    const isIdle =
+      isRecord(data) && Object.values(data).every((one) => fieldsOf(one)["type"] === "idle");
+    const folder = resolveOpencodeDirectory(workspace);
+    if (isIdle && folder) await read(workspace, folder);
+  }
+
+  return {
+    /**
+     * Puts the record to use. Call it before the engine starts: when its database isn't as the last
+     * engine left it, it may hold other chats.
+     */
+    async begin(): Promise<void> {
+      const { file, content } = await lookAt(database);
+      const chats = await openListedChats(config);
+      const left = chats.readSource();
+      // An engine that was killed has left only what names the file.
+      chats.setSource(file, { keep: left === file || left === file + content });
+      config.chatRecord = record;
+    },
+
+    /** Records what has changed. Call it before the engine stops. */
+    async readChanged(): Promise<void> {
+      if (!config.chatRecord) return;
+      const used = config.workspaces.filter((one) => config.engineInstances.has(one));
+      await firstOf(mapBounded(used, readIfIdle, 4), { ms: LAST_READING_MS });
+    },
+
+    /** Call it when the engine has stopped. */
+    async end(): Promise<void> {
+      if (!config.chatRecord) return;
+      config.chatRecord = undefined;
+      try {
+        const { file, content } = await lookAt(database);
+        (await openListedChats(config)).setSource(file + content, { keep: true });
+      } catch (error) {
+        warn("note how the engine left its database", error);
+      }
+    },
+  };
+}
+
+function warn(what: string, error: unknown): undefined {
+  console.warn(`[sessions] could not ${what}:`, messageOf(error));
+}
+
+/** What tells a file from one put in its place, and its content from a later one. */
+async function lookAt(database: string) {
+  const [file, log] = await Promise.all(
+    [database, `${database}-wal`].map((path) => stat(path, { bigint: true }).catch(unlessMissing)),
+  );
+  return {
+    file: `${file?.ino}:${file?.birthtimeNs}`,
+    content: `:${file?.size}:${file?.mtimeNs}:${log?.size}:${log?.mtimeNs}`,
+  };
+}

@@ -1,0 +1,85 @@
+// The record of each project's list of chats, as the engine last gave it. With it a project's chats can
+// be listed although the engine has no instance for its folder.
+import type { ChatListQuery, ServerConfig } from "../config/server-config.ts";
+import {
+  inTransaction,
+  openOnce,
+  openRuntimeSqliteDatabase,
+  runtimeDbPath,
+} from "./runtime-database.ts";
+
+export type ListedChats = Awaited<ReturnType<typeof openTables>>;
+
+const stores = new Map<string, Promise<ListedChats>>();
+
+export const openListedChats = (config: ServerConfig): Promise<ListedChats> =>
+  openOnce(stores, runtimeDbPath(config), openTables);
+
+const TABLES = `
+  CREATE TABLE IF NOT EXISTS listed_chats (
+    folder TEXT NOT NULL,
+    position INTEGER NOT NULL,
+    parent TEXT,
+    title TEXT NOT NULL,
+    chat TEXT NOT NULL,
+    PRIMARY KEY (folder, position)
+  ) WITHOUT ROWID;
+  -- The folders whose chats are all recorded as they are.
+  CREATE TABLE IF NOT EXISTS chat_lists (folder TEXT PRIMARY KEY NOT NULL) WITHOUT ROWID;
+  -- One row: the file in which the engine keeps the chats.
+  CREATE TABLE IF NOT EXISTS chat_lists_source (source TEXT NOT NULL)`;
+
+async function openTables(path: string) {
+  const { sqlite } = await openRuntimeSqliteDatabase(path, TABLES);
+  const isWhole = sqlite.prepare("SELECT 1 FROM chat_lists WHERE folder = ?");
+  const markWhole = sqlite.prepare("INSERT OR IGNORE INTO chat_lists VALUES (?)");
+  const markChanged = sqlite.prepare("DELETE FROM chat_lists WHERE folder = ?");
+  const clear = sqlite.prepare("DELETE FROM listed_chats WHERE folder = ?");
+  const fill = sqlite.prepare(
+    `INSERT INTO listed_chats
+     SELECT ?, key, value ->> '$.parentID', coalesce(value ->> '$.title', ''), value FROM json_each(?)`,
+  );
+  const list = sqlite.prepare(
+    `SELECT '[' || coalesce(group_concat(chat, ',' ORDER BY position), '') || ']' AS list FROM (
+       SELECT position, chat FROM listed_chats
+       WHERE folder = $folder AND ($roots = 0 OR parent IS NULL)
+         AND instr(lower(title), lower($search)) > 0
+       ORDER BY position LIMIT $limit OFFSET $start)`,
+  );
+  const readSource = sqlite.prepare("SELECT source FROM chat_lists_source");
+
+  return {
+    /** The chats as a JSON list; undefined when the folder's record isn't whole. */
+    list(
+      folder: string,
+      { roots, start = 0, search = "", limit = -1 }: ChatListQuery,
+    ): string | undefined {
+      if (!isWhole.get(folder)) return undefined;
+      return String(list.get({ folder, roots: roots ? 1 : 0, start, search, limit })?.list);
+    },
+    /** Replaces the folder's record by the engine's whole list, as JSON. */
+    replace(folder: string, chats: string): void {
+      inTransaction(sqlite, () => {
+        clear.run(folder);
+        fill.run(folder, chats);
+        markWhole.run(folder);
+      });
+    },
+    isWhole: (folder: string) => isWhole.get(folder) !== undefined,
+    /** From now on the engine alone knows the folder's chats. */
+    markChanged: (folder: string) => void markChanged.run(folder),
+    forget(folder: string): void {
+      markChanged.run(folder);
+      clear.run(folder);
+    },
+    readSource: () => readSource.get()?.source,
+    /** Without `keep`, no folder's record counts as whole any more. */
+    setSource(source: string, { keep }: { keep: boolean }): void {
+      inTransaction(sqlite, () => {
+        if (!keep) sqlite.exec("DELETE FROM chat_lists");
+        sqlite.exec("DELETE FROM chat_lists_source");
+        sqlite.prepare("INSERT INTO chat_lists_source VALUES (?)").run(source);
+      });
+    },
+  };
+}
