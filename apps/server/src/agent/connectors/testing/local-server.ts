@@ -26,6 +26,11 @@ lines.on("line", async (line) => {
   }
   if (method !== "tools/list") return;
   if (answer) console.log(JSON.stringify({ id, ...answer }));
-  if (ANSWERS === "endless") setInterval(() => process.stdout.write("x".repeat(2 ** 20)), 1);
+  if (ANSWERS === "endless") writeOn();
   if (ANSWERS === "exit") process.exit();
 });
+
+/** Waits for the reader, since what a slow one hasn't taken would fill the memory. */
+function writeOn() {
+  process.stdout.write("x".repeat(2 ** 20), writeOn);
+}
