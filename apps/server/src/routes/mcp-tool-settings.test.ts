@@ -29,7 +29,7 @@ async function setUp(t: TestContext) {
     artifactsPort: {},
     config: { tesselApiOrigins: () => vouched },
   });
-  const names = ["docs", "locked", "locked_too", "brivane-cloud"];
+  const names = ["docs", "locked", "locked_too", "external", "brivane-cloud"];
   const mcp = Object.fromEntries(
     names.map((name) => [name, { type: "remote", url: `${origin}/${name}` }]),
   );
@@ -98,8 +98,16 @@ test("a question is traced to its tool only when exactly one fits", async (t) =>
   }
   const readEngineServers = () => engineMcpServers(config);
   const { isAmbiguous } = createMcpToolSettings({ config, readEngineServers });
-  const keys = ["bash", "nobody_x", "docs_get_file", "locked_too_x", "docs_a_b"];
-  assert.deepEqual(await Promise.all(keys.map(isAmbiguous)), [false, false, false, true, true]);
+  for (const [key, expected] of Object.entries({
+    bash: false,
+    external_directory: true,
+    nobody_x: false,
+    docs_get_file: false,
+    locked_too_x: true,
+    docs_a_b: true,
+  })) {
+    assert.equal(await isAmbiguous(key), expected, key);
+  }
 });
 
 test("a server that is removed takes what it was allowed with it, but not what was blocked", async (t) => {

@@ -80,12 +80,16 @@ export function createMcpToolSettings({ config, readEngineServers }: Needs) {
   return {
     resolve,
 
-    /** Whether the question is about a connector's tool, but can't tell which. */
+    /**
+     * Whether the question may be about a connector's tool, but can't tell which. The tool
+     * "directory" of a connector "external" asks as the engine does for every folder, and on Windows
+     * rules ignore letter case.
+     */
     async isAmbiguous(permission: string): Promise<boolean> {
-      if (isEngineBuiltInPermission(permission)) return false;
       const servers = (await readEngineServers()).filter(isAskedAboutMcpServer);
-      const isOfServer = servers.some((server) => canBeToolOf(server, permission));
-      return isOfServer && (await resolve(permission)).server === null;
+      if (!servers.some((server) => canBeToolOf(server, permission))) return false;
+      const isBuiltIn = isEngineBuiltInPermission(permission.toLowerCase());
+      return isBuiltIn || (await resolve(permission)).server === null;
     },
 
     async list(server: string): Promise<McpToolList> {
