@@ -67,6 +67,12 @@ export function createPlacing({ windowNamed, hostWindows, liveRecord }: Needs) {
       return true;
     },
 
+    /** Whether a window other than the named one shows the view. */
+    isShownBeside(windowName: string, id: string): boolean {
+      const place = shown.get(id);
+      return place !== undefined && place.windowName !== windowName;
+    },
+
     /** Whether an app window other than the named one has shown the view since. */
     isTakenFrom(windowName: string, id = activeId ?? ""): boolean {
       return isOtherAppWindow(shown.get(id)?.windowName, windowName);

@@ -1,6 +1,8 @@
 import assert from "node:assert/strict";
+import { EventEmitter } from "node:events";
 import { test } from "node:test";
 import { setImmediate as nextTurn } from "node:timers/promises";
+import type { WebContents } from "electron";
 import type { RequestEvent } from "../bridge/handlers.ts";
 import { raise } from "../windows/testing/fake-windows.ts";
 import { createArtifactViewChannels } from "./channels.ts";
@@ -130,7 +132,7 @@ test("a stopped view's process ends at once, a closed one's after its grace", as
   assert.deepEqual(log.slice(2), ["kill 2"]);
 });
 
-test("a view lies in one window, and only that window moves or closes it", async () => {
+test("a view lies in one window, which alone moves or closes it, or ends it by loading anew", async () => {
   const { views, opened, windows } = fakeArtifactViews();
   const [a, b] = [await opened("a"), await opened("b")];
   const channels = createArtifactViewChannels({
@@ -152,6 +154,11 @@ test("a view lies in one window, and only that window moves or closes it", async
   channels["ombrelay:published-artifact:close"](from("app:1"), "a");
   assert.deepEqual([windows[0].children, windows[1].children], [[b], [a]]);
   assert.deepEqual(a.bounds, { x: 13, y: 0, width: 125, height: 63 });
+
+  const firstPage = new EventEmitter();
+  views.followAppPage(firstPage as WebContents, "app:1");
+  firstPage.emit("did-navigate");
+  assert.deepEqual([windows[0].children, windows[1].children], [[], [a]]);
   channels["ombrelay:published-artifact:close"](from("app:2"), "a");
   assert.deepEqual(windows[1].children, []);
 });

@@ -102,8 +102,8 @@ export function createPublishedArtifactViews(needs: ViewNeeds) {
     return store.end(id, how);
   }
 
-  function destroy() {
-    for (const id of [...opening.keys(), ...store.ids()]) end(id);
+  function destroy(isMeant: (id: string) => boolean = () => true) {
+    for (const id of [...opening.keys(), ...store.ids()].filter(isMeant)) end(id);
   }
 
   function takeRefusedPopup(id: string): string | undefined {
@@ -118,7 +118,7 @@ export function createPublishedArtifactViews(needs: ViewNeeds) {
     open,
     close: (id: string) => void end(id),
     stop: (id: string) => end(id, { atOnce: true }),
-    destroy,
+    destroy: () => destroy(),
 
     openRefusedPopup(id: string): boolean {
       const url = takeRefusedPopup(id);
@@ -127,10 +127,14 @@ export function createPublishedArtifactViews(needs: ViewNeeds) {
     },
     dismissRefusedPopup: (id: string) => takeRefusedPopup(id) !== undefined,
 
-    /** The page's tabs hold the views: without it they would stay painted over the chat. */
-    followAppPage(page: WebContents) {
-      page.on("did-navigate", destroy);
-      page.on("render-process-gone", destroy);
+    /**
+     * The page's tabs hold the views, which without it would stay painted over the chat. What another
+     * window shows stays there.
+     */
+    followAppPage(page: WebContents, windowName: string) {
+      const endOwn = () => destroy((id) => !store.placing.isShownBeside(windowName, id));
+      page.on("did-navigate", endOwn);
+      page.on("render-process-gone", endOwn);
     },
 
     /** At sign-out. Rejects when a partition can't be cleared. */

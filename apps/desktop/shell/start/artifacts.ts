@@ -106,7 +106,7 @@ function followWindows(views: ArtifactViews, windows: Windows) {
     const [name, page] = [nameOfAppWindow(window), window.webContents];
     // A new window's first page must not end the views of the others. Waiting until it has loaded
     // would miss a reload meanwhile, which leaves the window's own views behind.
-    page.once("did-navigate", () => views.followAppPage(page));
+    page.once("did-navigate", () => views.followAppPage(page, name));
     window.on("close", () => views.hideWindow(name));
     window.on("closed", () => windows.registry.liveAppWindows().length > 0 || views.destroy());
   });
