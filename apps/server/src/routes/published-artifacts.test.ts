@@ -248,6 +248,21 @@ test("the agent's token gets past neither the policy nor the member's approval",
   assert.equal(outcome(await publish("p.html")), "201");
 });
 
+test("a page goes to the organisation in which its publish began", async (t) => {
+  const { cloud, write, publish, badge, ask } = await runPublishingServer(t);
+  const choose = (brivaneOrgId: string) =>
+    ask("PATCH /app/config", { as: "window", body: { ombrelay: { brivaneOrgId } } });
+  await write({ "p.html": PAGE });
+  await choose("org-small");
+  cloud.capabilities = () => choose("org-large").then(() => offering({}));
+  assert.equal(outcome(await publish("p.html")), "201");
+  cloud.capabilities = offering({});
+  assert.equal(cloud.uploads[0]?.organisation, "org-small");
+  assert.equal((await badge("p.html"))["published"], null);
+  await choose("org-small");
+  assert.partialDeepStrictEqual((await badge("p.html"))["published"], { version: 1 });
+});
+
 test("a yes holds for the page as it was when the member was asked", async (t) => {
   const { cloud, write, publish, approve, at } = await runPublishingServer(t);
   cloud.capabilities = offering({ publish: "ask" });

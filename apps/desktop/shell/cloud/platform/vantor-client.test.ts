@@ -42,6 +42,7 @@ for (const [call, expected] of [
     'POST /v1/mcp/approvals fresh {"capability":"mail","body":{}}',
   ],
   [(c) => c.publishArtifact({}, { move: true }), "POST /v1/artifacts?for=move remembered {}"],
+  [(c) => c.publishArtifact({}, { organisation: "given" }), "POST /v1/artifacts given {}"],
   [(c) => c.withdrawArtifact("a"), 'DELETE /v1/artifacts/a remembered {"via":"member"}'],
   [(c) => c.findArtifactByPath("a/../b"), "GET /v1/artifacts?pathKey=a%2F..%2Fb remembered"],
   [

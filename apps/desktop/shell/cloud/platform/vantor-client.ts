@@ -39,8 +39,8 @@ export function createVantorClient(options: VantorOptions) {
   const getJson = (path: string) => requestOk({ path });
   const read = (path: string, keep?: Pick<VantorRequest, "text" | "bytes">) =>
     request({ path, timeoutMs: READ_TIMEOUT_MS, ...keep });
-  const write = (method: string, path: string, body: unknown) =>
-    request({ method, path, body, timeoutMs: WRITE_TIMEOUT_MS });
+  const write = (method: string, path: string, body: unknown, forOrgId?: string) =>
+    request({ method, path, body, timeoutMs: WRITE_TIMEOUT_MS }, forOrgId);
 
   return {
     request: (call: VantorRequest) => request(call),
@@ -88,8 +88,10 @@ export function createVantorClient(options: VantorOptions) {
     getArtifactCapabilities: () => request({ path: "/v1/artifacts/capabilities" }),
     findArtifactByPath: (pathKey: string) =>
       request({ path: route`/v1/artifacts?pathKey=${pathKey}` }),
-    publishArtifact: (body: unknown, { move }: { move?: boolean } = {}) =>
-      write("POST", move ? "/v1/artifacts?for=move" : "/v1/artifacts", body),
+    publishArtifact: (
+      body: unknown,
+      { move, organisation }: { move?: boolean; organisation?: string } = {},
+    ) => write("POST", move ? "/v1/artifacts?for=move" : "/v1/artifacts", body, organisation),
     withdrawArtifact: (id: string, via: "member" | "agent" = "member") =>
       write("DELETE", route`/v1/artifacts/${id}`, { via }),
     importArtifactRecords: (id: string, body: unknown) =>

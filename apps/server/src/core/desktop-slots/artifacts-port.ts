@@ -17,6 +17,9 @@ type FolderBody = {
   files: { path: string; contentType: string; contentBase64: string }[];
 };
 
+/** Without `organisation` the page goes to the one that is chosen by then. */
+type PublishOptions = { move?: boolean; organisation?: string };
+
 type RecordsBody = { collections: Record<string, { key: string; data: unknown }[]> };
 
 /**
@@ -29,7 +32,7 @@ export type ArtifactsPort = {
   capabilities(): Promise<CloudAnswer>;
   /** Returns the body itself, and throws for any status but 2xx. */
   desktopConfig?(): Promise<unknown>;
-  publish(body: PageBody | FolderBody, options?: { move?: boolean }): Promise<CloudAnswer>;
+  publish(body: PageBody | FolderBody, options?: PublishOptions): Promise<CloudAnswer>;
   importRecords?(id: string, body: RecordsBody): Promise<CloudAnswer>;
   /** Null when nobody is signed in. */
   memberId?(): string | null | Promise<string | null>;

@@ -27,7 +27,7 @@ export type PublishedFields =
   | { published: true; link: string; version: number; artifactId: string; access?: string }
   | { published: false };
 
-/** Get it before an upload, so that switching organisation meanwhile doesn't move the record. */
+/** In the organisation that is chosen now. */
 export const publishedFileKey = async (
   config: ServerConfig,
   { workspace, relativePath }: Omit<PublishedKey, "organisation">,

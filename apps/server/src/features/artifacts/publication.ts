@@ -20,6 +20,8 @@ import type { PlaceKind, RealPlace } from "./places.ts";
 export type Publication = {
   config: ServerConfig;
   port: ArtifactsPort;
+  /** The one that was chosen when it began, which the page is meant for; empty for none. */
+  organisation: string;
   /** The absolute path that the request named. */
   path: string;
   /** Call it once the content has been read. Throws when that isn't what the member agreed to. */
@@ -36,11 +38,11 @@ export type Publication = {
 
 /** Sends the page or folder. Returns what it became, and what the cloud says of its records. */
 export async function upload(
-  { port, move, caller }: Publication,
+  { port, organisation, move, caller }: Publication,
   body: Parameters<ArtifactsPort["publish"]>[0],
 ) {
   requireStillWanted(caller, "publish_failed");
-  const answer = await askCloud(() => port.publish(body, { move }));
+  const answer = await askCloud(() => port.publish(body, { move, organisation }));
   return {
     published: publishedFrom(answer, "files" in body),
     dataNotes: dataRulesNotes(answer.json),

@@ -4,7 +4,6 @@ import type { PublishResult } from "@ombrelay/types/artifacts";
 import { describeSkipped, MAX_NAMED_SKIPPED } from "../../core/artifacts/skipped-files.ts";
 import { pathBelow } from "../../core/artifacts/targets.ts";
 import type { ArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
-import { publishedFileKey } from "../../core/state/published-artifacts.ts";
 import { artifactError } from "./failures.ts";
 import { planFolder } from "./folder-plan.ts";
 import { readFolderFiles, walkFolder } from "./folder-walk.ts";
@@ -21,7 +20,7 @@ const SKIPPED_IN_REFUSAL = 10;
 type FolderFile = { path: string; contentType: string; bytes: Buffer };
 
 export async function publishFolder(publication: Publication): Promise<PublishResult> {
-  const { config, port } = publication;
+  const { config, port, organisation } = publication;
   const place = await realPlaceOf(config, publication.path, "folder");
   const { root, canonical } = place;
   const { entry, skipped, files: planned } = await plannedFolder(port, place.path);
@@ -33,7 +32,7 @@ export async function publishFolder(publication: Publication): Promise<PublishRe
     throw artifactError(500, "publish_failed", "The folder's entry page could not be read.");
   }
 
-  const key = await publishedFileKey(config, { workspace: root, relativePath: canonical });
+  const key = { organisation, workspace: root, relativePath: canonical };
   const title = publication.title || artifactTitle(html, place.path);
   const { published, dataNotes } = await upload(publication, {
     pathKey: folderPathKey({ root, relative: pathBelow(root, place.path) }),

@@ -5,7 +5,6 @@ import type { PublishResult } from "@ombrelay/types/artifacts";
 import type { ArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
 import {
   findPublishedRecord,
-  publishedFileKey,
   READ_RECORDS,
   warnOnFailure,
 } from "../../core/state/published-artifacts.ts";
@@ -30,10 +29,8 @@ export async function publishPage(publication: Publication): Promise<PublishResu
   const { page, notes } = await preparedPage(place, bytes, publication.title);
   const html = page.toString();
 
-  const key = await publishedFileKey(config, {
-    workspace: place.root,
-    relativePath: place.canonical,
-  });
+  const { organisation } = publication;
+  const key = { organisation, workspace: place.root, relativePath: place.canonical };
   // A file that was published under another spelling of its path stays the same artifact.
   const earlier = await warnOnFailure(READ_RECORDS, () =>
     findPublishedRecord(config, key, place.path),

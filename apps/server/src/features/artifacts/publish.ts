@@ -3,6 +3,7 @@ import { isAbsolute } from "node:path";
 import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
 import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
 import { type PublishResult, TITLE_MAX_CHARS } from "@ombrelay/types/artifacts";
+import { readBrivaneOrganization } from "../../agent/models/facts-cache.ts";
 import { contentState } from "../../core/artifacts/content-state.ts";
 import { titleTooLong } from "../../core/artifacts/targets.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
@@ -32,6 +33,7 @@ export async function publishArtifact(
     });
   }
 
+  const organisation = (await readBrivaneOrganization(config)) ?? "";
   // Nothing of the file is looked at before the organisation has allowed the publish.
   const port = requirePort();
   await requireAvailable(config, port, PUBLISHING_NOT_OFFERED);
@@ -44,6 +46,7 @@ export async function publishArtifact(
   return await publish({
     config,
     port,
+    organisation,
     path,
     async requireAsApproved() {
       if (approved !== undefined && (await contentState(path)) !== approved) {

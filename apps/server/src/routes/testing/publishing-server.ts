@@ -6,28 +6,32 @@ import type { TestContext } from "node:test";
 import type { ArtifactsPort, CloudAnswer } from "../../core/desktop-slots/artifacts-port.ts";
 import { runServer } from "../../testing/running-server.ts";
 
+/** An `Error` is thrown, and a function called, instead of answered. */
+type Given<Answer> = Answer | Error | (() => Promise<Answer>);
+
 type Upload = Parameters<ArtifactsPort["publish"]>[0];
 
 export async function runPublishingServer(t: TestContext) {
   const artifacts = new Map<string, { id: string; version: number }>();
-  /** A test changes these. An `Error` is thrown instead of answered. */
+  /** A test changes these. */
   const cloud = {
-    capabilities: { status: 200, json: { available: true } } as CloudAnswer | Error,
-    desktopConfig: { telemetryLevel: "off" } as object | (() => Promise<object>),
-    artifact: { status: 200, json: { records: { others: 0 } } } as CloudAnswer | Error,
+    capabilities: { status: 200, json: { available: true } } as Given<CloudAnswer>,
+    desktopConfig: { telemetryLevel: "off" } as Given<object>,
+    artifact: { status: 200, json: { records: { others: 0 } } } as Given<CloudAnswer>,
     /** Further fields of the response to a publish. */
     publishedAlso: {},
-    uploads: [] as (Upload & { move?: boolean })[],
+    uploads: [] as (Upload & Parameters<ArtifactsPort["publish"]>[1])[],
     withdrawals: [] as { id: string; via: string }[],
     artifacts,
   };
-  const answered = async (answer: CloudAnswer | Error) =>
-    answer instanceof Error ? Promise.reject(answer) : answer;
+  async function answered<Answer>(given: Given<Answer>): Promise<Answer> {
+    if (given instanceof Error) throw given;
+    return given instanceof Function ? given() : given;
+  }
 
   const artifactsPort: Partial<ArtifactsPort> = {
     capabilities: () => answered(cloud.capabilities),
-    desktopConfig: async () =>
-      typeof cloud.desktopConfig === "function" ? cloud.desktopConfig() : cloud.desktopConfig,
+    desktopConfig: () => answered(cloud.desktopConfig),
     async publish(body, options) {
       cloud.uploads.push({ ...body, ...options });
       const { id = randomUUID(), version = 0 } = artifacts.get(body.pathKey) ?? {};
