@@ -17,6 +17,7 @@ import { createMemberDisk } from "../../opencode-plugins/present/testing/member-
 import { runServer } from "../../testing/running-server.ts";
 import type { ServerConfig } from "../config/server-config.ts";
 import { createWorkspaceOpencodeClient } from "../engine-client/client.ts";
+import { createEngineInstances } from "../engine-client/instances.ts";
 import { startRecordingEngine } from "../engine-client/testing/recording-engine.ts";
 import {
   addedFoldersFile,
@@ -35,6 +36,7 @@ async function startMember(t: TestContext) {
   Object.assign(process.env, disk.env, { OMBRELAY_MACHINE_ROOT: disk.roots.machineRoot });
   const workspace = { id: "ws_1", name: "", preset: "", workspaceType: "local", path: disk.chat };
   const config = {
+    engineInstances: createEngineInstances(),
     workspaces: [workspace],
     opencodeUsername: credentials.username,
     opencodePassword: credentials.password,

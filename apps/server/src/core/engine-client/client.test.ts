@@ -10,6 +10,7 @@ import {
   runningSessions,
   unwrapOpencodeResult,
 } from "./client.ts";
+import { createEngineInstances } from "./instances.ts";
 import { startRecordingEngine } from "./testing/recording-engine.ts";
 
 const project = (baseUrl: string, more: Partial<WorkspaceInfo> = {}): WorkspaceInfo => ({
@@ -23,7 +24,8 @@ const project = (baseUrl: string, more: Partial<WorkspaceInfo> = {}): WorkspaceI
   opencodePassword: "secret",
   ...more,
 });
-const configOf = (...workspaces: WorkspaceInfo[]) => ({ workspaces }) as ServerConfig;
+const configOf = (...workspaces: WorkspaceInfo[]) =>
+  ({ workspaces, engineInstances: createEngineInstances() }) as ServerConfig;
 const clientOf = (workspace: WorkspaceInfo) =>
   createWorkspaceOpencodeClient(configOf(workspace), workspace);
 

@@ -131,7 +131,8 @@ test("A held folder is passed on as sent, and one named through a link as it is 
   const sent = `?directory=${once(once(site))}&x=1+2&location[directory]=${once("/srv/app")}`;
   const { search } = new URL(`http://127.0.0.1/${sent}`);
   const headers = { "x-opencode-directory": once(site) };
-  assert.deepEqual(await confine(sent, headers), { search, header: undefined });
+  const folders = [site, "/srv/app"];
+  assert.deepEqual(await confine(sent, headers), { search, header: undefined, folders });
 
   const linked = `?directory=${once(once(link))}&location%5Bdirectory%5D=${once(link)}&a=`;
   const confined = await confine(linked, { "x-opencode-directory": once(link) });
@@ -177,6 +178,6 @@ test("No other folder, and none of the engine's own workspaces, is reached", asy
   assert.equal(await confine("?workspace=w"), "workspace_not_allowed");
   assert.equal(await confine("?location[workspace]=w"), "workspace_not_allowed");
   assert.equal(await confine("", { "x-opencode-workspace": "w" }), "workspace_not_allowed");
-  const empty = { search: "?workspace=&directory=", header: undefined };
+  const empty = { search: "?workspace=&directory=", header: undefined, folders: [] };
   assert.deepEqual(await confine(empty.search, { "x-opencode-workspace": "" }), empty);
 });

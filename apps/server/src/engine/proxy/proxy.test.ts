@@ -7,6 +7,7 @@ import { type TestContext, test } from "node:test";
 import { brotliCompressSync, createGzip } from "node:zlib";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { type ArtifactsPort, setArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
+import { createEngineInstances } from "../../core/engine-client/instances.ts";
 import { startRecordingEngine } from "../../core/engine-client/testing/recording-engine.ts";
 import { ApiError, type RequestCall } from "../../core/http/errors.ts";
 import { serve } from "../../core/http/listener.ts";
@@ -20,7 +21,12 @@ async function startProxy(t: TestContext, baseUrl: string, managed: Partial<Serv
     ...{ id: "ws_1", name: "Site", path: "/projects/50% off", preset: "starter" },
     ...{ workspaceType: "local", baseUrl, opencodeUsername: "me", opencodePassword: "secret" },
   };
-  const config = { workspaces: [workspace], ...managed } as unknown as ServerConfig;
+  const engineInstances = createEngineInstances();
+  const config = {
+    workspaces: [workspace],
+    engineInstances,
+    ...managed,
+  } as unknown as ServerConfig;
   const { port, stop } = await serve({
     hostname: "127.0.0.1",
     port: 0,

@@ -6,6 +6,7 @@ import { after, before, test } from "node:test";
 import { pathToFileURL } from "node:url";
 import { type Roots, resolveRoots, serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import type { ServerConfig } from "../../core/config/server-config.ts";
+import { createEngineInstances } from "../../core/engine-client/instances.ts";
 import { startRecordingEngine } from "../../core/engine-client/testing/recording-engine.ts";
 import { createPermissionAnswers } from "./permission-answers.ts";
 import { proxyOpencodeRequest } from "./proxy.ts";
@@ -90,7 +91,8 @@ test("every way to a prompt route is watched, and anything else arrives byte for
     ...{ id: "ws_1", name: "Site", path: home, preset: "starter" },
     ...{ workspaceType: "local", baseUrl: engine.baseUrl },
   };
-  const config = { workspaces: [workspace] } as unknown as ServerConfig;
+  const engineInstances = createEngineInstances();
+  const config = { workspaces: [workspace], engineInstances } as unknown as ServerConfig;
   const permissions = createPermissionAnswers(async () => false);
   const post = async (path: string, body: string | Uint8Array<ArrayBuffer>) => {
     const request = new Request(`http://127.0.0.1/opencode${path}`, { method: "POST", body });

@@ -3,10 +3,15 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { TestContext } from "node:test";
 import type { ServerConfig } from "../../config/server-config.ts";
+import { createEngineInstances } from "../../engine-client/instances.ts";
 import { closeRuntimeDatabasesUnder } from "../runtime-database.ts";
 
 export const serverWith = (folder: string, settings: Partial<ServerConfig> = {}) =>
-  ({ configPath: join(folder, "server.json"), ...settings }) as ServerConfig;
+  ({
+    configPath: join(folder, "server.json"),
+    engineInstances: createEngineInstances(),
+    ...settings,
+  }) as ServerConfig;
 
 /** A server whose state lies in a folder of its own until the test ends. */
 export async function temporaryServer(t: TestContext, settings?: Partial<ServerConfig>) {

@@ -3,6 +3,7 @@ import { test } from "node:test";
 import type { ServerConfig } from "../../../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../../../core/config/workspace-info.ts";
 import { createWorkspaceOpencodeClient } from "../../../core/engine-client/client.ts";
+import { createEngineInstances } from "../../../core/engine-client/instances.ts";
 import { phaseFromFailure } from "./failure.ts";
 import { inspectOmbrelayCloud } from "./inspection.ts";
 import { usableByModel } from "./projection.ts";
@@ -33,7 +34,8 @@ function inspect(changes: Record<string, unknown>) {
         );
     });
   };
-  const config = { opencodeBaseUrl: "http://engine.test" } as ServerConfig;
+  const engineInstances = createEngineInstances();
+  const config = { opencodeBaseUrl: "http://engine.test", engineInstances } as ServerConfig;
   const engine = createWorkspaceOpencodeClient(config, { path: "/site" } as WorkspaceInfo, {
     fetch,
   });
