@@ -65,6 +65,23 @@ test("wrappers, repeated texts and naming labels get no line; a frame's lines ke
   );
 });
 
+test("the outline tells whether a box is ticked, and what else is chosen, open or disabled", () => {
+  const stateOf = (name: string, value: unknown) => {
+    const tree = frameOf([1, "checkbox", "Gift", [], { properties: [{ name, value: { value } }] }]);
+    return outlineOf(tree)[0]?.text.replace('[1] checkbox "Gift"', "");
+  };
+  for (const [name, value, told] of [
+    ["checked", "true", " checked=true"],
+    ["checked", "false", " checked=false"],
+    ["checked", "mixed", " checked=mixed"],
+    ["expanded", true, " expanded=true"],
+    ["disabled", false, ""],
+    ["focusable", true, ""],
+  ] as const) {
+    assert.equal(stateOf(name, value), told, `${name} ${value}`);
+  }
+});
+
 test("a long page is shown from the view on, under the lines that hold it", () => {
   const texts = [3, 4, 5, 6].map((id): Tree => [id, "StaticText", "x".repeat(9000)]);
   const lines = outlineOf(frameOf([1, "RootWebArea", "", [[2, "main", "", texts]]]));

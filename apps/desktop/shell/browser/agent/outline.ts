@@ -9,6 +9,9 @@ const WRAPPER_ROLES: ReadonlySet<string> = new Set(["generic", "none", "strong",
 /** Shown only when they say something that the element around them doesn't. */
 const TEXT_ROLES: ReadonlySet<string> = new Set(["StaticText", "LineBreak"]);
 
+/** Without them the agent would untick a box that it is asked to tick. */
+const STATES = new Set(["checked", "pressed", "selected", "expanded", "disabled"]);
+
 export type Frame = {
   /** The root comes first. */
   axNodes: AXNode[];
@@ -53,7 +56,7 @@ export function outlineOf(page: Frame): Line[] {
       if (isShown) {
         const [title, content] = [shownName(name), shownName(value)];
         const shown = `${role}${title && ` "${title}"`}${content && ` value="${content}"`}`;
-        const text = `${"  ".repeat(depth)}[${lines.length + 1}] ${shown}`;
+        const text = `${"  ".repeat(depth)}[${lines.length + 1}] ${shown}${statesOf(node)}`;
         lines.push({ backendNodeId, name, sessionId, holder, depth, text });
       }
 
@@ -71,6 +74,14 @@ export function outlineOf(page: Frame): Line[] {
 }
 
 const textOf = (field?: Protocol.Accessibility.AXValue) => String(field?.value ?? "");
+
+/** Of what isn't so, only an empty box is told. */
+const statesOf = ({ properties = [] }: AXNode) =>
+  properties
+    .map(({ name, value }) => ({ name, state: String(value.value) }))
+    .filter(({ name, state }) => STATES.has(name) && (state !== "false" || name === "checked"))
+    .map(({ name, state }) => ` ${name}=${state}`)
+    .join("");
 
 function namingLabelsOf(nodes: AXNode[]): Set<number | undefined> {
   const related = nodes
