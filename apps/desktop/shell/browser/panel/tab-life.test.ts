@@ -41,6 +41,12 @@ test("a sub-agent works in its chat's tabs, but never replaces the page of an ag
   assert.equal(await open("sub-5"), other);
   panel.turnEnded("chat");
   assert.equal(await open("chat"), other);
+
+  // The main agent may go on in its page after the member's next message.
+  panel.turnEnded("chat");
+  assert.equal(await open("sub-6"), one);
+  panel.closeForAgent(panel.tabContents(one)!);
+  assert.ok(![mains, other].includes(await open("sub-7")));
 });
 
 test("a page's alert is for whoever has its tab, and never for a member who didn't see it", async (t) => {

@@ -24,10 +24,14 @@ type Needs = {
 export type TabLife = ReturnType<typeof createTabLife>;
 
 export function createTabLife({ store, notices, closeBrowserTab }: Needs) {
-  /** The tab that this agent used last or else the latest that no other agent at work uses. */
+  /**
+   * The tab that this agent used last or else the latest that no other agent at work uses. A sub-agent
+   * leaves the main agent's alone, where a form may be half filled in since an earlier turn.
+   */
   const ownTabOf = ({ id, agent }: Chat) => {
     const tabs = store.agentTabsOf(id);
-    return tabs.findLast((tab) => tab.usedBy === agent) ?? tabs.findLast((tab) => !tab.usedBy);
+    const isFree = (tab: BrowserTab) => !tab.usedBy && (agent === id || !tab.isMainAgents);
+    return tabs.findLast((tab) => tab.usedBy === agent) ?? tabs.findLast(isFree);
   };
 
   return {
@@ -38,7 +42,7 @@ export function createTabLife({ store, notices, closeBrowserTab }: Needs) {
     /** Makes it the agent's current tab, and takes it back from the member. */
     useForAgent(tab: BrowserTab, { id, agent, directory }: Chat) {
       store.markUsed(tab);
-      Object.assign(tab, { holder: "agent", usedBy: agent });
+      Object.assign(tab, { holder: "agent", usedBy: agent, isMainAgents: agent === id });
       // Any of them may be saving a download next.
       for (const other of store.agentTabsOf(id)) other.downloadsTo = directory;
     },

@@ -38,6 +38,8 @@ export type BrowserTab = {
   wasShown?: boolean;
   /** The agent at work that used it last, by its own chat: a sub-agent's lies below the owner. */
   usedBy?: string;
+  /** Whether the last to use it was the owner's agent itself, which may want to go on in its page. */
+  isMainAgents?: boolean;
   /** The scratch folder of an agent's chat, which changes when the chat moves to another project. */
   downloadsTo?: string;
 
