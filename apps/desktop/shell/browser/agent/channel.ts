@@ -40,7 +40,9 @@ export const within = <Value>(work: Promise<Value>, ms: number, what: string) =>
   firstOf(work, {
     ms,
     onTimeout(): never {
-      throw new Error(`The browser tab did not answer ${what} in time.`);
+      throw new Error(
+        `The browser tab did not answer ${what} in time. Its page may be busy: try again later, or close the tab with web_act and open the page anew.`,
+      );
     },
   });
 

@@ -16,6 +16,9 @@ import { pageWords } from "./page-words.ts";
 import { screenshotOf } from "./pictures.ts";
 import { waitInPage } from "./waiting.ts";
 
+const STILL_LOADING =
+  "The page was still loading. If something is missing, wait for its text with web_act and take a new web_snapshot.";
+
 export function createVerbs(panel: BrowserPanel, tabs: DrivenTabs): Record<BrowserVerb, Verb> {
   const { click, fill, press, select } = createInputVerbs(panel, tabs);
 
@@ -45,7 +48,9 @@ export function createVerbs(panel: BrowserPanel, tabs: DrivenTabs): Record<Brows
   async function snapshot(call: Call) {
     const tab = tabs.pageOf(call);
     if (panel.showsArtifactNotice(tab.page)) return { text: ARTIFACT_LINK_NOTICE };
-    return { text: await tab.renderSnapshot() };
+    const wasLoading = tab.page.isLoading();
+    const text = await tab.renderSnapshot();
+    return { text: wasLoading ? `${text}\n${STILL_LOADING}` : text };
   }
 
   async function scroll(call: Call) {
