@@ -163,12 +163,13 @@ describe("the agent's verbs", () => {
     }
   });
 
-  test("a date, a time and a colour are filled as a member picks them, and a text with odd blanks is found", async (t) => {
+  test("a date, a time, a colour and a slider are filled as a member picks them, and a text with odd blanks is found", async (t) => {
     const agent = await newAgent(t);
     // Frameworks watch the element's own property, and ignore a change that they saw made there.
     await agent.visit(
       site.page(`<input type="date" aria-label="Day"><input type="time" aria-label="Hour">
-        <input type="color" aria-label="Paint"><input aria-label="Code"><p></p><script>
+        <input type="color" aria-label="Paint"><input type="range" max="2000" aria-label="Price">
+        <input aria-label="Code"><p></p><script>
         for (const field of document.querySelectorAll("input")) {
           let seen = "";
           Object.defineProperty(field, "value", { set: (value) => (seen = value), get() {
@@ -180,10 +181,12 @@ describe("the agent's verbs", () => {
     assert.match(await agent.fill('"Day"', "2026-12-31"), /^Filled \[\d+\] "Day"$/);
     assert.match(await agent.fill('"Hour"', "14:30"), /"Hour"$/);
     assert.match(await agent.fill('"Paint"', "#FF8800"), /holds "#ff8800"\.$/);
+    await assert.rejects(agent.fill('"Price"', "2001"), /it takes a value such as 1000\. Nothing/);
+    assert.match(await agent.fill('"Price"', "1499"), /"Price"$/);
     await agent.fill('"Code"', "4");
     assert.equal(await agent.act("press", { key: "2" }), "Pressed 2.");
     await agent.act("press", { key: "Enter" });
-    await agent.act("wait", { text: "2026-12-31 € 14:30 € #ff8800 € 42 €", seconds: 5 });
+    await agent.act("wait", { text: "2026-12-31 € 14:30 € #ff8800 € 1499 € 42 €", seconds: 5 });
   });
 
   test("a click reaches what wraps, what is taller than the view and what a header or its label hides", async (t) => {

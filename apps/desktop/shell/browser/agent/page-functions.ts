@@ -85,6 +85,7 @@ export function readyToFill(this: PageNode, text: string): Readiness {
     ["month", "2026-12"],
     ["week", "2026-W52"],
     ["color", "#336699"],
+    ["range", this.value],
   ]);
   const type = this.localName === "input" ? (this.type ?? "") : "";
   const example = examples.get(type);
