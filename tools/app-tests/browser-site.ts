@@ -22,6 +22,10 @@ export async function startSite() {
   };
 }
 
+/** Each number once, between dots and behind these words. */
+export const numbered = (count: number, before: string) =>
+  Array.from({ length: count }, (_, at) => `${before}.${at}.`).join("\n");
+
 function serve(request: IncomingMessage, response: ServerResponse, pages: string[]) {
   const { pathname, searchParams } = new URL(request.url!, "http://site");
   const [, kind, index] = pathname.split("/");
@@ -35,6 +39,8 @@ function serve(request: IncomingMessage, response: ServerResponse, pages: string
       return html(pages[Number(index)]);
     case "file":
       return response.end("tea");
+    case "log":
+      return response.setHeader("content-type", "text/plain").end(numbered(3000, "Line "));
     case "manual.pdf":
       return response.setHeader("content-type", "application/pdf").end("%PDF-1.4");
     case "endless":

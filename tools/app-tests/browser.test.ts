@@ -6,7 +6,7 @@ import { after, describe, type TestContext, test } from "node:test";
 import type { PanelTab } from "@ombrelay/types/desktop/browser";
 import { waitFor } from "desktop-stand-in";
 import { createBrowserCaller, uidOf } from "./browser-caller.ts";
-import { startSite } from "./browser-site.ts";
+import { numbered, startSite } from "./browser-site.ts";
 import { startApp } from "./start-app.ts";
 
 type Agent = ReturnType<typeof createBrowserCaller>;
@@ -253,6 +253,25 @@ describe("the agent's verbs", () => {
     }
     assert.ok(read.size > 1200);
     assert.equal(read.size, Math.max(...Array.from(read, Number)));
+  });
+
+  test("the same reads a long text file, and a page of too many elements for an outline", async (t) => {
+    const agent = await newAgent(t);
+    for (const [url, count] of [
+      [`${site.address}/log`, 3000],
+      [site.page(numbered(31_000, "<p>")), 31_000],
+    ] as const) {
+      await agent.visit(url);
+      const read = new Set<string>();
+      for (let dy: string | undefined = "0"; dy; ) {
+        await agent.act("scroll", { dy: Number(dy) });
+        const snapshot = await agent.text("snapshot");
+        assert.ok(snapshot.length < 20_500);
+        for (const [number] of snapshot.matchAll(/\.\d+\./g)) read.add(number);
+        dy = /by dy (\d+)/.exec(snapshot)?.[1];
+      }
+      assert.equal(read.size, count);
+    }
   });
 
   test("a dialog holds the tab until the agent answers it, and goes to the member at the turn's end", async (t) => {

@@ -53,6 +53,9 @@ export type PageDocument = {
   activeElement: PageNode | null;
   scrollingElement: PageNode | null;
   documentElement: PageNode;
+  body: PageNode | null;
+  contentType: string;
+  getElementsByTagName(name: string): { length: number };
   elementFromPoint(x: number, y: number): PageNode | null;
   getSelection(): { selectAllChildren(node: PageNode): void } | null;
 };

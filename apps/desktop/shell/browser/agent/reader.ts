@@ -1,11 +1,15 @@
 // Reads a tab's page with its frames, and finds the element behind a uid again.
+import { shownText } from "@ombrelay/types/shown-text";
 import type { Protocol } from "devtools-protocol";
 import type { SessionId, TabChannel } from "./channel.ts";
 import { cutSnapshot, pageContent, SNAPSHOT_CHARS, type View } from "./cut-snapshot.ts";
 import { type AXNode, type Frame, outlineOf, type UidRecord } from "./outline.ts";
+import { readLargePage as inThePage } from "./page-functions.ts";
 import type { PageNode } from "./page-types.ts";
 import { pageWords } from "./page-words.ts";
 
+/** With twice as many, the outline takes longer than a command may. */
+const MOST_ELEMENTS = 30_000;
 const FRAMES_ONLY = [{ type: "iframe", exclude: false }, { exclude: true }];
 
 export type AddressedNode = UidRecord & { backendNodeId: number };
@@ -94,7 +98,23 @@ export function createReader(tab: TabChannel) {
     return { value: answer.result.value as unknown, thrown };
   }
 
+  /** Chromium would take so long over the outline of such a page that the tab is lost to the agent. */
+  async function readLargePage(): Promise<string | undefined> {
+    const { value } = await evaluate(`(${inThePage})(${MOST_ELEMENTS}, ${SNAPSHOT_CHARS})`);
+    if (!value) return;
+    const { text, dy } = value as NonNullable<ReturnType<typeof inThePage>>;
+    const advice = dy
+      ? ` To read on, scroll with web_act by dy ${dy} and take a new web_snapshot.`
+      : "";
+    return `${pageContent(`Page text:\n${shownText(text)}`)}\n\nThe page is too long to list its elements, so this is its text from about where the tab is scrolled to.${advice}`;
+  }
+
   async function renderSnapshot(): Promise<string> {
+    const large = await readLargePage();
+    if (large) {
+      records = [];
+      return large;
+    }
     const lines = outlineOf(await frameOf());
     records = lines;
     const whole = lines.map(({ text }) => text).join("\n");
