@@ -13,7 +13,7 @@ import {
   CLOUD_CAPABILITY_ROUTE,
   capabilityToolIs,
   type RelayResult,
-  textPartsOf,
+  readableText,
 } from "../agent/connectors/capability-calls.ts";
 import type { EnginePlugin, ToolContext } from "./engine-hooks.ts";
 import { callLocalServer } from "./loopback-call.ts";
@@ -90,7 +90,7 @@ async function relay(call: object, signal: AbortSignal): Promise<RelayResult> {
 
 /** Throws the text of an error result. */
 function outputOf(result: RelayResult): string {
-  const text = textPartsOf(result).join("\n");
+  const text = readableText(result);
   if (result.isError) throw new Error(text || "The capability failed without saying why.");
   return text;
 }

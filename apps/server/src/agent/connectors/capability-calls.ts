@@ -44,6 +44,17 @@ export function catalogueIdOf(meta: unknown): string | undefined {
 export const textPartsOf = ({ content }: ToolResult): string[] =>
   content.flatMap(({ type, text }) => (type === "text" && text !== undefined ? text : []));
 
+/** What the agent reads of a result. A part may also be a file, of which only a text can be handed on. */
+export function readableText({ content }: ToolResult): string {
+  const parts = content.map((part) => {
+    const { text, uri, mimeType } = fieldsOf("resource" in part ? part.resource : part);
+    if (typeof text === "string") return text;
+    const known = [uri, mimeType].filter((value) => typeof value === "string").join(", ");
+    return `[${part.type}, not shown here${known && `: ${known}`}]`;
+  });
+  return parts.join("\n");
+}
+
 /** What the connection's tool wrote: the texts without the part that the cloud puts first. */
 export function toolTextOf(result: ToolResult): string {
   const texts = textPartsOf(result);
