@@ -54,7 +54,8 @@ export function validateIdTokenClaims(claims: Claims, expected: Expected) {
   if (!audiences.includes(expected.clientId)) throw refused("was not issued to this app");
   if (audiences.length > 1 && azp !== expected.clientId) throw refused("has an unexpected azp");
   if (typeof exp !== "number" || exp * 1000 <= expected.now - EXPIRY_SKEW_MS) {
-    throw refused("has expired");
+    // The token is seconds old, so it is the clock that is ahead.
+    throw refused("has expired. Check the date, time and time zone of this computer");
   }
   if (expected.nonce !== undefined && nonce !== expected.nonce) {
     throw refused("nonce does not match");

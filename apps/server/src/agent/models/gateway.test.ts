@@ -292,6 +292,13 @@ test("a sign-in that says itself what it could not reach isn't repeated", async 
   assert.equal(((await answer.json()) as { error: Error }).error.message, message);
 });
 
+test("a network's sign-in page doesn't pass for the model's answer", async () => {
+  const page = new Response("<html>", { headers: { "content-type": "text/html; charset=utf-8" } });
+  const { answer } = await call({ body: {}, answers: [page] });
+  assert.equal(answer.status, 502);
+  assert.match(await answer.text(), /could not be reached: a web page answered/);
+});
+
 test("settings that can't be read refuse no call", async () => {
   const { sent } = await call({
     body: { model: "plain" },

@@ -110,6 +110,11 @@ export async function handleBrivaneProxy(input: BrivaneProxyInput): Promise<Http
       span?.fail("not_signed_in");
       return notSignedIn();
     }
+    // To the engine it would be an answer that was cut off, which it doesn't ask for again.
+    if (answer.ok && answer.headers.get("content-type")?.includes("text/html")) {
+      await answer.body?.cancel();
+      throw new Error("a web page answered in its place, perhaps a network's sign-in page.");
+    }
     const shown = await withoutEngineRetry(answer);
     // The span sees the model API's original response, the other watchers what the engine gets.
     const watchers = [span?.watch(answer)];
