@@ -28,7 +28,7 @@ const TODO = `<title>Tasks</title><input aria-label="New task"><ul></ul><script>
 /** The agent of a chat of its own, whose tabs are closed after the test. */
 async function newAgent(t: TestContext, chat: string = crypto.randomUUID()) {
   t.after(() => app.callBridge("browser.closeChatTabs", chat));
-  return createBrowserCaller(await app.invoke("ombrelayServerInfo"), scratchRoot, chat);
+  return createBrowserCaller(await app.serverInfo(), scratchRoot, chat);
 }
 
 const listTabs = () => app.callBridge<PanelTab[]>("browser.listTabs");
@@ -625,7 +625,7 @@ describe("the member", () => {
   });
 
   test("ends the app by closing its last window, though an agent's tab is parked", async (t) => {
-    const agent = createBrowserCaller(await app.invoke("ombrelayServerInfo"), scratchRoot, t.name);
+    const agent = createBrowserCaller(await app.serverInfo(), scratchRoot, t.name);
     await agent.visit(site.page(TODO));
     await app.control.actOnWindow((await app.control.windows())[0]!.id, "close");
     await waitFor("the app's end", () =>

@@ -15,6 +15,12 @@ export function createMember(pageOf: () => Page) {
   const invoke = ((...args: unknown[]) =>
     callBridge("invokeDesktop", ...args)) as DesktopBridge["invokeDesktop"];
 
+  /** The local server's address and tokens, once it runs: the window is there sooner. */
+  async function serverInfo() {
+    await invoke("runtimeBootstrap");
+    return invoke("ombrelayServerInfo");
+  }
+
   const conversation = () => pageOf().getByRole("log", { name: "Conversation" });
 
   /** Types a message into the chat on screen and sends it. */
@@ -49,6 +55,7 @@ export function createMember(pageOf: () => Page) {
     callBridge,
     /** Runs a desktop command. */
     invoke,
+    serverInfo,
     conversation,
     say,
     answer,
@@ -73,8 +80,7 @@ export function createMember(pageOf: () => Page) {
 
     /** Asks a route of the local server, such as "GET /status", with the window's credentials. */
     async server<Answer = unknown>(route: string, body?: unknown): Promise<Answer> {
-      await invoke("runtimeBootstrap");
-      const { baseUrl, clientToken, hostToken } = await invoke("ombrelayServerInfo");
+      const { baseUrl, clientToken, hostToken } = await serverInfo();
       const headers = {
         authorization: `Bearer ${clientToken}`,
         "x-ombrelay-host-token": hostToken ?? "",

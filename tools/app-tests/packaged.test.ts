@@ -50,7 +50,7 @@ test("the shipped engine answers about an attached Word file", async () => {
 test("a page is compiled from the packages beside the archive", async () => {
   const path = join(app.project, "page.jsx");
   await writeFile(path, 'export default () => <p className="p-4" />;');
-  const { baseUrl, clientToken } = await app.invoke("ombrelayServerInfo");
+  const { baseUrl, clientToken } = await app.serverInfo();
   const preview = await fetch(`${baseUrl}/app/artifacts/preview?${new URLSearchParams({ path })}`, {
     headers: { authorization: `Bearer ${clientToken}` },
   });

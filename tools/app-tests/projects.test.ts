@@ -45,7 +45,7 @@ test("the window says why chats without a project are gone, and the next such ch
 });
 
 test("a remote workspace is discovered over the runtime's network", async () => {
-  const { baseUrl, clientToken } = await app.invoke("ombrelayServerInfo");
+  const { baseUrl, clientToken } = await app.serverInfo();
   const { projectDir } = await app.invoke("engineInfo");
   const input = { baseUrl: baseUrl ?? "", directory: projectDir };
   await assert.rejects(app.invoke("workspaceCreateRemote", input), /discovery failed \(401/);

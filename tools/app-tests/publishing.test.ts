@@ -42,7 +42,7 @@ async function visit(id: string, { sub }: Member = ada) {
 
 /** Calls a route with the engine's token alone, as a script of the agent's could. Returns its code. */
 async function callAsAgent(route: string, body: object) {
-  const { baseUrl, clientToken } = await app.invoke("ombrelayServerInfo");
+  const { baseUrl, clientToken } = await app.serverInfo();
   const headers = { authorization: `Bearer ${clientToken}` };
   const response = await fetch(`${baseUrl}/app/artifacts/${route}`, {
     method: "POST",

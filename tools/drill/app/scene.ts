@@ -35,8 +35,7 @@ export async function openAppScene({ parts, chance, report, onFailedWrite }: Sce
   /** After each start, since the address and the keys are new then. */
   async function connect() {
     pid = app.pid;
-    await app.invoke("runtimeBootstrap");
-    const { baseUrl, clientToken, hostToken } = await app.invoke("ombrelayServerInfo");
+    const { baseUrl, clientToken, hostToken } = await app.serverInfo();
     const memberKey = await app.callBridge<string>("publishedArtifacts.memberKey");
     for (const key of [clientToken!, hostToken!, memberKey]) secrets.add("server-key", key);
     headers["authorization"] = `Bearer ${clientToken}`;
