@@ -27,8 +27,9 @@ import { measureSkills } from "./skills.ts";
 import { measureMemory, measureStart } from "./start-and-memory.ts";
 import { measureTelemetry } from "./telemetry.ts";
 import { measureTerminal } from "./terminal.ts";
-import { measureFullStart, measurePauses, measureRest } from "./whole-app.ts";
+import { measurePauses, measureRest } from "./whole-app.ts";
 import { measureWorkbook } from "./workbook.ts";
+import { measureUnusedProjects, measureYear } from "./year.ts";
 
 const ROWS: Record<string, () => Promise<Line[]>> = {
   proxy: measureRate,
@@ -45,7 +46,8 @@ const ROWS: Record<string, () => Promise<Line[]>> = {
   "first-word": measureFirstWord,
   pauses: measurePauses,
   rest: measureRest,
-  "full-start": measureFullStart,
+  year: measureYear,
+  "unused-projects": measureUnusedProjects,
   cloud: measureCloud,
   chats: measureChatList,
   guards: measureGuards,

@@ -4,25 +4,42 @@ import { createMessageStore } from "../../stand-ins/engine/src/store/messages.ts
 import { createSessionStore } from "../../stand-ins/engine/src/store/sessions.ts";
 import type { MessageInfo } from "../../stand-ins/engine/src/store/types.ts";
 
-/** Adds empty chats of one folder to the stand-in engine's database. */
-export function addChats(databaseFile: string, directory: string, count: number) {
+/**
+ * Adds empty chats of one folder to the stand-in engine's database, and returns their ids.
+ * `changedAt` says when each was last changed, in place of now.
+ */
+export function addChats(
+  databaseFile: string,
+  directory: string,
+  count: number,
+  changedAt?: (number: number) => number,
+): string[] {
   const database = createDatabase(databaseFile);
   const store = createSessionStore(database);
-  database.together(() => {
-    for (let number = 0; number < count; number++) {
+  const ids = database.together(() =>
+    Array.from({ length: count }, (_, number) => {
       const title = `Chat ${number}: what became of the plan we made in spring`;
-      store.create({ directory, title, parentID: undefined, permission: undefined });
-    }
-  });
+      const common = { parentID: undefined, permission: undefined };
+      const { id } = store.create({ directory, title, ...common });
+      if (changedAt) {
+        const change = "updated = ?1, data = json_set(data, '$.time.updated', ?1)";
+        database.run(`UPDATE session SET ${change} WHERE id = ?2`, changedAt(number), id);
+      }
+      return id;
+    }),
+  );
   database.close();
+  return ids;
 }
+
+export const titleOfLongChat = (count: number) => `A chat of ${count} messages`;
 
 /** Adds a chat with that many messages, of which the member wrote every other one. */
 export function addLongChat(databaseFile: string, directory: string, count: number) {
   const database = createDatabase(databaseFile);
   const messages = createMessageStore(database);
   const { id: sessionID } = createSessionStore(database).create({
-    ...{ directory, title: `A chat of ${count} messages` },
+    ...{ directory, title: titleOfLongChat(count) },
     ...{ parentID: undefined, permission: undefined },
   });
   database.together(() => {

@@ -1,6 +1,5 @@
-// The packaged app with everything joined: its pauses, its rest, and its start with much data.
-import { globSync } from "node:fs";
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+// The packaged app with everything joined: its pauses and its rest.
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
@@ -8,18 +7,12 @@ import { launchApp, waitFor } from "desktop-stand-in";
 import { membersDay } from "../app-tests/members-day.ts";
 import { runApp, type TestApp } from "../app-tests/start-app.ts";
 import type { Line } from "./lines.ts";
-import { addChats } from "./many-chats.ts";
-import { asRatioOfTimes, compare, timed } from "./measuring.ts";
-import { makeFolder } from "./processes.ts";
 
 const PROGRAMS = join(import.meta.dirname, "programs");
-const PROBED = {
-  NODE_OPTIONS: `--import=${pathToFileURL(join(PROGRAMS, "main-thread-probe.mjs"))}`,
-};
+/** Has Node load the probe that `probeApp` reads. */
+export const PROBE = `--import=${pathToFileURL(join(PROGRAMS, "main-thread-probe.mjs"))}`;
+const PROBED = { NODE_OPTIONS: PROBE };
 const IDLE_MS = 60_000;
-const CHATS_ARE_SHOWN = '!!document.querySelector(".chat-list .entry")';
-const CHATS_WERE_READ =
-  'performance.getEntriesByType("resource").some(({ name }) => name.includes("/sessions?"))';
 
 type Reading = { cpuMs: number; megabytes: number; pauseMs: number };
 
@@ -30,7 +23,8 @@ async function readProbe(pid: number, output: () => Promise<string>): Promise<Re
   return JSON.parse(await waitFor("the probe", async () => (await readings())[earlier]?.[1]));
 }
 
-const probeApp = (app: TestApp) => readProbe(app.pid, () => readFile(app.outputFile, "utf8"));
+export const probeApp = (app: TestApp) =>
+  readProbe(app.pid, () => readFile(app.outputFile, "utf8"));
 
 /** A step that starts the app again reads as no pause: the new process isn't watched until its end. */
 export async function measurePauses(): Promise<Line[]> {
@@ -86,67 +80,4 @@ export async function measureRest(): Promise<Line[]> {
       aim: { atMost: 100 },
     },
   ];
-}
-
-export async function measureFullStart(): Promise<Line[]> {
-  await using started = new AsyncDisposableStack();
-  const folder = started.use(await makeFolder());
-  const full = await runApp(started, { packaged: true });
-  const empty = await runApp(started, { packaged: true, args: ["--workspace", folder.path] });
-  await full.ask("list the files");
-  await fill(full);
-  await empty.quit();
-
-  /** Usable: the selected project's chats are listed, and a message can be typed. */
-  async function timeStart(app: TestApp, isListed: string) {
-    const ms = await timed(async () => {
-      await app.restart();
-      // Waiting for a locator would look too seldom.
-      await app.page.waitForFunction(`${isListed} && !!document.querySelector("textarea")`);
-      await app.page.getByRole("textbox", { name: "Message" }).fill("");
-    });
-    await app.quit();
-    return ms;
-  }
-  const times = await compare(
-    5,
-    () => timeStart(full, CHATS_ARE_SHOWN),
-    () => timeStart(empty, CHATS_WERE_READ),
-  );
-  return [
-    {
-      what: "a start with 50 projects, 200 skills, 200 tasks and 10000 chats",
-      against: "a start with one empty project",
-      ...asRatioOfTimes(times),
-      aim: { atMost: 1.5 },
-    },
-  ];
-}
-
-/** Leaves the app closed. */
-async function fill(app: TestApp) {
-  const { selectedId, workspaces } = await app.invoke("workspaceBootstrap");
-  for (let at = workspaces.length; at < 50; at++) {
-    await app.invoke("workspaceCreate", {
-      folderPath: join(app.home, "Projects", `project-${at}`),
-    });
-  }
-  await app.invoke("workspaceSetSelected", selectedId!);
-  await app.invoke("workspaceSetRuntimeActive", selectedId!);
-  const skills = await app.invoke("resolveSkillRoot");
-  for (let at = 0; at < 200; at++) {
-    const name = `chore-${at}`;
-    await mkdir(join(skills, name), { recursive: true });
-    await writeFile(
-      join(skills, name, "SKILL.md"),
-      `---\nname: ${name}\ndescription: A chore\n---\nDo it.\n`,
-    );
-    await app.server("POST /scheduled-tasks", {
-      ...{ name, prompt: "list the files", folder: selectedId },
-      model: { providerID: "brivane", modelID: "any" },
-      schedule: { kind: "daily", time: "03:00", timezone: "UTC" },
-    });
-  }
-  await app.quit();
-  addChats(globSync(join(app.userData, "**/opencode.db"))[0]!, app.project, 10_000);
 }
