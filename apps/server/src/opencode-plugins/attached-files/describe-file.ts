@@ -4,6 +4,7 @@ import { messageOf } from "@ombrelay/foundation/values/errors";
 import { unreadable } from "../../agent/attachment-extractors/copies/unreadable.ts";
 import { findOrConvert } from "../../agent/attachment-extractors/find-or-convert.ts";
 import type { AttachedFile } from "../../agent/attachment-extractors/lines/file-line.ts";
+import { textInUtf8 } from "../../agent/attachment-extractors/text-in-utf8.ts";
 import { looksLikeText, readZipListing } from "../../agent/attachment-extractors/zip-listing.ts";
 import { bytesOf, type FilePart, IMAGE_EXTENSIONS } from "./file-part.ts";
 import { imageReferenceOf, keepCopy } from "./kept-copies.ts";
@@ -50,9 +51,8 @@ async function contentOf(
   if (kind === "image") return {};
   if (kind === "zip") return listingOf(bytes);
   if (kind === "text" || kind === "other") {
-    if (looksLikeText(bytes)) return { kind: "text" };
-    const text = textOfUtf16(bytes);
-    if (!text) return { kind: "other", type: mime };
+    const text = textInUtf8(bytes);
+    if (!text) return looksLikeText(bytes) ? { kind: "text" } : { kind: "other", type: mime };
     const { name: stem, ext } = parse(name);
     const path = await keepCopy(place, `${stem} (UTF-8)${ext}`, text);
     return { kind: "text", textCopy: { path, pages: 0, estimated: false } };
@@ -67,18 +67,6 @@ async function contentOf(
   }
   if (!("sheets" in copy)) return { textCopy: copy };
   return { textCopy: { path: copy.path, pages: 0, estimated: false }, sheets: copy.sheets };
-}
-
-/** In UTF-8, as the agent's tools read it. Windows still writes many a text file in UTF-16. */
-function textOfUtf16(bytes: Buffer): Buffer | undefined {
-  const encoding = { fffe: "utf-16le", feff: "utf-16be" }[bytes.toString("hex", 0, 2)];
-  if (!encoding) return undefined;
-  try {
-    const text = Buffer.from(new TextDecoder(encoding, { fatal: true }).decode(bytes));
-    return looksLikeText(text) ? text : undefined;
-  } catch {
-    return undefined;
-  }
 }
 
 function listingOf(bytes: Buffer): Partial<AttachedFile> {

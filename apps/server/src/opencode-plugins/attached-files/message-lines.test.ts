@@ -73,17 +73,21 @@ test("a missing text copy is made on a worker, and then found without one", asyn
   assert.equal(started.mock.callCount(), 1);
 });
 
-test("a text file in UTF-16 gets a copy that the agent's tools can read", async () => {
+test("a text file that isn't UTF-8 gets a copy that the agent's tools can read", async () => {
   const little = Buffer.from("\uFEFFthé\r\n", "utf16le");
   const big = Buffer.from(little).swap16();
-  for (const [name, bytes] of Object.entries({ "little.csv": little, "big.csv": big })) {
+  const windows = Buffer.from("thé\r\n", "latin1");
+  const files = { "little.csv": little, "big.csv": big, "windows.csv": windows };
+  for (const [name, bytes] of Object.entries(files)) {
     const [line = ""] = await linesOf(user(file(name, bytes)));
     assert.deepEqual(await readFile(copyIn(line)), bytes);
-    const copy = /: text file, 12 B\. .*Text copy: (.+ \(UTF-8\)\.csv) \(read it with Read\)/.exec(
+    const copy = /: text file, \d+ B\. .*Text copy: (.+ \(UTF-8\)\.csv) \(read it with Read\)/.exec(
       line,
     );
     assert.equal(await readFile(copy?.[1] ?? "", "utf8"), "thé\r\n");
   }
+  const cutOff = Buffer.from("thé, thé").subarray(0, -1);
+  assert.doesNotMatch((await linesOf(user(file("cut-off.csv", cutOff))))[0] ?? "", /Text copy/);
 });
 
 test("kept copies stay in the chat's folder, and two files of one name don't collide", async () => {

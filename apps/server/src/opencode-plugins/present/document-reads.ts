@@ -1,29 +1,60 @@
-// Points a read of a PDF, Office or mail file at its text copy, so that the model never gets its bytes.
+// Points a read of a file that the engine can't read at its text copy: a PDF, Office or mail file, so
+// that the model never gets its bytes, and a text in another encoding than UTF-8, so that the agent
+// doesn't write it back with broken letters.
 import { readFile, stat } from "node:fs/promises";
 import { basename } from "node:path";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
-import { kindOf, MAX_SOURCE_BYTES } from "../../agent/attachment-extractors/copies/kinds.ts";
+import { FILE_SESSION_MAX_FILE_BYTES } from "@ombrelay/types/limits";
+import {
+  type CopyKind,
+  kindOf,
+  MAX_SOURCE_BYTES,
+} from "../../agent/attachment-extractors/copies/kinds.ts";
+import {
+  makeFolderInInbox,
+  textCopyPathFor,
+} from "../../agent/attachment-extractors/copies/places.ts";
 import { unreadable } from "../../agent/attachment-extractors/copies/unreadable.ts";
 import { findOrConvert } from "../../agent/attachment-extractors/find-or-convert.ts";
+import { textInUtf8 } from "../../agent/attachment-extractors/text-in-utf8.ts";
+import { writeInPlace } from "../../agent/attachment-extractors/write-in-place.ts";
 import type { PresentContext } from "./feature.ts";
 import { attachmentsDirFor } from "./scratch-and-inbox.ts";
 
 /** Returns the folder guard's `onOwnRead`. */
 export function createDocumentReads({ directory, env }: Pick<PresentContext, "directory" | "env">) {
-  return async (path: string, args: unknown): Promise<void> => {
-    const kind = kindOf(path);
-    const found = kind && (await stat(path).catch(() => undefined));
-    // The engine has its own words for a missing file, and lists a folder.
-    if (!kind || !found?.isFile()) return;
+  const inbox = () => attachmentsDirFor(directory, env);
+
+  async function documentCopyOf(path: string, kind: CopyKind, size: number) {
     const refusal = ({ reason }: { reason: string }) =>
       new Error(`${path} can't be read: ${reason}.`);
-    if (found.size > MAX_SOURCE_BYTES[kind]) throw refusal(unreadable("too_large", kind));
-    const inbox = attachmentsDirFor(directory, env);
-    const job = { original: path, name: basename(path), mime: "", directory: inbox };
+    if (size > MAX_SOURCE_BYTES[kind]) throw refusal(unreadable("too_large", kind));
+    const job = { original: path, name: basename(path), mime: "", directory: inbox() };
     const copy = await findOrConvert(kind, job, await readFile(path));
     if (!copy) throw refusal(unreadable("unavailable", kind));
-    if (copy.status === "not_needed") return;
     if (copy.status === "unreadable") throw refusal(copy);
-    fieldsOf(args)["filePath"] = copy.path;
+    return copy.status === "ready" ? copy.path : undefined;
+  }
+
+  async function textCopyOf(path: string, size: number) {
+    // The window shows no larger text either.
+    if (size > FILE_SESSION_MAX_FILE_BYTES) return undefined;
+    const bytes = await readFile(path).catch(() => undefined); // the engine has its own words for it
+    const text = bytes && textInUtf8(bytes);
+    if (!text) return undefined;
+    const copy = textCopyPathFor(inbox(), bytes);
+    await makeFolderInInbox(inbox(), inbox());
+    await writeInPlace(copy, [text]);
+    return copy;
+  }
+
+  return async (path: string, args: unknown): Promise<void> => {
+    const found = await stat(path).catch(() => undefined);
+    // The engine has its own words for a missing file, and lists a folder.
+    if (!found?.isFile()) return;
+    const kind = kindOf(path);
+    const documentCopy = kind && (await documentCopyOf(path, kind, found.size));
+    const copy = documentCopy ?? (await textCopyOf(path, found.size));
+    if (copy) fieldsOf(args)["filePath"] = copy;
   };
 }

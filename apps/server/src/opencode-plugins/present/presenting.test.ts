@@ -69,7 +69,7 @@ test("a hand-over that the server refuses is not reported as done", async (t) =>
   await assert.rejects(present("notes.md"), /presenting it failed: Server is read-only/);
 });
 
-test("a read of a document gets its text copy, or the reason why there is none", async () => {
+test("a read of what the engine can't read gets a text copy, or the reason why there is none", async () => {
   async function read(filePath: string) {
     const args = { filePath };
     await hooks["tool.execute.before"]({ tool: "read", sessionID: "one" }, { args });
@@ -80,6 +80,8 @@ test("a read of a document gets its text copy, or the reason why there is none",
   assert.deepEqual([await read("notes.md"), await read("none.pdf")], ["notes.md", "none.pdf"]);
   await disk.put("A/Pose.msg", "float64 x");
   assert.equal(await read("Pose.msg"), "Pose.msg");
+  await writeFile(join(disk.a, "export.csv"), Buffer.from("Müller;Köln", "latin1"));
+  assert.equal(await readFile(await read("export.csv"), "utf8"), "Müller;Köln");
   await disk.put("A/noise.xlsx", "noise");
   await assert.rejects(read("noise.xlsx"), /can't be read: damaged, or not an Excel file\./);
 });
