@@ -3,7 +3,6 @@ import { symlink } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { after, before, test } from "node:test";
 import { createGuards, guardedPath } from "./guards.ts";
-import { createInboxGuard } from "./inbox-guard.ts";
 import {
   ATTACHED_PROGRAM_REFUSAL,
   chatRefusal,
@@ -14,7 +13,6 @@ import {
 } from "./refusals.ts";
 import { keptInboxDirFor, scratchDirFor } from "./scratch-and-inbox.ts";
 import { createMemberDisk, type MemberDisk } from "./testing/member-disk.ts";
-import { readToolCall } from "./tool-calls.ts";
 
 let disk: MemberDisk;
 before(async () => {
@@ -180,14 +178,10 @@ for (const [command, start] of [
 test("attached files are read and never changed", async () => {
   const inbox = keptInboxDirFor(disk.a, disk.env);
   assert.ok(inbox);
-  const guard = createInboxGuard(disk.a, disk.env);
   for (const folder of [inbox, ".opencode/ombrelay/inbox"]) {
     const filePath = join(folder, "notes.md");
     const patchText = `*** Update File: notes.md\n*** Move to: ${filePath}`;
-    const change = guard(
-      await readToolCall({ tool: "apply_patch", args: { patchText } }, disk.a, disk),
-    );
-    await assert.rejects(change, { message: INBOX_REFUSAL });
+    assert.equal(await refusal("apply_patch", { patchText }), INBOX_REFUSAL);
     assert.equal(await refusal("read", { filePath }), undefined);
   }
 });

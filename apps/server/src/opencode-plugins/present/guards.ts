@@ -20,8 +20,9 @@ export function createGuards(
   const guards = [
     createMissingFolderGuard(options),
     createFolderGuard(options),
-    createPlenvoFoldersGuard(directory, env),
+    // Before the next one, whose refusal would send the agent to the app's own screens.
     createInboxGuard(directory, env),
+    createPlenvoFoldersGuard(directory, env),
     ...afterwards,
   ];
   const home = pluginPath("OMBRELAY_MEMBER_HOME", env) ?? directory;
