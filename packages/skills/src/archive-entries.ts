@@ -1,4 +1,5 @@
 // The entries of a skill archive (".zip" or ".skill"), which comes from anyone, and why one is refused.
+import { isWritableName } from "@ombrelay/foundation/files/writable-name";
 import {
   fileTypeOf,
   findEndOfCentralDirectory,
@@ -33,9 +34,9 @@ export const unsafePathRefusal = (path: string): ArchiveRefused => ({
   error: `\`${path}\` in the archive points outside it, or is a name a computer cannot write.`,
 });
 
-export const tooLargeRefusal = (): ArchiveRefused => ({
+export const tooLargeRefusal = (maxBytes = MAX_UNPACKED): ArchiveRefused => ({
   archive: { code: "too_large" },
-  error: `The archive unpacks to more than ${MAX_ENTRIES} entries or ${MAX_UNPACKED / 1024 / 1024} MiB.`,
+  error: `The archive unpacks to more than ${MAX_ENTRIES} entries or ${maxBytes / 1024 / 1024} MiB.`,
 });
 
 export const unreadableRefusal = (): ArchiveRefused => ({
@@ -74,10 +75,7 @@ export function zipEntries(zip: Buffer): ArchiveEntry[] | undefined {
 export const hasUnsafePath = ({ name, parts }: ArchiveEntry): boolean =>
   /^[\\/]/.test(name) || parts.some(unsafePart);
 
-const unsafePart = (part: string): boolean =>
-  part === ".." ||
-  /[<>:|?*"\x00-\x1f]/.test(part) ||
-  /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i.test(part);
+const unsafePart = (part: string): boolean => part === ".." || !isWritableName(part);
 
 export const isFolderEntry = ({ name, parts, type }: ArchiveEntry): boolean =>
   type === "folder" || /[\\/]$/.test(name) || parts.length === 0;

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { makeZip, type TestEntry } from "@ombrelay/foundation/zip/testing/make-zip";
-import { unpackSkillArchive } from "./unpack-archive.ts";
+import { unpackArchive } from "./unpack-archive.ts";
 
 async function unpack(t: TestContext, zip: Buffer) {
   const root = await mkdtemp(join(tmpdir(), "archive-"));
@@ -12,7 +12,7 @@ async function unpack(t: TestContext, zip: Buffer) {
   const folder = join(root, "into");
   await mkdir(folder);
   await writeFile(join(root, "a.skill"), zip);
-  const refusal = await unpackSkillArchive(join(root, "a.skill"), folder);
+  const refusal = await unpackArchive(join(root, "a.skill"), folder);
   const written = await readdir(folder, { recursive: true });
   return { refusal, folder, written: written.map((path) => path.replaceAll("\\", "/")).sort() };
 }

@@ -1,6 +1,7 @@
 // Unpacks an archive that comes from anyone: every entry is judged before the first file is written.
 import { mkdir, readFile, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { writableName } from "@ombrelay/foundation/files/writable-name";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import {
   type ArchiveEntry,
@@ -21,14 +22,25 @@ import { linkRefusal, type SkillRefusal } from "./refusals.ts";
 
 type Refusal = SkillRefusal | ArchiveRefused;
 
+type Options = {
+  /** Both the largest archive and the most that it may unpack to. */
+  maxBytes?: number;
+  /** Changes a name that some computer can't write, in place of refusing the archive. */
+  rename?: boolean;
+};
+
 /**
  * Unpacks into an empty folder and returns null, or returns why not. A refusal may come after some
  * files were written, so the caller removes the folder then.
  */
-export async function unpackSkillArchive(archive: string, folder: string): Promise<Refusal | null> {
-  if ((await stat(archive)).size > MAX_UNPACKED) return tooLargeRefusal();
+export async function unpackArchive(
+  archive: string,
+  folder: string,
+  { maxBytes = MAX_UNPACKED, rename = false }: Options = {},
+): Promise<Refusal | null> {
+  if ((await stat(archive)).size > maxBytes) return tooLargeRefusal(maxBytes);
   const zip = await readFile(archive);
-  const files = filesToUnpack(zip);
+  const files = filesToUnpack(zip, { maxBytes, rename });
   if (!Array.isArray(files)) return files;
   for (const file of files) {
     const bytes = entryBytes(zip, file);
@@ -38,10 +50,14 @@ export async function unpackSkillArchive(archive: string, folder: string): Promi
   return null;
 }
 
-function filesToUnpack(zip: Buffer): ArchiveEntry[] | Refusal {
-  const entries = zipEntries(zip);
-  if (!entries) return unreadableRefusal();
-  if (entries.length > MAX_ENTRIES) return tooLargeRefusal();
+function filesToUnpack(
+  zip: Buffer,
+  { maxBytes, rename }: Required<Options>,
+): ArchiveEntry[] | Refusal {
+  const found = zipEntries(zip);
+  if (!found) return unreadableRefusal();
+  const entries = rename ? found.map(withWritableNames) : found;
+  if (entries.length > MAX_ENTRIES) return tooLargeRefusal(maxBytes);
   const files: ArchiveEntry[] = [];
   let unpackedBytes = 0;
   for (const entry of entries) {
@@ -51,11 +67,16 @@ function filesToUnpack(zip: Buffer): ArchiveEntry[] | Refusal {
     if (entry.type === "other") return unreadableRefusal();
     if (isFolderEntry(entry)) continue;
     unpackedBytes += entry.uncompressedSize;
-    if (unpackedBytes > MAX_UNPACKED) return tooLargeRefusal();
+    if (unpackedBytes > maxBytes) return tooLargeRefusal(maxBytes);
     files.push(entry);
   }
   return sharesItsData(zip, files) ? unreadableRefusal() : files;
 }
+
+const withWritableNames = (entry: ArchiveEntry): ArchiveEntry => ({
+  ...entry,
+  parts: entry.parts.map((part) => (part === ".." ? part : writableName(part))),
+});
 
 /** Returns false when the name is taken, or when a file stands where a folder is needed. */
 async function createFile(path: string, bytes: Buffer): Promise<boolean> {

@@ -7,7 +7,7 @@ import { entryAt } from "@ombrelay/foundation/files/look-up";
 import { makeWritable } from "@ombrelay/foundation/files/make-writable";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { noNameRefusal, plainOpeningRefusal } from "@ombrelay/skills/refusals";
-import { unpackSkillArchive } from "@ombrelay/skills/unpack-archive";
+import { unpackArchive } from "@ombrelay/skills/unpack-archive";
 import type { SkillWriteResult } from "@ombrelay/types/desktop/skills";
 import { realPathOf } from "./disk.ts";
 import { type JudgedSkill, judgeSkillFolder } from "./judge-folder.ts";
@@ -25,7 +25,7 @@ export async function importSkill({
   if (!(await entryAt(sourceDir))?.isFile()) return importFolder(sourceDir, target);
   const unpacked = await mkdtemp(join(tmpdir(), "brivane-skill-"));
   try {
-    const refusal = await unpackSkillArchive(sourceDir, unpacked);
+    const refusal = await unpackArchive(sourceDir, unpacked);
     if (!refusal) return await importFolder(unpacked, target);
     if (!("archive" in refusal)) return refused(refusal);
     return { ...failed(refusal.error), archive: refusal.archive };

@@ -3,6 +3,7 @@ import { lstat, rename, writeFile } from "node:fs/promises";
 import { extname, join } from "node:path";
 import { digestOfFile } from "@ombrelay/foundation/files/digest";
 import { withTemporaryFile } from "@ombrelay/foundation/files/temporary-files";
+import { writableName } from "@ombrelay/foundation/files/writable-name";
 import { cutToBytes } from "@ombrelay/foundation/values/cut";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { fileNameForWorkspaceId } from "@ombrelay/foundation/workspaces/ids";
@@ -45,13 +46,12 @@ export async function keepCopy(
 
 /** Of 255 bytes in a name, this leaves room for the digest and the extension. */
 const MAX_STEM_BYTES = 160;
-const WINDOWS_DEVICE = /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i;
 
 /** The name comes from anyone. The result is one path segment that every system can write. */
 function safeName(name: string) {
   const last = name.slice(Math.max(name.lastIndexOf("/"), name.lastIndexOf("\\")) + 1);
-  const cleaned = last.replace(/[\x00-\x1f\x7f<>:"|?*]/g, "_").replace(/[. ]$/, "_") || "file";
+  const cleaned = writableName(last) || "file";
   const extension = extname(cleaned).length <= 16 ? extname(cleaned) : "";
   const stem = cutToBytes(cleaned.slice(0, cleaned.length - extension.length), MAX_STEM_BYTES);
-  return { stem: WINDOWS_DEVICE.test(cleaned) ? `_${stem}` : stem, extension };
+  return { stem, extension };
 }

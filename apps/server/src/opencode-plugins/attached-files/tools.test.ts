@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdir, readdir, writeFile } from "node:fs/promises";
+import { mkdir, readdir, rm, writeFile } from "node:fs/promises";
 import { join, relative } from "node:path";
 import { after, test } from "node:test";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
@@ -65,6 +65,17 @@ test("nothing runs after a no, nor a file that was not attached", async () => {
   );
   await assert.rejects(run(await attach("a.txt", "words"), no), /is not a program/);
   assert.ok(!(await readdir(disk.a)).includes("ran"));
+});
+
+test("an archive from a Mac is unpacked, with the names changed that Windows can't write", async () => {
+  const names = ['Offer "new".txt', "10:30 call?/aux.md"];
+  const zip = makeZip(names.map((name) => ({ name })));
+  const told = await unpack(await attach("mac.zip", zip));
+  assert.match(String(told), /^Unpacked to .+mac\.zip\./);
+  const written = await readdir(join(unpacked, "mac.zip"), { recursive: true });
+  const expected = ["10_30 call_", join("10_30 call_", "_aux.md"), "Offer _new_.txt"];
+  assert.deepEqual(written.sort(), expected);
+  await rm(join(unpacked, "mac.zip"), { recursive: true });
 });
 
 test("an archive that is refused leaves nothing behind", async () => {

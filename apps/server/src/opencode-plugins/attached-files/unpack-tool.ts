@@ -1,7 +1,8 @@
 // Unpacks an attached zip with the app's own checks, so that the agent's shell never has to.
 import { mkdir, mkdtemp, rename, rm } from "node:fs/promises";
 import { basename, dirname, join, relative, sep } from "node:path";
-import { unpackSkillArchive } from "@ombrelay/skills/unpack-archive";
+import { unpackArchive } from "@ombrelay/skills/unpack-archive";
+import { MAX_ATTACHMENT_BYTES } from "@ombrelay/types/limits";
 import * as z from "zod";
 import { resolveRealEntryPath } from "../../core/real-paths/real-paths.ts";
 import type { PluginTool } from "../engine-hooks.ts";
@@ -10,7 +11,8 @@ import { type OwnFile, ownFile } from "../present/own-file.ts";
 import { scratchDirFor, UNPACKED_DIR } from "../present/scratch-and-inbox.ts";
 import { folderNameOfChat } from "./kept-copies.ts";
 
-/** In the scratch folder. Below it come the chat's id and the archive's name. */
+/** Photos hardly shrink in an archive, so whatever can be attached can be unpacked. */
+const MAX_UNPACKED = 2 * MAX_ATTACHMENT_BYTES;
 
 export const createUnpackTool = (context: PresentContext): PluginTool => ({
   description:
@@ -33,7 +35,7 @@ async function unpackWhole(archive: string, folder: string) {
   await mkdir(dirname(folder), { recursive: true });
   const staging = await mkdtemp(join(dirname(folder), ".unpacking-"));
   try {
-    const refusal = await unpackSkillArchive(archive, staging);
+    const refusal = await unpackArchive(archive, staging, { maxBytes: MAX_UNPACKED, rename: true });
     if (refusal) throw new Error(`The archive can't be unpacked. ${refusal.error}`);
     await rm(folder, { recursive: true, force: true });
     await rename(staging, folder);
