@@ -6,7 +6,7 @@ import { Failure, messageOf } from "../http/failure.ts";
 import type { PartContent } from "../store/types.ts";
 import { shownTypeOf } from "../tools/shown-types.ts";
 
-const MAX_BYTES = 100_000_000;
+const MAX_BYTES = 100 * 1024 * 1024;
 
 type File = { url: string; mime?: string; filename?: string };
 

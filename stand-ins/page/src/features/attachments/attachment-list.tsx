@@ -46,7 +46,8 @@ export function AttachmentList({ shown }: { shown: boolean }) {
     }
     const chat = app.chats.find(chatId);
     const what = `the copies of ${chat ? `"${titleOf(chat)}"` : "an older or deleted chat"}`;
-    return { names, what, text: `The agent can't read ${names} in that chat any more.` };
+    const text = `To keep the agent from reading ${names} again, delete the chat, too: its next message would bring the copies back.`;
+    return { names, what, text };
   };
 
   return (
