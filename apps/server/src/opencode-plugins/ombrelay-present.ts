@@ -6,6 +6,7 @@ import { composeOmbrelaySystemPrompt, isOmbrelayAgentRequest } from "../agent/pr
 import { type EngineHooks, idleChatOf, type PluginInput } from "./engine-hooks.ts";
 import { createCutReplies } from "./present/cut-replies.ts";
 import { createDocumentReads } from "./present/document-reads.ts";
+import { guardEncoding } from "./present/encoding-guard.ts";
 import { createPresentContext, type PresentFeature } from "./present/feature.ts";
 import { createFirstCopies } from "./present/first-copies.ts";
 import { createFolderSections } from "./present/folder-sections.ts";
@@ -26,6 +27,7 @@ export async function ombrelayPresent(input: PluginInput) {
     createNewConnectors(context),
     createFirstCopies(context),
     createInboxOutputs(context),
+    { beforeCall: guardEncoding },
     createCutReplies(),
     createGoals(context),
   ];

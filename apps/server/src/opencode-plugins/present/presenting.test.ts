@@ -69,7 +69,7 @@ test("a hand-over that the server refuses is not reported as done", async (t) =>
   await assert.rejects(present("notes.md"), /presenting it failed: Server is read-only/);
 });
 
-test("a read of what the engine can't read gets a text copy, or the reason why there is none", async () => {
+test("what the engine can't read is read from a text copy, or refused with the reason, and not edited", async () => {
   async function read(filePath: string) {
     const args = { filePath };
     await hooks["tool.execute.before"]({ tool: "read", sessionID: "one" }, { args });
@@ -82,6 +82,14 @@ test("a read of what the engine can't read gets a text copy, or the reason why t
   assert.equal(await read("Pose.msg"), "Pose.msg");
   await writeFile(join(disk.a, "export.csv"), Buffer.from("Müller;Köln", "latin1"));
   assert.equal(await readFile(await read("export.csv"), "utf8"), "Müller;Köln");
+  for (const args of [
+    { filePath: "export.csv", oldString: "K", newString: "C" },
+    { patchText: "*** Begin Patch\n*** Update File: export.csv\n@@\n-a\n+b\n*** End Patch" },
+  ]) {
+    const tool = "filePath" in args ? "edit" : "apply_patch";
+    const change = hooks["tool.execute.before"]({ tool, sessionID: "one" }, { args });
+    await assert.rejects(change, /export\.csv was not changed: it isn't saved in UTF-8/);
+  }
   await disk.put("A/noise.xlsx", "noise");
   await assert.rejects(read("noise.xlsx"), /can't be read: damaged, or not an Excel file\./);
 });

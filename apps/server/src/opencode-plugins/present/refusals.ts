@@ -107,6 +107,9 @@ export const missingFolderRefusal = (folder: string) =>
 export const copyFailedRefusal = (path: string, reason: string) =>
   `${path} was not changed, because a copy of it as it is now could not be kept first (${reason}). Do not change it with another tool or a command. Tell the member, who may have to close the file in another program or free some disk space.`;
 
+export const otherEncodingRefusal = (path: string) =>
+  `${path} was not changed: it isn't saved in UTF-8, and an edit would break its umlauts and other letters. Change it with a script that reads and writes the file in its own encoding (Windows programs use windows-1252 or UTF-16). Only if no other program needs that encoding, write the whole file anew.`;
+
 export const connectorNotReadyRefusal = (connector: string) =>
   `The connector ${connector} has only just been added, so this tool was not used. Its tools will be ready shortly. Carry on with the rest of the task, and tell the member to ask again in their next message.`;
 
