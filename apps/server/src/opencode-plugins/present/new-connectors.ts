@@ -1,11 +1,7 @@
 // A connector that the member adds is connected at once, but the engine reads the rule that makes its
 // tools ask only at the next reload. Until then they would run unasked, so they are refused.
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
-import {
-  canBeToolOf,
-  isAskedAboutMcpServer,
-  isEngineBuiltInPermission,
-} from "@ombrelay/types/mcp-tool-names";
+import { canBeToolOf, isAskedAboutMcpServer } from "@ombrelay/types/mcp-tool-names";
 import { rulesFor } from "./engine-permission.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
 import { connectorNotReadyRefusal } from "./refusals.ts";
@@ -25,7 +21,8 @@ export function createNewConnectors({ client }: Pick<PresentContext, "client">):
 
   return {
     async beforeCall({ tool }) {
-      if (!tool.includes("_") || isEngineBuiltInPermission(tool)) return;
+      // The app's own tools too: one of a connector "web" may have taken the name "web_open".
+      if (!tool.includes("_")) return;
       const loaded = (await config) ?? (await read("/config"));
       config = Promise.resolve(loaded);
       if (rulesFor(loaded["permission"], tool).length > 0) return;
