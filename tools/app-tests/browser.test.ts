@@ -260,6 +260,7 @@ describe("the agent's verbs", () => {
     for (const [url, count] of [
       [`${site.address}/log`, 3000],
       [site.page(numbered(31_000, "<p>")), 31_000],
+      [site.page(`<main style="height: 90vh; overflow: auto">${numbered(31_000, "<p>")}`), 31_000],
     ] as const) {
       await agent.visit(url);
       const read = new Set<string>();

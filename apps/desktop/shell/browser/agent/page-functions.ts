@@ -157,22 +157,24 @@ export function chooseOption(this: PageNode, wanted: string): Choice {
 
 /**
  * Of a page that is too large for an outline, and of a long text file, the part of its text at the view
- * and how far to scroll for the next one, 0 at the end. Null for any other page. Text and height are
- * taken to be in proportion, so that scrolling as told skips nothing.
+ * and how far to scroll for the next one, 0 at the end. Null for any other page. The text is spread
+ * evenly over what `scroll` moves, so that scrolling as told skips nothing.
  */
-export function readLargePage(mostElements: number, length: number) {
+export function readLargePage(scroll: typeof scrollPage, mostElements: number, length: number) {
   const { document } = window;
   const isFile = !/html|xml/.test(document.contentType);
   if (!isFile && document.getElementsByTagName("*").length <= mostElements) return null;
   const text = document.body?.innerText ?? "";
-  const scroller = document.scrollingElement;
-  if (!scroller || text.length <= (isFile ? length : 0)) return null;
-  const { scrollTop, scrollHeight } = scroller;
-  const start = Math.floor((text.length * scrollTop) / scrollHeight);
+  const rest = text.length - length;
+  if (rest <= 0) return isFile ? null : { text, dy: 0 };
+  const { top, end } = scroll(0);
+  const start = end && Math.floor((rest * top) / end);
+  if (top >= end - 1) return { text: text.slice(start, start + length + 100), dy: 0 };
   const lineEnd = text.lastIndexOf("\n", start + length);
-  const end = lineEnd > start && start + length < text.length ? lineEnd : start + length;
-  const dy = Math.floor((scrollHeight * end) / text.length - scrollTop);
-  return { text: text.slice(start, end), dy: end < text.length ? dy : 0 };
+  const stop = lineEnd > start ? lineEnd : start + length;
+  // One less, as the position is rounded.
+  const dy = Math.floor((end * stop) / rest - top) - 1;
+  return { text: text.slice(start, stop), dy: Math.min(dy, end - top) };
 }
 
 /** Moves what a wheel over the middle of the view would move; without `dy`, by one screen. */

@@ -4,7 +4,7 @@ import type { Protocol } from "devtools-protocol";
 import type { SessionId, TabChannel } from "./channel.ts";
 import { cutSnapshot, pageContent, SNAPSHOT_CHARS, type View } from "./cut-snapshot.ts";
 import { type AXNode, type Frame, outlineOf, type UidRecord } from "./outline.ts";
-import { readLargePage as inThePage } from "./page-functions.ts";
+import { readLargePage as inThePage, scrollPage } from "./page-functions.ts";
 import type { PageNode } from "./page-types.ts";
 import { pageWords } from "./page-words.ts";
 
@@ -100,7 +100,8 @@ export function createReader(tab: TabChannel) {
 
   /** Chromium would take so long over the outline of such a page that the tab is lost to the agent. */
   async function readLargePage(): Promise<string | undefined> {
-    const { value } = await evaluate(`(${inThePage})(${MOST_ELEMENTS}, ${SNAPSHOT_CHARS})`);
+    const values = [scrollPage, MOST_ELEMENTS, SNAPSHOT_CHARS];
+    const { value } = await evaluate(`(${inThePage})(${values.join()})`);
     if (!value) return;
     const { text, dy } = value as NonNullable<ReturnType<typeof inThePage>>;
     const advice = dy
