@@ -246,8 +246,8 @@ function describe(failure: unknown): string {
   }
 }
 
-const localClients = (config: ServerConfig) =>
-  config.workspaces
+const localClients = (config: ServerConfig, workspaces = config.workspaces) =>
+  workspaces
     .filter(({ workspaceType }) => workspaceType !== "remote")
     .map((workspace) => createWorkspaceOpencodeClient(config, workspace));
 
@@ -317,12 +317,16 @@ async function runningIn({ session }: EngineClient): Promise<string[] | undefine
   return Object.keys(data).filter((id) => isBusy(data[id]));
 }
 
+/** Of the projects in which a chat may be busy. */
+const usedClients = (config: ServerConfig) =>
+  localClients(config, config.workspaces.filter(config.engineInstances.has));
+
 /**
  * The ids of all busy chats; undefined when an engine didn't respond, since the list may be
  * incomplete.
  */
 export async function runningSessions(config: ServerConfig): Promise<Set<string> | undefined> {
-  const running = await Promise.all(localClients(config).map(runningIn));
+  const running = await Promise.all(usedClients(config).map(runningIn));
   return running.includes(undefined) ? undefined : new Set(running.flatMap((ids) => ids ?? []));
 }
 
@@ -333,5 +337,5 @@ export async function stopRunningIn(client: EngineClient): Promise<void> {
 }
 
 export async function stopRunningSessions(config: ServerConfig): Promise<void> {
-  await Promise.all(localClients(config).map(stopRunningIn));
+  await Promise.all(usedClients(config).map(stopRunningIn));
 }
