@@ -1,6 +1,7 @@
 // The agent's tool for the organisation's capabilities. It goes through the local server, which
 // has the rail's token, and asks the member when the rail wants an approval.
-import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import {
   type CapabilityQuestion,
   EXECUTE_CAPABILITY_PERMISSION,
@@ -28,6 +29,16 @@ const ASKED_AGAIN =
 
 const NO_RESULT =
   "The call to the organisation's connections ended without a result: the network may be down, or the call took too long. It may still have been carried out, so check before you repeat a change or send anything again.";
+
+/** What to do about a rail that refused the call with this status. */
+function adviceFor(status: unknown): string {
+  if (status === 401) {
+    return " The access to them has lapsed. Try once more in a moment; if that fails too, ask the member to sign in again under Settings, Account.";
+  }
+  if (status === 403) return " Tell the member that their organisation doesn't allow this.";
+  if (status !== 429 && Number(status) < 500) return "";
+  return " Try once more in a moment; if that fails too, tell the member that they are unavailable for now.";
+}
 
 export const cloudCapability: EnginePlugin = async () => ({
   tools: {
@@ -83,8 +94,13 @@ async function relay(call: object, signal: AbortSignal): Promise<RelayResult> {
   try {
     return (await callLocalServer(CLOUD_CAPABILITY_ROUTE, { body: call, signal })) as RelayResult;
   } catch (cause) {
+    const code = errorCodeOf(cause);
+    if (code === "rail_refused") {
+      const { status } = fieldsOf((cause as { details?: unknown }).details);
+      throw new Error(`${messageOf(cause)}${adviceFor(status)}`, { cause });
+    }
     // The relay reports a broken connection or a time-out only as an unexpected error.
-    throw errorCodeOf(cause) === "internal_error" ? new Error(NO_RESULT, { cause }) : cause;
+    throw code === "internal_error" ? new Error(NO_RESULT, { cause }) : cause;
   }
 }
 

@@ -39,7 +39,7 @@ export async function callRail(rail: RailAddress, name: string, body: object): P
   });
   if (!reply.ok) {
     const sentence = `The organisation's connections answered ${reply.status}.`;
-    throw new ApiError(502, "rail_refused", sentence);
+    throw new ApiError(502, "rail_refused", sentence, { status: reply.status });
   }
   const { data } = railReply.safeParse(jsonIn(reply.text));
   if (!data) throw unreadable();

@@ -180,10 +180,17 @@ test("a missing or broken rail is an error of the route", async () => {
   }
 });
 
-test("when the connection breaks, the agent is told that the call may have run", async () => {
-  cloud.changeFaults(`cut=0,only=${new URL(cloud.rail.url).pathname}`);
-  const { error } = await (await call("tickets.list")).outcome();
-  assert.match(error ?? "", /may still have been carried out/);
+test("when the rail fails, the agent is told what to do, and when the call may have run", async () => {
+  for (const [fault, sentence] of [
+    ["cut=0", /may still have been carried out/],
+    ["rail-expired", /answered 401\. .* sign in again under Settings/],
+    ["rail-forbidden", /answered 403\. .* organisation doesn't allow this/],
+    ["status=503", /answered 503\. Try once more/],
+  ] as const) {
+    cloud.changeFaults(`${fault},only=${new URL(cloud.rail.url).pathname}`);
+    const { error } = await (await call("tickets.list")).outcome();
+    assert.match(error ?? "", sentence);
+  }
 });
 
 test("a colleague's skill that the agent has on this computer isn't run on the rail", async () => {
