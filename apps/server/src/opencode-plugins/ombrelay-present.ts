@@ -41,7 +41,7 @@ export async function ombrelayPresent(input: PluginInput) {
     // while loading would make the engine drop the plugin and run every call unguarded.
     async "tool.execute.before"(call, output) {
       guards ??= createGuards(
-        { ...context, onOwnRead: createDocumentReads(context) },
+        { ...context, ...createDocumentReads(context) },
         features.flatMap(({ beforeCall }) => beforeCall ?? []),
       );
       await guards(call, output);

@@ -19,10 +19,15 @@ import { findOrConvert } from "../../agent/attachment-extractors/find-or-convert
 import { textInUtf8 } from "../../agent/attachment-extractors/text-in-utf8.ts";
 import { writeInPlace } from "../../agent/attachment-extractors/write-in-place.ts";
 import type { PresentContext } from "./feature.ts";
-import { attachmentsDirFor } from "./scratch-and-inbox.ts";
+import type { GuardOptions } from "./folder-guard.ts";
+import { outsideDocumentRefusal } from "./refusals.ts";
+import { attachmentsDirFor, scratchDirFor } from "./scratch-and-inbox.ts";
 
-/** Returns the folder guard's `onOwnRead`. */
-export function createDocumentReads({ directory, env }: Pick<PresentContext, "directory" | "env">) {
+/** Returns what the folder guard calls before a read. */
+export function createDocumentReads({
+  directory,
+  env,
+}: Pick<PresentContext, "directory" | "env">): Pick<GuardOptions, "onOwnRead" | "onOutsideRead"> {
   const inbox = () => attachmentsDirFor(directory, env);
 
   async function documentCopyOf(path: string, kind: CopyKind, size: number) {
@@ -48,13 +53,21 @@ export function createDocumentReads({ directory, env }: Pick<PresentContext, "di
     return copy;
   }
 
-  return async (path: string, args: unknown): Promise<void> => {
-    const found = await stat(path).catch(() => undefined);
-    // The engine has its own words for a missing file, and lists a folder.
-    if (!found?.isFile()) return;
-    const kind = kindOf(path);
-    const documentCopy = kind && (await documentCopyOf(path, kind, found.size));
-    const copy = documentCopy ?? (await textCopyOf(path, found.size));
-    if (copy) fieldsOf(args)["filePath"] = copy;
+  return {
+    async onOwnRead(path, args) {
+      const found = await stat(path).catch(() => undefined);
+      // The engine has its own words for a missing file, and lists a folder.
+      if (!found?.isFile()) return;
+      const kind = kindOf(path);
+      const documentCopy = kind && (await documentCopyOf(path, kind, found.size));
+      const copy = documentCopy ?? (await textCopyOf(path, found.size));
+      if (copy) fieldsOf(args)["filePath"] = copy;
+    },
+
+    /** Nothing may be copied before the member's yes, and after it the engine finds no text. */
+    onOutsideRead(path) {
+      if (kindOf(path))
+        throw new Error(outsideDocumentRefusal(path, scratchDirFor(directory, env)));
+    },
   };
 }

@@ -38,10 +38,12 @@ export type GuardOptions = {
   chatOfCall?: ((chat: string) => Promise<string>) | undefined;
   /** Called before each read of one of the chat's own files. It may change the call's arguments. */
   onOwnRead?: ((path: string, args: unknown) => Promise<void>) | undefined;
+  /** Called before each read about which the engine may still ask the member. */
+  onOutsideRead?: ((path: string) => void) | undefined;
 };
 
 export function createFolderGuard(options: GuardOptions): Guard {
-  const { directory, worktree, env = process.env, onOwnRead } = options;
+  const { directory, worktree, env = process.env, onOwnRead, onOutsideRead } = options;
   const { chatOfCall = async (chat) => chat } = options;
   const home = pluginPath("OMBRELAY_MEMBER_HOME", env);
   const hasProject = !servesChatsWithoutProject(directory, env);
@@ -112,6 +114,7 @@ export function createFolderGuard(options: GuardOptions): Guard {
       if (isNetworkPath(path) || isNetworkPath(target)) throw new Error(networkPathRefusal(target));
       await refuseAppFolders(target, { isShell, isUnreadable: reach.isUnreadable });
       // Anything else is left to the engine, which asks the member as its rules say.
+      if (tool === "read") onOutsideRead?.(target);
       const wildcards = isShell ? wildcardsOf(target) : undefined;
       if (!wildcards) return;
       for (const place of [...places, ...reach.removed, ...closed]) {

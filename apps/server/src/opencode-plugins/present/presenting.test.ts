@@ -92,4 +92,9 @@ test("what the engine can't read is read from a text copy, or refused with the r
   }
   await disk.put("A/noise.xlsx", "noise");
   await assert.rejects(read("noise.xlsx"), /can't be read: damaged, or not an Excel file\./);
+  // The engine would ask the member, and then find that it isn't text.
+  await assert.rejects(
+    read(join(disk.home, "Downloads", "offer.docx")),
+    /Copy it into the scratch/,
+  );
 });

@@ -113,6 +113,9 @@ export const otherEncodingRefusal = (path: string) =>
 export const connectorNotReadyRefusal = (connector: string) =>
   `The connector ${connector} has only just been added, so this tool was not used. Its tools will be ready shortly. Carry on with the rest of the task, and tell the member to ask again in their next message.`;
 
+export const outsideDocumentRefusal = (path: string, scratch: string) =>
+  `${path} is outside this chat's folders, where this tool reads only plain text. Copy it into the scratch directory ${scratch} with a shell command, which asks the member, and read the copy. If you have no shell, ask the member to attach the file.`;
+
 export const ATTACHED_PROGRAM_REFUSAL =
   "An attached file, or one from an unpacked archive, runs only with the run_attached_file tool, which asks the member first.";
 
