@@ -26,13 +26,17 @@ export function createChatRecord(config: ServerConfig, database: string) {
   const writes = new Map<string, number>();
   const filled = new Set<string>();
 
-  /** Records the workspace's chats, unless they are recorded or change meanwhile. */
-  async function read(workspace: WorkspaceInfo, folder: string) {
+  /** Records the workspace's chats, unless they are recorded, at work, or change meanwhile. */
+  async function read(workspace: WorkspaceInfo) {
+    const folder = resolveOpencodeDirectory(workspace) ?? "";
     const before = writes.get(folder);
     try {
       const chats = await openListedChats(config);
       if (chats.isWhole(folder)) return;
       const client = createWorkspaceOpencodeClient(config, workspace);
+      const { data: statuses } = await client.session.status();
+      const isIdle = (status: unknown) => fieldsOf(status)["type"] === "idle";
+      if (!isRecord(statuses) || !Object.values(statuses).every(isIdle)) return;
       const { listWorkspaceSessions } = await import("./chat-reads.ts");
       const list = await listWorkspaceSessions(client, { limit: ALL });
       const isCurrent = config.chatRecord === record && writes.get(folder) === before;
@@ -69,18 +73,9 @@ export function createChatRecord(config: ServerConfig, database: string) {
       const folder = resolveOpencodeDirectory(workspace);
       if (!folder || writes.has(folder) || filled.has(folder)) return;
       filled.add(folder);
-      await read(workspace, folder);
+      await read(workspace);
     },
   };
-
-  async function readIfIdle(workspace: WorkspaceInfo) {
-    const { data } = await createWorkspaceOpencodeClient(config, workspace).session.status();
-    // A chat at work changes once more when the engine stops.
-    const isIdle =
-      isRecord(data) && Object.values(data).every((one) => fieldsOf(one)["type"] === "idle");
-    const folder = resolveOpencodeDirectory(workspace);
-    if (isIdle && folder) await read(workspace, folder);
-  }
 
   return {
     /**
@@ -100,7 +95,7 @@ export function createChatRecord(config: ServerConfig, database: string) {
     async readChanged(): Promise<void> {
       if (!config.chatRecord) return;
       const used = config.workspaces.filter((one) => config.engineInstances.has(one));
-      await firstOf(mapBounded(used, readIfIdle, 4), { ms: LAST_READING_MS });
+      await firstOf(mapBounded(used, read, 4), { ms: LAST_READING_MS });
     },
 
     /** Call it when the engine has stopped. */
