@@ -10,6 +10,7 @@ import { pathToFileURL } from "node:url";
 import { type Manifest, readManifest } from "./app/identity.ts";
 import { ignoreGone } from "./chromium/connection.ts";
 import { findChromium } from "./chromium/find.ts";
+import { patient } from "./patience.ts";
 import { startRemote } from "./remote/server.ts";
 import { createRuntime, type Runtime } from "./runtime.ts";
 import {
@@ -123,7 +124,7 @@ function followProcess(runtime: Runtime) {
 }
 
 function quitForGood({ app }: Runtime) {
-  setTimeout(() => app.exit(1), LAST_QUIT_MS);
+  setTimeout(() => app.exit(1), patient(LAST_QUIT_MS));
   app.quit();
 }
 

@@ -1,4 +1,5 @@
 // One running Chromium: its pages ("targets"), who opened them, and its request gate.
+import { patient } from "../patience.ts";
 import { type CdpSession, ignoreGone } from "./connection.ts";
 import { createGate } from "./gate.ts";
 import { type ChromiumOptions, spawnChromium } from "./process.ts";
@@ -39,7 +40,10 @@ export function startBrowser(options: ChromiumOptions): Browser {
     if (known || !openerId) return Promise.resolve(known);
     return new Promise((resolve) => {
       waiting.set(resolve, openerId);
-      setTimeout(() => waiting.delete(resolve) && resolve({ openerId }), MATCH_LIMIT_MS).unref();
+      setTimeout(
+        () => waiting.delete(resolve) && resolve({ openerId }),
+        patient(MATCH_LIMIT_MS),
+      ).unref();
     });
   }
 
@@ -72,7 +76,7 @@ export function startBrowser(options: ChromiumOptions): Browser {
     attached.delete(targetId);
     own.delete(targetId);
     // Its first request may still be on its way to the gate.
-    setTimeout(() => admissions.delete(targetId), MATCH_LIMIT_MS).unref();
+    setTimeout(() => admissions.delete(targetId), patient(MATCH_LIMIT_MS)).unref();
   });
 
   const started = Promise.all([
@@ -117,7 +121,7 @@ export function startBrowser(options: ChromiumOptions): Browser {
         return;
       }
       openings.add(opening);
-      setTimeout(() => openings.delete(opening), MATCH_LIMIT_MS).unref();
+      setTimeout(() => openings.delete(opening), patient(MATCH_LIMIT_MS)).unref();
     },
   };
   return browser;

@@ -4,6 +4,7 @@ import { spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { mkdirSync } from "node:fs";
 import type { Readable, Writable } from "node:stream";
+import { patient } from "../patience.ts";
 import { createConnection } from "./connection.ts";
 import type { ChromiumProgram } from "./find.ts";
 
@@ -85,7 +86,7 @@ export function spawnChromium({ program, profile, switches, debugging }: Chromiu
     async stop() {
       // An orderly close writes cookies and storage to disk. It ends before it can answer.
       connection.browser.send("Browser.close").catch(() => {});
-      const insist = setTimeout(() => child.kill("SIGKILL"), STOP_GRACE_MS);
+      const insist = setTimeout(() => child.kill("SIGKILL"), patient(STOP_GRACE_MS));
       await ended.finally(() => clearTimeout(insist));
     },
   };

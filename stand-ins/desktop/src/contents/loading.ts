@@ -2,6 +2,7 @@
 import { raise } from "../api/events.ts";
 import { ProtocolError } from "../chromium/connection.ts";
 import { netErrorOf } from "../chromium/net-errors.ts";
+import { patient } from "../patience.ts";
 import type { FrameTree } from "./frames.ts";
 import type { Page } from "./page.ts";
 
@@ -123,7 +124,7 @@ export function followLoads(page: Page, tree: FrameTree) {
     // The download's own signal ends the load, so that it is announced right after, however busy
     // the machine is.
     if (isDownload)
-      return void setTimeout(end, DOWNLOAD_START_LIMIT_MS, load, "ERR_FAILED").unref();
+      return void setTimeout(end, patient(DOWNLOAD_START_LIMIT_MS), load, "ERR_FAILED").unref();
     // Without a loader, only the fragment has changed.
     if (errorText || !loaderId || loaderId === finished) end(load, errorText);
   }

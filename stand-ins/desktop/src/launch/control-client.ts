@@ -1,6 +1,6 @@
 // Reads and drives a running app from another process.
-import { availableParallelism, loadavg } from "node:os";
 import { setTimeout as pause } from "node:timers/promises";
+import { patient } from "../patience.ts";
 import type { Controls } from "../remote/controls.ts";
 import type { Shown, ShownOf, WindowState } from "../remote/messages.ts";
 
@@ -14,9 +14,8 @@ export type Control = ReturnType<typeof connectControl>;
 const POLL_MS = 25;
 const QUIET_WAIT_LIMIT_MS = 30_000;
 
-/** How long a test waits for what the app does by itself: on a busy machine, everything takes longer. */
-export const waitLimitMs = (): number =>
-  QUIET_WAIT_LIMIT_MS * Math.max(1, loadavg()[0]! / availableParallelism());
+/** How long a test waits for what the app does by itself. */
+export const waitLimitMs = () => patient(QUIET_WAIT_LIMIT_MS);
 
 /** `address` is the `control` of the app's report. It stays valid when the app relaunches. */
 export function connectControl(address: string) {

@@ -4,6 +4,7 @@ import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { join, resolve } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import { patient } from "../patience.ts";
 import { identityOf } from "../process-identity.ts";
 import {
   type LauncherMessage,
@@ -89,7 +90,7 @@ export function launchApp({
       isStopping = true;
       // Not a signal: on Windows that would end the app at once.
       if (child.connected) child.send("quit", () => {});
-      const insist = setTimeout(() => child.kill("SIGKILL"), QUIT_GRACE_MS);
+      const insist = setTimeout(() => child.kill("SIGKILL"), patient(QUIT_GRACE_MS));
       return exited.finally(() => clearTimeout(insist));
     },
   };
@@ -105,7 +106,7 @@ function nextReport() {
 
 /** A Chromium ends by itself when its app is gone, but takes a moment to write its profile. */
 async function outlast(pid: number, identity: string | undefined) {
-  const deadline = Date.now() + CHROMIUM_GRACE_MS;
+  const deadline = Date.now() + patient(CHROMIUM_GRACE_MS);
   while (identity && identityOf(pid) === identity) {
     if (Date.now() > deadline) process.kill(pid, "SIGKILL");
     await pause(20);

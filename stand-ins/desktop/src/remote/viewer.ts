@@ -7,6 +7,7 @@ import { type WebSocket, WebSocketServer } from "ws";
 import { ignoreGone } from "../chromium/connection.ts";
 import { dropFiles, sendKey, sendMouse } from "../contents/input.ts";
 import type { Page } from "../contents/page.ts";
+import { patient } from "../patience.ts";
 import type { Runtime } from "../runtime.ts";
 import type { FromViewer, ToViewer, ViewerScreen, ViewerState } from "./messages.ts";
 import { createPictures } from "./pictures.ts";
@@ -105,7 +106,10 @@ export function createViewer(runtime: Runtime) {
     const done = turn.then(() => hand(page, message)).catch(ignoreGone);
     // Keys would overtake a paste, which takes two steps, and a click into a frame of another site.
     if (isPress || message.kind === "paste") {
-      inputTurns.set(page, Promise.race([done, pause(INPUT_LIMIT_MS, null, { ref: false })]));
+      inputTurns.set(
+        page,
+        Promise.race([done, pause(patient(INPUT_LIMIT_MS), null, { ref: false })]),
+      );
     }
   }
 
