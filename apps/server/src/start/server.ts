@@ -134,7 +134,8 @@ export async function startServer(
     const resolveWorkspace = createWorkspaceResolver({
       async repair(workspace) {
         // Not awaited: the engine may take long, and the request that came can do without it.
-        if (await repairCommands({ config, reloadEvents }))
+        const isRepaired = await repairCommands({ config, reloadEvents });
+        if (isRepaired && config.engineInstances.has(workspace))
           void reloads.readCurrentSettings(workspace);
       },
     });

@@ -246,9 +246,10 @@ function describe(failure: unknown): string {
   }
 }
 
-const localClients = (config: ServerConfig, workspaces = config.workspaces) =>
-  workspaces
-    .filter(({ workspaceType }) => workspaceType !== "remote")
+/** Those of this computer's projects in which a chat may be at work. */
+const usedClients = (config: ServerConfig) =>
+  config.workspaces
+    .filter((one) => one.workspaceType !== "remote" && config.engineInstances.has(one))
     .map((workspace) => createWorkspaceOpencodeClient(config, workspace));
 
 export type ChatPlace = {
@@ -279,7 +280,7 @@ export async function isArchivedChat(config: ServerConfig, sessionID: string): P
 }
 
 async function findChat(config: ServerConfig, sessionID: string) {
-  for (const client of localClients(config)) {
+  for (const client of usedClients(config)) {
     const { data: chat } = await client.session.get({ sessionID });
     if (isRecord(chat)) return { client, chat };
   }
@@ -316,10 +317,6 @@ async function runningIn({ session }: EngineClient): Promise<string[] | undefine
   const isBusy = (status: unknown) => isRecord(status) && status["type"] !== "idle";
   return Object.keys(data).filter((id) => isBusy(data[id]));
 }
-
-/** Of the projects in which a chat may be busy. */
-const usedClients = (config: ServerConfig) =>
-  localClients(config, config.workspaces.filter(config.engineInstances.has));
 
 /**
  * The ids of all busy chats; undefined when an engine didn't respond, since the list may be

@@ -19,7 +19,7 @@ const LONGEST_WAIT_MS = 2000;
 /** A failure is ignored: the next reload drops the server. */
 export async function stopMcpServerEverywhere(config: ServerConfig, name: string): Promise<void> {
   const mayRunIt = config.workspaces.filter((workspace) => {
-    if (workspace.missing) return false;
+    if (workspace.missing || !config.engineInstances.has(workspace)) return false;
     // Another computer's engine has only what was handed to it from here.
     const { registrations } = engineMcpEvidence(config, undefined, workspace) ?? {};
     return isProject(workspace) || registrations?.has(name);

@@ -48,7 +48,10 @@ type SyncOptions = {
   deferred?: boolean;
 };
 
-/** Registers the servers side by side, since a silent one takes its whole time limit. */
+/**
+ * Registers the servers side by side, since a silent one takes its whole time limit. A project in
+ * which nothing has been done is skipped: its engine will read them in the file.
+ */
 export async function syncRuntimeMcpToOpencodeEngine(
   config: ServerConfig,
   workspace: WorkspaceInfo,
@@ -58,7 +61,9 @@ export async function syncRuntimeMcpToOpencodeEngine(
   const processIdentity = trustedOpencodeProcessIdentity(config, workspace);
   clearTimeout(engineMcpEvidence(config, state, workspace)?.deferredSync);
   const connection = engineMcpConnection(config, workspace);
-  if (!connection) return { status: "skipped", syncedNames: [], failures: [] };
+  if (!connection || !config.engineInstances.has(workspace)) {
+    return { status: "skipped", syncedNames: [], failures: [] };
+  }
 
   const { address, authHeader, identity: connectionIdentity } = connection;
   const headers: Record<string, string> = authHeader ? { authorization: authHeader } : {};

@@ -2,6 +2,7 @@
 // keeps an instance for each project. The window asks for the reload of the project that it shows;
 // any other one is reloaded here before its next work begins.
 import { readFile } from "node:fs/promises";
+import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { createJobQueues } from "@ombrelay/foundation/async/job-queue";
 import { parseJsonObject } from "@ombrelay/foundation/files/json-object";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
@@ -11,7 +12,7 @@ import type { ReloadEventStore } from "../../core/changes/reload-events.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { isProject, type WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { createWorkspaceOpencodeClient } from "../../core/engine-client/client.ts";
-import { createEngineReload, type ReloadEngine } from "./reload.ts";
+import { createEngineReload, LONGEST_REGISTRATION_WAIT_MS, type ReloadEngine } from "./reload.ts";
 
 type Needs = {
   config: ServerConfig;
@@ -86,7 +87,12 @@ export function createProjectReloads({
      */
     async readCurrentSettings(workspace: WorkspaceInfo): Promise<void> {
       // Another computer's engine has settings of its own.
-      if (isProject(workspace)) await checks.run(workspace.id, () => reloadIfDue(workspace));
+      if (!isProject(workspace)) return;
+      await checks.run(workspace.id, async () => {
+        await reloadIfDue(workspace);
+        const connected = config.rail?.connect(workspace);
+        if (connected) await firstOf(connected, { ms: LONGEST_REGISTRATION_WAIT_MS });
+      });
     },
   };
 }
@@ -103,6 +109,7 @@ async function connectorSignIns({ configPath }: ServerConfig): Promise<string> {
 }
 
 async function isAtWork(config: ServerConfig, workspace: WorkspaceInfo): Promise<boolean> {
+  if (!config.engineInstances.has(workspace)) return false;
   const { data } = await createWorkspaceOpencodeClient(config, workspace).session.status();
   const statuses = isRecord(data) ? Object.values(data) : [];
   return statuses.some((status) => fieldsOf(status)["type"] !== "idle");

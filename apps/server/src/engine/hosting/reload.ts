@@ -89,7 +89,10 @@ async function reloadOnce(
       configRoot,
     );
     try {
-      await dispose(address, authHeader).catch(async (error: unknown) => {
+      // To drop what isn't there, the engine would first build it.
+      const isThere = everyFolder || config.engineInstances.has(workspace);
+      const disposed = isThere ? dispose(address, authHeader) : undefined;
+      await disposed?.catch(async (error: unknown) => {
         if (error instanceof ApiError) throw error;
         if (isManaged) refuseUnlessRunning(await engineStateAfterNoAnswer(config));
         throw engineUnreachableError(baseUrl, error);
@@ -111,7 +114,8 @@ async function reloadOnce(
   await firstOf(registered, { ms: LONGEST_REGISTRATION_WAIT_MS });
 }
 
-const LONGEST_REGISTRATION_WAIT_MS = 5000;
+/** The longest that a member's message waits for the connectors. */
+export const LONGEST_REGISTRATION_WAIT_MS = 5000;
 
 /** An engine may load for minutes, or hang on one project's folder; the others then go ahead. */
 const LONGEST_TURN_MS = 10_000;

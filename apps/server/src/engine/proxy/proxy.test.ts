@@ -51,6 +51,20 @@ async function startProxy(t: TestContext, baseUrl: string, managed: Partial<Serv
   return { call, workspace, address: `http://127.0.0.1:${port}/opencode` };
 }
 
+test("What a window asks of every project reaches the engine only where something was done", async (t) => {
+  const status = { ses_1: { type: "busy" } };
+  const engine = await startRecordingEngine(t, { "GET /session/status": status, "GET /mcp": {} });
+  const engineInstances = createEngineInstances();
+  engineInstances.begin(engine.baseUrl, "/elsewhere");
+  const { address } = await startProxy(t, engine.baseUrl, { engineInstances });
+  const ask = async (path: string) => (await fetch(address + path)).json();
+
+  const atRest = await Promise.all(["/session/status", "/permission", "/question/"].map(ask));
+  assert.deepEqual([atRest, engine.asked], [[{}, [], []], []]);
+  await ask("/mcp");
+  assert.deepEqual(await ask("/session/status"), status);
+});
+
 test("The engine is told its own credentials and the folder, and nothing of who asks", async (t) => {
   const engine = await startRecordingEngine(t, { "POST /session/ses_1/message": { ok: 1 } });
   const { call, address } = await startProxy(t, `${engine.baseUrl}/some/path`);

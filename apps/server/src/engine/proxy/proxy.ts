@@ -26,6 +26,7 @@ import { contentOf, createResponse } from "../../core/http/answers.ts";
 import { REQUEST_BODY_MAX_BYTES_PROXY, readBoundedBody } from "../../core/http/bodies.ts";
 import { ApiError, jsonResponse, type RequestCall } from "../../core/http/errors.ts";
 import type { HttpRequest, HttpResponse } from "../../core/http/messages.ts";
+import { answerAtRest } from "./at-rest.ts";
 import { changeOf, withChange } from "./changed-answers.ts";
 import {
   confineOpencodeRequest,
@@ -106,6 +107,9 @@ export async function proxyOpencodeRequest({
   const folders = confined.folders.length > 0 ? confined.folders : [folder];
 
   const method = request.method.toUpperCase();
+  const atRest = answerAtRest(method, segments);
+  const isUsed = (one?: string) => config.engineInstances.has({ ...workspace, directory: one });
+  if (atRest && !folders.some(isUsed)) return sanitizeProxyResponse(jsonResponse(atRest));
   let body = method === "GET" || method === "HEAD" ? undefined : await bodyOf(request);
   if (body && setsSessionPermission(method, proxyPath, body) && !isMemberRequest(request)) {
     const message = "Only the desktop's own window can set what a chat is allowed to do.";

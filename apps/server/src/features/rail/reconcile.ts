@@ -39,7 +39,7 @@ export async function reconcileOmbrelayCloudMcp(
   body: Record<string, unknown>,
   read?: RailCandidates,
 ): Promise<CloudMcpHealth> {
-  const { config, delivery } = target;
+  const { config, workspace, delivery } = target;
   const entry = normalizeCloudMcpConfig(body.config ?? body);
   const problem = strictCloudMcpDesiredConfigProblem(entry, config);
   if (problem) return healthWithFailure(target, problem);
@@ -51,6 +51,8 @@ export async function reconcileOmbrelayCloudMcp(
   if (!(await persistDesiredConfig(config, desired, read))) return probedHealth(target);
 
   delivery.markDesired(revision, metadata);
+  // The engine reads the entry in its file once work begins in the project; see `RailHooks.connect`.
+  if (!config.engineInstances.has(workspace)) return probedHealth(target);
   const failure = missingEngineFailure(target) ?? (await deliver(target, desired));
   if (failure) {
     delivery.markFailed(revision, failure);

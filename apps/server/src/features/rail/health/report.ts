@@ -51,7 +51,8 @@ export async function readOmbrelayCloudMcpHealth(asked: Asked) {
   // recorded a newer entry, which this read hasn't seen.
   const isCurrent = delivery.latestMetadata() === recorded;
   const isApplied = delivery.snapshot(revision).appliedRevision === revision;
-  if (revision && !firstFailure && isCurrent && !isApplied) {
+  const isWorking = inspection.engineInspection.checked && !firstFailure;
+  if (revision && isWorking && isCurrent && !isApplied) {
     delivery.markDesired(revision, metadata);
     delivery.markReady(revision);
   }
@@ -106,7 +107,8 @@ async function check(asked: Asked, desired: CloudMcpDesiredState | null) {
   const [toolDenies, mismatch, inspection] = await Promise.all([
     diagnoseMcpToolDenies(NAME, OMBRELAY_CLOUD_EXPECTED_TOOLS),
     tokenOrgMismatch(config, desired),
-    problem || noEngine
+    // Without an instance for the project there is nothing to inspect, and a question would build one.
+    problem || noEngine || !config.engineInstances.has(workspace)
       ? nothingInspected(providerModel)
       : inspectOmbrelayCloud({
           engine: createWorkspaceOpencodeClient(config, workspace),
