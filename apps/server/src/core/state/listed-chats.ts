@@ -8,7 +8,7 @@ import {
   runtimeDbPath,
 } from "./runtime-database.ts";
 
-export type ListedChats = Awaited<ReturnType<typeof openTables>>;
+type ListedChats = Awaited<ReturnType<typeof openTables>>;
 
 const stores = new Map<string, Promise<ListedChats>>();
 
