@@ -1,5 +1,6 @@
 // Calls the server as its clients do. The address is looked up for each call, since it changes at
 // every start.
+import { patient } from "desktop-stand-in";
 
 type Headers = Record<string, string>;
 
@@ -13,7 +14,7 @@ export class Refused extends Error {
   }
 }
 
-export const ANSWER_LIMIT_MS = 20_000;
+export const answerLimitMs = () => patient(20_000);
 
 /** Asks a route, such as "GET /status", and returns the text. */
 export const createTextCaller =
@@ -25,7 +26,7 @@ export const createTextCaller =
       method,
       headers: { ...headers, "content-type": "application/json" },
       body: JSON.stringify(body),
-      signal: AbortSignal.timeout(ANSWER_LIMIT_MS),
+      signal: AbortSignal.timeout(answerLimitMs()),
     });
     const text = await answer.text();
     if (!answer.ok) throw new Refused(route, answer.status, text);

@@ -6,7 +6,7 @@ import type { TaskView } from "@ombrelay/types/scheduled-tasks";
 import type { startSite } from "../../app-tests/browser-site.ts";
 import type { TestApp } from "../../app-tests/start-app.ts";
 import type { Agent } from "../agent.ts";
-import { ANSWER_LIMIT_MS, type Ask, createTextCaller, Refused } from "../caller.ts";
+import { type Ask, answerLimitMs, createTextCaller, Refused } from "../caller.ts";
 import { MEMBER_WORD } from "../secrets.ts";
 import type { Store } from "../stores.ts";
 
@@ -62,7 +62,7 @@ function uploads({ workspace, url, headers }: Needs): Store {
     async add(key, value) {
       const body = new FormData();
       body.append("file", new Blob([`${worded(value)}\n`.repeat(500)]), `${worded(key)}.txt`);
-      const signal = AbortSignal.timeout(ANSWER_LIMIT_MS);
+      const signal = AbortSignal.timeout(answerLimitMs());
       const route = `/workspace/${workspace}/inbox`;
       const response = await fetch(url() + route, { method: "POST", headers, body, signal });
       const text = await response.text();
