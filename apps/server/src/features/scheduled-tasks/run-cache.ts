@@ -15,6 +15,13 @@ export const readRuns = (read: Read, where: string, ...values: SQLInputValue[]) 
     (row) => runOf(row) ?? [],
   );
 
+/** SQL for a run whose chat the member neither deleted nor continued. */
+export const HAS_OWN_CHAT = "(chat_deleted IS NOT 1 AND chat_continued IS NOT 1)";
+
+type ChangedRun = Pick<ScheduledRun, "taskId" | "startedAt" | "workspaceId" | "sessionId"> & {
+  hasOwnChat?: boolean;
+};
+
 /** A change has the text of all the runs made anew that started in the same span of time. */
 const SPAN_MS = 14 * DAY_MS;
 
@@ -23,7 +30,18 @@ export type RunCache = ReturnType<typeof createRunCache>;
 export function createRunCache(read: Read) {
   /** By task and by span: each run's JSON after a comma; undefined when it has to be made. */
   const texts = new Map<string, Map<number, Buffer | undefined>>();
-  const chats = new Map<string, ReadonlySet<string>>();
+  /** By workspace. All of them are read at once, and then kept up to date change by change. */
+  let chats: Map<string, Set<string>> | undefined;
+
+  function readChats() {
+    const sql = `SELECT workspace_id AS workspace, json_group_array(session_id) AS chats
+      FROM scheduled_task_runs
+      WHERE workspace_id IS NOT NULL AND session_id IS NOT NULL AND ${HAS_OWN_CHAT}
+      GROUP BY workspace_id`;
+    return new Map(
+      read(sql).map((row) => [String(row["workspace"]), new Set(JSON.parse(String(row["chats"])))]),
+    ) as Map<string, Set<string>>;
+  }
 
   function spansOf(taskId: string) {
     const known = texts.get(taskId);
@@ -64,22 +82,22 @@ export function createRunCache(read: Read) {
 
     /** The workspace's chats that runs made and that the member neither deleted nor continued. */
     runChatsIn(workspaceId: string): ReadonlySet<string> {
-      const sql = `SELECT session_id AS chat FROM scheduled_task_runs
-        WHERE workspace_id = ? AND session_id IS NOT NULL AND chat_deleted IS NOT 1 AND chat_continued IS NOT 1`;
-      const known =
-        chats.get(workspaceId) ?? new Set(read(sql, workspaceId).map(({ chat }) => String(chat)));
-      chats.set(workspaceId, known);
-      return known;
+      chats ??= readChats();
+      return chats.get(workspaceId) ?? new Set();
     },
 
-    runChanged({ taskId, startedAt }: Pick<ScheduledRun, "taskId" | "startedAt">): void {
+    runChanged({ taskId, startedAt, workspaceId, sessionId, hasOwnChat = true }: ChangedRun): void {
       texts.get(taskId)?.set(Math.floor(startedAt / SPAN_MS), undefined);
-      chats.clear();
+      if (!chats || !workspaceId || !sessionId) return;
+      const known = chats.get(workspaceId) ?? new Set();
+      chats.set(workspaceId, known);
+      if (hasOwnChat) known.add(sessionId);
+      else known.delete(sessionId);
     },
 
     taskDeleted(taskId: string): void {
       texts.delete(taskId);
-      chats.clear();
+      chats = undefined;
     },
   };
 }

@@ -1,11 +1,18 @@
 // Reads and writes scheduled tasks and their runs in the runtime database.
 import type { DatabaseSync, SQLInputValue, StatementSync } from "node:sqlite";
 import { createScheduledTaskTables } from "@ombrelay/foundation/database/scheduled-task-tables";
+import { textOf } from "@ombrelay/foundation/values/texts";
 import type { MissedReason, ScheduledRun, ScheduledTask } from "@ombrelay/types/scheduled-tasks";
 import { inTransaction, openRuntimeSqliteDatabase } from "../../core/state/runtime-database.ts";
 import { APP_CLOSED_MESSAGE, type RunOutcome } from "./outcome.ts";
 import { taskOf } from "./rows.ts";
-import { createRunCache, NEWEST_FIRST, type RunCache, readRuns } from "./run-cache.ts";
+import {
+  createRunCache,
+  HAS_OWN_CHAT,
+  NEWEST_FIRST,
+  type RunCache,
+  readRuns,
+} from "./run-cache.ts";
 
 /** In `missed_reason`, with no `missed_at`: the latest claimed time was claimed in order to run. */
 const CLAIMED_TO_RUN = "claimed_to_run";
@@ -131,10 +138,15 @@ function taskStatements({ read, write, together }: Statements, onDeleted: RunCac
 function runStatements({ read, write }: Statements, onChange: RunCache["runChanged"]) {
   const runs = (where: string, ...values: SQLInputValue[]) => readRuns(read, where, ...values);
   function change(changes: string, ...values: SQLInputValue[]): void {
-    const returning = "RETURNING task_id AS taskId, started_at AS startedAt";
-    const changed = read(`UPDATE scheduled_task_runs SET ${changes} ${returning}`, ...values);
-    for (const { taskId, startedAt } of changed) {
-      onChange({ taskId: String(taskId), startedAt: Number(startedAt) });
+    const returning = `RETURNING task_id, started_at, workspace_id, session_id, ${HAS_OWN_CHAT} AS own`;
+    for (const row of read(`UPDATE scheduled_task_runs SET ${changes} ${returning}`, ...values)) {
+      onChange({
+        taskId: String(row["task_id"]),
+        startedAt: Number(row["started_at"]),
+        workspaceId: textOf(row["workspace_id"]) ?? null,
+        sessionId: textOf(row["session_id"]) ?? null,
+        hasOwnChat: row["own"] === 1,
+      });
     }
   }
   const chatOf = ({ sessionId, model }: ScheduledRun) => [
