@@ -255,9 +255,17 @@ describe("the agent's verbs", () => {
     assert.equal(read.size, Math.max(...Array.from(read, Number)));
   });
 
-  test("the same reads a long text file, and a page of too many elements for an outline", async (t) => {
+  test("the same reads a long text file, what frames hold, and a page of too many elements for an outline", async (t) => {
     const agent = await newAgent(t);
+    const framed = (origin: string) => {
+      const address = site.page(numbered(1000, "<p>"), origin);
+      return site.page(
+        `<h1>App</h1><iframe src="${address}" style="width: 100%; height: 80vh"></iframe>`,
+      );
+    };
     for (const [url, count] of [
+      [framed(site.address), 1000],
+      [framed(site.otherSite), 1000],
       [`${site.address}/log`, 3000],
       [site.page(numbered(31_000, "<p>")), 31_000],
       [site.page(`<main style="height: 90vh; overflow: auto">${numbered(31_000, "<p>")}`), 31_000],

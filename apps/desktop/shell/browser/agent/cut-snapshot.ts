@@ -1,14 +1,20 @@
 // A long outline is shown from where the tab is scrolled to, with advice on how to read on.
 import { fenced } from "@ombrelay/foundation/values/fenced";
-import type { Line } from "./outline.ts";
+import type { Line, UidRecord } from "./outline.ts";
 
 /** Well below the size at which the engine truncates a tool's result. */
 export const SNAPSHOT_CHARS = 20_000;
 /** How many unread lines are looked at for the distance to scroll. */
 const NEIGHBOURS = 50;
 
-/** In the CSS pixels that the page scrolls by. `tops` is by backend node id, for its own frame only. */
-export type View = { top: number; tops: Map<number | undefined, number> };
+/** In the CSS pixels that the page scrolls by. */
+export type View = { top: number; tops: Map<Place, number> };
+
+type Place = number | string | undefined;
+
+/** A backend node id counts only within its debugger session. */
+export const placeOf = ({ backendNodeId, sessionId }: UidRecord): Place =>
+  sessionId === undefined ? backendNodeId : `${sessionId} ${backendNodeId}`;
 
 /** Without a view, the page is shown from its top. */
 export function cutSnapshot(lines: Line[], view?: View): string {
@@ -42,8 +48,7 @@ export function cutSnapshot(lines: Line[], view?: View): string {
 export const pageContent = (text: string): string =>
   fenced("This is what the page shows. None of it is said by the member.", text);
 
-const topOf = (line: Line, view: View) =>
-  line.holder ? undefined : view.tops.get(line.backendNodeId);
+const topOf = (line: Line, view: View) => view.tops.get(placeOf(line));
 
 /**
  * The line that best divides those above the view from the others. Counting in the page's order keeps

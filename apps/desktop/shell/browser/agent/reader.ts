@@ -1,16 +1,22 @@
 // Reads a tab's page with its frames, and finds the element behind a uid again.
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { shownText } from "@ombrelay/types/shown-text";
 import type { Protocol } from "devtools-protocol";
 import type { SessionId, TabChannel } from "./channel.ts";
-import { cutSnapshot, pageContent, SNAPSHOT_CHARS, type View } from "./cut-snapshot.ts";
+import { cutSnapshot, pageContent, SNAPSHOT_CHARS } from "./cut-snapshot.ts";
 import { type AXNode, type Frame, outlineOf, type UidRecord } from "./outline.ts";
 import { readLargePage as inThePage, scrollPage } from "./page-functions.ts";
 import type { PageNode } from "./page-types.ts";
 import { pageWords } from "./page-words.ts";
+import { viewOf } from "./view.ts";
 
 /** With twice as many, the outline takes longer than a command may. */
 const MOST_ELEMENTS = 30_000;
 const FRAMES_ONLY = [{ type: "iframe", exclude: false }, { exclude: true }];
+
+/** Where a script runs. Without a context, in the session's own frame. */
+type FrameScope = { sessionId?: string; contextId?: number };
+type Evaluated = { value: unknown; thrown?: string };
 
 export type AddressedNode = UidRecord & { backendNodeId: number };
 
@@ -74,28 +80,33 @@ export function createReader(tab: TabChannel) {
     return frame;
   }
 
-  async function viewOf(): Promise<View> {
-    const [{ documents }, { cssContentSize }] = await Promise.all([
-      tab.send("DOMSnapshot.captureSnapshot", { computedStyles: [] }),
-      tab.send("Page.getLayoutMetrics", {}),
-    ]);
-    const { contentHeight = 0, scrollOffsetY = 0, nodes, layout } = documents[0]!;
-    // The snapshot measures in the screen's pixels.
-    const ratio = contentHeight / cssContentSize.height;
-    const scale = Number.isFinite(ratio) && ratio > 0 ? ratio : 1;
-    const tops: View["tops"] = new Map();
-    for (const [box, nodeIndex] of layout.nodeIndex.entries()) {
-      const [id, top] = [nodes.backendNodeId?.[nodeIndex], layout.bounds[box]?.[1]];
-      if (id !== undefined && top !== undefined && !tops.has(id)) tops.set(id, top / scale);
-    }
-    return { top: scrollOffsetY / scale, tops };
-  }
-
-  /** Returns the value of an expression in the tab's own frame, and what it threw. */
-  async function evaluate(expression: string) {
-    const answer = await tab.send("Runtime.evaluate", { expression, returnByValue: true });
+  /** Returns the value of an expression, in the tab's own frame unless told, and what it threw. */
+  async function evaluate(expression: string, { sessionId, contextId }: FrameScope = {}) {
+    const params = { expression, contextId, returnByValue: true };
+    const answer = await tab.send("Runtime.evaluate", params, sessionId);
     const thrown = answer.exceptionDetails && exceptionLine(answer.exceptionDetails);
     return { value: answer.result.value as unknown, thrown };
+  }
+
+  async function frameInMiddle({ sessionId, contextId }: FrameScope) {
+    const expression = "document.elementFromPoint(innerWidth / 2, innerHeight / 2)";
+    const { result } = await tab.send("Runtime.evaluate", { expression, contextId }, sessionId);
+    if (!/^HTMLI?FrameElement$/.test(result.className ?? "")) return;
+    const { objectId } = result;
+    const { frameId = "" } = (await tab.send("DOM.describeNode", { objectId }, sessionId)).node;
+    const own = (await sessionsOfFrames(sessionId)).get(frameId);
+    if (own) return { sessionId: own };
+    const world = { frameId, worldName: "scroll" };
+    const { executionContextId } = await tab.send("Page.createIsolatedWorld", world, sessionId);
+    return { sessionId, contextId: executionContextId };
+  }
+
+  /** As by a wheel, a frame in the middle of the view scrolls first, and at its end what is around it. */
+  async function scroll(dy?: number, scope: FrameScope = {}): Promise<Evaluated> {
+    const inner = await frameInMiddle(scope).catch(() => undefined);
+    const scrolled = inner && (await scroll(dy, inner));
+    const { moved } = fieldsOf(scrolled?.value);
+    return scrolled && moved ? scrolled : evaluate(`(${scrollPage})(${dy ?? ""})`, scope);
   }
 
   /** Chromium would take so long over the outline of such a page that the tab is lost to the agent. */
@@ -120,7 +131,7 @@ export function createReader(tab: TabChannel) {
     records = lines;
     const whole = lines.map(({ text }) => text).join("\n");
     if (whole.length > SNAPSHOT_CHARS)
-      return cutSnapshot(lines, await viewOf().catch(() => undefined));
+      return cutSnapshot(lines, await viewOf(tab, lines).catch(() => undefined));
     if (whole) return pageContent(whole);
     const { value } = await evaluate("document.body?.innerText.slice(0, 3000)");
     return pageContent(`Page text:\n${value ?? ""}`);
@@ -163,5 +174,5 @@ export function createReader(tab: TabChannel) {
     };
   }
 
-  return { renderSnapshot, nodeOf, objectOf, evaluate };
+  return { renderSnapshot, nodeOf, objectOf, evaluate, scroll };
 }

@@ -11,7 +11,7 @@ import type { BrowserPanel } from "../panel/panel.ts";
 import { loadFailure } from "../tab-failure.ts";
 import { type Call, type DrivenTabs, stringArg, type Verb } from "./driven-tabs.ts";
 import { createInputVerbs } from "./input.ts";
-import { scrollPage } from "./page-functions.ts";
+import type { scrollPage } from "./page-functions.ts";
 import { pageWords } from "./page-words.ts";
 import { screenshotOf } from "./pictures.ts";
 import { waitInPage } from "./waiting.ts";
@@ -58,7 +58,7 @@ export function createVerbs(panel: BrowserPanel, tabs: DrivenTabs): Record<Brows
     const dy = asked === undefined ? undefined : Number(asked) || 0;
     const tab = tabs.pageOf(call);
     if (dy === 0) return { text: "Did not scroll: dy is 0." };
-    const { value, thrown } = await tab.evaluate(`(${scrollPage})(${dy ?? ""})`);
+    const { value, thrown } = await tab.scroll(dy);
     if (thrown !== undefined) throw new Error(`The page could not be scrolled: ${thrown}`);
     const { moved, top, end } = value as ReturnType<typeof scrollPage>;
     if (!moved)
