@@ -5,7 +5,7 @@ import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import type { SkillIndexEntry } from "../../core/config/rail-hooks.ts";
 import {
   foldSkillName,
-  type InstalledShareSkill,
+  type InstalledSkill,
   railSkillNames,
   type Shares,
   sharesGivingWay,
@@ -31,7 +31,7 @@ export function recordSharesBuilt(
     installed,
     rail,
     leftOut,
-  }: Shares & { own: ReadonlySet<string>; leftOut: readonly InstalledShareSkill[] },
+  }: Shares & { own: ReadonlySet<string>; leftOut: readonly InstalledSkill[] },
 ): void {
   const copied = installed.filter((share) => !leftOut.includes(share));
   const capabilities = new Set(copied.map(({ capability }) => capability));
@@ -45,10 +45,10 @@ export function copiesLeftOut(shares: Shares, ownNames: ReadonlySet<string>) {
 }
 
 /** A share's entry in the list of what a rebuild left out. */
-export const shareLeftOut = ({ capability }: InstalledShareSkill): string => `share:${capability}`;
+export const shareLeftOut = ({ capability }: InstalledSkill): string => `share:${capability}`;
 
 /** The shares the folder was built without; none without a record. */
-export const sharesBuiltWithout = (roots: Roots): InstalledShareSkill[] | undefined => {
+export const sharesBuiltWithout = (roots: Roots): InstalledSkill[] | undefined => {
   const built = builtOf(roots);
   return built?.installed.filter(({ capability }) => !built.copied.has(capability));
 };

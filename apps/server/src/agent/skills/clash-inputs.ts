@@ -2,27 +2,31 @@
 // on the rail and on this computer.
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { readInstalledCloudPlugins } from "../cloud-plugins/record.ts";
 import { installedSkillFile } from "../cloud-plugins/record-paths.ts";
 import { readSkillHead } from "./heads.ts";
-import { type InstalledShareSkill, type RailNames, railSkillNames } from "./names.ts";
+import { type InstalledSkill, type RailNames, railSkillNames } from "./names.ts";
 
 export type ClashInputs = {
   rail: RailNames;
   /** False only when there is a rail and it can't be read; `rail` is empty then. */
   railRead: boolean;
-  installed: InstalledShareSkill[];
+  /** Colleagues' shares on this computer. */
+  installed: InstalledSkill[];
+  /** The skills of the other plugins on this computer. */
+  ofPlugins: InstalledSkill[];
 };
 
 /** Reads everything that decides which of several skills with one name the agent gets. */
 export async function readClashInputs(config: ServerConfig, roots: Roots): Promise<ClashInputs> {
-  const [{ names, read }, installed] = await Promise.all([
+  const [{ names, read }, { shared, others }] = await Promise.all([
     readRailSkillNames(config),
-    readInstalledShareSkills(config, roots),
+    readInstalledSkills(config, roots),
   ]);
-  return { rail: names, railRead: read, installed };
+  return { rail: names, railRead: read, installed: shared, ofPlugins: others };
 }
 
 async function readRailSkillNames({ rail }: ServerConfig) {
@@ -32,22 +36,22 @@ async function readRailSkillNames({ rail }: ServerConfig) {
     : { names: railSkillNames([]), read: catalog.noRail === true };
 }
 
-/** The skills that colleagues shared and that are installed on this computer. */
-export async function readInstalledShareSkills(
-  config: ServerConfig,
-  { agent }: Roots,
-): Promise<InstalledShareSkill[]> {
-  if (!existsSync(join(agent.plugins, "skills"))) return [];
+/** The skills of the installed plugins: those that colleagues shared, and the others. */
+export async function readInstalledSkills(config: ServerConfig, { agent }: Roots) {
+  if (!existsSync(join(agent.plugins, "skills"))) return { shared: [], others: [] };
   const { plugins } = await readInstalledCloudPlugins(config);
-  const shared = Object.values(plugins).filter(({ owner }) => owner?.kind === "member");
-  const skills = shared.flatMap(({ pluginId, files }) =>
-    files.map(async ({ configObjectId, path }) => {
+  const files = Object.values(plugins).flatMap(({ pluginId, owner, files }) =>
+    files.flatMap(({ configObjectId, path }) => {
       const file = installedSkillFile(path, agent.plugins);
-      if (file === null) return [];
-      const { name, description } = await readSkillHead(file);
       const capability = `plugin:${pluginId}:${configObjectId}`;
-      return name === null ? [] : [{ capability, name, description, file }];
+      return file === null ? [] : [{ capability, file, isShared: owner?.kind === "member" }];
     }),
   );
-  return (await Promise.all(skills)).flat();
+  const skills = await mapBounded(files, async ({ isShared, ...skill }) => {
+    const { name, description } = await readSkillHead(skill.file);
+    return { isShared, skill: name === null ? [] : [{ ...skill, name, description }] };
+  });
+  const those = (wanted: boolean): InstalledSkill[] =>
+    skills.flatMap(({ isShared, skill }) => (isShared === wanted ? skill : []));
+  return { shared: those(true), others: those(false) };
 }

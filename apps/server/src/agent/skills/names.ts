@@ -1,11 +1,11 @@
 // Resolves name clashes between skills: an organisation's skill wins over the member's own, and the
-// member's own over one that a colleague shared. These rules exist only here.
+// member's own over one that a colleague shared or that a plugin brought. These rules exist only here.
 import type { SkillIndexEntry } from "../../core/config/rail-hooks.ts";
 
-/** A colleague's share that is installed on this computer. */
-export type InstalledShareSkill = {
+/** A skill of a plugin that is installed on this computer. */
+export type InstalledSkill = {
   /**
-   * Equal to the share's capability on the rail, even where its name is spelled differently there.
+   * Equal to a share's capability on the rail, even where its name is spelled differently there.
    */
   capability: string;
   name: string;
@@ -20,7 +20,7 @@ export type OrganisationNames = ReadonlyMap<string, string>;
 export type RailNames = { org: OrganisationNames; shares: SkillIndexEntry[] };
 export type Shares = {
   rail: readonly SkillIndexEntry[];
-  installed: readonly InstalledShareSkill[];
+  installed: readonly InstalledSkill[];
 };
 
 /** Normalises a name for comparison: ignores letter case, character width and ligatures. */
@@ -65,11 +65,20 @@ export function sharesGivingWay({ rail, installed }: Shares, ownNames: ReadonlyS
 /** The installed shares that reach the agent through the rail, so that their copies aren't needed. */
 export function sharesTheRailCarries(
   { rail, installed }: Shares,
-  givingWay: readonly InstalledShareSkill[],
-): InstalledShareSkill[] {
+  givingWay: readonly InstalledSkill[],
+): InstalledSkill[] {
   const carried = new Set(rail.map(({ capability }) => capability));
   return installed.filter((share) => carried.has(share.capability) && !givingWay.includes(share));
 }
+
+/**
+ * The installed copies that the engine could take for another skill: it loads one of each name, and
+ * anyone's plugin could so replace what the member wrote or the app ships. `taken` are folded names.
+ */
+export const copiesInTheWay = (
+  copies: readonly InstalledSkill[],
+  taken: ReadonlySet<string>,
+): InstalledSkill[] => copies.filter(({ name }) => taken.has(foldSkillName(name)));
 
 /** By engine configuration folder: what its last rebuild left out. */
 const leftOutOf = new Map<string, string>();

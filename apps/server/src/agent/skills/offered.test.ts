@@ -33,7 +33,12 @@ beforeEach(async () => {
 
 const skillMd = (name: string) => `---\nname: ${name}\ndescription: It is ${name}\n---\n`;
 
-const nothing: ClashInputs = { rail: railSkillNames([]), railRead: true, installed: [] };
+const nothing: ClashInputs = {
+  rail: railSkillNames([]),
+  railRead: true,
+  installed: [],
+  ofPlugins: [],
+};
 const list = (clash = nothing) =>
   listEngineSkills({
     config: { bundledSkillsDir: shipped },
@@ -180,6 +185,21 @@ test("what the agent doesn't get is listed with the reason", async (t) => {
   const taken = (name: string) => skillNameTaken(answer!.items, name, inputs);
   assert.deepEqual(["weekly", "SEEDED", "link"].map(taken), [true, true, true]);
   assert.deepEqual(["notes", "nameless", "free"].map(taken), [false, false, false]);
+});
+
+test("a plugin's skill that has the name of another is listed as not used", async () => {
+  const own = await write(join(copies, "notes", "SKILL.md"), "");
+  await write(join(skills, "notes", "SKILL.md"), skillMd("notes"));
+  engine["/skill"] = [{ name: "notes", location: own }];
+  const ofPlugins = ["Notes", "plan"].map((name) => installedShare(name));
+  const items = (await list({ ...nothing, ofPlugins }))?.items;
+  assert.deepEqual(
+    items?.map(({ name, notUsed }) => [name, notUsed?.reason]),
+    [
+      ["notes", undefined],
+      ["Notes", "own"],
+    ],
+  );
 });
 
 test("while the rail can't be read, the last rebuild's decision stands", async () => {

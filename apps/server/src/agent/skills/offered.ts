@@ -9,7 +9,7 @@ import { copiesLeftOut, shareLeftOut, sharesBuiltWithout } from "./built-shares.
 import type { ClashInputs } from "./clash-inputs.ts";
 import { hasNoSkillName, isUneditedBundledSkill, readSkillHead } from "./heads.ts";
 import { type LoadedSkill, readLoadedSkills } from "./loaded-skills.ts";
-import { clashingPlugin, foldSkillName, sharesGivingWay } from "./names.ts";
+import { clashingPlugin, copiesInTheWay, foldSkillName, sharesGivingWay } from "./names.ts";
 import { contentSkillFolders, findSkillFiles } from "./walks.ts";
 
 /** A row of the Skills list. `notUsed` says why the agent doesn't get the skill. */
@@ -39,7 +39,7 @@ export async function listEngineSkills({
   clash,
   engine,
 }: Needs): Promise<{ items: EngineSkillItem[]; leftOut: string[] } | null> {
-  const [loaded, { rail, railRead, installed }] = await Promise.all([
+  const [loaded, { rail, railRead, installed, ofPlugins }] = await Promise.all([
     readLoadedSkills(engine, roots, config.bundledSkillsDir),
     clash,
   ]);
@@ -56,22 +56,31 @@ export async function listEngineSkills({
     else clashes.push({ ...skill, plugin });
   }
 
+  // While the rail can't be read, the last rebuild's decision stands and asks for no reload.
+  const copies =
+    (railRead ? undefined : sharesBuiltWithout(roots)) ?? copiesLeftOut(shares, ownNames);
+  const leftOut = new Set(copies.map(shareLeftOut));
+  const copied = installed.filter((share) => !leftOut.has(shareLeftOut(share)));
+  const used = loaded.filter(({ group }) => group !== "plugin");
+  const usedNames = new Set(used.map(({ name }) => foldSkillName(name)));
+
   // A share gets one row, with its rail entry if the rail lists it.
   const givingWay = sharesGivingWay(shares, ownNames);
   const onRail = new Set(givingWay.rail.map(({ capability }) => capability));
-  const sharesWithPath = [
+  const overridden = [
     ...givingWay.rail.map((share) => ({ ...share, path: share.url })),
-    ...givingWay.installed
-      .filter(({ capability }) => !onRail.has(capability))
-      .map((share) => ({ ...share, path: share.file })),
+    ...[
+      ...givingWay.installed.filter(({ capability }) => !onRail.has(capability)),
+      ...copiesInTheWay([...copied, ...ofPlugins], usedNames),
+    ].map((skill) => ({ ...skill, path: skill.file })),
   ];
 
   const { skills } = roots.content;
   const items: EngineSkillItem[] = [
     ...loaded,
     ...clashes.map((skill) => unused("yours", skill, { reason: "clash", plugin: skill.plugin })),
-    ...sharesWithPath.map((share) =>
-      unused("plugin", share, { reason: "own", capability: share.capability }),
+    ...overridden.map((skill) =>
+      unused("plugin", skill, { reason: "own", capability: skill.capability }),
     ),
     ...refused.map(({ name, refused }) => {
       const link = { name, description: "", path: join(skills, name, "SKILL.md") };
@@ -93,11 +102,8 @@ export async function listEngineSkills({
       return unused("yours", named, { reason: "no_name" });
     }),
   ];
-  // While the rail can't be read, the last rebuild's decision stands and asks for no reload.
-  const copies =
-    (railRead ? undefined : sharesBuiltWithout(roots)) ?? copiesLeftOut(shares, ownNames);
   const folders = clashes.map(({ path }) => relative(skills, dirname(path)));
-  return { items, leftOut: [...folders, ...copies.map(shareLeftOut)] };
+  return { items, leftOut: [...folders, ...leftOut] };
 }
 
 type NamedSkill = { name: string; description: string; path: string };

@@ -18,8 +18,9 @@ import { copiesLeftOut } from "../../agent/skills/built-shares.ts";
 import { isUneditedBundledSkill, readSkillName } from "../../agent/skills/heads.ts";
 import {
   clashingPlugin,
+  copiesInTheWay,
   foldSkillName,
-  type InstalledShareSkill,
+  type InstalledSkill,
   type OrganisationNames,
   type Shares,
 } from "../../agent/skills/names.ts";
@@ -50,6 +51,8 @@ type Sources = {
   /** The names of the organisation's skills, which win over the member's own. */
   org: OrganisationNames;
   shares: Shares;
+  /** The skills of the installed plugins that aren't shares. */
+  ofPlugins: readonly InstalledSkill[];
 };
 
 type Filled = {
@@ -57,22 +60,26 @@ type Filled = {
   ownNames: Set<string>;
   /** Folders of skills that the organisation's override, relative to the skills folder. */
   skillsLeftOut: string[];
-  sharesLeftOut: InstalledShareSkill[];
+  sharesLeftOut: InstalledSkill[];
   agentsFileCopied: boolean;
 };
 
 export async function fillEngineFolder(
   folder: string,
-  { roots, config, org, shares }: Sources,
+  { roots, config, org, shares, ofPlugins }: Sources,
 ): Promise<Filled> {
   const { content, agent } = roots;
   const skills = join(folder, "skills");
   const own = await copyOwnSkills(roots, skills, org);
-  if (config.bundledSkillsDir) await copyShippedSkills(config.bundledSkillsDir, skills);
+  const shipped = config.bundledSkillsDir
+    ? await copyShippedSkills(config.bundledSkillsDir, skills)
+    : [];
   await copyFolders(content.root, ["command", "commands"], folder);
 
   const sharesLeftOut = copiesLeftOut(shares, own.ownNames);
-  const foldersLeftOut = sharesLeftOut.map(({ file }) => dirname(file));
+  const taken = new Set([...own.ownNames, ...shipped.map(foldSkillName)]);
+  const inTheWay = copiesInTheWay([...shares.installed, ...ofPlugins], taken);
+  const foldersLeftOut = [...sharesLeftOut, ...inTheWay].map(({ file }) => dirname(file));
   const leavesOut = (path: string) => foldersLeftOut.some((left) => isOrLiesIn(left, path));
   await copyFolders(agent.plugins, ENGINE_CONFIG_LINKED_DIRS, folder, leavesOut);
   const agentsFileCopied = await copyIfThere(content.agentsFile, join(folder, "AGENTS.md"));
@@ -114,15 +121,19 @@ async function copyOwnFolder(source: string, copy: string) {
   }));
 }
 
-async function copyShippedSkills(shipped: string, skills: string): Promise<void> {
+/** Returns the names of the skills that it copied. */
+async function copyShippedSkills(shipped: string, skills: string): Promise<string[]> {
   const entries = await readdir(shipped, { withFileTypes: true }).catch(() => []);
+  const names: string[] = [];
   for (const entry of entries) {
     const source = join(shipped, entry.name);
     const copy = join(skills, entry.name);
     if (!entry.isDirectory() || !(await hasSkillFile(source)) || (await entryExists(copy)))
       continue;
     await copyFolder(source, copy, { mayStay, onFailure: leaveOut });
+    names.push((await readSkillName(join(copy, "SKILL.md"))) ?? entry.name);
   }
+  return names;
 }
 
 const mayStay = async (copy: string) => !(await mayRunAsCode(copy));

@@ -94,6 +94,9 @@ test("the engine finds what the app gives it, and nothing else", async (t) => {
     "skills/notes/more.md": "more",
     "skills/shared-notes/SKILL.md": skill("Notes"),
     "skills/shared-notes/files/a.txt": "a",
+    "skills/kit/notes/SKILL.md": skill("notes"),
+    "skills/kit/docx/SKILL.md": skill("DOCX"),
+    "skills/kit/plan/SKILL.md": skill("plan"),
     "mcp/server.json": "{}",
   });
   const inEngine = join(root, "app", "engine");
@@ -108,7 +111,14 @@ test("the engine finds what the app gives it, and nothing else", async (t) => {
   await symlink(join(root, "elsewhere"), roots.engine.managedConfig);
 
   offerSkills(config, async () => ({ ok: true, skills: [skillOnRail("report")] }));
-  await recordSkills(config, [{ plugin: "p", owner: "member", folder: "shared-notes" }]);
+  await recordSkills(config, [
+    { plugin: "p", owner: "member", folder: "shared-notes" },
+    ...["notes", "docx", "plan"].map((name) => ({
+      plugin: name,
+      owner: "organization" as const,
+      folder: `kit/${name}`,
+    })),
+  ]);
 
   assert.equal(runsManagedEngine(config), false);
   const { configRoot } = roots.engine;
@@ -120,6 +130,7 @@ test("the engine finds what the app gives it, and nothing else", async (t) => {
     "config/opencode/package.json": "the engine's",
     "config/opencode/skills/coded/data.txt": "data",
     "config/opencode/skills/docx/SKILL.md": "shipped",
+    "config/opencode/skills/kit/plan/SKILL.md": skill("plan"),
     "config/opencode/skills/linked/SKILL.md": skill("linked"),
     "config/opencode/skills/notes/SKILL.md": skill("notes"),
     "config/opencode/skills/notes/more.md": "more",

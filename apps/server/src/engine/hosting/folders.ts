@@ -49,9 +49,9 @@ async function rebuild(config: ServerConfig, roots: Roots): Promise<EngineConfig
   for (const folder of [dirname(root), tmp]) await ensureUsableFolder(folder);
   for (const folder of [home, managedConfig, next]) await emptyFolder(folder);
 
-  const { rail, installed } = await readClashInputs(config, roots);
+  const { rail, installed, ofPlugins } = await readClashInputs(config, roots);
   const shares = { rail: rail.shares, installed };
-  const built = await fillEngineFolder(next, { roots, config, org: rail.org, shares })
+  const built = await fillEngineFolder(next, { roots, config, org: rail.org, shares, ofPlugins })
     .then(async (filled) => {
       await noteDefinitionNames(root, next);
       await makeAnew(root, () => putInPlace(next, root));

@@ -1,7 +1,7 @@
 // Skills that aren't the member's own, as the rail lists them and as they are installed here.
 import type { RailHooks, SkillIndexEntry } from "../../../core/config/rail-hooks.ts";
 import type { ServerConfig } from "../../../core/config/server-config.ts";
-import type { InstalledShareSkill } from "../names.ts";
+import type { InstalledSkill } from "../names.ts";
 
 export const skillOnRail = (
   name: string,
@@ -22,10 +22,7 @@ export const shareOnRail = (name: string, capability = `plugin:p:${name}`): Skil
     provenance: { source: { kind: "member_plugin" }, trust: "untrusted" },
   });
 
-export const installedShare = (
-  name: string,
-  capability = `plugin:p:${name}`,
-): InstalledShareSkill => ({
+export const installedShare = (name: string, capability = `plugin:p:${name}`): InstalledSkill => ({
   capability,
   name,
   description: "",
