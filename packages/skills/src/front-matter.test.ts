@@ -12,6 +12,11 @@ test("the block at the start of a file is parted from its text", () => {
     { text: "Hi\n---\nname: a\n---\n", data: {}, body: "Hi\n---\nname: a\n---\n" },
     // What follows the dashes is never taken for a language.
     { text: "---js\nname: a\n---\n", data: {}, body: "---js\nname: a\n---\n" },
+    {
+      text: "---\r\nhint: [a] [b]\r\ndescription: Use it: when\r\ntools: [a, b]\r\n---\r\nHi",
+      data: { hint: "[a] [b]", description: "Use it: when", tools: ["a", "b"] },
+      body: "Hi",
+    },
     // Text between two horizontal rules is not front matter, and must survive a save.
     { text: "---\nOur rules\n---\nHi", data: {}, body: "---\nOur rules\n---\nHi" },
   ]) {
@@ -20,7 +25,7 @@ test("the block at the start of a file is parted from its text", () => {
   for (const [block, fault] of [
     ["name: a\nname: b", /unique at line 3, column 1/],
     ["tools:\n  read: 1\n  read: 2", /unique at line 4, column 3/],
-    ["name: a: b", /at line 2, column 7/],
+    ["name: a: b\n  c", /at line 2, column 7/],
   ] as const) {
     assert.throws(() => parseFrontmatter(`---\n${block}\n---\n`), fault);
   }

@@ -21,6 +21,8 @@ const WRITTEN = { lineWidth: 0 } as const;
 
 /** Many times what any block needs. */
 const LONGEST_BLOCK = 64 * KIB;
+/** Each line is then parsed by itself, too. */
+const LONGEST_MENDED = 16 * KIB;
 
 export type FrontMatter = { data: Record<string, unknown>; body: string };
 
@@ -69,10 +71,13 @@ function parseBlock(block: string, { intAsBigInt = false } = {}): Document {
     return new Error(`${fault} at line ${line + 1}, column ${col}.`);
   };
   // The parser would compare each key with all others, and quote the block for each error.
-  const options = { uniqueKeys: false, prettyErrors: false, lineCounter, intAsBigInt };
-  const document = withoutStackTraces(() => parseDocument(block, options));
+  const options = { uniqueKeys: false, prettyErrors: false, intAsBigInt };
+  const parse = (text: string, more = {}) =>
+    withoutStackTraces(() => parseDocument(text, { ...options, ...more }));
+  let document = parse(block, { lineCounter });
   const [error] = document.errors;
-  if (error) throw invalid(error.message, error.pos[0]);
+  if (error && block.length <= LONGEST_MENDED) document = parse(quoteUnreadable(block, parse));
+  if (error && document.errors.length > 0) throw invalid(error.message, error.pos[0]);
   visit(document, {
     Map(_, { items }) {
       const keys = new Set();
@@ -85,6 +90,15 @@ function parseBlock(block: string, { intAsBigInt = false } = {}): Document {
   });
   return document;
 }
+
+/**
+ * Front matter is written by hand, and other readers, the engine among them, take `hint: [a] [b]` and
+ * `description: For letters: be brief` for the texts that they are meant to be.
+ */
+const quoteUnreadable = (block: string, parse: (text: string) => Document): string =>
+  block.replace(/^([\w-]+:[ \t]+)(\S.*)$/gm, (line, key: string, value: string) =>
+    parse(line).errors.length > 0 ? key + JSON.stringify(value.trimEnd()) : line,
+  );
 
 /** An invalid block can hold a fault at each character, and the traces take most of the time. */
 function withoutStackTraces<Result>(work: () => Result): Result {

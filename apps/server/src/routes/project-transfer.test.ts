@@ -189,7 +189,7 @@ test("a document that can't be imported is refused with its fault", async (t) =>
     [{ opencode: { mcp: {}, provider: {} } }, "workspace_import_config_unsupported"],
     [{ skills: {} }, "invalid_workspace_import_payload"],
     [{ commands: [7] }, "invalid_workspace_import_payload"],
-    [{ commands: [{ content: "---\na: [\n---\nTidy" }] }, "invalid_workspace_import_payload"],
+    [{ commands: [{ content: "---\na: [\n  b\n---\nTidy" }] }, "invalid_workspace_import_payload"],
     [{ skills: [{ name: "Two Words", content: "x" }] }, "invalid_skill_name"],
     [{ skills: [{ name: "empty" }] }, "invalid_skill_content"],
     [{ commands: [{ name: "../out", template: "x" }] }, "invalid_command_name"],

@@ -56,7 +56,7 @@ test("what can't be installed is refused by its code", async () => {
   ] as const) {
     await assert.rejects(resolve(url, files), { code }, url);
   }
-  const broken = { ...pluginIn(""), "commands/go.md": "---\nargument-hint: [a] [b]\n---\n" };
+  const broken = { ...pluginIn(""), "commands/go.md": "---\nargument-hint: [a] [b]\n  [c]\n---\n" };
   await assert.rejects(resolve("o/r", broken), { message: /front matter of "commands\/go\.md"/ });
 });
 
