@@ -25,6 +25,12 @@ export function pluginMcpConfigsFromPayload(
   return new Map(named.length > 0 ? named : serversOf([[title, payload]]));
 }
 
+/** What the member allows with a server: the command that it runs, or the address that it calls. */
+export function whatServerRuns(value: unknown): string | null {
+  const config = normalizePluginMcpConfig(fieldsOf(value));
+  return (config?.type === "local" ? config.command?.join(" ") : config?.url) ?? null;
+}
+
 /** The member's own servers share the map: the prefix keeps a plugin from replacing one of them. */
 function pluginMcpName(given: string, objectId: string, namespace: string): string {
   const trimmed = given.trim();

@@ -17,7 +17,7 @@ export type Installed = Described & { pluginId: string; skippedObjects?: { path:
 export type InstallRecord = { plugins: Record<string, Installed>; dismissedPluginIds: string[] };
 export type Preview = {
   name: string;
-  components: { type: string; name: string }[];
+  components: { type: string; name: string; description: string | null }[];
   warnings: string[];
 };
 

@@ -1,4 +1,5 @@
 // Plugins from the organisation's marketplaces, from colleagues and from public repositories.
+import { shownName } from "@ombrelay/types/shown-text";
 import { Puzzle } from "lucide-react";
 import { useApp } from "../../app/context.ts";
 import type { Feature } from "../../app/feature.ts";
@@ -94,7 +95,15 @@ function PluginList({ projectId }: { projectId: string }) {
 
 const PreviewText = ({ components, warnings }: Preview) => (
   <ul>
-    {[...components.map(({ type, name }) => `${type}: ${name}`), ...warnings].map((line) => (
+    {[
+      ...components.map(({ type, name, description }) =>
+        // Its description is what it runs.
+        shownName(
+          type === "mcp" && description ? `mcp: ${name}, ${description}` : `${type}: ${name}`,
+        ),
+      ),
+      ...warnings,
+    ].map((line) => (
       <li key={line}>{line}</li>
     ))}
   </ul>

@@ -56,6 +56,11 @@ test("what can't be installed is refused by its code", async () => {
   ] as const) {
     await assert.rejects(resolve(url, files), { code }, url);
   }
+  const offline = () => Promise.reject(new TypeError("fetch failed"));
+  await assert.rejects(resolveClaudePluginBundle({ url: "o/r" }, offline), {
+    code: "plugin_fetch_failed",
+    message: /GitHub doesn't answer/,
+  });
   const broken = { ...pluginIn(""), "commands/go.md": "---\nargument-hint: [a] [b]\n  [c]\n---\n" };
   await assert.rejects(resolve("o/r", broken), { message: /front matter of "commands\/go\.md"/ });
 });
@@ -71,7 +76,7 @@ test("the preview names what will be installed, and warns of what won't", async 
       agents: "./x.md",
       mcpServers,
     },
-    "kit/.mcp.json": { mcpServers: { notes: { command: "new" } } },
+    "kit/.mcp.json": { mcpServers: { notes: { command: "new", args: ["--all"] } } },
     "kit/skills/a/SKILL.md": "---\nname: report\ndescription: Writes it\n---\n",
     "kit/skills/a/run.sh": "",
     "kit/skills/a-b/SKILL.md": "Alone in its folder",
@@ -79,7 +84,7 @@ test("the preview names what will be installed, and warns of what won't", async 
     "commands/outside.md": "",
   });
   assert.deepEqual(preview.components, [
-    { type: "mcp", name: "notes", description: null },
+    { type: "mcp", name: "notes", description: "new --all" },
     { type: "skill", name: "a-b", description: null },
     { type: "skill", name: "report", description: "Writes it" },
     { type: "agent", name: "x", description: null },

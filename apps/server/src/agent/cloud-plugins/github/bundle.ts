@@ -11,6 +11,7 @@ import { parseFrontmatter } from "@ombrelay/skills/front-matter";
 import { ApiError } from "../../../core/http/errors.ts";
 import { externalFetch } from "../../../core/http/outbound.ts";
 import { readingFrontmatterOf } from "../content.ts";
+import { whatServerRuns } from "../mcp-servers.ts";
 import type { CloudConfigObject, CloudPluginResolved, ObjectType } from "../resolved.ts";
 import { textOrNull } from "../stored-values.ts";
 import {
@@ -72,10 +73,10 @@ export async function resolveClaudePluginBundle(
     version: textOrNull(manifest.version),
     source: { owner, repo, ref: repository.ref, dir },
     components: [
-      ...[...mcp.servers.keys()].map((server) => ({
+      ...[...mcp.servers].map(([name, server]) => ({
         type: "mcp",
-        name: server,
-        description: null,
+        name,
+        description: whatServerRuns(server),
       })),
       ...components.map(({ objectType, title, description }) => ({
         type: objectType,

@@ -81,7 +81,9 @@ async function fetchText(
 ): Promise<string> {
   const signal = AbortSignal.any([AbortSignal.timeout(REQUEST_MS), ...(stop ? [stop] : [])]);
   const headers = { Accept: ACCEPT[what], "User-Agent": "ombrelay-server" };
-  const response = await fetch(address, { headers, signal });
+  const response = await fetch(address, { headers, signal }).catch((cause) =>
+    noAnswer(cause, stop),
+  );
   const failed = (detail: string) =>
     new ApiError(
       502,
@@ -90,10 +92,17 @@ async function fetchText(
     );
   const body = await readBodyWithin(response, { maxBytes: MAX_ANSWER_BYTES, signal }).catch(
     (error) => {
-      throw error instanceof BodyTooLargeError ? failed(`${address} is too large`) : error;
+      if (error instanceof BodyTooLargeError) throw failed(`${address} is too large`);
+      return noAnswer(error, stop);
     },
   );
   const text = new TextDecoder().decode(body);
   if (!response.ok) throw failed(text || address);
   return text;
+}
+
+function noAnswer(cause: unknown, stop?: AbortSignal): never {
+  if (stop?.aborted) throw cause;
+  const message = "GitHub doesn't answer. Check the internet connection, and try again.";
+  throw new ApiError(502, "plugin_fetch_failed", message, undefined, { cause });
 }
