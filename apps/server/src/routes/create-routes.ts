@@ -81,7 +81,7 @@ export type RouteServices = {
   /** Undefined where nothing is counted. */
   usage?: UsageInsights;
   scheduledTasks: ScheduledTasks;
-  reloads: Pick<ProjectReloads, "reload" | "reloadEveryFolder">;
+  reloads: ProjectReloads;
   /** In place of the member's home folder. */
   home?: string;
   resolveWorkspace: ResolveWorkspace;
@@ -136,7 +136,12 @@ export function createRoutes(services: RouteServices): Route[] {
     createPresentedFileRoutes({ config, workspaceOf: projectOf }),
     createFileRoutes({ config, workspaceOf: projectOf }),
     createPluginRoutes(ofWorkspaces),
-    createSkillRoutes({ ...ofWorkspaces, catalogue: rail.catalogue, onWorkspacesChanged }),
+    createSkillRoutes({
+      ...ofWorkspaces,
+      catalogue: rail.catalogue,
+      reloads: services.reloads,
+      onWorkspacesChanged,
+    }),
     createOrgSkillCopyRoutes({ config, copies: orgSkillCopies }),
     createCloudPluginRoutes(ofWorkspaces),
     createCloudSyncRoutes(ofWorkspaces),

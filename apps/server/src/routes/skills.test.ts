@@ -25,6 +25,13 @@ test("the list has what the engine loaded, and asks for a reload when that is ou
   await read("GET skills");
   assert.deepEqual(await left(), [undefined, { type: "skill", action: "updated" }]);
 
+  // The window may have another project's engine reloaded, and must not be shown what this one had.
+  engine.asked.length = 0;
+  await read("GET skills");
+  const asked = engine.asked.map(({ request }) => request.split("?")[0]);
+  assert.ok(asked.indexOf("POST /instance/dispose") >= 0);
+  assert.ok(asked.indexOf("POST /instance/dispose") < asked.indexOf("GET /skill"));
+
   engine.stop();
   assert.deepEqual((await read("GET skills")).body, {
     items: [],

@@ -16,6 +16,7 @@ import { ApiError, jsonResponse } from "../core/http/errors.ts";
 import type { RouteContext } from "../core/http/routing.ts";
 import { renameSkillButtons } from "../core/workspaces/registry.ts";
 import type { ResolveWorkspace } from "../core/workspaces/resolve.ts";
+import type { ProjectReloads } from "../engine/hosting/project-reloads.ts";
 import type { Rail } from "../features/rail/rail.ts";
 import type { WorkspaceOf } from "./needs.ts";
 import type { RouteHandlers } from "./table.ts";
@@ -25,6 +26,7 @@ type Needs = {
   catalogue: Pick<Rail["catalogue"], "forget">;
   workspaceOf: WorkspaceOf;
   resolveWorkspace: ResolveWorkspace;
+  reloads: Pick<ProjectReloads, "readCurrentSettings">;
   onWorkspacesChanged(): void;
 };
 
@@ -33,18 +35,25 @@ export const createSkillRoutes = ({
   catalogue,
   workspaceOf,
   resolveWorkspace,
+  reloads,
   onWorkspacesChanged,
 }: Needs): RouteHandlers => ({
   "GET /workspace/:id/skills": async (context) => {
     const workspace = await workspaceOf(context);
     if (context.url.searchParams.get("fresh") === "1") catalogue.forget();
-    return jsonResponse(await listWorkspaceSkills(config, workspace, context.reloadEvents));
+    return jsonResponse(
+      await listWorkspaceSkills({ config, reloads }, workspace, context.reloadEvents),
+    );
   },
 
   "GET /workspace/:id/skills/:name": async (context) => {
     const workspace = await workspaceOf(context);
     const name = requiredName(context);
-    const { items } = await listWorkspaceSkills(config, workspace, context.reloadEvents);
+    const { items } = await listWorkspaceSkills(
+      { config, reloads },
+      workspace,
+      context.reloadEvents,
+    );
     const item = items.find((row) => row.name === name) ?? notFound(name);
     const content = await readSkillFile(item.path);
     const files = context.url.searchParams.get("files");
@@ -77,7 +86,11 @@ export const createSkillRoutes = ({
 
   "DELETE /workspace/:id/skills/:name": workspaceWrite(resolveWorkspace, async (context) => {
     const name = requiredName(context);
-    const { items } = await listWorkspaceSkills(config, context.workspace, context.reloadEvents);
+    const { items } = await listWorkspaceSkills(
+      { config, reloads },
+      context.workspace,
+      context.reloadEvents,
+    );
     const row = listedOwnSkill(items, name, context.url.searchParams.get("path"));
     return {
       action: "skills.delete",
@@ -97,7 +110,11 @@ export const createSkillRoutes = ({
     const name = readStringField(context.params, "name");
     const body = await context.readBody();
     const newName = readStringField(body, "name");
-    const { items } = await listWorkspaceSkills(config, context.workspace, context.reloadEvents);
+    const { items } = await listWorkspaceSkills(
+      { config, reloads },
+      context.workspace,
+      context.reloadEvents,
+    );
     const row = listedOwnSkill(items, name, textOf(body.path));
     const clash = await readClashInputs(config, serverRoots({ configPath: config.configPath }));
     if (skillNameTaken(items, newName, clash)) {

@@ -9,12 +9,22 @@ import { askForSkillsReload, noticeSkillsFolderChange } from "./folder-watch.ts"
 import { skillsLeftOutChanged } from "./names.ts";
 import { listEngineSkills } from "./offered.ts";
 
-/** Also asks for a reload when the skills have changed since the engine's copies were made. */
+type Needs = {
+  config: ServerConfig;
+  reloads: { readCurrentSettings(workspace: WorkspaceInfo): Promise<void> };
+};
+
+/**
+ * What the agent has at its next message in the workspace. When that will be something else than the
+ * engine's copies were made for, it also asks for a reload.
+ */
 export async function listWorkspaceSkills(
-  config: ServerConfig,
+  { config, reloads }: Needs,
   workspace: WorkspaceInfo,
   reloadEvents: ReloadEventStore,
 ) {
+  await noticeSkillsFolderChange(config, reloadEvents);
+  await reloads.readCurrentSettings(workspace);
   const roots = serverRoots({ configPath: config.configPath });
   const listed = await listEngineSkills({
     config,
@@ -26,6 +36,5 @@ export async function listWorkspaceSkills(
   if (skillsLeftOutChanged(roots.engine.configRoot, listed.leftOut)) {
     askForSkillsReload(config, reloadEvents);
   }
-  await noticeSkillsFolderChange(config, reloadEvents);
   return { items: listed.items, engine: true };
 }
