@@ -22,7 +22,7 @@ test("sharing sends the skill's own files and names what it leaves out", async (
   await write(...files.map((file) => `${folder}/${file}`), `${folder}/__pycache__/x.pyc`);
   await symlink(join(root, folder, "b.txt"), join(root, folder, "link"));
   const skillMd = join(root, folder, "SKILL.md");
-  const leftOut = [".env", "a/node_modules/", "venv/"];
+  const leftOut = [".env", "a/node_modules/", "link", "venv/"];
   assert.deepEqual(await listSkillFolderPaths(skillMd), {
     paths: ["a/SKILL.md", "b.txt"],
     leftOut,

@@ -36,6 +36,9 @@ export async function listSkillFolderPaths(skillMd: string): Promise<SkillFolder
         await walk(path);
       } else if (entry.isFile()) {
         paths.push(path);
+      } else {
+        // A link, say, whose file the skill may need.
+        leftOut.push(path);
       }
       if (paths.length > MAX_FILES_BESIDE_SKILL) return;
     }
