@@ -45,7 +45,7 @@ function keptSegments(kind: FileObjectType, sourcePath: string | null, namespace
   const segments = segmentsOf(sourcePath ?? "");
   const isUnusable = kind === "custom" || hasDotSegment(segments) || sourcePath?.includes("\\");
   // A context file's path goes into the engine's configuration, where "{env:…}" and "{file:…}" are
-  // resolved. With them a share that needs no confirmation could point the model at any file.
+  // resolved. With them a plugin could point the model at any file.
   const holdsReference = kind === "context" && sourcePath?.includes("{");
   return isUnusable || holdsReference ? [] : segmentsBelow(kind, segments, namespace);
 }

@@ -88,6 +88,20 @@ test("a plugin that can run code waits as a whole until it is confirmed", async 
   }
 });
 
+test("what a colleague shares instructs no chat before the member's yes, while its skill is there", async () => {
+  const objects = [objectOf("skill", "skills/a/SKILL.md"), objectOf("context", "context/rule.md")];
+  const typesFor = async (plugin: object) => {
+    const { entries, skipped } = await planInstall(resolvedOf(objects, plugin), null);
+    return [entries, skipped].map((those) => those.map(({ objectType }) => objectType));
+  };
+  const share = { owner: { kind: "member" } };
+  assert.deepEqual(await typesFor(share), [["skill"], ["context"]]);
+  assert.deepEqual(await typesFor({ ...share, confirmation: "confirmed" }), [
+    ["skill", "context"],
+    [],
+  ]);
+});
+
 test("a file that isn't text is fetched, and installed only when its checksum matches", async () => {
   const bytes = Buffer.from([0xff, 0]);
   const logo = objectOf("skill", "skills/a/logo.png", null, { contentSha256: digestOf(bytes) });

@@ -42,39 +42,47 @@ export async function planInstall(
   readFile: PluginFileReader | null,
 ): Promise<InstallPlan> {
   const objects = memberships.flatMap(({ configObject }) => configObject ?? []);
-  const waiting = holdsBackExecutables(plugin) ? objects.filter(waitsForConfirmation) : [];
+  const isConfirmed = !waitsForMember(plugin);
+  const executable = isConfirmed ? [] : objects.filter(canRunCode);
   // The plugin waits as a whole, so that a skill never arrives without the scripts it uses.
-  if (waiting.length > 0) return heldBack(waiting);
+  if (executable.length > 0) return heldBack(executable, "it can run code");
+  // Colleagues' shares arrive unasked, and a context file speaks to the agent in every chat.
+  const isHeld = ({ objectType }: CloudConfigObject) => !isConfirmed && objectType === "context";
+  const held = heldBack(objects.filter(isHeld), "it would instruct the agent in every chat");
 
   const namespace = pluginNamespace(plugin.name, plugin.id);
   const source = { pluginId: plugin.id, namespace, readFile };
-  const steps = (await inPool(objects, FETCHES_AT_ONCE, (one) => stepsFor(one, source))).flat();
+  const allowed = objects.filter((object) => !isHeld(object));
+  const steps = (await inPool(allowed, FETCHES_AT_ONCE, (one) => stepsFor(one, source))).flat();
   return {
     entries: steps.flatMap((step) => ("entry" in step ? step.entry : [])),
     files: steps.filter((step) => "content" in step),
     servers: steps.filter((step) => "server" in step),
-    warnings: steps.flatMap((step) => ("warning" in step ? step.warning : [])),
-    skipped: [],
+    warnings: [
+      ...held.warnings,
+      ...steps.flatMap((step) => ("warning" in step ? step.warning : [])),
+    ],
+    skipped: held.skipped,
   };
 }
 
 /** The confirmation decides, whoever owns the plugin. Without one, only a share is held back. */
-const holdsBackExecutables = ({ confirmation, owner }: CloudPluginResolved["plugin"]) =>
+const waitsForMember = ({ confirmation, owner }: CloudPluginResolved["plugin"]) =>
   confirmation ? confirmation !== "confirmed" : owner?.kind === "member";
 
-const waitsForConfirmation = ({ objectType, currentRelativePath: path }: CloudConfigObject) =>
+const canRunCode = ({ objectType, currentRelativePath: path }: CloudConfigObject) =>
   OBJECT_TYPES_NEEDING_CONFIRMATION.includes(objectType) ||
   (objectType === "skill" && Boolean(path) && !path?.endsWith(".md"));
 
 const sourceNameOf = (object: CloudConfigObject) => object.currentRelativePath || object.title;
 
-const heldBack = (waiting: CloudConfigObject[]): InstallPlan => ({
+const heldBack = (waiting: CloudConfigObject[], why: string): InstallPlan => ({
   entries: [],
   files: [],
   servers: [],
   warnings: waiting.map(
     ({ objectType, title }) =>
-      `${objectType} component "${title}" was not installed because it can run code and was shared by a colleague.`,
+      `${objectType} component "${title}" was not installed because ${why} and was shared by a colleague.`,
   ),
   skipped: waiting.map((object) => ({ objectType: object.objectType, path: sourceNameOf(object) })),
 });
