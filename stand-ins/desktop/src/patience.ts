@@ -2,4 +2,4 @@ import { availableParallelism, loadavg } from "node:os";
 
 /** Lengthens a time limit that is meant for a quiet machine: on a busy one, everything takes longer. */
 export const patient = (ms: number): number =>
-  ms * Math.max(1, loadavg()[0]! / availableParallelism());
+  Math.ceil(ms * Math.max(1, loadavg()[0]! / availableParallelism()));
