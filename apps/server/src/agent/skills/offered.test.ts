@@ -187,6 +187,18 @@ test("what the agent doesn't get is listed with the reason", async (t) => {
   assert.deepEqual(["notes", "nameless", "free"].map(taken), [false, false, false]);
 });
 
+test("of two skills with one name in the member's folder, the unused one says why", async () => {
+  const names = ["report", "report copy"];
+  const [used, copy] = await Promise.all(
+    names.map((folder) => write(join(skills, folder, "SKILL.md"), skillMd("report"))),
+  );
+  const location = await write(join(copies, "report", "SKILL.md"), "");
+  engine["/skill"] = [{ name: "report", location }];
+  const [first, second, ...more] = (await list())?.items ?? [];
+  assert.deepEqual([first?.path, second?.path, more], [used, copy, []]);
+  assert.ok(second?.description.includes(`${used} has the same name`));
+});
+
 test("a plugin's skill that has the name of another is listed as not used", async () => {
   const own = await write(join(copies, "notes", "SKILL.md"), "");
   await write(join(skills, "notes", "SKILL.md"), skillMd("notes"));

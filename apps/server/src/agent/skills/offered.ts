@@ -46,7 +46,7 @@ export async function listEngineSkills({
   if (!loaded) return null;
   const shares = { rail: rail.shares, installed };
   const canClash = rail.org.size > 0 || shares.rail.length > 0 || installed.length > 0;
-  const { named, nameless, closed, refused } = await readContentSkills(roots, canClash);
+  const { named, outer, nameless, closed, refused } = await readContentSkills(roots, canClash);
 
   const ownNames = new Set<string>();
   const clashes: (NamedSkill & { plugin: string })[] = [];
@@ -97,6 +97,12 @@ export async function listEngineSkills({
           group: "yours",
         }),
       ),
+    ...outer.flatMap(({ name, path }): EngineSkillItem[] => {
+      const twin = loaded.find((skill) => skill.group === "yours" && skill.name === name);
+      if (!twin || name === null || loaded.some((skill) => skill.path === path)) return [];
+      const description = `The agent doesn't use it, since ${twin.path} has the same name. Rename one of them.`;
+      return [{ name, description, path, group: "yours" }];
+    }),
     ...nameless.map((skill) => {
       const named = { ...skill, name: basename(dirname(skill.path)) };
       return unused("yours", named, { reason: "no_name" });
@@ -143,6 +149,7 @@ async function readContentSkills(roots: Roots, canClash: boolean) {
   const outerHeads = headsOf(outer);
   return {
     named: named.flat(),
+    outer: outerHeads,
     nameless: outerHeads.filter(hasNoSkillName),
     closed: outerHeads.flatMap(({ path, refusal }) => (refusal ? [{ path, refusal }] : [])),
     refused,
