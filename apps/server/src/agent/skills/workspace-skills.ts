@@ -1,4 +1,5 @@
 // The Skills list of a workspace, as its engine tells it.
+import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import type { ReloadEventStore } from "../../core/changes/reload-events.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
@@ -8,6 +9,9 @@ import { readClashInputs } from "./clash-inputs.ts";
 import { askForSkillsReload, noticeSkillsFolderChange } from "./folder-watch.ts";
 import { skillsLeftOutChanged } from "./names.ts";
 import { listEngineSkills } from "./offered.ts";
+
+/** After that, what the engine has so far is better than no list. */
+const LONGEST_RELOAD_WAIT_MS = 10_000;
 
 type Needs = {
   config: ServerConfig;
@@ -24,7 +28,7 @@ export async function listWorkspaceSkills(
   reloadEvents: ReloadEventStore,
 ) {
   await noticeSkillsFolderChange(config, reloadEvents);
-  await reloads.readCurrentSettings(workspace);
+  await firstOf(reloads.readCurrentSettings(workspace), { ms: LONGEST_RELOAD_WAIT_MS });
   const roots = serverRoots({ configPath: config.configPath });
   const listed = await listEngineSkills({
     config,
