@@ -71,16 +71,33 @@ type ServerRootsOptions = {
   configPath?: string;
 };
 
+/** The latest layouts, by everything that they are computed from. */
+const serverLayouts = new Map<string, Roots>();
+const MOST_LAYOUTS = 10;
+
 /**
- * The layout as the local server sees it. It is computed at each call, since inside the desktop the
- * environment names the desktop's folders only once the desktop has set them.
+ * The layout as the local server sees it. Nearly every request asks for it. Inside the desktop the
+ * environment names the desktop's folders only once the desktop has set them, so it is read each time.
  */
-export function serverRoots({
+export function serverRoots(options: ServerRootsOptions = {}): Roots {
+  const { env = process.env, home = homeFolder(), platform, configPath } = options;
+  if (env !== process.env) return computeServerRoots(options);
+  const variables = ROOTS_ENV_NAMES.map((name) => env[name]);
+  const key = JSON.stringify([home, platform, configPath, variables]);
+  const known = serverLayouts.get(key);
+  if (known) return known;
+  if (serverLayouts.size >= MOST_LAYOUTS) serverLayouts.clear();
+  const roots = computeServerRoots(options);
+  serverLayouts.set(key, roots);
+  return roots;
+}
+
+function computeServerRoots({
   env = process.env,
   home = homeFolder(),
   platform = process.platform,
   configPath,
-}: ServerRootsOptions = {}): Roots {
+}: ServerRootsOptions): Roots {
   const userData = defaultUserData({ platform, env, home });
   if (!configPath?.trim()) return resolveRoots({ platform, env, userData, home });
   // Read by name, since a plain copy of a Windows environment has case-sensitive names.
