@@ -26,12 +26,13 @@ export function createConnectRoutes({ config, rail, orgSkillCopies }: Needs): Ro
       names.map((name) => query.get(name)?.trim()).find((value) => value);
     const [provider, model] = [given("provider"), given("model")];
     const providerModel = provider && model ? { provider, model } : undefined;
+    const isForTurn = query.get("only") === "routing";
     const { readOmbrelayCloudMcpHealth } = await import("../features/rail/health/report.ts");
     const state = await getConnectSnapshot(config, {
       workspaceId: given("workspaceId", "workspace"),
       directory: given("directory", "worktree"),
       readHealth: (workspace) =>
-        readOmbrelayCloudMcpHealth({ ...rail.targetOf(workspace), providerModel }),
+        readOmbrelayCloudMcpHealth({ ...rail.targetOf(workspace), providerModel, isForTurn }),
     });
     return { ok: true, schemaVersion: 1, ...state };
   }

@@ -17,7 +17,7 @@ export async function readSteering(turn: Turn, { waitMs = WAIT_MS } = {}): Promi
   const ask = (path: string) =>
     callLocalServer(`/experimental/connect/${path}`, { signal }).then(fieldsOf, () => undefined);
   const [state, skills] = await Promise.all([
-    ask(`state?${new URLSearchParams(turn)}`),
+    ask(`state?${new URLSearchParams({ ...turn, only: "routing" })}`),
     ask("skills?only=instruction"),
   ]);
   const discovery = PROMPT_SECTIONS["extension-discovery"].trim();

@@ -1,5 +1,5 @@
-// Asks the engine whether it has the rail, its tools and the app's plugins. Stops at the first read
-// that shows the rail isn't delivered.
+// Asks the engine whether it has the rail, its tools and the app's plugins. Every turn waits for the
+// answer, so reads that will be needed begin side by side. None of them rejects.
 import { sanitizeDiagnosticText } from "../../../agent/connectors/diagnostic-text.ts";
 import type { RailEntry } from "../../../agent/connectors/rail-address.ts";
 import type { EngineClient } from "../../../core/engine-client/client.ts";
@@ -67,16 +67,19 @@ type Asked = {
   providerModel?: ProviderModel;
   /** Whether to ask the rail itself too. */
   probe?: boolean;
+  /** Leaves out the engine's version, by which nothing is judged. */
+  isForTurn?: boolean;
   /** Called with the rail's status when the engine lists it. */
   onLiveStatus(status: string): void;
 };
 
 /** Never throws: the engine's failures are in the record. */
 export async function inspectOmbrelayCloud(asked: Asked): Promise<CloudMcpInspection> {
-  const opencodeVersion = await readOpencodeVersion(asked.engine);
+  const [opencodeVersion, statuses] = await Promise.all([
+    asked.isForTurn ? nothingInspected().opencodeVersion : readOpencodeVersion(asked.engine),
+    readMcpStatus(asked.engine),
+  ]);
   const begun = { ...nothingInspected(asked.providerModel), opencodeVersion };
-
-  const statuses = await readMcpStatus(asked.engine);
   if (statuses.failure) {
     const { code, details } = statuses.failure;
     const status = code === "opencode_engine_unreachable" ? "unreachable" : "unknown";
@@ -95,6 +98,9 @@ export async function inspectOmbrelayCloud(asked: Asked): Promise<CloudMcpInspec
 
 async function inspectTools(asked: Asked): Promise<Partial<CloudMcpInspection>> {
   const { engine, entry, providerModel, probe } = asked;
+  const projecting = providerModel
+    ? readProviderProjection(engine, providerModel)
+    : projectionNotChecked();
   const read = await readEngine("tool_registration", "/experimental/tool/ids", engine.tool.ids);
   const ids = !read.failure && Array.isArray(read.data) ? read.data : [];
   const railIds = { checked: true, ...splitPresentMissing(ids, EXPECTED) };
@@ -107,9 +113,7 @@ async function inspectTools(asked: Asked): Promise<Partial<CloudMcpInspection>> 
   const pluginCanaries = splitPresentMissing(ids, CANARIES);
   const { missing } = pluginCanaries;
   const directTools = probe ? await readDirectCloudTools(entry) : directToolsNotChecked();
-  const providerProjection = providerModel
-    ? await readProviderProjection(engine, providerModel)
-    : projectionNotChecked();
+  const providerProjection = await projecting;
   const failures = [
     // The engine connects on another network stack, so only a response counts against the rail.
     directTools.checked ? directTools.failure : undefined,

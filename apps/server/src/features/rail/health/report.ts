@@ -30,8 +30,8 @@ export type RailTarget = {
   providerModel?: ProviderModel;
 };
 
-/** With `probe`, the rail itself is asked too. */
-type Asked = RailTarget & { probe?: boolean };
+/** With `probe`, the rail itself is asked too. `isForTurn` asks only for what the agent is told by. */
+type Asked = RailTarget & { probe?: boolean; isForTurn?: boolean };
 
 export type CloudMcpHealth = Awaited<ReturnType<typeof readOmbrelayCloudMcpHealth>>;
 
@@ -96,7 +96,7 @@ export async function readOmbrelayCloudMcpHealth(asked: Asked) {
 }
 
 async function check(asked: Asked, desired: CloudMcpDesiredState | null) {
-  const { config, workspace, providerModel, probe } = asked;
+  const { config, workspace, providerModel, probe, isForTurn } = asked;
   if (!desired) {
     const inspection = nothingInspected(providerModel);
     return { firstFailure: failure(ENTRY_FAILURES.missing), toolDenies: [], inspection };
@@ -115,6 +115,7 @@ async function check(asked: Asked, desired: CloudMcpDesiredState | null) {
           entry,
           providerModel,
           probe,
+          isForTurn,
           onLiveStatus: (status) =>
             refreshEngineMcpRegistrationFromLiveStatus(config, workspace, NAME, entry, status),
         }),
