@@ -2,6 +2,8 @@ import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import type { McpTokenMint } from "@ombrelay/types/desktop/cloud";
 import type { ServerInfo } from "../cloud/bound-org.ts";
+import { vantorError } from "../cloud/platform/vantor-errors.ts";
+import { BrivaneSignInError } from "../sign-in/errors.ts";
 import { createRenewMcpToken, createScheduledTaskIdentity } from "./hooks.ts";
 
 const allowances = { allowEverything: false, capabilities: ["mail.draft"] };
@@ -44,6 +46,20 @@ test("the rail's connection gets a new token of the agent's, and the run one of 
     org: { id: "org", name: null },
     trigger: "scheduled_run",
   });
+});
+
+test("a renewal that meets no network yet, as after a sleep, tries again", async (t) => {
+  const failures: Error[] = [
+    vantorError("vantor_unavailable"),
+    new BrivaneSignInError("connection", "offline", "cloud.test"),
+  ];
+  async function getAccessToken() {
+    const failure = failures.pop();
+    if (failure) throw failure;
+    return "access";
+  }
+  const { renewed } = renewal(t, { getAccessToken } as object);
+  assert.deepEqual(await renewed, { ok: true, unattendedToken: "mail.draft" });
 });
 
 for (const [what, given, expected] of [

@@ -1,7 +1,9 @@
 // What the server's scheduler needs of the desktop: who is signed in, a rail connection that works
 // although no window has renewed it all night, and word that the computer woke.
+import { setTimeout as wait } from "node:timers/promises";
 import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import {
   buildCloudMcpReconcilePayload,
@@ -10,9 +12,14 @@ import {
 import type { McpTokenMint } from "@ombrelay/types/desktop/cloud";
 import type { McpRenewal, RunAllowances, TaskIdentity } from "@ombrelay/types/scheduled-tasks";
 import type { ServerInfo } from "../cloud/bound-org.ts";
+import { BrivaneSignInError } from "../sign-in/errors.ts";
 
 const RENEWED: McpRenewal = { ok: true };
 const SIGNED_OUT: McpRenewal = { ok: false, reason: "signed_out" };
+
+/** After a sleep the network takes a while to come back. */
+const NETWORK_WAIT_MS = 60_000;
+const RETRY_MS = 500;
 
 type IdentityNeeds = {
   getState(): Promise<{ user: { sub?: string } | null }>;
@@ -36,6 +43,8 @@ type RenewalNeeds = {
   app: { version: string; buildSha?: string };
   memberKey: string;
 };
+
+type Run = { workspaceId: string; allowances: RunAllowances };
 
 export function createRenewMcpToken(needs: RenewalNeeds) {
   const { serverInfo, getAccessToken, readBoundOrg, mintMcpToken, app, memberKey } = needs;
@@ -72,8 +81,7 @@ export function createRenewMcpToken(needs: RenewalNeeds) {
     );
   }
 
-  return async (run: { workspaceId: string; allowances: RunAllowances }): Promise<McpRenewal> => {
-    const { workspaceId, allowances } = run;
+  async function renew({ workspaceId, allowances }: Run): Promise<McpRenewal> {
     if (!(await getAccessToken())) return SIGNED_OUT;
     const id = await readBoundOrg();
     if (!id) return RENEWED;
@@ -100,8 +108,24 @@ export function createRenewMcpToken(needs: RenewalNeeds) {
     if (!payload) throw new Error("The agent's MCP connection has no address to reconcile.");
     await reconcile(`${rail}/reconcile`, payload);
     return { ok: true, unattendedToken: (await mintMcpToken({ unattended: allowances })).token };
+  }
+
+  return async (run: Run): Promise<McpRenewal> => {
+    const deadline = steadyNow() + NETWORK_WAIT_MS;
+    for (;;) {
+      try {
+        return await renew(run);
+      } catch (error) {
+        if (!isUnreachable(error) || steadyNow() >= deadline) throw error;
+        await wait(RETRY_MS, undefined, { ref: false });
+      }
+    }
   };
 }
+
+const isUnreachable = (error: unknown) =>
+  errorCodeOf(error) === "vantor_unavailable" ||
+  (error instanceof BrivaneSignInError && error.host !== undefined);
 
 /** The scheduler's timer doesn't run while the computer sleeps. */
 export function wakeSchedulerOnResume(

@@ -202,6 +202,25 @@ test("being signed out fails a run, while a renewal that throws doesn't", async 
   assert.deepEqual(desk.warnings(), ["[scheduled-tasks] could not renew the MCP token: offline"]);
 });
 
+test("a run whose renewal is slow holds up no other, and begins with its token", async (t) => {
+  const renewal = Promise.withResolvers<{ ok: true; unattendedToken: string }>();
+  const renewMcpToken = () => renewal.promise;
+  const desk = await openTaskDesk(t, { renewMcpToken }, { listeningWaitMs: 20 });
+  const { id } = await desk.create();
+  assert.partialDeepStrictEqual(await desk.runNow(id), { status: "running", sessionId: null });
+  assert.equal(desk.engine.bodyOf("POST /session"), undefined);
+  renewal.resolve({ ok: true, unattendedToken: "late" });
+  await until(() => desk.engine.bodyOf("POST /session/chat1/prompt_async"));
+  const input = { name: "tickets.list", body: {} };
+  const state = { status: "running", input };
+  desk.engine.answers["GET /session/chat1/message/m"] = {
+    info: {},
+    parts: [{ type: "tool", tool: "execute_capability", callID: "c", state }],
+  };
+  const call = { sessionID: "chat1", messageID: "m", callID: "c", ...input };
+  assert.equal(await desk.service.unattendedToken(call), "late");
+});
+
 for (const trouble of ["isDown", "isSilent"] as const) {
   test(`a run waits for an engine that ${trouble}, and keeps its id and start`, async (t) => {
     const desk = await openTaskDesk(t, {}, { listeningWaitMs: 20 });

@@ -10,6 +10,7 @@ import { GRACE_MS, logFailure, type RunSpan, type TaskContext } from "./needs.ts
 import {
   ENGINE_NOT_READY,
   ENGINE_STOPPED,
+  type Failure,
   failed,
   failureCodeOf,
   failureMessage,
@@ -46,7 +47,7 @@ type ActiveRun = {
   end(outcome: RunOutcome): Promise<void>;
 };
 
-/** A run that has no chat yet, since the engine isn't ready. */
+/** A run that has no chat yet, since the rail's token or the engine isn't ready. */
 type WaitingRun = {
   run: ScheduledRun;
   deadline: number;
@@ -69,34 +70,43 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
   const waitingRuns = new Set<WaitingRun>();
 
   async function startTracedRun(task: ScheduledTask, order: RunOrder, span?: RunSpan) {
-    const deadline = (order.occurrence ?? clock()) + GRACE_MS;
+    const dueAt = order.occurrence ?? clock();
     // Claiming a due time clears the missed time too, and Run again only repeats an earlier run.
     if (order.trigger === "run_now") store.clearMissed(task.id);
     const { id: workspaceId, failure } = await chats.folderOf(task);
     if (failure) return failedStart({ ...order, workspaceId }, failure, span);
 
     const start: Start = { ...order, workspaceId, task, span };
-    const renewal = await renewMcpToken(start);
-    if (renewal?.ok === false)
-      return failedStart(start, failed(renewal.reason, SIGN_IN_MESSAGE), span);
-    start.token = renewal?.unattendedToken;
+    const renewing = renewMcpToken(start);
+    // The other tasks that are due wait for this start, and the network may be slow to come back.
+    const limits = { ms: listeningWaitMs, signal: stopped };
+    const renewal = await firstOf(renewing, limits).catch(() => undefined);
+    if (renewal?.failure) return failedStart(start, renewal.failure, span);
 
-    const begun = (await engineReady(workspaceId)) && (await begin(start, listeningWaitMs));
+    const isReady = renewal !== undefined && (await engineReady(workspaceId));
+    const begun = isReady && (await begin(start, listeningWaitMs));
     if (begun) return begun;
     const waiting = newRun(start);
     store.insertRun(waiting);
-    void hold(beginWhenReady(start, waiting, deadline));
+    const deadline = (renewal ? dueAt : clock()) + GRACE_MS;
+    void hold(beginWhenReady(start, waiting, deadline, renewing));
     return waiting;
   }
 
-  async function renewMcpToken({ workspaceId, task }: Start) {
+  /** Gives the run its token, or returns why it can't start. */
+  async function renewMcpToken(start: Start): Promise<{ failure?: Failure }> {
+    const { workspaceId, task } = start;
     try {
-      return await hooks?.renewMcpToken?.({ workspaceId, allowances: runAllowancesOf(task) });
+      const allowances = runAllowancesOf(task);
+      const renewal = await hooks?.renewMcpToken?.({ workspaceId, allowances });
+      if (renewal?.ok === false) return { failure: failed(renewal.reason, SIGN_IN_MESSAGE) };
+      start.token = renewal?.unattendedToken;
     } catch (error) {
-      // After a sleep the network may not be back yet. The run's first capability call tries again.
+      // The run's first capability call tries again.
       logFailure("renew the MCP token", error);
-      return { ok: true, unattendedToken: null } as const;
+      start.token = null;
     }
+    return {};
   }
 
   /** The limit is for an engine that accepts connections before it can respond. */
@@ -117,7 +127,12 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
     return false;
   }
 
-  async function beginWhenReady(start: Start, run: ScheduledRun, deadline: number) {
+  async function beginWhenReady(
+    start: Start,
+    run: ScheduledRun,
+    deadline: number,
+    renewing: ReturnType<typeof renewMcpToken>,
+  ) {
     const over = Promise.withResolvers<void>();
     const givenUp = new AbortController();
     const signal = AbortSignal.any([stopped, givenUp.signal]);
@@ -128,6 +143,8 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
     const waiting: WaitingRun = { run, deadline, signal, giveUp };
     waitingRuns.add(waiting);
     try {
+      const renewal = await firstOf(renewing, { signal }).catch(() => undefined);
+      if (renewal?.failure) return await endRun(run, renewal.failure, start.span);
       const isReady = await waitForEngine(start.workspaceId, waiting);
       const waitMs = Math.max(listeningWaitMs, deadline - clock());
       const begun = isReady && (await begin(start, waitMs, waiting));
