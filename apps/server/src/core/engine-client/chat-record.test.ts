@@ -166,3 +166,27 @@ for (const seed of [1, 2, 3]) {
     }
   });
 }
+
+test("another computer's project at the same path lends a project none of its chats", async (t) => {
+  const { config, call, direct, restart } = await start(t);
+  const { root, environment } = await createTestPlace(t, () => ({ text: "Done." }));
+  const other = createEngine({ environment, workingFolder: root, credentials });
+  t.after(() => other.stop());
+  const baseUrl = await other.listen(0, "127.0.0.1");
+  const { path } = config.workspaces[0]!;
+  const { username: opencodeUsername, password: opencodePassword } = credentials;
+  config.workspaces.push({
+    ...{ id: "ws_other", name: "Other", preset: "", workspaceType: "remote", path: "" },
+    ...{ directory: path, baseUrl, opencodeUsername, opencodePassword },
+  });
+  await direct(0)("POST", "/session", { title: "Here" });
+  await createTestClient(baseUrl, path).ask("POST", "/session", { title: "There" });
+
+  const titles = async (project: number) => {
+    const { body } = await call(project, "GET /sessions");
+    return (body["items"] as Chat[]).map(({ title }) => title);
+  };
+  assert.deepEqual(await titles(3), ["There"]);
+  await restart();
+  assert.deepEqual(await titles(0), ["Here"]);
+});

@@ -26,9 +26,14 @@ export function createChatRecord(config: ServerConfig, database: string) {
   const writes = new Map<string, number>();
   const filled = new Set<string>();
 
+  /** Another computer may have a project of its own at the same path. */
+  const folderOf = (workspace: WorkspaceInfo) =>
+    config.engineInstances.isOurs(workspace) ? resolveOpencodeDirectory(workspace) : undefined;
+
   /** Records the workspace's chats, unless they are recorded, at work, or change meanwhile. */
   async function read(workspace: WorkspaceInfo) {
-    const folder = resolveOpencodeDirectory(workspace) ?? "";
+    const folder = folderOf(workspace);
+    if (!folder) return;
     const before = writes.get(folder);
     try {
       const chats = await openListedChats(config);
@@ -59,7 +64,7 @@ export function createChatRecord(config: ServerConfig, database: string) {
     },
 
     async list(workspace, query) {
-      const folder = resolveOpencodeDirectory(workspace);
+      const folder = folderOf(workspace);
       if (!folder || config.engineInstances.has(workspace)) return undefined;
       try {
         const list = (await openListedChats(config)).list(folder, query);
@@ -70,7 +75,7 @@ export function createChatRecord(config: ServerConfig, database: string) {
     },
 
     async fill(workspace) {
-      const folder = resolveOpencodeDirectory(workspace);
+      const folder = folderOf(workspace);
       if (!folder || writes.has(folder) || filled.has(folder)) return;
       filled.add(folder);
       await read(workspace);

@@ -9,8 +9,12 @@ export type EngineInstances = ReturnType<typeof createEngineInstances>;
 export function createEngineInstances() {
   let engineUrl: string | undefined;
   const folders = new Set<string>();
+  const isOurs = ({ workspaceType, baseUrl }: WorkspaceInfo) =>
+    workspaceType !== "remote" && (baseUrl?.trim() || engineUrl) === engineUrl;
 
   return {
+    /** Whether the workspace's chats are in the engine that the server started. */
+    isOurs,
     /** Call it for each engine that the server starts; its checks have asked about `folder`. */
     begin(baseUrl: string, folder: string): void {
       engineUrl = baseUrl;
@@ -27,10 +31,8 @@ export function createEngineInstances() {
     },
     /** Always true of an engine that the server didn't start, since others may use that one too. */
     has(workspace: WorkspaceInfo): boolean {
-      const { workspaceType, baseUrl } = workspace;
-      const isOurs = workspaceType !== "remote" && (baseUrl?.trim() || engineUrl) === engineUrl;
       const folder = resolveOpencodeDirectory(workspace);
-      return !engineUrl || !isOurs || !folder || folders.has(folder);
+      return !engineUrl || !isOurs(workspace) || !folder || folders.has(folder);
     },
   };
 }
