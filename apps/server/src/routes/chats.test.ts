@@ -168,3 +168,14 @@ test("an idle chat moves to another project of its engine", async (t) => {
   assert.equal(await move(other), there.path);
   assert.equal(await move(other), "session_not_found", "it is no longer the first project's");
 });
+
+test("the engine reads changed settings before a chat begins at work", async (t) => {
+  const engine = await startRecordingEngine(t, { "POST /session": { id: "ses_1" } });
+  const { write } = await runProjectServer(t, { options: { opencodeBaseUrl: engine.baseUrl } });
+  const content = "---\nname: tea\ndescription: Tea\n---\nSteep it.\n";
+  assert.equal((await write("POST skills", { name: "tea", content })).status, 200);
+  await write("POST sessions", { title: "Plan", prompt: "Do it" });
+  const asked = engine.asked.map(({ request }) => request.split("?")[0]);
+  const writes = asked.filter((request) => /dispose|session$/.test(request ?? ""));
+  assert.deepEqual(writes, ["POST /instance/dispose", "POST /session"]);
+});

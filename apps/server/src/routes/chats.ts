@@ -12,6 +12,7 @@ import {
 } from "../core/http/bodies.ts";
 import { invalidPayload, jsonResponse } from "../core/http/errors.ts";
 import type { RouteContext } from "../core/http/routing.ts";
+import type { ProjectReloads } from "../engine/hosting/project-reloads.ts";
 import type { WorkspaceOf } from "./needs.ts";
 import type { RouteHandlers } from "./table.ts";
 
@@ -24,6 +25,7 @@ const loadReads = () => import("../core/engine-client/chat-reads.ts");
 type Needs = {
   config: ServerConfig;
   workspaceOf: WorkspaceOf;
+  reloads: Pick<ProjectReloads, "readCurrentSettings">;
   /** The chats that scheduled runs made in the workspace. */
   runChats(workspaceId: string): Promise<ReadonlySet<string>>;
   onChatDeleted(chat: string): Promise<void>;
@@ -32,6 +34,7 @@ type Needs = {
 export function createChatRoutes({
   config,
   workspaceOf,
+  reloads,
   runChats,
   onChatDeleted,
 }: Needs): RouteHandlers {
@@ -47,12 +50,14 @@ export function createChatRoutes({
 
   return {
     "POST /workspace/:id/sessions": plainWrite(async (context) => {
-      const client = await clientOf(context);
+      const workspace = await workspaceOf(context);
       const body = await context.readBody();
       const asked = {
         title: readRequiredText(body, "title", LONGEST_TITLE),
         prompt: promptIn(body),
       };
+      if (asked.prompt) await reloads.readCurrentSettings(workspace);
+      const client = createWorkspaceOpencodeClient(config, workspace);
       const { createWorkspaceSession } = await import("../core/engine-client/create-chat.ts");
       return jsonResponse(await createWorkspaceSession(client, asked), 201);
     }),

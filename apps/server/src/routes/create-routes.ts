@@ -103,7 +103,8 @@ export function createRoutes(services: RouteServices): Route[] {
     await assertFolderAnswers(localFolderOf(workspace));
     return workspace;
   };
-  const { reload: reloadEngine, reloadEveryFolder } = services.reloads;
+  const { reloads } = services;
+  const { reload: reloadEngine, reloadEveryFolder } = reloads;
   const list = createWorkspaceList({ config, onWorkspacesChanged });
   const ofWorkspaces = { config, workspaceOf, resolveWorkspace };
   const { env, scheduledTasks, home, telemetry, usage } = services;
@@ -119,7 +120,13 @@ export function createRoutes(services: RouteServices): Route[] {
     createVoiceRoutes({ env }),
     createAddedWorkspaceRoutes({ config, list }),
     createWorkspaceRoutes({ config, workspaceOf, list, reloadEngine }),
-    createChatRoutes({ config, workspaceOf, runChats: scheduledTasks.runChats, onChatDeleted }),
+    createChatRoutes({
+      config,
+      workspaceOf,
+      reloads,
+      runChats: scheduledTasks.runChats,
+      onChatDeleted,
+    }),
     createChatFolderRoutes({ config, workspaceOf, home }),
     createScheduledTaskRoutes(scheduledTasks),
     createRailRoutes({ rail, workspaceOf }),
