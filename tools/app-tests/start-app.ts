@@ -56,10 +56,15 @@ export async function startApp({ args = [], ...options }: Options = {}) {
     // The runner prints an error's own properties below its stack.
     const error = failure.cause instanceof Error ? failure.cause : new Error(String(failure.cause));
     failure.cause = Object.assign(error, { kept: await app.keepWhatIsShown() });
-    // What it left open or broken must not fail the next test, too.
+    // What it left open, broken or selected must not fail the next test, too.
     app.cloud.changeFaults("");
     await app.restart();
     await app.invoke("runtimeBootstrap");
+    const { workspaces } = await app.invoke("workspaceBootstrap");
+    const project = workspaces.find(({ path }) => path === app.project);
+    if (!project) return;
+    await app.invoke("workspaceSetSelected", project.id);
+    await app.page.reload();
   });
 
   if (isShown) {

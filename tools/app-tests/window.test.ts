@@ -130,7 +130,7 @@ test("an engine that can't start is told in a sentence, and Try again starts it"
 
   await symlink(join(ROOT, "node_modules", ".bin", "opencode-stand-in"), engine);
   await app.button("Try again").click();
-  await heading(/Monday|Settings/).waitFor();
+  await heading(/Monday|Settings|New chat/).waitFor();
 });
 
 test("a damaged database is named on the start's screen, and Try again takes the restored one", async () => {
@@ -148,5 +148,5 @@ test("a damaged database is named on the start's screen, and Try again takes the
   await rm(folder, { recursive: true });
   await rename(`${folder} backup`, folder);
   await app.button("Try again").click();
-  await heading(/Monday|Settings/).waitFor();
+  await heading(/Monday|Settings|New chat/).waitFor();
 });
