@@ -17,5 +17,5 @@ test("the app's tools are listed, so that none is taken for a connector's", asyn
       offered.push(...Object.keys(hooks.tools ?? {}));
     }
   }
-  assert.deepEqual(offered.sort(), [...APP_TOOLS].sort());
+  assert.deepEqual(offered.sort(), [...APP_TOOLS].sort(), "APP_TOOLS lists other tools.");
 });
