@@ -61,6 +61,20 @@ test("a project's chat reaches its own places and no other project's", async () 
   await disk.setProjects({ [disk.a]: [], [disk.b]: [], [disk.chat]: [] });
 });
 
+test("the engine asks about what a link in the project leads to, and not about the link", async () => {
+  const outside = join(disk.home, "docs", "x");
+  await symlink(outside, join(disk.a, "todo.md"));
+  for (const tool of ["read", "write"]) {
+    const args = { filePath: "todo.md" };
+    assert.equal(await refusal(tool, args), undefined);
+    assert.deepEqual(args, { filePath: outside });
+  }
+  const patch = { patchText: "*** Update File: notes.md\n*** Update File: todo.md\n+tea" };
+  assert.equal(await refusal("apply_patch", patch), undefined);
+  const changed = `*** Update File: notes.md\n*** Update File: ${outside}\n+tea`;
+  assert.equal(patch.patchText, changed);
+});
+
 test("the repository around a project isn't the project's", async () => {
   const [directory, worktree] = [disk.a, join(disk.home, "repository")];
   const refused = repositoryRefusal(join(worktree, "inside"), worktree);

@@ -25,7 +25,7 @@ import {
   runRefusal,
   unreadableRecordRefusal,
 } from "./refusals.ts";
-import { commandFolder, type Guard, judgePlaces } from "./tool-calls.ts";
+import { changePaths, commandFolder, type Guard, judgePlaces } from "./tool-calls.ts";
 import { wildcardsOf } from "./wildcards.ts";
 
 export type GuardOptions = {
@@ -113,7 +113,12 @@ export function createFolderGuard(options: GuardOptions): Guard {
       // Nothing may touch another computer, not even with the member's approval.
       if (isNetworkPath(path) || isNetworkPath(target)) throw new Error(networkPathRefusal(target));
       await refuseAppFolders(target, { isShell, isUnreadable: reach.isUnreadable });
-      // Anything else is left to the engine, which asks the member as its rules say.
+      // Anything else is left to the engine, which asks the member as its rules say. It judges a path as
+      // it is written, so a link in the chat's own places must not stand for what it leads to.
+      const written = resolve(directory, path);
+      if (!isShell && (isInside(directory, written) || (await isOwn(written)))) {
+        await changePaths(call, (named) => (named === path ? target : named));
+      }
       if (tool === "read") onOutsideRead?.(target);
       const wildcards = isShell ? wildcardsOf(target) : undefined;
       if (!wildcards) return;

@@ -119,29 +119,35 @@ function changedPaths(tool: string, args: unknown): string[] {
 /** The argument with the path of a file tool, unless that is a patch. */
 const pathKeyOf = (tool: string) => (SEARCH_TOOLS.includes(tool) ? "path" : "filePath");
 
-/**
- * Spells the paths in a file tool's arguments as the disk does. The engine opens them as written, and a
- * write would make a second file of the same name.
- */
-export async function spellAsOnDisk(tool: string, args: unknown, directory: string): Promise<void> {
+/** Changes each path that a file tool's arguments name. */
+export async function changePaths(
+  { tool, args }: Pick<ToolCall, "tool" | "args">,
+  change: (path: string) => Promise<string> | string,
+): Promise<void> {
   if (!isRecord(args) || !["read", ...WRITE_TOOLS, ...SEARCH_TOOLS].includes(tool)) return;
-  const spelled = async (path: string) => {
-    if (isNetworkPath(path)) return path;
-    const full = resolve(directory, path);
-    const onDisk = await pathOnDisk(full);
-    return onDisk === full ? path : onDisk;
-  };
   const [key, path] = [pathKeyOf(tool), stringArg(args, pathKeyOf(tool))];
-  if (path) args[key] = await spelled(path);
+  if (path) args[key] = await change(path);
   const patch = stringArg(args, "patchText");
   if (tool !== "apply_patch" || !patch) return;
   const lines = patch.split("\n").map(async (line) => {
     const path = PATCH_HEADER.exec(line)?.[2]?.trim();
-    const onDisk = path && (await spelled(path));
-    return onDisk ? line.replace(path, () => onDisk) : line;
+    const changed = path && (await change(path));
+    return changed ? line.replace(path, () => changed) : line;
   });
   args["patchText"] = (await Promise.all(lines)).join("\n");
 }
+
+/**
+ * Spells the paths in a file tool's arguments as the disk does. The engine opens them as written, and a
+ * write would make a second file of the same name.
+ */
+export const spellAsOnDisk = (tool: string, args: unknown, directory: string): Promise<void> =>
+  changePaths({ tool, args }, async (path) => {
+    if (isNetworkPath(path)) return path;
+    const full = resolve(directory, path);
+    const onDisk = await pathOnDisk(full);
+    return onDisk === full ? path : onDisk;
+  });
 
 function readFileCall(tool: string, args: unknown) {
   const written = changedPaths(tool, args);
