@@ -59,8 +59,11 @@ export async function contentSkillFolders(roots: Roots): Promise<ContentSkillFol
  * Whether the engine must never be given the file: it takes the word after a SKILL.md's opening dashes
  * for a language, and runs the front matter of some languages as code.
  */
-export async function mayRunAsCode(path: string): Promise<boolean> {
-  if (!isSkillMdName(basename(path))) return false;
+export const mayRunAsCode = async (path: string): Promise<boolean> =>
+  isSkillMdName(basename(path)) && opensWithLanguage(path);
+
+/** For any file whose front matter the engine reads. */
+export async function opensWithLanguage(path: string): Promise<boolean> {
   const file = await open(path);
   try {
     const { buffer, bytesRead } = await file.read(Buffer.alloc(LONGEST_OPENING));

@@ -27,6 +27,7 @@ import {
 import { contentSkillFolders, findSkillFiles, mayRunAsCode } from "../../agent/skills/walks.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { entryExists } from "../../core/real-paths/real-paths.ts";
+import { commandMayStay, limitAgent } from "./definition-files.ts";
 
 /** What installed plugins bring. The engine reads each folder under both of its names. */
 export const ENGINE_CONFIG_LINKED_DIRS = [
@@ -138,6 +139,13 @@ async function copyShippedSkills(shipped: string, skills: string): Promise<strin
 
 const mayStay = async (copy: string) => !(await mayRunAsCode(copy));
 
+const CHECKS: Record<string, typeof mayStay> = {
+  agent: limitAgent,
+  agents: limitAgent,
+  command: commandMayStay,
+  commands: commandMayStay,
+};
+
 /** Copies those of the named folders that are in `parent`. */
 async function copyFolders(
   parent: string,
@@ -145,11 +153,11 @@ async function copyFolders(
   target: string,
   leavesOut?: (path: string) => boolean,
 ): Promise<void> {
-  const choice = { leavesOut, mayStay, onFailure: leaveOut };
   try {
     for (const name of names) {
       const source = join(parent, name);
       const found = await lstat(source).catch(unlessMissing);
+      const choice = { leavesOut, mayStay: CHECKS[name] ?? mayStay, onFailure: leaveOut };
       if (found?.isDirectory()) await copyFolder(source, join(target, name), choice);
     }
   } catch (error) {
