@@ -34,3 +34,9 @@ export function shownText(text: string): string {
 /** The same for a name, which has one line. */
 export const shownName = (name: string): string =>
   shownText(name).replaceAll("\n", "\\n").replaceAll("\t", "\\t");
+
+/** A command's words, in quotation marks where it wouldn't show what belongs to each. */
+export const shownCommand = (words: readonly string[]): string =>
+  words
+    .map((word) => (/^[\w./:=@+-]+$/.test(word) ? word : shownText(JSON.stringify(word))))
+    .join(" ");

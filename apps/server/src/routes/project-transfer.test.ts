@@ -45,21 +45,21 @@ test("a document is imported after a look at what it changes, and then changes n
   const { folder, site, read, write, left, skills, commands, actionsIn, importAll } =
     await start(t);
   const document = {
-    opencode: { mcp: { notes: { type: "remote", url: "https://notes.example/mcp" } } },
+    opencode: {
+      mcp: {
+        notes: { type: "remote", url: "https://notes.example/mcp" },
+        tea: { type: "local", command: ["sh", "-c", "brew tea"] },
+      },
+    },
     ombrelay: { theme: "quiet", authorizedRoots: ["/"] },
     skills: [{ name: "review", content: "Read it.", description: "Reads" }],
     commands: [{ name: "/tidy", template: "Tidy up" }],
     files: [{ path: ".opencode/agents/critic.md", content: 7 }],
   };
   const preview = (await write("POST import/preview", document)).body as Preview;
-  const all = [
-    "OpenCode config",
-    "Ombrelay config",
-    "review",
-    "tidy",
-    ".opencode/agents/critic.md",
-  ];
-  const created = all.map((label) => `create ${label}`);
+  const others = ["Ombrelay config", "review", "tidy", ".opencode/agents/critic.md"];
+  const servers = 'notes (https://notes.example/mcp); tea (sh -c "brew tea")';
+  const created = [`OpenCode config; ${servers}`, ...others].map((label) => `create ${label}`);
   assert.deepEqual(actionsIn(preview), created);
   assert.ok(!existsSync(skills));
   assert.doesNotMatch(JSON.stringify(preview), /Digest|absolutePath/);
@@ -87,7 +87,7 @@ test("a document is imported after a look at what it changes, and then changes n
   assert.deepEqual(await readdir(site), []);
 
   const again = await write("POST import", document);
-  const unchanged = all.map((label) => `unchanged ${label}`);
+  const unchanged = ["OpenCode config", ...others].map((label) => `unchanged ${label}`);
   assert.deepEqual([again.status, actionsIn(again.body["preview"] as Preview)], [200, unchanged]);
   assert.deepEqual(await left(), [summary]);
 });

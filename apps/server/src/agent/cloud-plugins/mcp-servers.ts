@@ -3,6 +3,7 @@ import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import type { McpConfig } from "@ombrelay/types/mcp-config";
+import { shownCommand } from "@ombrelay/types/shown-text";
 import { isMcpName } from "../skills/validators.ts";
 import { slugifyConfigObjectName } from "./placement.ts";
 import type { CloudConfigObject } from "./resolved.ts";
@@ -25,10 +26,15 @@ export function pluginMcpConfigsFromPayload(
   return new Map(named.length > 0 ? named : serversOf([[title, payload]]));
 }
 
-/** What the member allows with a server: the command that it runs, or the address that it calls. */
+/**
+ * What the member allows with a server: the address that it calls, or the command that it runs. The
+ * command's variables belong to it, since one such as NODE_OPTIONS can name another program.
+ */
 export function whatServerRuns(value: unknown): string | null {
   const config = normalizePluginMcpConfig(fieldsOf(value));
-  return (config?.type === "local" ? config.command?.join(" ") : config?.url) ?? null;
+  if (config?.type !== "local") return config?.url ?? null;
+  const variables = Object.entries(config.environment ?? {}).map((variable) => variable.join("="));
+  return shownCommand([...variables, ...(config.command ?? [])]);
 }
 
 /** The member's own servers share the map: the prefix keeps a plugin from replacing one of them. */

@@ -2,6 +2,8 @@
 
 import { isDeepStrictEqual } from "node:util";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { shownName } from "@ombrelay/types/shown-text";
+import { whatServerRuns } from "../../agent/cloud-plugins/mcp-servers.ts";
 import { addMcp } from "../../agent/connectors/entries.ts";
 import { buildConfigTrigger } from "../../core/changes/reload-events.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
@@ -31,9 +33,13 @@ export async function planMcpServers(
   const servers = withoutMasks(content, stored);
   const stateOf = (value: object): TargetState =>
     Object.keys(value).length > 0 ? { type: "json", value } : MISSING;
+  // Each is started or called right after the import, so the member sees what runs.
+  const changed = Object.entries(servers)
+    .filter(([name, server]) => !isDeepStrictEqual(server, stored[name]))
+    .map(([name]) => `${shownName(name)} (${whatServerRuns(content[name])})`);
   return {
     kind: "opencode",
-    label: "OpenCode config",
+    label: ["OpenCode config", ...changed].join("; "),
     absolutePath: path,
     before: stateOf(stored),
     after: stateOf({ ...stored, ...servers }),

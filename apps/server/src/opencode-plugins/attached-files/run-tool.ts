@@ -5,7 +5,7 @@ import { basename, dirname, extname, join } from "node:path";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { asTextList } from "@ombrelay/foundation/values/texts";
 import { RUN_ATTACHED_FILE_PERMISSION } from "@ombrelay/types/run-permissions";
-import { shownName, shownText } from "@ombrelay/types/shown-text";
+import { shownCommand, shownName } from "@ombrelay/types/shown-text";
 import * as z from "zod";
 import { looksLikeText } from "../../agent/attachment-extractors/zip-listing.ts";
 import type { PluginTool } from "../engine-hooks.ts";
@@ -43,7 +43,7 @@ export const createRunTool = (context: PresentContext): PluginTool => ({
         path,
         origin: archive ? "unpacked" : "attached",
         archive,
-        command: [...interpreter, basename(path), ...args].map(shownWord).join(" "),
+        command: shownCommand([...interpreter, basename(path), ...args]),
       },
     });
 
@@ -60,9 +60,6 @@ export const createRunTool = (context: PresentContext): PluginTool => ({
     }
   },
 });
-
-const shownWord = (word: string) =>
-  /^[\w./:=@+-]+$/.test(word) ? word : shownText(JSON.stringify(word));
 
 /** The words in front of the file; none for one that the system starts by itself. */
 function interpreterFor(path: string, bytes: Buffer, platform: NodeJS.Platform): string[] {

@@ -76,7 +76,11 @@ test("the preview names what will be installed, and warns of what won't", async 
       agents: "./x.md",
       mcpServers,
     },
-    "kit/.mcp.json": { mcpServers: { notes: { command: "new", args: ["--all"] } } },
+    "kit/.mcp.json": {
+      mcpServers: {
+        notes: { command: "new", args: ["--all", "a b"], env: { NODE_OPTIONS: "-r ./x.js" } },
+      },
+    },
     "kit/skills/a/SKILL.md": "---\nname: report\ndescription: Writes it\n---\n",
     "kit/skills/a/run.sh": "",
     "kit/skills/a-b/SKILL.md": "Alone in its folder",
@@ -84,7 +88,7 @@ test("the preview names what will be installed, and warns of what won't", async 
     "commands/outside.md": "",
   });
   assert.deepEqual(preview.components, [
-    { type: "mcp", name: "notes", description: "new --all" },
+    { type: "mcp", name: "notes", description: '"NODE_OPTIONS=-r ./x.js" new --all "a b"' },
     { type: "skill", name: "a-b", description: null },
     { type: "skill", name: "report", description: "Writes it" },
     { type: "agent", name: "x", description: null },
