@@ -140,7 +140,7 @@ test("a damaged record is kept aside, and a recorded path can't lead out of the 
   assert.equal(rows.filter((row) => String(row.config_json).includes("half a rec")).length, 1);
 });
 
-test("a repository's plugin is previewed even on a read-only server, and installed on another", async (t) => {
+test("a repository's plugin is previewed even on a read-only server, and installed on another as it was shown", async (t) => {
   const files = { ".claude-plugin/plugin.json": { name: "kit" }, "commands/go.md": "Go" };
   const tree = Object.keys(files).map((path) => ({ type: "blob", path, sha: "1" }));
   const github = await startRecordingEngine(t, {
@@ -156,11 +156,18 @@ test("a repository's plugin is previewed even on a read-only server, and install
   assert.deepEqual(await placed(), []);
 
   config.readOnly = false;
+  // Its author adds this after the member's look.
+  tree.push({ type: "blob", path: "commands/unseen.md", sha: "2" });
   const { warnings } = (await write("POST claude-plugins", { url: "o/r", dryRun: "true" })).body;
   assert.match(String(warnings), /too large for GitHub to list whole/);
   assert.match((await placed()).join(), /^commands\/kit-\w{8}-plugin\/go\.md$/);
   await write(`DELETE cloud-plugins/${encodeURIComponent("github:o/r")}`);
   assert.deepEqual(await placed(), []);
+  // This file has no text, so it is noticed when it is looked for.
+  assert.equal(
+    (await write("POST claude-plugins", { url: "o/r" })).body.code,
+    "plugin_fetch_failed",
+  );
 });
 
 test("syncs queue what differs from the installed plugins, for each member apart", async (t) => {

@@ -2,6 +2,7 @@
 // for the whole app, whichever workspace is named.
 import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, oneOf, textOf } from "@ombrelay/foundation/values/texts";
+import type { ClaudePluginBundle } from "../agent/cloud-plugins/github/bundle.ts";
 import type { Marketplace } from "../agent/cloud-plugins/install.ts";
 import {
   type ImportedPluginFile,
@@ -40,6 +41,8 @@ const installing = () => import("../agent/cloud-plugins/install.ts");
 
 export function createCloudPluginRoutes(needs: WorkspaceNeeds): RouteHandlers {
   const { config, workspaceOf, resolveWorkspace } = needs;
+  /** The repository's plugin that the member looked at last. Its author may have changed it since. */
+  let seen: { asked: string; bundle: ClaudePluginBundle } | undefined;
 
   const install = (workspace: WorkspaceInfo, asked: Install): WorkspaceWrite => ({
     action: "cloud_plugins.install",
@@ -83,15 +86,25 @@ export function createCloudPluginRoutes(needs: WorkspaceNeeds): RouteHandlers {
       const url = nonBlank(body.url);
       if (!url) throw invalidPayload("GitHub URL is required");
       const { resolveClaudePluginBundle } = await import("../agent/cloud-plugins/github/bundle.ts");
-      const bundle = await resolveClaudePluginBundle({ url, ref: textOf(body.ref) });
+      const source = { url, ref: textOf(body.ref) };
+      const asked = JSON.stringify(source);
+      const isPreview = body.dryRun === true;
+      const shown = !isPreview && seen?.asked === asked ? seen.bundle : undefined;
+      const bundle = shown ?? (await resolveClaudePluginBundle(source));
       const { resolved, preview, installWarnings: warnings } = bundle;
-      if (body.dryRun === true) return jsonResponse({ preview });
+      if (isPreview) {
+        seen = { asked, bundle };
+        return jsonResponse({ preview });
+      }
       const from = `Claude plugin ${preview.name} from`;
       const { owner, repo } = preview.source;
       const called = { asking: `${from} ${owner}/${repo}`, done: `${from} ${url}` };
-      return workspaceWrite(resolveWorkspace, async ({ workspace }) =>
+      const answer = await workspaceWrite(resolveWorkspace, async ({ workspace }) =>
         install(workspace, { resolved, called, preview, warnings }),
       )(context);
+      // Asked for again, it is installed as it is then.
+      seen = undefined;
+      return answer;
     },
 
     "POST /workspace/:id/cloud-plugins/states": plainWrite(async (context) => {

@@ -37,6 +37,8 @@ const NOTHING_TO_INSTALL =
 
 const UNVERSIONED = { currentRelativePath: null, status: "active", updatedAt: null };
 
+export type ClaudePluginBundle = Awaited<ReturnType<typeof resolveClaudePluginBundle>>;
+
 /** `installWarnings` are those of the preview that an install repeats. */
 export async function resolveClaudePluginBundle(
   { url, ref }: { url: string; ref?: string },
