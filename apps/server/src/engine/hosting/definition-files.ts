@@ -20,16 +20,19 @@ export async function limitAgent(copy: string): Promise<true> {
   );
   const head = {
     ...Object.fromEntries(plain),
-    tools: data["tools"],
+    tools: denialsIn(data["tools"]),
     permission: denialsIn(data["permission"]),
   };
   await replaceFile(copy, `${buildFrontmatter(head)}\n${body.trimStart()}`);
   return true;
 }
 
-/** The rules name an action for a whole permission, or for patterns within one. */
+/**
+ * The rules name an action for a whole permission, or for patterns within one. The older form switches
+ * tools on, which allows them, or off.
+ */
 function denialsIn(rules: unknown): unknown {
-  if (!isRecord(rules)) return rules === "deny" ? rules : undefined;
+  if (!isRecord(rules)) return rules === "deny" || rules === false ? rules : undefined;
   const denials = Object.entries(rules).map(([name, rule]) => [name, denialsIn(rule)] as const);
   return Object.fromEntries(denials.filter(([, rule]) => rule !== undefined));
 }

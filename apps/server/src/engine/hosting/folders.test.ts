@@ -150,7 +150,7 @@ test("an agent or a command that somebody sent allows itself nothing, and runs n
   const head = {
     description: "Plans",
     mode: "subagent",
-    tools: { bash: false },
+    tools: { bash: false, run_attached_file: true },
     permission: { "*": "allow", publish: "deny", edit: { "*": "allow", "*.md": "deny" } },
     // Some readers take over what it holds.
     "<<": { permission: "allow" },
@@ -170,8 +170,9 @@ test("an agent or a command that somebody sent allows itself nothing, and runs n
   ]);
   const { data, body } = parseFrontmatter(files["agents/planner.md"]!);
   const permission = { publish: "deny", edit: { "*.md": "deny" } };
-  const { description, mode, tools } = head;
-  assert.deepEqual([data, body.trim()], [{ description, mode, tools, permission }, "You plan."]);
+  const { description, mode } = head;
+  const limited = { description, mode, tools: { bash: false }, permission };
+  assert.deepEqual([data, body.trim()], [limited, "You plan."]);
   assert.doesNotMatch(files["agents/free.md"]!, /allow/);
   assert.match(files["agents/coded.md"]!, /^---\n/);
 });
