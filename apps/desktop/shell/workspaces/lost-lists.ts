@@ -1,6 +1,6 @@
 // What the member is told when a list of their projects was lost.
 import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
-import type { ShowMessageBox } from "./archive/plugin-consent.ts";
+import type { ShowMessageBox } from "./archive/consent.ts";
 import type { JsonFile } from "./json-file.ts";
 
 /** Where a damaged list goes when a new one takes its place. The local server does the same. */

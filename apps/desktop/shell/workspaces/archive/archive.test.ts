@@ -99,6 +99,36 @@ test("a file that is too large is neither packed nor read as an archive", async 
   await assert.rejects(call("workspaceImportConfig", { archivePath, targetDir: "~/x" }), /256 MiB/);
 });
 
+test("the member's own files are replaced only when they, who are shown their names, agree", async (t) => {
+  let answer = "Cancel";
+  const details: string[] = [];
+  const { home, roots, call } = await createDesktop(t, {
+    async showMessageBox({ detail = "", buttons = [] }) {
+      details.push(detail);
+      return { response: buttons.indexOf(answer) };
+    },
+  });
+  const [tidy, own] = [
+    join(roots.member.commands, "tidy.md"),
+    join(roots.member.commands, "good.md"),
+  ];
+  await put(tidy, "Same");
+  await put(own, "Mine");
+  const input = { archivePath: join(home, "a.zip"), targetDir: "~/new" };
+  await put(
+    input.archivePath,
+    makeZip([good, { name: ".opencode/commands/tidy.md", data: "Same" }]),
+  );
+  await assert.rejects(call("workspaceImportConfig", input), /would have replaced files/);
+  assert.equal(await readFile(own, "utf8"), "Mine");
+
+  answer = "Import";
+  await call("workspaceImportConfig", input);
+  assert.equal(await readFile(own, "utf8"), "Go");
+  for (const detail of details) assert.match(detail, /\n\n\.opencode\/commands\/good\.md$/);
+  assert.equal(details.length, 2);
+});
+
 test("plugins are imported only when the member, who is shown their names, agrees", async (t) => {
   let answer = "Cancel";
   const { home, roots, call } = await createDesktop(t, {

@@ -2,6 +2,7 @@
 // first file is written.
 import { mkdir, readdir, readFile, stat } from "node:fs/promises";
 import { setImmediate as yieldToEventLoop } from "node:timers/promises";
+import { unlessMissing } from "@ombrelay/foundation/files/look-up";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
@@ -12,9 +13,9 @@ import {
 } from "@ombrelay/foundation/workspaces/folder-record";
 import type { FolderRecords } from "../folder-records.ts";
 import { replaceOrdinaryFile } from "../ordinary-file.ts";
+import { requirePluginConsent, requireReplaceConsent, type ShowMessageBox } from "./consent.ts";
 import { assertArchiveSize } from "./contents.ts";
 import { planImport } from "./import-plan.ts";
-import { requirePluginConsent, type ShowMessageBox } from "./plugin-consent.ts";
 import { listZipEntries, readZipEntryData } from "./read-zip.ts";
 
 const DEFAULT_PRESET = "starter";
@@ -31,7 +32,13 @@ export async function importWorkspaceConfig(
 
   const { files, recordText } = await unpack(archivePath, roots);
   const plugins = files.filter(({ isPlugin }) => isPlugin).map(({ entry }) => entry.name);
-  if (plugins.length > 0) await requirePluginConsent(plugins, showMessageBox);
+  await requirePluginConsent(plugins, showMessageBox);
+  const replaced: string[] = [];
+  for (const { path, data, entry } of files) {
+    const there = await readFile(path).catch(unlessMissing);
+    if (there && !there.equals(data)) replaced.push(entry.name);
+  }
+  await requireReplaceConsent(replaced, showMessageBox);
 
   await mkdir(targetDir, { recursive: true });
   for (const { path, data } of files) await replaceOrdinaryFile(path, data);
