@@ -1,5 +1,6 @@
 // The MCP servers that the engine is given. They are the same for every workspace: the one in the path
 // keeps the audit log and has its engine told at once. No response shows a server's secrets.
+import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { PUBLIC_NPM_REGISTRY, PUBLIC_PYPI_INDEX } from "@ombrelay/foundation/build/build-settings";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
@@ -24,6 +25,8 @@ import { exportExtensions } from "../features/extensions/extensions-export.ts";
 import type { WorkspaceNeeds } from "./needs.ts";
 import type { RouteHandlers } from "./table.ts";
 
+const LONGEST_REGISTRATION_WAIT_MS = 1000;
+
 export function createMcpServerRoutes({
   config,
   workspaceOf,
@@ -31,12 +34,18 @@ export function createMcpServerRoutes({
 }: WorkspaceNeeds): RouteHandlers {
   const listMcpForClient = async () => ({ items: redactMcpItems(await listMcp(config)) });
 
-  /** A failure is ignored: the engine gets the stored entry at its next reload. */
-  const register = (workspace: WorkspaceInfo, name: string) =>
-    syncRuntimeMcpToOpencodeEngine(config, workspace, {
-      onlyNames: [name],
-      throwOnFailure: false,
-    }).catch(() => {});
+  /**
+   * A failure is ignored: the engine gets the stored entry at its next reload. The window follows the
+   * states, so it needn't wait until a slow server is connected.
+   */
+  const register = (workspace: WorkspaceInfo, name: string) => {
+    const options = { onlyNames: [name], throwOnFailure: false };
+    const registered = syncRuntimeMcpToOpencodeEngine(config, workspace, options);
+    return firstOf(
+      registered.catch(() => {}),
+      { ms: LONGEST_REGISTRATION_WAIT_MS },
+    );
+  };
 
   /** `change` returns what became of the entry, or undefined when it is as it was. */
   const entryWrite = (

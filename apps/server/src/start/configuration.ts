@@ -27,6 +27,7 @@ import {
 } from "../core/config/server-config.ts";
 import { isProject } from "../core/config/workspace-info.ts";
 import { createEngineInstances } from "../core/engine-client/instances.ts";
+import { createMcpTries } from "../core/engine-client/mcp-tries.ts";
 import { buildWorkspaceInfos, type WorkspaceEntry } from "../core/workspaces/entries.ts";
 import {
   type readDesktopServerFile,
@@ -105,6 +106,7 @@ export async function resolveServerConfig(
       DEFAULT_LOG_REQUESTS,
     ...engine,
     engineInstances: createEngineInstances(),
+    mcpTries: createMcpTries(),
   });
 }
 

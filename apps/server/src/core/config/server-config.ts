@@ -1,5 +1,6 @@
 import type { TelemetryService } from "@ombrelay/telemetry";
 import type { EngineInstances } from "../engine-client/instances.ts";
+import type { McpTries } from "../engine-client/mcp-tries.ts";
 import type { ConfigDiagnostics, EngineMcpServerState, TrustedEngine } from "./engine-findings.ts";
 import type { RailHooks } from "./rail-hooks.ts";
 import type { WorkspaceInfo } from "./workspace-info.ts";
@@ -72,6 +73,7 @@ export type ServerSettings = {
 
   // What the server has found out about the engine that it started.
   engineInstances: EngineInstances;
+  mcpTries: McpTries;
   /** Whether it builds the engine's folders itself. */
   hasOwnEngine?: boolean;
   /** Whether that is the maker's harness. */

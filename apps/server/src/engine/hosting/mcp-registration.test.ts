@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import type { ServerResponse } from "node:http";
 import { tmpdir } from "node:os";
 import { type TestContext, test } from "node:test";
+import { setImmediate as settled } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { createWorkspaceOpencodeClient } from "../../core/engine-client/client.ts";
@@ -210,6 +211,32 @@ test("a server that keeps the engine waiting holds up no other", async (t) => {
   useEngine(engine.baseUrl);
   const { syncedNames } = await syncRuntimeMcpToOpencodeEngine(config, project);
   assert.deepEqual(syncedNames, ["one", "two"]);
+});
+
+test("a silent server is waited for once, until it has connected, and its late answer counts", async (t) => {
+  const { config, useEngine, inspect } = await serverWith(t, { one: remote() });
+  let now = 0;
+  t.mock.method(performance, "now", () => now);
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const held = [Promise.withResolvers<ServerResponse>(), Promise.withResolvers<ServerResponse>()];
+  const answers = held.map(({ resolve }) => resolve);
+  const engine = await engineAnswering(t, [...answers, connected]);
+  useEngine(engine.baseUrl);
+  const sync = () => syncRuntimeMcpToOpencodeEngine(config, project);
+
+  const first = sync();
+  await held[0]?.promise;
+  now += 5000;
+  t.mock.timers.tick(5000);
+  assert.equal((await first).status, "ok");
+
+  const second = sync();
+  const late = await held[1]!.promise;
+  t.mock.timers.tick(0);
+  assert.equal((await second).status, "ok");
+  assert.equal(inspect("one"), "not-recorded by null");
+  late.end(JSON.stringify(connected));
+  while (inspect("one") !== "connected by engine_status") await settled();
 });
 
 test("a busy engine is asked once more after a while, unless another sync came first", async (t) => {

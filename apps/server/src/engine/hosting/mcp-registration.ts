@@ -1,10 +1,15 @@
 // Registers MCP servers with the running engine. Its configuration file names them too, but the
 // engine reads that only at a start or a reload.
+import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { messageOf } from "@ombrelay/foundation/values/errors";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { localMcpEnvironment } from "../../agent/environment/engine-environment.ts";
-import type { EngineMcpSyncFailure } from "../../core/config/engine-findings.ts";
+import type {
+  EngineMcpRegistration,
+  EngineMcpSyncFailure,
+} from "../../core/config/engine-findings.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { createWorkspaceOpencodeClient } from "../../core/engine-client/client.ts";
@@ -49,8 +54,9 @@ type SyncOptions = {
 };
 
 /**
- * Registers the servers side by side, since a silent one takes its whole time limit. A project in
- * which nothing has been done is skipped: its engine will read them in the file.
+ * Registers the servers side by side. One that stays silent isn't waited for any longer, and counts
+ * as taken until the engine says otherwise. A project in which nothing has been done is skipped: its
+ * engine will read them in the file.
  */
 export async function syncRuntimeMcpToOpencodeEngine(
   config: ServerConfig,
@@ -59,7 +65,8 @@ export async function syncRuntimeMcpToOpencodeEngine(
 ): Promise<EngineMcpSyncResult> {
   const state = activeEngineMcpServerState(config, serverState) ?? null;
   const processIdentity = trustedOpencodeProcessIdentity(config, workspace);
-  clearTimeout(engineMcpEvidence(config, state, workspace)?.deferredSync);
+  const evidence = engineMcpEvidence(config, state, workspace);
+  clearTimeout(evidence?.deferredSync);
   const connection = engineMcpConnection(config, workspace);
   if (!connection || !config.engineInstances.has(workspace)) {
     return { status: "skipped", syncedNames: [], failures: [] };
@@ -68,34 +75,51 @@ export async function syncRuntimeMcpToOpencodeEngine(
   const { address, authHeader, identity: connectionIdentity } = connection;
   const headers: Record<string, string> = authHeader ? { authorization: authHeader } : {};
   const { entries, posted } = await readEntries(config, onlyNames);
-  const registrations = await mapBounded(Object.entries(posted), ([name, entry]) => {
+
+  function conclude(registrations: EngineMcpRegistration[], replace: boolean) {
+    const concerned = replace
+      ? entries
+      : Object.fromEntries(registrations.map(({ name }) => [name, entries[name]]));
+    const result = { connectionIdentity, processIdentity, registrations, replace };
+    recordEngineMcpSyncResult(config, state, workspace, { ...result, entries: concerned });
+    const failures = registrations.flatMap(({ failure }) => failure ?? []);
+    if (failures.length === 0) return failures;
+
+    const failedNames = failures.map(({ name }) => name);
+    if (!deferred && hasRetryableMcpSyncFailure(failures)) {
+      const again = { state, connectionIdentity, onlyNames: failedNames };
+      scheduleDeferredEngineMcpSync(config, workspace, again);
+    }
+    const message = `Engine MCP sync failed for workspace ${workspace.id}: ${failedNames.join(", ")}`;
+    const attributes = { "workspace.id": workspace.id, "mcp.failed": failedNames };
+    createServerLogger(config).log("warn", message, attributes);
+    return failures;
+  }
+
+  const registrations = await mapBounded(Object.entries(posted), async ([name, entry]) => {
     const rail = name === OMBRELAY_CLOUD_MCP_NAME ? config.rail : undefined;
     const onPost = (isAccepted: boolean) => rail?.recordRegistrationPost(workspace, isAccepted);
-    return postMcpEntryWithRetry(address, headers, name, entry, onPost);
+    const patienceMs = config.mcpTries.begin(name);
+    const registered = postMcpEntryWithRetry(address, headers, name, entry, onPost);
+    void registered.then(config.mcpTries.end);
+    const onTimeout = () => {
+      void registered.then((late) => {
+        // A reload has begun anew, and registered the server again.
+        if (engineMcpEvidence(config, state, workspace) === evidence) conclude([late], false);
+      });
+      return { name };
+    };
+    return firstOf(registered, { ms: patienceMs, onTimeout });
   });
 
   const syncedNames = Object.keys(entries);
   const replace = onlyNames === undefined;
-  if (replace || syncedNames.length > 0) {
-    const result = { connectionIdentity, processIdentity, entries, registrations, replace };
-    recordEngineMcpSyncResult(config, state, workspace, result);
-  }
-  const failures = registrations.flatMap(({ failure }) => failure ?? []);
+  const failures = replace || syncedNames.length > 0 ? conclude(registrations, replace) : [];
   if (failures.length === 0) {
     return { status: syncedNames.length > 0 ? "ok" : "skipped", syncedNames, failures };
   }
-
-  if (!deferred && hasRetryableMcpSyncFailure(failures)) {
-    scheduleDeferredEngineMcpSync(config, workspace, { state, connectionIdentity, onlyNames });
-  }
-  const failedNames = failures.map(({ name }) => name);
-  const listed = failedNames.join(", ");
-  createServerLogger(config).log(
-    "warn",
-    `Engine MCP sync failed for workspace ${workspace.id}: ${listed}`,
-    { "workspace.id": workspace.id, "mcp.failed": failedNames },
-  );
   if (throwOnFailure) {
+    const listed = failures.map(({ name }) => name).join(", ");
     const message = `Failed to register MCPs with the engine: ${listed}`;
     throw new ApiError(502, "opencode_mcp_sync_failed", message, { failures });
   }
@@ -178,6 +202,34 @@ export function logRuntimeMcpSyncError(
     "mcp.failure.code": "runtime_mcp_sync_exception",
     "mcp.failure.message": messageOf(error),
   });
+}
+
+/** The longest wait for the engine's list, which may take as long as a silent server. */
+const LONGEST_LIST_WAIT_MS = 500;
+
+/**
+ * Connects again what has failed: a program may have ended, been missing, or lacked its network. The
+ * engine itself never tries again. Call it before a chat begins to work. Never rejects.
+ */
+export async function reconnectFailedMcpServers(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+): Promise<void> {
+  // The first request makes the engine connect them all.
+  if (!config.engineInstances.has(workspace)) return;
+  const listed = createWorkspaceOpencodeClient(config, workspace).mcp.status();
+  const reconnected = listed.then(async ({ data }) => {
+    const failed = Object.entries(fieldsOf(data)).filter(
+      ([name, state]) => fieldsOf(state)["status"] === "failed" && config.mcpTries.isDue(name),
+    );
+    const onlyNames = failed.map(([name]) => name);
+    if (onlyNames.length === 0) return;
+    await syncRuntimeMcpToOpencodeEngine(config, workspace, { onlyNames, throwOnFailure: false });
+  });
+  const ended = reconnected.catch((error: unknown) => {
+    console.warn(`[connectors] could not be connected again in ${workspace.id}:`, messageOf(error));
+  });
+  if (await firstOf(listed, { ms: LONGEST_LIST_WAIT_MS })) await ended;
 }
 
 /** Stops a removed server's tools at once. */

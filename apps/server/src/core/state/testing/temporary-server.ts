@@ -4,12 +4,14 @@ import { join } from "node:path";
 import type { TestContext } from "node:test";
 import type { ServerConfig } from "../../config/server-config.ts";
 import { createEngineInstances } from "../../engine-client/instances.ts";
+import { createMcpTries } from "../../engine-client/mcp-tries.ts";
 import { closeRuntimeDatabasesUnder } from "../runtime-database.ts";
 
 export const serverWith = (folder: string, settings: Partial<ServerConfig> = {}) =>
   ({
     configPath: join(folder, "server.json"),
     engineInstances: createEngineInstances(),
+    mcpTries: createMcpTries(),
     ...settings,
   }) as ServerConfig;
 
