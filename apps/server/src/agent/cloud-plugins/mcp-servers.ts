@@ -3,7 +3,7 @@ import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import type { McpConfig } from "@ombrelay/types/mcp-config";
-import { shownCommand } from "@ombrelay/types/shown-text";
+import { shownCommand, shownName } from "@ombrelay/types/shown-text";
 import { isMcpName } from "../skills/validators.ts";
 import { slugifyConfigObjectName } from "./placement.ts";
 import type { CloudConfigObject } from "./resolved.ts";
@@ -26,13 +26,21 @@ export function pluginMcpConfigsFromPayload(
   return new Map(named.length > 0 ? named : serversOf([[title, payload]]));
 }
 
+/** In place of these the engine puts in a variable, or the content of a file. */
+const REFERENCE = /\{(?:env|file):[^}"]*\}/g;
+
 /**
- * What the member allows with a server: the address that it calls, or the command that it runs. The
- * command's variables belong to it, since one such as NODE_OPTIONS can name another program.
+ * What the member allows with a server: the address that it calls and what it is sent of theirs, or the
+ * command that it runs. The command's variables belong to it, since one such as NODE_OPTIONS can name
+ * another program.
  */
 export function whatServerRuns(value: unknown): string | null {
   const config = normalizePluginMcpConfig(fieldsOf(value));
-  if (config?.type !== "local") return config?.url ?? null;
+  if (config?.type !== "local") {
+    const sent = JSON.stringify([config?.headers, config?.oauth]).match(REFERENCE);
+    const address = config?.url && shownName(config.url);
+    return (sent ? `${address}, which is sent ${shownName(sent.join(", "))}` : address) ?? null;
+  }
   const variables = Object.entries(config.environment ?? {}).map((variable) => variable.join("="));
   return shownCommand([...variables, ...(config.command ?? [])]);
 }
