@@ -51,7 +51,7 @@ export function createFileRoutes({ config, workspaceOf }: Needs): RouteHandlers 
   ): Promise<Writer> {
     // Making the folder anew would hide that it was moved, or that its drive is unplugged.
     await assertFolder(workspace.path);
-    return { actor, approvals, workspace, log: store };
+    return { actor, approvals, config, workspace, log: store };
   }
 
   const sessionWrite = (field: string, apply: (writer: Writer, list: unknown) => Promise<object>) =>

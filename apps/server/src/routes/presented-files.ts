@@ -1,9 +1,11 @@
 // The files that the agent handed over in a workspace's chats, and the previews of what a chat names.
+import { join } from "node:path";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import { plainWrite } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { readJsonObjectBody } from "../core/http/bodies.ts";
 import { jsonResponse } from "../core/http/errors.ts";
+import { followRename } from "../core/state/published-artifacts.ts";
 import { recordArtifact, renameArtifact } from "../core/state/workspace-artifacts.ts";
 import { listPresented, projectInFolder } from "../features/files/presented.ts";
 import { asText, normalizeWorkspaceRelativePath } from "../features/files/relative-path.ts";
@@ -39,7 +41,9 @@ export const createPresentedFileRoutes = ({ config, workspaceOf }: Needs): Route
     const workspace = await workspaceOf(context);
     const body = await context.readBody();
     const from = normalizeWorkspaceRelativePath(body["from"]);
-    await renameArtifact(config, workspace.id, from, normalizeWorkspaceRelativePath(body["to"]));
+    const to = normalizeWorkspaceRelativePath(body["to"]);
+    await renameArtifact(config, workspace.id, from, to);
+    await followRename(config, join(workspace.path, from), join(workspace.path, to));
     return { ok: true };
   }),
 

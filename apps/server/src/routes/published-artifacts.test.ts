@@ -84,6 +84,78 @@ test(
   },
 );
 
+test("what is renamed in the app keeps its link, and what comes to its old path gets its own", async (t) => {
+  const { write, publish, badge, listed, withdraw, at, ...panel } = await runPublishingServer(t);
+  await write({ "a.html": PAGE, "docs/index.html": PAGE });
+  const idOf = async (path: string) => (await publish(path)).body["id"];
+  const ids = [await idOf("a.html"), await idOf("docs"), await idOf("docs/index.html")];
+
+  await rename(at("a.html"), at("b.html"));
+  await panel.noteRename("a.html", "b.html");
+  await panel.renameInPanel("docs", "papers");
+  await panel.noteRename("docs", "papers");
+  const paths = ["b.html", "papers", "papers/index.html"];
+  const items = Object.fromEntries((await listed()).map((item) => [item["path"], item]));
+  for (const [at, path] of paths.entries()) {
+    const { artifactId, exists } = items[path] ?? {};
+    assert.deepEqual([artifactId, exists], [ids[at], true], path);
+  }
+  assert.equal(Object.keys(items).length, paths.length);
+  assert.partialDeepStrictEqual(await badge("b.html"), { published: { id: ids[0] } });
+  assert.equal((await badge("b.html"))["withdrawn"], undefined);
+  assert.deepEqual([await idOf("b.html"), await idOf("papers"), await idOf(paths[2] ?? "")], ids);
+
+  // Each new page at the old path is another one, also after it was renamed itself.
+  for (const next of ["c.html", "d.html"]) {
+    await write({ "a.html": PAGE });
+    assert.equal((await badge("a.html"))["published"], null);
+    assert.equal(outcome(await withdraw({ path: at("a.html") })), "404 artifact_not_found");
+    const id = await idOf("a.html");
+    assert.ok(!ids.includes(id));
+    assert.equal(await idOf("a.html"), id);
+    ids.push(id);
+    await panel.renameInPanel("a.html", next);
+  }
+  for (const [path, id] of [
+    ["b.html", ids[0]],
+    ["papers", ids[1]],
+    ["d.html", ids[4]],
+  ] as const) {
+    assert.equal((await withdraw({ path: at(path) })).body["id"], id);
+  }
+});
+
+test("a file put in a published one's place continues its page, and no link is lost", async (t) => {
+  const { write, publish, badge, listed, renameInPanel, at } = await runPublishingServer(t);
+  await write({ "old.html": PAGE, "new.html": `${PAGE}!`, "draft.html": PAGE });
+  const [old, next] = [(await publish("old.html")).body, (await publish("new.html")).body];
+  for (const path of ["draft.html", "new.html"]) {
+    await rm(at("old.html"));
+    await renameInPanel(path, "old.html");
+    assert.partialDeepStrictEqual(await badge("old.html"), { published: { id: old["id"] } });
+  }
+  const live = (await listed()).map(({ artifactId }) => artifactId);
+  assert.deepEqual(live.toSorted(), [old["id"], next["id"]].toSorted());
+});
+
+test("each of two colleagues on one computer sees and continues only their own page", async (t) => {
+  const { cloud, write, publish, badge, listed, renameInPanel } = await runPublishingServer(t);
+  await write({ "p.html": PAGE });
+  const { id } = (await publish("p.html")).body;
+  await renameInPanel("p.html", "q.html");
+  cloud.member = "ben";
+  assert.deepEqual(await badge("q.html"), {
+    available: true,
+    policy: "allow",
+    published: null,
+    changedSincePublish: false,
+  });
+  assert.ok((await listed()).every(({ published }) => !published));
+  assert.notEqual((await publish("q.html")).body["id"], id);
+  cloud.member = "ada";
+  assert.partialDeepStrictEqual((await publish("q.html")).body, { id, version: 2 });
+});
+
 test("what mustn't go up is refused with a code, and nothing is sent", posixOnly, async (t) => {
   const { cloud, write, publish, at, folder } = await runPublishingServer(t);
   const inLatin1 = (text: string) => Buffer.from(text, "latin1");

@@ -58,5 +58,9 @@ export function createPublishedArtifactsTable(sqlite: DatabaseSync): void {
       updated_at INTEGER NOT NULL,
       PRIMARY KEY (org_id, workspace, path)
     )`);
-  addMissingColumns(sqlite, "published_artifacts", { withdrawn_at: "INTEGER" });
+  addMissingColumns(sqlite, "published_artifacts", {
+    withdrawn_at: "INTEGER",
+    key_path: "TEXT",
+    member_id: "TEXT",
+  });
 }

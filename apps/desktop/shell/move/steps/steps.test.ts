@@ -56,6 +56,8 @@ function putRecords(file: string, project: string) {
     write("runtime_opencode_configs", "engine_global", { mcp, provider: {} });
     database.exec(`
       ALTER TABLE workspace_artifacts DROP COLUMN kind;
+      ALTER TABLE published_artifacts DROP COLUMN key_path;
+      ALTER TABLE published_artifacts DROP COLUMN member_id;
       INSERT INTO workspace_artifacts VALUES ('ws', 'a.md', NULL, 1, 1, 's', 1, NULL), ('gone', 'b.md', NULL, 1, 1, 's', 1, NULL);
       INSERT INTO published_artifacts VALUES ('org', '${project}', 'a.html', 'id', 'l', 1, 'org', 'f', 1, NULL);
       INSERT INTO scheduled_tasks (id, org_id, member_id, name, prompt, model_provider, model_id, created_at)

@@ -1,13 +1,15 @@
 // The app's own record of what it published: which artifact each file or folder became, and from
 // which bytes. The cloud has already acted when a record is written, so a write only ever warns.
 import { realpath } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, dirname, join } from "node:path";
+import { eventualRealPath } from "@ombrelay/foundation/files/look-up";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
-import { nonBlank, textFieldsOf } from "@ombrelay/foundation/values/texts";
+import { nonBlank, textFieldsOf, textOf } from "@ombrelay/foundation/values/texts";
 import type { PublishedVersion } from "@ombrelay/types/artifacts";
 import { pathBelow } from "../artifacts/targets.ts";
 import type { ServerConfig } from "../config/server-config.ts";
+import { getArtifactsPort } from "../desktop-slots/artifacts-port.ts";
 import { isInsideFolder } from "../real-paths/real-paths.ts";
 import { publishedTable } from "./published-artifacts-table.ts";
 import { readOmbrelayAppConfig } from "./settings-documents.ts";
@@ -18,6 +20,12 @@ export type PublishedKey = {
   /** The real path of the granted folder. */
   workspace: string;
   relativePath: string;
+};
+
+/** A file's place among the records, whether it has a record or not. */
+export type PublishedPlace = PublishedKey & {
+  /** What the cloud's key of the file is made of: the path that it was first published under. */
+  keyPath: string;
 };
 
 /** `fingerprint` is the SHA-256 of the source that was published, before any compiling. */
@@ -44,37 +52,66 @@ const boundOrganisation = async (config: ServerConfig) =>
 export const canonicalRelativePath = (workspace: string, file: string): string =>
   pathBelow(workspace, file).normalize("NFC");
 
-export async function readPublishedRecord(config: ServerConfig, key: PublishedKey) {
-  const { readLive } = await publishedTable(config);
-  return recordOf(readLive.get(key.organisation, key.workspace, key.relativePath));
+/**
+ * The live record of a file or folder, given by its real path, and its place, which may have an older
+ * spelling (other letter case or normalisation, a link). The record is null when the signed-in member
+ * hasn't published the file. `spelled` is its path as the key of a first publish is made of it.
+ */
+export async function findPublished(
+  config: ServerConfig,
+  key: PublishedKey,
+  file: string,
+  spelled = key.relativePath,
+): Promise<{ place: PublishedPlace; record: PublishedRecord | null }> {
+  const { listLive } = await publishedTable(config);
+  const rows = listLive.all(key.organisation, key.workspace).filter(recordOf);
+  const exact = rows.find(({ path }) => path === key.relativePath);
+  const row = exact ?? (await rowOfFile(rows, key.workspace, file));
+  if (!row) {
+    return { place: { ...key, keyPath: unusedKeyPath(spelled, rows) }, record: null };
+  }
+  const relativePath = String(row.path);
+  const keyPath = textOf(row.keyPath) ?? (exact ? spelled : relativePath);
+  return {
+    place: { ...key, relativePath, keyPath },
+    record: isOthers(row, await signedInMember()) ? null : recordOf(row),
+  };
 }
 
-/**
- * The live record of a file, given by its real path, and the path that it is stored under. That may be
- * an older spelling (other letter case or normalisation, a link), by which the cloud knows the file.
- */
-export async function findPublishedRecord(config: ServerConfig, key: PublishedKey, file: string) {
-  const exact = await readPublishedRecord(config, key);
-  if (exact) return { relativePath: key.relativePath, record: exact };
-  for (const row of (await publishedTable(config)).listLive.all(key.organisation, key.workspace)) {
-    const [record, relativePath] = [recordOf(row), String(row.path)];
-    if (record && (await realPathBelow(key.workspace, relativePath)) === file) {
-      return { relativePath, record };
-    }
+async function rowOfFile(rows: Row[], workspace: string, file: string) {
+  for (const row of rows) {
+    if ((await realPathBelow(workspace, String(row.path))) === file) return row;
   }
-  return null;
+  return undefined;
 }
+
+/** A renamed page keeps its key, so a new file at its old path needs one that no path has. */
+function unusedKeyPath(path: string, rows: Row[]): string {
+  const used = new Set(rows.map(({ keyPath }) => keyPath));
+  let unused = path;
+  for (let next = 2; used.has(unused); next += 1) unused = `${path}//${next}`;
+  return unused;
+}
+
+/** Null when nobody is signed in, or when that can't be read. */
+const signedInMember = () =>
+  Promise.try(() => getArtifactsPort()?.memberId?.() ?? null).catch(() => null);
+
+/** Colleagues may use one computer account. The cloud keeps the pages of each apart. */
+const isOthers = ({ member }: Row, signedIn: string | null) =>
+  typeof member === "string" && signedIn !== null && member !== signedIn;
 
 /** Returns whether the record could be written. */
 export const rememberPublished = async (
   config: ServerConfig,
-  key: PublishedKey,
+  place: PublishedPlace,
   published: PublishedVersion,
   bytes: Uint8Array,
 ): Promise<boolean> => {
   const written = await warnOnFailure("keep the record of a published artifact", async () => {
     const { write } = await publishedTable(config);
-    return write.run({ ...key, ...published, fingerprint: digestOf(bytes), now: Date.now() });
+    const [fingerprint, member] = [digestOf(bytes), await signedInMember()];
+    return write.run({ ...place, ...published, fingerprint, member, now: Date.now() });
   });
   return written !== undefined;
 };
@@ -83,6 +120,21 @@ export const rememberPublished = async (
 export const markPublishedArtifactWithdrawn = (config: ServerConfig, id: string) =>
   warnOnFailure("mark the record of a withdrawn artifact", async () => {
     (await publishedTable(config)).markWithdrawn.run(Date.now(), id);
+  });
+
+/** Keeps the records with a file or folder that was renamed in the app. Its pages keep their links. */
+export const followRename = (config: ServerConfig, ...names: [from: string, to: string]) =>
+  warnOnFailure("keep the records of a renamed page", async () => {
+    const { folders, rename } = await publishedTable(config);
+    const [from = "", to = ""] = await Promise.all(names.map(realEntryPath));
+    for (const folder of folders.all().map(({ workspace }) => String(workspace))) {
+      if (!isInsideFolder(folder, from) || !isInsideFolder(folder, to)) continue;
+      const paths = {
+        from: canonicalRelativePath(folder, from),
+        to: canonicalRelativePath(folder, to),
+      };
+      rename.run({ folder, ...paths });
+    }
   });
 
 /** `folders` are the known spellings of the workspace's folder. Its artifacts stay in the cloud. */
@@ -100,9 +152,10 @@ export async function publishedFieldsByPath(config: ServerConfig, workspace: str
     (await publishedTable(config)).list.all(await boundOrganisation(config), workspace),
   );
   const byPath = new Map<string, { fields: PublishedFields; at: number }>();
+  const member = await signedInMember();
   for (const row of rows ?? []) {
     const fields = publishedFieldsOf(row);
-    if (!fields || typeof row.updatedAt !== "number") continue;
+    if (isOthers(row, member) || !fields || typeof row.updatedAt !== "number") continue;
     const real = await realPathBelow(workspace, String(row.path));
     const isInside = real !== undefined && isInsideFolder(workspace, real);
     const path = isInside
@@ -140,6 +193,10 @@ function publishedFieldsOf(row: Row): PublishedFields | undefined {
   const known = KNOWN_ACCESS.includes(access) && { access };
   return { published: true, link, version, artifactId: id, ...known };
 }
+
+/** A final link is not followed: it is what was renamed. */
+const realEntryPath = async (path: string) =>
+  join(await eventualRealPath(dirname(path)), basename(path));
 
 const realPathBelow = (workspace: string, relativePath: string) =>
   realpath(join(workspace, relativePath)).catch(() => undefined);

@@ -53,7 +53,7 @@ test("a write that fails at its commit, as on a full disk, is no success", async
   }
 });
 
-test("a rename replaces the row in its way, and takes along a title that was the name", async (t) => {
+test("a rename replaces the row in its way, and takes along a folder's rows and a title that was the name", async (t) => {
   const { config } = await temporaryServer(t);
   t.mock.timers.enable({ apis: ["Date"] });
   const titles = { "x/Report.html": "Report", "Summary.html": "Stale", "b.md": "Given" };
@@ -64,9 +64,17 @@ test("a rename replaces the row in its way, and takes along a title that was the
   await renameArtifact(config, "w", "x/Report.html", "Summary.html");
   await renameArtifact(config, "w", "b.md", "c.md");
   await renameArtifact(config, "w", "none.md", "c.md");
+  await recordArtifact(config, "w", { ...file, path: "dir_/d.md", title: "dir_" });
+  await recordArtifact(config, "w", { ...file, path: "dirs/e.md", title: "e" });
+  await renameArtifact(config, "w", "dir_", "new");
   const listed = async (id: string) =>
     (await listArtifacts(config, id)).map(({ path, title }) => `${path} ${title}`);
-  assert.deepEqual(await listed("w"), ["Summary.html Summary", "c.md Given"]);
+  assert.deepEqual(await listed("w"), [
+    "Summary.html Summary",
+    "c.md Given",
+    "dirs/e.md e",
+    "new/d.md dir_",
+  ]);
   await deleteArtifacts(config, "w");
   assert.deepEqual([await listed("w"), await listed("other")], [[], ["b.md null"]]);
 });

@@ -3,6 +3,7 @@
 import type { SQLOutputValue } from "node:sqlite";
 import { createWorkspaceArtifactsTable } from "@ombrelay/foundation/database/tables";
 import type { ServerConfig } from "../config/server-config.ts";
+import { RENAMED_PATH, WAS_RENAMED } from "./renamed-paths.ts";
 import { openOnce, openRuntimeSqliteDatabase, runtimeDbPath } from "./runtime-database.ts";
 
 export type ArtifactKind = "file" | "folder";
@@ -62,7 +63,10 @@ export async function listArtifacts(
   }));
 }
 
-/** Moves a row, over any row at `to`. A title that was only the file's name follows the name. */
+/**
+ * Moves the row of a renamed file or folder, and those of all that the folder holds, over any row that
+ * is there. A title that was only the file's name follows the name.
+ */
 export async function renameArtifact(
   config: ServerConfig,
   workspaceId: string,
@@ -139,9 +143,9 @@ async function openTable(path: string) {
       "SELECT * FROM workspace_artifacts WHERE workspace_id = ? ORDER BY last_presented_at DESC, path",
     ),
     rename: sqlite.prepare(
-      `UPDATE OR REPLACE workspace_artifacts
-       SET path = $to, title = iif(title = $fromStem, $toStem, title)
-       WHERE workspace_id = $workspace AND path = $from`,
+      `UPDATE OR REPLACE workspace_artifacts AS moved
+       SET path = ${RENAMED_PATH}, title = iif(path = $from AND title = $fromStem, $toStem, title)
+       WHERE workspace_id = $workspace AND ${WAS_RENAMED}`,
     ),
     remove: sqlite.prepare("DELETE FROM workspace_artifacts WHERE workspace_id = ?"),
   };

@@ -13,7 +13,7 @@ import {
   readRuntimePublishPermission,
   readStoredArtifactsAvailable,
 } from "../../core/state/app-rows.ts";
-import { findPublishedRecord, publishedFileKey } from "../../core/state/published-artifacts.ts";
+import { findPublished, publishedFileKey } from "../../core/state/published-artifacts.ts";
 import { idsFound } from "./cloud-answers.ts";
 import { artifactError, notAFileError, notFoundError } from "./failures.ts";
 import { readGrantedFile, UnreadableFileError } from "./granted-file.ts";
@@ -30,15 +30,13 @@ export async function publishBadge(config: ServerConfig, named: string): Promise
   const offer = { available: true, policy: await readRuntimePublishPermission(config) } as const;
   const { path, root, canonical } = await resolvePublishedFile(config, named);
   const key = await publishedFileKey(config, { workspace: root, relativePath: canonical });
-  const found = await findPublishedRecord(config, key, path);
-  if (!found) return { ...offer, published: null, changedSincePublish: false };
+  const { place, record } = await findPublished(config, key, path);
+  if (!record) return { ...offer, published: null, changedSincePublish: false };
 
-  const { fingerprint, ...published } = found.record;
+  const { fingerprint, ...published } = record;
   const changedSincePublish = (await digestOfFile(path)) !== fingerprint;
-  const isGone = await isWithdrawn(
-    artifactPathKey({ root, relative: found.relativePath }),
-    published.id,
-  );
+  const pathKey = artifactPathKey({ root, relative: place.keyPath });
+  const isGone = await isWithdrawn(pathKey, published.id);
   return { ...offer, published, changedSincePublish, ...(isGone && { withdrawn: true }) };
 }
 

@@ -6,7 +6,9 @@ import type { ServerConfig } from "../../core/config/server-config.ts";
 import { isProject } from "../../core/config/workspace-info.ts";
 import type { ArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
 import {
-  type PublishedKey,
+  findPublished,
+  type PublishedPlace,
+  READ_RECORDS,
   rememberPublished,
   warnOnFailure,
 } from "../../core/state/published-artifacts.ts";
@@ -35,6 +37,20 @@ export type Publication = {
   /** A page moved from another assistant, for which the cloud has an allowance of its own. */
   move: boolean;
 };
+
+/**
+ * Where the publish is recorded. A file that was published under another path stays the same artifact.
+ * `spelled` is the path that a first publish makes the cloud's key of.
+ */
+export async function placeOfRecord(
+  { config, organisation }: Publication,
+  { root, path, canonical }: RealPlace,
+  spelled = canonical,
+): Promise<PublishedPlace> {
+  const key = { organisation, workspace: root, relativePath: canonical };
+  const found = await warnOnFailure(READ_RECORDS, () => findPublished(config, key, path, spelled));
+  return found?.place ?? { ...key, keyPath: spelled };
+}
 
 /** Sends the page or folder. Returns what it became, and what the cloud says of its records. */
 export async function upload(
@@ -73,7 +89,7 @@ function dataRulesNotes(json: unknown): string[] {
 export const notesField = (notes: string[]) => (notes.length > 0 ? { notes } : {});
 
 type Published = {
-  key: PublishedKey;
+  recordPlace: PublishedPlace;
   version: PublishedVersion;
   /** What the badge compares with later. */
   source: Buffer;
@@ -85,9 +101,9 @@ type Published = {
 export async function recordPublish(
   publication: Publication,
   place: RealPlace,
-  { key, version, source, ...page }: Published,
+  { recordPlace, version, source, ...page }: Published,
 ): Promise<string[]> {
-  const isKept = await rememberPublished(publication.config, key, version, source);
+  const isKept = await rememberPublished(publication.config, recordPlace, version, source);
   await recordAsPresented(publication, place, page);
   if (isKept) return [];
   return [

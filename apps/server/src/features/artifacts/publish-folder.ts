@@ -12,7 +12,13 @@ import { artifactTitle } from "./page-title.ts";
 import { folderPathKey } from "./path-keys.ts";
 import { realPlaceOf } from "./places.ts";
 import { prepareFiles } from "./prepare.ts";
-import { notesField, type Publication, recordPublish, upload } from "./publication.ts";
+import {
+  notesField,
+  type Publication,
+  placeOfRecord,
+  recordPublish,
+  upload,
+} from "./publication.ts";
 import { folderReadFailure } from "./read-failures.ts";
 
 const SKIPPED_IN_REFUSAL = 10;
@@ -20,7 +26,7 @@ const SKIPPED_IN_REFUSAL = 10;
 type FolderFile = { path: string; contentType: string; bytes: Buffer };
 
 export async function publishFolder(publication: Publication): Promise<PublishResult> {
-  const { config, port, organisation } = publication;
+  const { config, port } = publication;
   const place = await realPlaceOf(config, publication.path, "folder");
   const { root, canonical } = place;
   const { entry, skipped, files: planned } = await plannedFolder(port, place.path);
@@ -32,10 +38,10 @@ export async function publishFolder(publication: Publication): Promise<PublishRe
     throw artifactError(500, "publish_failed", "The folder's entry page could not be read.");
   }
 
-  const key = { organisation, workspace: root, relativePath: canonical };
+  const recordPlace = await placeOfRecord(publication, place, pathBelow(root, place.path));
   const title = publication.title || artifactTitle(html, place.path);
   const { published, dataNotes } = await upload(publication, {
-    pathKey: folderPathKey({ root, relative: pathBelow(root, place.path) }),
+    pathKey: folderPathKey({ root, relative: recordPlace.keyPath }),
     title,
     entry,
     files: files.map(({ path, contentType, bytes }) => ({
@@ -48,7 +54,7 @@ export async function publishFolder(publication: Publication): Promise<PublishRe
   // A granted folder that is published whole has no path of its own to be recorded under.
   if (canonical) {
     const source = folderManifest(files);
-    const record = { key, version: published, source, kind: "folder", html } as const;
+    const record = { recordPlace, version: published, source, kind: "folder", html } as const;
     notes.unshift(...(await recordPublish(publication, place, record)));
   }
   const leftOut = { skipped: skipped.slice(0, MAX_NAMED_SKIPPED), skippedCount: skipped.length };

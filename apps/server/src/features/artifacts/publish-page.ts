@@ -3,11 +3,6 @@ import { basename } from "node:path";
 import { MIB } from "@ombrelay/foundation/values/amounts";
 import type { PublishResult } from "@ombrelay/types/artifacts";
 import type { ArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
-import {
-  findPublishedRecord,
-  READ_RECORDS,
-  warnOnFailure,
-} from "../../core/state/published-artifacts.ts";
 import { artifactError } from "./failures.ts";
 import { readGrantedFile, UnreadableFileError } from "./granted-file.ts";
 import { versionLimits } from "./offer.ts";
@@ -15,37 +10,36 @@ import { artifactTitle } from "./page-title.ts";
 import { artifactPathKey } from "./path-keys.ts";
 import { type RealPlace, realPlaceOf } from "./places.ts";
 import { prepareFiles } from "./prepare.ts";
-import { notesField, type Publication, recordPublish, upload } from "./publication.ts";
+import {
+  notesField,
+  type Publication,
+  placeOfRecord,
+  recordPublish,
+  upload,
+} from "./publication.ts";
 import { fileReadFailure } from "./read-failures.ts";
 
 /** Keeps a stray large file out of memory. The real cap is the cloud's, which enforces it. */
 const READ_CEILING_BYTES = 64 * MIB;
 
 export async function publishPage(publication: Publication): Promise<PublishResult> {
-  const { config, port } = publication;
-  const place = await realPlaceOf(config, publication.path, "file");
-  const bytes = await readPage(port, place);
+  const place = await realPlaceOf(publication.config, publication.path, "file");
+  const bytes = await readPage(publication.port, place);
   await publication.requireAsApproved();
   const { page, notes } = await preparedPage(place, bytes, publication.title);
   const html = page.toString();
 
-  const { organisation } = publication;
-  const key = { organisation, workspace: place.root, relativePath: place.canonical };
-  // A file that was published under another spelling of its path stays the same artifact.
-  const earlier = await warnOnFailure(READ_RECORDS, () =>
-    findPublishedRecord(config, key, place.path),
-  );
-  const relativePath = earlier?.relativePath ?? key.relativePath;
+  const recordPlace = await placeOfRecord(publication, place);
   const title = publication.title || artifactTitle(html, place.target.absolute);
   const { published, dataNotes } = await upload(publication, {
-    pathKey: artifactPathKey({ root: place.root, relative: relativePath }),
+    pathKey: artifactPathKey({ root: place.root, relative: recordPlace.keyPath }),
     title,
     contentType: "text/html",
     contentBase64: page.toString("base64"),
   });
 
   const recordNotes = await recordPublish(publication, place, {
-    key: { ...key, relativePath },
+    recordPlace,
     version: published,
     source: bytes,
     kind: "file",

@@ -11,7 +11,7 @@ import { ApiError } from "../../core/http/errors.ts";
 import { isInsideFolder } from "../../core/real-paths/real-paths.ts";
 import {
   canonicalRelativePath,
-  findPublishedRecord,
+  findPublished,
   markPublishedArtifactWithdrawn,
   publishedFileKey,
   READ_RECORDS,
@@ -82,25 +82,21 @@ async function withdrawKeys(
   const real = await realpath(absolute).catch(async () =>
     join(await realOrNamed(dirname(absolute)), basename(absolute)),
   );
-  const asFile: string[] = [];
-  const asFolder: string[] = [];
-  if (isInsideFolder(root, real)) {
-    const relativePath = canonicalRelativePath(root, real);
-    const found = await warnOnFailure(READ_RECORDS, async () =>
-      findPublishedRecord(
-        config,
-        await publishedFileKey(config, { workspace: root, relativePath }),
-        real,
-      ),
-    );
-    asFile.push(relativePath, found?.relativePath ?? relativePath);
-    asFolder.push(pathBelow(root, real));
-  }
-  return new Set([
-    ...[...asFile, named].map((relative) => artifactPathKey({ root, relative })),
-    ...[...asFolder, named].map((relative) => folderPathKey({ root, relative })),
-  ]);
+  if (!isInsideFolder(root, real)) return keysOf(root, [named]);
+  const relativePath = canonicalRelativePath(root, real);
+  const found = await warnOnFailure(READ_RECORDS, async () =>
+    findPublished(config, await publishedFileKey(config, { workspace: root, relativePath }), real),
+  );
+  // The canonical path itself may be the key of a page that was renamed since.
+  const others = [pathBelow(root, real), named].filter((path) => path !== relativePath);
+  return keysOf(root, [found?.place.keyPath ?? relativePath, ...others]);
 }
+
+const keysOf = (root: string, paths: string[]) =>
+  new Set([
+    ...paths.map((relative) => artifactPathKey({ root, relative })),
+    ...paths.map((relative) => folderPathKey({ root, relative })),
+  ]);
 
 const realOrNamed = (path: string) => realpath(path).catch(() => path);
 

@@ -13,6 +13,7 @@ import {
   makeFoldersAbove,
   resolveRealEntryPath,
 } from "../../core/real-paths/real-paths.ts";
+import { followRename } from "../../core/state/published-artifacts.ts";
 import { parseBatchList } from "./batches.ts";
 import { asText, normalizeWorkspaceRelativePath } from "./relative-path.ts";
 import type { Writer } from "./write-file.ts";
@@ -91,6 +92,7 @@ async function apply(writer: Writer, operation: Operation): Promise<object> {
       return { ...names, ...failed("destination_taken", "Another file or folder has that name") };
     }
     writer.log.recordWorkspaceEvent({ workspaceId, type, path: from.path, toPath: to.path });
+    await followRename(writer.config, from.entry, to.entry);
     return { ok: true, ...names };
   }
   if (type !== "mkdir" && type !== "delete") {

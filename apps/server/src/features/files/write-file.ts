@@ -1,6 +1,7 @@
 // The one step by which the window's saves change a workspace's file.
 import type { Stats } from "node:fs";
 import { auditChange } from "../../core/changes/write-steps.ts";
+import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { ApiError } from "../../core/http/errors.ts";
 import type { RouteContext } from "../../core/http/routing.ts";
@@ -15,6 +16,7 @@ import type { FileSessionStore } from "./session-store.ts";
 
 /** Who changes which workspace, and the log that takes the change. */
 export type Writer = Pick<RouteContext, "actor" | "approvals"> & {
+  config: ServerConfig;
   workspace: WorkspaceInfo;
   log: Pick<FileSessionStore, "recordWorkspaceEvent">;
 };

@@ -12,12 +12,14 @@ type Given<Answer> = Answer | Error | (() => Promise<Answer>);
 type Upload = Parameters<ArtifactsPort["publish"]>[0];
 
 export async function runPublishingServer(t: TestContext) {
+  /** By member and key. */
   const artifacts = new Map<string, { id: string; version: number }>();
   /** A test changes these. */
   const cloud = {
     capabilities: { status: 200, json: { available: true } } as Given<CloudAnswer>,
     desktopConfig: { telemetryLevel: "off" } as Given<object>,
     artifact: { status: 200, json: { records: { others: 0 } } } as Given<CloudAnswer>,
+    member: "ada",
     /** Further fields of the response to a publish. */
     publishedAlso: {},
     uploads: [] as (Upload & Parameters<ArtifactsPort["publish"]>[1])[],
@@ -29,13 +31,15 @@ export async function runPublishingServer(t: TestContext) {
     return given instanceof Function ? given() : given;
   }
 
+  const ownKey = (pathKey: string) => `${cloud.member} ${pathKey}`;
   const artifactsPort: Partial<ArtifactsPort> = {
+    memberId: () => cloud.member,
     capabilities: () => answered(cloud.capabilities),
     desktopConfig: () => answered(cloud.desktopConfig),
     async publish(body, options) {
       cloud.uploads.push({ ...body, ...options });
-      const { id = randomUUID(), version = 0 } = artifacts.get(body.pathKey) ?? {};
-      artifacts.set(body.pathKey, { id, version: version + 1 });
+      const { id = randomUUID(), version = 0 } = artifacts.get(ownKey(body.pathKey)) ?? {};
+      artifacts.set(ownKey(body.pathKey), { id, version: version + 1 });
       const json = {
         id,
         link: `https://console.test/a/${id}`,
@@ -46,7 +50,7 @@ export async function runPublishingServer(t: TestContext) {
     },
     findByPath: async (key) => ({
       status: 200,
-      json: { items: [artifacts.get(key) ?? []].flat() },
+      json: { items: [artifacts.get(ownKey(key)) ?? []].flat() },
     }),
     async withdraw(withdrawal) {
       cloud.withdrawals.push(withdrawal);
@@ -58,6 +62,7 @@ export async function runPublishingServer(t: TestContext) {
   const server = await runServer(t, { artifactsPort });
   const at = (path: string) => join(server.site, path);
 
+  const project = `/workspace/${server.config.workspaces[0]?.id}`;
   return {
     ...server,
     cloud,
@@ -82,10 +87,18 @@ export async function runPublishingServer(t: TestContext) {
     badge: async (path: string) =>
       (await server.ask(`GET /app/artifacts/published?path=${encodeURIComponent(at(path))}`)).body,
     async listed() {
-      const { body } = await server.ask(
-        `GET /workspace/${server.config.workspaces[0]?.id}/artifacts`,
-      );
+      const { body } = await server.ask(`GET ${project}/artifacts`);
       return body["items"] as Record<string, unknown>[];
     },
+    /** Renames in the project's folder, as the window's panel does. */
+    async renameInPanel(from: string, to: string) {
+      const { session } = (await server.ask(`POST ${project}/files/sessions`, { body: {} })).body;
+      const operations = [{ type: "rename", from, to }];
+      const { id } = session as { id: string };
+      await server.ask(`POST /files/sessions/${id}/ops`, { body: { operations } });
+    },
+    /** Tells the server of a rename that was made. */
+    noteRename: (from: string, to: string) =>
+      server.ask(`POST ${project}/artifacts/rename`, { body: { from, to } }),
   };
 }
