@@ -23,9 +23,12 @@ test("the oldest of many chats is listed, and found by a word of its name", asyn
   const garden = app.page.getByRole("region", { name: "garden", exact: true });
   await garden.getByRole("button", { name: "Show all" }).click();
   const older = garden.getByRole("button", { name: "Show older chats" });
+  const listed = (number: number) =>
+    garden.getByRole("button", { name: titleOf(number), exact: true });
   await older.click();
+  await listed(60).waitFor();
   await older.click();
-  await garden.getByRole("button", { name: titleOf(0), exact: true }).click();
+  await listed(0).click();
   await opened(0);
   await older.waitFor({ state: "detached" });
 
