@@ -75,6 +75,8 @@ const railIn = ({ id }: Project) =>
   app.server<Health>(`GET /workspace/${id}/mcp/brivane-cloud/health`);
 
 test("after a start, only the open project's connectors run", async () => {
+  await app.button("New chat without a project").click();
+  await app.ask("hello");
   for (const name of OTHERS) {
     const folderPath = join(app.home, "Examples", name);
     await mkdir(folderPath);
@@ -82,9 +84,9 @@ test("after a start, only the open project's connectors run", async () => {
     await app.invoke("workspaceCreate", { folderPath });
   }
   projects = (await app.server<{ items: Project[] }>("GET /workspaces")).items;
-  assert.equal(projects.length, OTHERS.length + 2);
+  assert.equal(projects.length, OTHERS.length + 3);
   const open = named("garden");
-  await app.invoke("workspaceSetSelected", open.id);
+  await app.button("garden").click();
   for (const name of ["notes", "mail"]) {
     await app.server(`POST /workspace/${open.id}/mcp`, connector(name, "Hello"));
     await app.server(`PUT /app/mcp-servers/${name}/tools/say.hello`, { setting: "always_allow" });

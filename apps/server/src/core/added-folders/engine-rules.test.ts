@@ -120,12 +120,12 @@ test(
     const { config, copiesRoot, file, keepRules } = await startMember(t);
     const streams: ServerResponse[] = [];
     const engine = await startRecordingEngine(t, {
-      "GET /event": (response: ServerResponse) => {
+      "GET /global/event": (response: ServerResponse) => {
         streams.push(response.writeHead(200, { "content-type": "text/event-stream" }));
         const deleted = [{ sessionID: " " }, {}, { sessionID: "one" }];
         const events = deleted.map((properties) => ({ type: "session.deleted", properties }));
-        for (const event of [{ type: "server.connected" }, ...events]) {
-          response.write(`data: ${JSON.stringify(event)}\n\n`);
+        for (const payload of [{ type: "server.connected" }, ...events]) {
+          response.write(`data: ${JSON.stringify({ payload })}\n\n`);
         }
       },
     });
@@ -148,21 +148,40 @@ test(
 test("an engine that ends every stream at once isn't asked without a pause", limited, async (t) => {
   const { config, disk, copiesRoot } = await startMember(t);
   const engine = await startRecordingEngine(t, {
-    "GET /event": (response: ServerResponse) =>
-      response.end('data: {"type":"server.connected"}\n\n'),
+    "GET /global/event": (response: ServerResponse) => response.end(),
   });
   config.opencodeBaseUrl = engine.baseUrl;
-  const stop = keepAddedFolderRules({
-    config,
-    home: disk.home,
-    copiesRoot,
-    retryMs: 60_000,
-    now: () => 0, // every stream ends as soon as it began
-  });
-  const isStream = ({ request }: { request: string }) => request.startsWith("GET /event");
-  await until(t, () => engine.asked.filter(isStream).length === 5);
+  const stop = keepAddedFolderRules({ config, home: disk.home, copiesRoot, retryMs: 60_000 });
+  await until(t, () => engine.asked.length > 0);
   for (let at = 0; at < 20; at += 1) await fetch(engine.baseUrl); // each as long as a stream would take
-  assert.equal(engine.asked.filter(isStream).length, 5);
+  const streams = engine.asked.filter(({ request }) => request.startsWith("GET /global/event"));
+  assert.equal(streams.length, 1);
+  await stop();
+});
+
+test("a chat's rules are repaired once the engine works in its folder", limited, async (t) => {
+  const { config, disk, file, keepRules } = await startMember(t);
+  const { promise: opened, resolve: open } = Promise.withResolvers<ServerResponse>();
+  const engine = await startRecordingEngine(t, { "GET /global/event": open });
+  config.opencodeBaseUrl = engine.baseUrl;
+  config.engineInstances.begin(engine.baseUrl, disk.home);
+  await addChatFolder(file, "one", disk.home);
+  const stop = keepRules();
+  const stream = await opened;
+  const tell = (sessionID: string) => {
+    const payload = { type: "session.deleted", properties: { sessionID } };
+    stream.write(`data: ${JSON.stringify({ payload })}\n\n`);
+  };
+  await addChatFolder(file, "two", disk.home);
+  tell("two");
+  await until(t, async () => !(await readAddedFoldersAt(file)).has("two"));
+  assert.equal(engine.asked.length, 1);
+
+  config.engineInstances.note("/session", disk.chat);
+  tell("three");
+  await until(t, () =>
+    engine.asked.some(({ request }) => request.startsWith("PATCH /session/one")),
+  );
   await stop();
 });
 
@@ -173,7 +192,7 @@ test(
     const { disk } = await startMember(t);
     process.env["HOME"] = process.env["USERPROFILE"] = disk.home;
     const opened = Promise.withResolvers<ServerResponse>();
-    const { baseUrl } = await startRecordingEngine(t, { "GET /event": opened.resolve });
+    const { baseUrl } = await startRecordingEngine(t, { "GET /global/event": opened.resolve });
     const options = { workspaces: [disk.chat], opencodeBaseUrl: baseUrl };
     const server = await runServer(t, { options });
     const stream = await opened.promise;

@@ -85,54 +85,46 @@ export async function repairChatRules(client: EngineClient, file: string): Promi
   }
 }
 
-/** A stream that ends this soon after opening isn't a reload, so reconnecting is slowed down. */
-const SHORT_MS = 100;
-const MOST_SHORT_STREAMS = 5;
-
 type KeeperOptions = {
   config: ServerConfig;
   home: string;
   /** Holds each chat's copies of files first changed in its added folders. */
   copiesRoot: string;
   retryMs?: number;
-  now?: () => number;
 };
 
 /**
  * Keeps the rules and the record in step with the engine across its restarts: repairs the chats'
- * rules whenever it starts listening, and forgets each chat that it deletes.
+ * rules once the engine works in their folder, and forgets each chat that it deletes.
  */
 export function keepAddedFolderRules({
   config,
   home,
   copiesRoot,
   retryMs = 2_000,
-  now = () => performance.now(),
 }: KeeperOptions): () => Promise<void> {
   const stopping = new AbortController();
   const { signal } = stopping;
   const file = addedFoldersFile(config);
 
-  /**
-   * Returns whether the engine itself ended the stream, as it does when it reloads its settings.
-   */
-  async function followEngine(): Promise<boolean> {
+  async function followEngine(): Promise<void> {
     const workspace = config.workspaces.find(
       (one) => isProject(one) && isChatFolder(one.path, home),
     );
-    if (!workspace) return false;
+    if (!workspace) return;
     const client = createWorkspaceOpencodeClient(config, workspace, {
       fetch: (address, options) => loopbackFetch(address, { ...options, signal }),
     });
     let isRepaired = false;
-    for await (const event of client.event.subscribe(signal)) {
-      // The first event only says that the engine listens.
-      if (!isRepaired) await repairChatRules(client, file);
-      isRepaired = true;
+    for await (const event of client.event.subscribeEverywhere(signal)) {
+      // Before the first work in the folder, the repair alone would start its connectors.
+      if (!isRepaired && config.engineInstances.has(workspace)) {
+        isRepaired = true;
+        await repairChatRules(client, file);
+      }
       const chat = deletedChat(event);
       if (chat) await forget(chat);
     }
-    return isRepaired;
   }
 
   async function forget(chat: string) {
@@ -141,12 +133,8 @@ export function keepAddedFolderRules({
   }
 
   async function keep() {
-    for (let shortStreams = 0; !signal.aborted; ) {
-      const began = now();
-      const isReloaded = await followEngine().catch(() => false);
-      shortStreams = now() - began < SHORT_MS ? shortStreams + 1 : 0;
-      // Reconnect at once after a reload: the deletion of a chat in between would be missed.
-      if (isReloaded && shortStreams < MOST_SHORT_STREAMS) continue;
+    while (!signal.aborted) {
+      await followEngine().catch(() => {});
       // An engine that is down, or restarts at another address, is looked for again.
       await wait(retryMs, undefined, { signal, ref: false }).catch(() => {});
     }

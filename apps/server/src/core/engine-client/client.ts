@@ -121,6 +121,16 @@ export function createWorkspaceOpencodeClient(
     }
   }
 
+  /**
+   * The events until the engine ends the stream. Throws when the engine can't be reached or the
+   * connection breaks: a restarted engine has another address.
+   */
+  async function* eventsAt(path: string, options: CallOptions): AsyncGenerator<unknown> {
+    const { ok, status, body } = await ask("GET", path, options);
+    if (!ok || !body) throw new Error(`The engine answered its event stream with ${status}.`);
+    for await (const data of eventsOf(body)) yield JSON.parse(data);
+  }
+
   const chat = (id: string) => `/session/${pathPiece(id)}`;
 
   return {
@@ -178,15 +188,13 @@ export function createWorkspaceOpencodeClient(
       removeAuth: ({ name }: { name: string }) => call("DELETE", `/mcp/${pathPiece(name)}/auth`),
     },
     event: {
-      /**
-       * The events of the folder, by default the client's, until the engine ends the stream. Throws
-       * when the engine can't be reached or the connection breaks: a restarted engine has another
-       * address.
-       */
-      async *subscribe(signal: AbortSignal, folder?: string): AsyncGenerator<unknown> {
-        const { ok, status, body } = await ask("GET", "/event", { folder, signal });
-        if (!ok || !body) throw new Error(`The engine answered its event stream with ${status}.`);
-        for await (const data of eventsOf(body)) yield JSON.parse(data);
+      /** The events of the folder, by default the client's. */
+      subscribe: (signal: AbortSignal, folder?: string) => eventsAt("/event", { folder, signal }),
+      /** Those of all folders. For these, the engine builds no folder's instance. */
+      async *subscribeEverywhere(signal: AbortSignal): AsyncGenerator<unknown> {
+        for await (const event of eventsAt("/global/event", { signal })) {
+          yield fieldsOf(event)["payload"];
+        }
       },
     },
   };
