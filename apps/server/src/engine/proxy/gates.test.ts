@@ -52,6 +52,8 @@ for (const [request, access] of [
   ["GET /opencode/auth;x/brivane", "window"],
   ["GET /opencode/global/config", "window"],
   ["PUT /opencode/provider/brivane", "window"],
+  ["POST /opencode/experimental/session/move", "closed"],
+  ["POST /opencode/Experimental%2Fsession;x/MOVE", "closed"],
   ["POST /opencode/api/session", "closed"],
   ["POST /opencode/%2Fapi/session", "closed"],
   ["POST /opencode/API;x/session", "closed"],

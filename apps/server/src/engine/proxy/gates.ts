@@ -111,11 +111,16 @@ export function assertOpencodeProxyAllowed(
       "Only the desktop's own window can read or change the engine's settings and keys.";
     throw new ApiError(403, "forbidden", message);
   }
-  // Such a write takes a chat's folder from its body, where it can't be confined to this server's
+  // These writes take a chat's folder from their body, where it can't be confined to this server's
   // folders.
-  if (write && !isPermissionRoute && proxySegments(proxyPath)[0] === "api") {
+  const [first, ...others] = proxySegments(proxyPath);
+  if (write && !isPermissionRoute && first === "api") {
     const message = "The engine's v2 API takes only a permission reply from this server";
     throw new ApiError(403, "api_write_not_allowed", message);
+  }
+  if (write && first === "experimental" && others.includes("move")) {
+    const message = "A chat moves only by this server's own route, from one project to another";
+    throw new ApiError(403, "directory_not_allowed", message);
   }
 }
 
