@@ -1,13 +1,15 @@
 // One task with its allowances and its latest runs.
 import { isUnseen, type ListedTask, type ScheduledRun } from "@ombrelay/types/scheduled-tasks";
 import { Pencil, Play, Trash2 } from "lucide-react";
+import { useState } from "react";
 import { useApp } from "../../app/context.ts";
 import { Button, IconButton, Switch } from "../../ui/button.tsx";
 import { confirm } from "../../ui/dialog.tsx";
 import { Badge, Chip, Row, Rows, Section } from "../../ui/layout.tsx";
 import { editTask } from "./task-form.tsx";
 
-const RUNS_SHOWN = 5;
+const RUNS_AT_FIRST = 5;
+const RUNS_MORE = 50;
 
 const STATUSES = {
   running: { word: "Running", tone: undefined },
@@ -44,6 +46,7 @@ const permissionWords = (permission: string, patterns: string[]) =>
 export function TaskSection({ task, reload }: { task: ListedTask; reload(): Promise<void> }) {
   const app = useApp();
   const { name, nextRun, missed, runs, allowedPermissions } = task;
+  const [shown, setShown] = useState(RUNS_AT_FIRST);
   const path = `/scheduled-tasks/${task.id}` as const;
   const send: Send = (route, body) => app.server.ask(route, body).then(reload);
   const change = (body: object) => send(`PATCH ${path}`, body).catch(app.notices.fail);
@@ -104,10 +107,15 @@ export function TaskSection({ task, reload }: { task: ListedTask; reload(): Prom
               <Button onClick={() => send(`POST ${path}/dismiss-missed`)}>Dismiss</Button>
             </Row>
           )}
-          {runs.slice(0, RUNS_SHOWN).map((run) => (
+          {runs.slice(0, shown).map((run) => (
             <RunRow key={run.id} run={run} isNewest={run === runs[0]} send={send} />
           ))}
         </Rows>
+      )}
+      {runs.length > shown && (
+        <Button look="quiet" onClick={() => setShown(shown + RUNS_MORE)}>
+          Show older runs
+        </Button>
       )}
     </Section>
   );
