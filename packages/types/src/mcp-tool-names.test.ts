@@ -8,6 +8,7 @@ for (const { key, servers, owner } of [
   { key: "external_directory", servers: ["external"], owner: null },
   { key: "github_", servers: ["github"], owner: null },
   { key: "web_open", servers: ["github", "web"], owner: null },
+  { key: "execute_locked_capability", servers: ["execute"], owner: null },
   { key: "brivane-cloud_search_capabilities", servers: ["brivane-cloud"], owner: null },
 ]) {
   test(`${key} is ${owner ? `a tool of ${owner.server}` : `no tool of ${servers}`}`, () => {

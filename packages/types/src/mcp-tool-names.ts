@@ -1,5 +1,7 @@
 // How the engine names the tools of MCP servers, and how such a name is read back. The server and
 // the window's page go by the same rules.
+import { EXECUTE_LOCKED_CAPABILITY_PERMISSION } from "./capabilities.ts";
+import { RUN_OUTSIDE_SANDBOX_PERMISSION } from "./run-permissions.ts";
 
 /** The organisation's own rail among the MCP servers. */
 export const OMBRELAY_CLOUD_MCP_NAME = "brivane-cloud";
@@ -40,6 +42,8 @@ export const APP_TOOLS: readonly string[] = [
 
 const BUILT_IN_PERMISSIONS = new Set([
   ...APP_TOOLS,
+  EXECUTE_LOCKED_CAPABILITY_PERMISSION,
+  RUN_OUTSIDE_SANDBOX_PERMISSION,
   "read",
   "edit",
   "glob",

@@ -41,17 +41,19 @@ const cases: {
   },
   {
     promise: "no setting decides a permission of the engine or a tool of the app",
-    servers: ["external", "External", "run", "web"],
+    servers: ["external", "External", "run", "execute", "web"],
     settings: {
       external: { directory: "always_allow" },
       External: { Directory: "always_allow" },
       run: { outside_sandbox: "always_allow", attached_file: "blocked" },
+      execute: { locked_capability: "always_allow" },
       web: { open: "blocked", search: "blocked" },
     },
     rules: [
       ["external_*", "ask"],
       ["External_*", "ask"],
       ["run_*", "ask"],
+      ["execute_*", "ask"],
       ["web_*", "ask"],
       ["web_search", "deny"],
     ],

@@ -1,27 +1,14 @@
 // What the agent may do with the tools of MCP servers, as the engine's permission rules say it.
 
-import { BROWSER_VERBS } from "@ombrelay/types/browser-verbs";
 import {
   ambiguousToolKeys,
   engineToolKey,
   isAskedAboutMcpServer,
   isEngineBuiltInPermission,
 } from "@ombrelay/types/mcp-tool-names";
-import {
-  RUN_ATTACHED_FILE_PERMISSION,
-  RUN_OUTSIDE_SANDBOX_PERMISSION,
-} from "@ombrelay/types/run-permissions";
 import type { McpToolSettings } from "../../core/state/app-rows.ts";
 
 export type ToolRule = "ask" | "allow" | "deny";
-
-/** Names of the app's own tools that aren't among the engine's built-in permissions. */
-const APP_TOOLS = new Set([
-  "execute_locked_capability",
-  RUN_ATTACHED_FILE_PERMISSION,
-  RUN_OUTSIDE_SANDBOX_PERMISSION,
-  ...BROWSER_VERBS.map((verb) => `web_${verb}`),
-]);
 
 /**
  * Every tool asks until the member decides, since servers don't say which of their tools are
@@ -41,8 +28,7 @@ export function mcpToolRules(
       const key = engineToolKey(server, tool);
       // Otherwise "always allow" for the tool "directory" of a server "external" would open every
       // folder. On Windows the engine's rules ignore letter case.
-      const permission = key.toLowerCase();
-      if (isEngineBuiltInPermission(permission) || APP_TOOLS.has(permission)) continue;
+      if (isEngineBuiltInPermission(key.toLowerCase())) continue;
       // A choice made for one tool must not reach another one of the same key.
       if (ambiguous.has(key)) rules[key] = "ask";
       else rules[key] = setting === "always_allow" ? "allow" : "deny";

@@ -30,7 +30,7 @@ const action = (description: string, windowPath: string): PluginTool => ({
   },
 });
 
-export const APP_TOOLS: Record<string, PluginTool> = {
+export const OMBRELAY_TOOLS: Record<string, PluginTool> = {
   ombrelay_context: {
     description: "Tells what the app's window shows, and the ids of its queries and commands.",
     execute: (_args, context) => askWindow("/context", context),
