@@ -39,7 +39,8 @@ function playEngine(t: TestContext, baseUrl = "http://127.0.0.1:1") {
   });
   return {
     ...{ answers, client, replied, waiting, emit: emitted.resolve, request },
-    take: (...args: Parameters<typeof request>) => answers.take(client, request(...args)),
+    answer: (...args: Parameters<typeof request>) =>
+      answers.answerIfDecided(client, request(...args)),
     async reply(id: string, word: string, message?: string) {
       const sent = Buffer.from(JSON.stringify({ reply: word, message }));
       return JSON.parse(Buffer.from(await answers.replyFor(client, id, sent)).toString()).reply;
@@ -48,15 +49,15 @@ function playEngine(t: TestContext, baseUrl = "http://127.0.0.1:1") {
 }
 
 test("always holds for what was asked, in its folder and with this engine", async (t) => {
-  const { answers, client, request, take, reply, replied } = playEngine(t);
-  assert.equal(await take("1", "web", "a", ["x/*"]), false);
+  const { answers, client, request, answer, reply, replied } = playEngine(t);
+  assert.equal(await answer("1", "web", "a", ["x/*"]), false);
   assert.equal(await reply("1", "always"), "once");
   const covered = [
-    await take("2", "web", "b", ["x/1"]),
-    await take("3", "web", "b", ["x/1", "y"]),
-    await take("4", "web", "c", ["x/1"]),
-    await take("5", "read", "b", ["x/1"]),
-    await answers.take(
+    await answer("2", "web", "b", ["x/1"]),
+    await answer("3", "web", "b", ["x/1", "y"]),
+    await answer("4", "web", "c", ["x/1"]),
+    await answer("5", "read", "b", ["x/1"]),
+    await answers.answerIfDecided(
       { ...client, baseUrl: "http://127.0.0.1:2" },
       request("6", "web", "a", ["x/1"]),
     ),
@@ -67,24 +68,24 @@ test("always holds for what was asked, in its folder and with this engine", asyn
 });
 
 test("always also holds for what was asked while nobody listened, and answers what else waits", async (t) => {
-  const { request, take, reply, replied, waiting } = playEngine(t);
+  const { request, answer, reply, replied, waiting } = playEngine(t);
   waiting.push(request("1", "web"), request("2", "web", "b"), request("3", "read", "b"));
   assert.equal(await reply("1", "always"), "once");
   assert.deepEqual(replied, ["2 once /project"]);
-  assert.equal(await take("4", "web"), true);
-  assert.equal(await take("gone", "web"), false, "the member still sees what got no answer");
+  assert.equal(await answer("4", "web"), true);
+  assert.equal(await answer("gone", "web"), false, "the member still sees what got no answer");
 });
 
 test("a refusal allows nothing, whatever the member writes to the agent", async (t) => {
-  const { take, reply } = playEngine(t);
-  await take("1", "web");
+  const { answer, reply } = playEngine(t);
+  await answer("1", "web");
   assert.equal(await reply("1", "reject", "always"), "reject");
-  assert.equal(await take("2", "web"), false);
+  assert.equal(await answer("2", "web"), false);
 });
 
 test("a request is answered also when no window listens", async (t) => {
-  const { take, reply, replied, emit } = playEngine(t);
-  await take("1", "web");
+  const { answer, reply, replied, emit } = playEngine(t);
+  await answer("1", "web");
   await reply("1", "always");
   const properties = { id: "2", sessionID: "b", permission: "web", patterns: ["*"], always: [] };
   emit({ type: "permission.asked", properties });
@@ -93,27 +94,27 @@ test("a request is answered also when no window listens", async (t) => {
 });
 
 test("always ends for the permissions that are forgotten, and never begins for an ambiguous one", async (t) => {
-  const { answers, take, reply } = playEngine(t);
+  const { answers, answer, reply } = playEngine(t);
   for (const [id, tool] of [
     ["1", "docs_read"],
     ["2", "web"],
     ["5", "docs_twin"],
   ] as const) {
-    await take(id, tool);
+    await answer(id, tool);
     await reply(id, "always");
   }
   answers.forget((permission) => permission === "docs_read");
   const covered = [
-    await take("3", "docs_read"),
-    await take("4", "web"),
-    await take("6", "docs_twin"),
+    await answer("3", "docs_read"),
+    await answer("4", "web"),
+    await answer("6", "docs_twin"),
   ];
   assert.deepEqual(covered, [false, true, false]);
 });
 
 test("the window sees the other events as they came, whole or cut", async (t) => {
-  const { answers, client, take, reply, request } = playEngine(t);
-  await take("1", "web");
+  const { answers, client, answer, reply, request } = playEngine(t);
+  await answer("1", "web");
   await reply("1", "always");
   const event = (type: string, properties: object) =>
     `data: ${JSON.stringify({ payload: { type, properties } })}\n\n`;

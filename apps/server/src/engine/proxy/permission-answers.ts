@@ -71,12 +71,12 @@ export function createPermissionAnswers(isAmbiguous: (permission: string) => Pro
   }
 
   /** Resolves to whether the request is answered here, so that nobody else needs to. */
-  const take = (client: EngineClient, request: PermissionRequest): Promise<boolean> =>
+  const answerIfDecided = (client: EngineClient, request: PermissionRequest): Promise<boolean> =>
     heard.get(request.id)?.isAnswered ?? hear(client, request);
 
-  function takeEvent(client: EngineClient, event: unknown): Promise<boolean> | false {
+  function answerEvent(client: EngineClient, event: unknown): Promise<boolean> | false {
     const found = readChatEvent(event);
-    return found?.kind === "permission" && take(client, found);
+    return found?.kind === "permission" && answerIfDecided(client, found);
   }
 
   /** Listens as long as the engine lives, since the agent also works while no window is open. */
@@ -85,7 +85,7 @@ export function createPermissionAnswers(isAmbiguous: (permission: string) => Pro
     try {
       for (;;) {
         for await (const event of client.event.subscribe(signal, folder)) {
-          void takeEvent(client, event);
+          void answerEvent(client, event);
         }
         // The engine has read its settings again, and serves the folder anew.
         await wait(LISTEN_AGAIN_AFTER_MS, undefined, { signal, ref: false });
@@ -113,7 +113,7 @@ export function createPermissionAnswers(isAmbiguous: (permission: string) => Pro
   }
 
   return {
-    take,
+    answerIfDecided,
 
     /** Until the run ends, its rules alone answer for its chat and the sub-agents' below. */
     beginRun: (chat: string, rules: readonly PermissionRule[]) => void runs.set(chat, rules),
@@ -157,7 +157,7 @@ export function createPermissionAnswers(isAmbiguous: (permission: string) => Pro
             .toString()
             .replace(/^data:/, "");
           const data = fieldsOf(jsonIn(text));
-          return takeEvent(client, data["payload"] ?? data);
+          return answerEvent(client, data["payload"] ?? data);
         });
         const isHidden = await Promise.all(hidden);
         return Buffer.from(events.filter((_, at) => !isHidden[at]).join(""), "latin1");

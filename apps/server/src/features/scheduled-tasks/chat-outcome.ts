@@ -21,7 +21,7 @@ import { neededOf } from "./run-rules.ts";
 type Options = {
   observe?(event: unknown): void;
   /** Whether the task's rules have answered the request. */
-  isAnswered: PermissionAnswers["take"];
+  isAnswered: PermissionAnswers["answerIfDecided"];
   /** Without our plugins, nothing keeps an idle chat going. */
   hasPlugins: boolean;
 };

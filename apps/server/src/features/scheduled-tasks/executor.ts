@@ -230,7 +230,7 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
     span?: RunSpan,
   ): ActiveRun {
     const ending = Promise.withResolvers<RunOutcome>();
-    const isAnswered = permissions.take;
+    const isAnswered = permissions.answerIfDecided;
     const options = { isAnswered, observe: telemetry?.observe, hasPlugins: !runsHarness(config) };
     chatOutcome(watch, sessionID, options).then(ending.resolve, () =>
       ending.resolve(ENGINE_STOPPED),
