@@ -1,6 +1,6 @@
 // The chats of all projects are at hand, although the engine works only in the project that is open.
 import assert from "node:assert/strict";
-import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { isRunning } from "@ombrelay/foundation/process/is-running";
@@ -30,13 +30,7 @@ async function workedIn() {
 const { activeId } = await app.server<{ activeId: string }>("GET /workspaces");
 await app.server(`POST /workspace/${activeId}/plugins`, { spec: witness });
 for (const name of NAMES) {
-  const folderPath = join(app.home, "Projects", name);
-  await mkdir(folderPath, { recursive: true });
-  await app.invoke("workspaceCreate", { folderPath, name });
-  const { activeId: id } = await app.server<{ activeId: string }>("POST /workspaces/local", {
-    folderPath,
-    name,
-  });
+  const id = await app.addProject(join(app.home, "Projects", name));
   for (const chat of CHATS) {
     await app.server(`POST /workspace/${id}/sessions`, { title: `${name} ${chat}` });
   }

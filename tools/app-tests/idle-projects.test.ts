@@ -1,9 +1,11 @@
 // A project's connectors run only once the member or a task works there.
+
 import assert from "node:assert/strict";
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { fileURLToPath } from "node:url";
+import { isRunning } from "@ombrelay/foundation/process/is-running";
 import { waitFor } from "desktop-stand-in";
 import { startApp } from "./start-app.ts";
 
@@ -30,14 +32,6 @@ const connector = (name: string, GREETING: string) => ({
     environment: { GREETING },
   },
 });
-
-const isRunning = (pid: number) => {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-};
 
 /** The greetings of the connectors that run in each folder. */
 async function running() {
@@ -77,12 +71,7 @@ const railIn = ({ id }: Project) =>
 test("after a start, only the open project's connectors run", async () => {
   await app.button("New chat without a project").click();
   await app.ask("hello");
-  for (const name of OTHERS) {
-    const folderPath = join(app.home, "Examples", name);
-    await mkdir(folderPath);
-    await app.server("POST /workspaces/local", { folderPath });
-    await app.invoke("workspaceCreate", { folderPath });
-  }
+  for (const name of OTHERS) await app.addProject(join(app.home, "Examples", name));
   projects = (await app.server<{ items: Project[] }>("GET /workspaces")).items;
   assert.equal(projects.length, OTHERS.length + 3);
   const open = named("garden");

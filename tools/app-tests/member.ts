@@ -1,4 +1,5 @@
 // What most tests do in the app's window.
+import { mkdir } from "node:fs/promises";
 import { BRIDGE_GLOBAL, type DesktopBridge } from "@ombrelay/types/desktop/bridge";
 import type { Page } from "playwright-core";
 import { createCaller } from "../drill/caller.ts";
@@ -19,6 +20,27 @@ export function createMember(pageOf: () => Page) {
   async function serverInfo() {
     await invoke("runtimeBootstrap");
     return invoke("ombrelayServerInfo");
+  }
+
+  /** Asks a route of the local server, such as "GET /status", with the window's credentials. */
+  async function server<Answer = unknown>(route: string, body?: unknown): Promise<Answer> {
+    const { baseUrl, clientToken, hostToken } = await serverInfo();
+    const headers = {
+      authorization: `Bearer ${clientToken}`,
+      "x-ombrelay-host-token": hostToken ?? "",
+      "x-brivane-member": await callBridge<string>("publishedArtifacts.memberKey"),
+    };
+    return createCaller(() => baseUrl ?? "", headers)(route, body);
+  }
+
+  /** Makes the folder, if it isn't there, and adds it as the window does. Returns the project's id. */
+  async function addProject(folderPath: string): Promise<string> {
+    await mkdir(folderPath, { recursive: true });
+    const { activeId } = await server<{ activeId: string }>("POST /workspaces/local", {
+      folderPath,
+    });
+    await invoke("workspaceCreate", { folderPath });
+    return activeId;
   }
 
   const conversation = () => pageOf().getByRole("log", { name: "Conversation" });
@@ -78,15 +100,7 @@ export function createMember(pageOf: () => Page) {
         .waitFor();
     },
 
-    /** Asks a route of the local server, such as "GET /status", with the window's credentials. */
-    async server<Answer = unknown>(route: string, body?: unknown): Promise<Answer> {
-      const { baseUrl, clientToken, hostToken } = await serverInfo();
-      const headers = {
-        authorization: `Bearer ${clientToken}`,
-        "x-ombrelay-host-token": hostToken ?? "",
-        "x-brivane-member": await callBridge<string>("publishedArtifacts.memberKey"),
-      };
-      return createCaller(() => baseUrl ?? "", headers)(route, body);
-    },
+    server,
+    addProject,
   };
 }

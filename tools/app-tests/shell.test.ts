@@ -1,8 +1,10 @@
 // The shell's life from outside: its guards, its windows, its crashes and its quit.
+
 import assert from "node:assert/strict";
 import { mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
+import { isRunning } from "@ombrelay/foundation/process/is-running";
 import { BRIDGE_GLOBAL } from "@ombrelay/types/desktop/bridge";
 import { waitFor } from "desktop-stand-in";
 import { startSite } from "./browser-site.ts";
@@ -23,14 +25,6 @@ async function mainLog() {
 const timesOpened = async (url: string) =>
   (await app.control.shown()).filter((one) => one.kind === "opened-address" && one.url === url)
     .length;
-
-function isRunning(pid: number) {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-}
 
 test("the page gets the member key and a failure's code; an embedded frame gets nothing", async () => {
   assert.match(await app.callBridge("publishedArtifacts.memberKey"), /^[\da-f]{64}$/);

@@ -51,10 +51,7 @@ export const databaseOfChats = ({ userData }: TestApp) =>
 export async function addProjects(app: TestApp, count: number): Promise<Project[]> {
   const { selectedId, workspaces } = await app.invoke("workspaceBootstrap");
   for (let at = workspaces.length; at < count; at++) {
-    const folderPath = join(app.home, "Projects", `project-${at}`);
-    await mkdir(folderPath, { recursive: true });
-    await app.server("POST /workspaces/local", { folderPath });
-    await app.invoke("workspaceCreate", { folderPath });
+    await app.addProject(join(app.home, "Projects", `project-${at}`));
   }
   await app.invoke("workspaceSetSelected", selectedId!);
   await app.invoke("workspaceSetRuntimeActive", selectedId!);

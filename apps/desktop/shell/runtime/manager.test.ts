@@ -1,4 +1,5 @@
 // The runtime as the window uses it, with the real local server and the stand-in engine.
+
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
@@ -9,6 +10,7 @@ import { type TestContext, test } from "node:test";
 import { setImmediate, setTimeout as wait } from "node:timers/promises";
 import { targetTriple } from "@ombrelay/foundation/build/target-triple";
 import { ROOTS_ENV_NAMES } from "@ombrelay/foundation/layout/folder-layout";
+import { isRunning } from "@ombrelay/foundation/process/is-running";
 import { createDesktop, put, readJson } from "../workspaces/testing/desktop.ts";
 import { createAgentEngineStore } from "./agent-engine-choice.ts";
 import { createRuntimeBoot } from "./boot.ts";
@@ -96,14 +98,6 @@ async function until(isSo: () => boolean): Promise<void> {
   }
 }
 
-function runs(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-}
-
 test("a window can't start the server or the engine while the move is under way", async (t) => {
   const { home, commands, move, runtimeManager } = await createApp(t);
   const { promise, resolve } = Promise.withResolvers<void>();
@@ -152,7 +146,7 @@ test("the boot starts the selected project, and a quit leaves nothing running", 
 
   const { baseUrl } = await runtimeManager.ombrelayServerInfo();
   await runtimeManager.dispose();
-  assert.equal(runs(pid), false);
+  assert.equal(isRunning(pid), false);
   await assert.rejects(fetch(`${baseUrl}/health`));
   assert.deepEqual(await runtimeManager.ombrelayServerInfo(), IDLE_OMBRELAY_SERVER_INFO);
   await assert.rejects(runtimeManager.engineRestart(), /shutting down/);
@@ -217,7 +211,7 @@ test("each start has the engine, the variables and the proxy of its own time", a
     Object.keys(env).filter((name) => name in second.env),
     [],
   );
-  assert.deepEqual([runs(first.pid), runs(second.pid)], [false, true]);
+  assert.deepEqual([isRunning(first.pid), isRunning(second.pid)], [false, true]);
   assert.equal(await commands.setOrgAgentEngine(undefined, false), false);
 });
 
@@ -242,7 +236,7 @@ test("an engine that doesn't even listen is killed when the app has to end", asy
   // The app would exit now. Here the server lives on and makes its second attempt.
   await ship("opencode", "process.exit(1);");
   runtimeManager.killEnginesNow();
-  await until(() => !runs(pid));
+  await until(() => !isRunning(pid));
   assert.equal((await outcome).ok, false);
 });
 

@@ -18,6 +18,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
 import { ROOTS_ENV_NAMES } from "@ombrelay/foundation/layout/folder-layout";
+import { isRunning } from "@ombrelay/foundation/process/is-running";
 import type { ArtifactsPort } from "../core/desktop-slots/artifacts-port.ts";
 import { updateStoredArtifactsOffer } from "../core/state/app-rows.ts";
 import { closeRuntimeDatabasesUnder } from "../core/state/runtime-database.ts";
@@ -86,14 +87,6 @@ async function until(isSo: () => boolean | Promise<boolean>) {
   }
 }
 
-const runs = (pid: number | null | undefined) => {
-  try {
-    return process.kill(pid ?? 0, 0);
-  } catch {
-    return false;
-  }
-};
-
 test("a killed engine is followed by a new one, and requests go there", async (t) => {
   for (const name of ["error", "info"] as const) t.mock.method(console, name, () => {});
   const { folder, start, engineThat } = await createDesktop(t);
@@ -144,7 +137,7 @@ test("a killed engine is followed by a new one, and requests go there", async (t
 
   const last = managedOpencode.pid;
   await server.stop();
-  assert.equal(runs(last), false);
+  assert.equal(isRunning(last!), false);
 });
 
 test("an engine that crashes after its project was renamed starts in another project", async (t) => {
@@ -209,7 +202,10 @@ test("an engine that reads the member's own skills fails the start, and nothing 
     name: "EngineIsolationError",
     message: `The engine was not kept apart from other OpenCode settings: The skill stranger came from ${skill}.`,
   });
-  assert.deepEqual(pids.map(runs), [false]);
+  assert.deepEqual(
+    pids.map((pid) => isRunning(pid!)),
+    [false],
+  );
   await until(() => !process.getActiveResourcesInfo().includes("TCPServerWrap"));
 });
 

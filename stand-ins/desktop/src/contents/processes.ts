@@ -1,5 +1,6 @@
 // Which process draws which frame. Only a trace tells, and one takes a moment, so it is made just for
 // the pages that an app may have to end by force: those with scripts in a partition in memory.
+import { isRunning } from "@ombrelay/foundation/process/is-running";
 import type { Protocol } from "devtools-protocol";
 import type { App, ProcessMetric } from "electron";
 import type { Browser } from "../chromium/browser.ts";
@@ -70,12 +71,4 @@ export function createProcesses({ shown }: Context) {
   } satisfies Partial<App>;
 
   return { contentsFeature, appMembers };
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
 }
