@@ -13,8 +13,6 @@ type Needs = {
   settings: ServerSettings;
 };
 
-export type LocalServer = ReturnType<typeof startLocalServer>;
-
 export function startLocalServer({ data, modelApi, settings }: Needs) {
   const logFile = join(data, "server.log");
   const log = openSync(logFile, "w");

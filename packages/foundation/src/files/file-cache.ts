@@ -19,5 +19,3 @@ export function createFileCache<Value>(read: (path: string) => Promise<Value>) {
     forget: (path: string) => void kept.delete(path),
   };
 }
-
-export type FileCache<Value> = ReturnType<typeof createFileCache<Value>>;

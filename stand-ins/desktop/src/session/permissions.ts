@@ -26,8 +26,6 @@ const GRANTS: [Protocol.Browser.PermissionType, PermissionQuestion][] = [
   ["geolocation", { permission: "geolocation" }],
 ];
 
-export type Permissions = ReturnType<typeof createPermissions>;
-
 export function createPermissions() {
   const handlers = new WeakMap<Partition, Handlers>();
 

@@ -14,8 +14,6 @@ const HEAP_MB = 1024;
 const STOPPED = { error: "The page could not be compiled: the compiler stopped." };
 const LATE = { error: "The page could not be compiled: it took too long." };
 
-export type CompileHost = ReturnType<typeof createCompileHost>;
-
 /** Neither its worker nor its timers keep the process alive. */
 export function createCompileHost({
   workerFile = workerUrl(import.meta.url, "page-compile-worker"),

@@ -11,8 +11,6 @@ export const MAX_LIVE = 200;
 type Grant = { id: string; sessionID: string };
 type Taken = { ok: true; id: string } | { ok: false; reason: "unknown" | "expired" };
 
-export type ReadTokens = ReturnType<typeof createReadTokens>;
-
 export function createReadTokens(now = steadyNow) {
   /** Oldest first. */
   const grants = new Map<string, Grant & { expiresAt: number }>();
