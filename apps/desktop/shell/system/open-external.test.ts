@@ -31,6 +31,14 @@ test("only web and mail links are opened, and a refusal logs nothing but the sch
   for (const url of ["javascript:secret()", "file:///secret", "other://secret", "a secret"]) {
     assert.deepEqual(await open(url), { ok: false, error: "unsupported scheme", tried: [] });
   }
+  for (const fields of [
+    "?subject=a&attach=/secret",
+    "?subject=a,attachment='/secret'",
+    "%27,%61ttach=/secret",
+  ]) {
+    const { ok, error } = { error: "", ...(await open(`mailto:a@example.com${fields}`)) };
+    assert.deepEqual([ok, error], [false, "attaches a file"], fields);
+  }
   assert.doesNotMatch(logged.join(), /secret/);
   assert.deepEqual(await open(), { ok: true, via: "main" });
   await open("mailto:a@example.com");

@@ -34,6 +34,10 @@ export async function openExternalUrl(
     console.warn("[shell] refused to open external URL with scheme:", scheme);
     return { ok: false, error: "unsupported scheme", tried: [] };
   }
+  if (url.protocol === "mailto:" && namesAttachment(url.href)) {
+    console.warn("[shell] refused to open a mail link that attaches a file");
+    return { ok: false, error: "attaches a file", tried: [] };
+  }
 
   const { platform, timeoutMs = DEFAULT_TIMEOUT_MS, hangMs = DEFAULT_HANG_MS } = needs;
   const { openExternal, startProgram = spawnDetached } = trustSwitch.simulateOpenExternalFailure(
@@ -57,6 +61,13 @@ export async function openExternalUrl(
   if (await fallback?.()) return { ok: true, via: "fallback" };
   return { ok: false, error: outcome.reason, tried: fallback ? ["main", "fallback"] : ["main"] };
 }
+
+/**
+ * Some systems attach the file of this computer that a mail link names, and any page can make such a
+ * link. They also read it out of another field's text.
+ */
+const namesAttachment = (link: string) =>
+  /attach(?:ment)?=/i.test(link.replace(/%[0-7][0-9a-f]/gi, decodeURIComponent));
 
 /** Watches an attempt that the caller was already told had started. */
 async function followUp(opening: Promise<Outcome>, hangMs: number, fallback?: () => unknown) {
