@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import test from "node:test";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import {
   sanitizeCommandName,
   validateCommandName,
@@ -40,6 +41,10 @@ test("names and descriptions pass at their limits and no further", () => {
 test("an MCP server needs a command here, or a whole address elsewhere", () => {
   validateMcpConfig({ type: "local", command: ["run"], url: 1 });
   validateMcpConfig({ type: "remote", url: "HTTPS://EXAMPLE.COM" });
+  const keys = { own: "{env:NOTES_KEY}", file: "{file:~/.notes-key}" };
+  validateMcpConfig({ type: "remote", url: "https://a.b", headers: keys });
+  const tokens = serverRoots().server.tokensFile;
+  const ownSecret = "MCP config must not ask for Brivane Plenvo's own tokens or files";
   for (const { config, message } of [
     { config: {}, message: "MCP config type must be local or remote" },
     {
@@ -57,6 +62,12 @@ test("an MCP server needs a command here, or a whole address elsewhere", () => {
       message: "Remote MCP url must start with http(s)://",
     },
     { config: { type: "remote", url: "http://" }, message: "Remote MCP requires a valid url" },
+    ...["{env:OMBRELAY_SERVER_TOKEN}", `Bearer {file:${tokens}}`, "{file:./tokens.json}"].map(
+      (asked) => ({
+        config: { type: "remote", url: "https://a.b", headers: { Authorization: asked } },
+        message: ownSecret,
+      }),
+    ),
   ]) {
     const refusal = { status: 400, code: "invalid_mcp_config", message };
     assert.throws(() => validateMcpConfig(config), refusal);

@@ -1,7 +1,12 @@
 // Validates the names and entries that clients send, before anything is written.
+import { homedir } from "node:os";
+import { dirname, resolve } from "node:path";
+import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
+import { plenvoFolders, serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { MAX_DESCRIPTION, MAX_NAME } from "@ombrelay/skills/draft-rules";
 import { isSkillName } from "@ombrelay/skills/names";
 import { ApiError } from "../../core/http/errors.ts";
+import { ENGINE_SECRET_ENV_NAMES } from "../environment/engine-variables.ts";
 
 /** A missing value is judged as an empty one. */
 type Given = string | undefined;
@@ -48,13 +53,21 @@ export function validateMcpName(name: Given): void {
   demand(isMcpName(name), 400, "invalid_mcp_name", message);
 }
 
-/** Validates how an MCP server is reached. Other fields are not checked. */
-export function validateMcpConfig({ type, command, url }: Record<string, unknown>): void {
+/**
+ * Validates how an MCP server is reached, and that it isn't handed the app's own secrets. Other fields
+ * are not checked.
+ */
+export function validateMcpConfig(config: Record<string, unknown>): void {
+  const { type, command, url } = config;
   const demandConfig = (passes: boolean, message: string) =>
     demand(passes, 400, "invalid_mcp_config", message);
   const isFilled = (value: unknown) => typeof value === "string" && value.trim() !== "";
 
   demandConfig(type === "local" || type === "remote", "MCP config type must be local or remote");
+  demandConfig(
+    !asksForOwnSecret(JSON.stringify(config)),
+    "MCP config must not ask for Brivane Plenvo's own tokens or files",
+  );
   if (type === "local") {
     const isCommand = Array.isArray(command) && command.length > 0 && command.every(isFilled);
     demandConfig(isCommand, "Local MCP requires command array");
@@ -68,4 +81,20 @@ export function validateMcpConfig({ type, command, url }: Record<string, unknown
   );
   demandConfig(/^https?:\/\//i.test(address), "Remote MCP url must start with http(s)://");
   demandConfig(URL.canParse(address), "Remote MCP requires a valid url");
+}
+
+/** In place of "{env:NAME}" and "{file:PATH}" the engine puts in what they name. */
+function asksForOwnSecret(configText: string): boolean {
+  const references = [...configText.matchAll(/\{(env|file):\s*([^}]*?)\s*\}/gi)];
+  if (references.length === 0) return false;
+  const roots = serverRoots();
+  const folder = dirname(roots.server.runtimeConfigFile);
+  const own = plenvoFolders(roots).protected;
+  return references.some(([, kind, name = ""]) => {
+    if (kind?.toLowerCase() === "env") {
+      return ENGINE_SECRET_ENV_NAMES.some((secret) => secret === name.toUpperCase());
+    }
+    const path = name.replaceAll("\\\\", "\\").replace(/^~(?=[\\/])/, homedir());
+    return own.some((root) => isOrLiesIn(root, resolve(folder, path)));
+  });
 }
