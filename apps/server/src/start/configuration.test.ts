@@ -27,7 +27,7 @@ test("a server that is told nothing is closed to the network and guarded by new 
     OMBRELAY_MACHINE_ROOT: join(root, "new"),
   });
   const second = await startWith({});
-  const { token, hostToken, startedAt, engineInstances: _, ...rest } = first;
+  const { token, hostToken, startedAt, engineInstances: _, mcpTries: __, ...rest } = first;
   assert.equal(new Set([token, hostToken, second.token, second.hostToken]).size, 4);
   assert.ok(startedAt <= performance.now());
   assert.deepEqual(JSON.parse(JSON.stringify(rest)), {

@@ -1,6 +1,6 @@
 // Connectors that end, fail or stay silent, from the member's message to the stand-in engine.
 import assert from "node:assert/strict";
-import { readFile, writeFile } from "node:fs/promises";
+import { mkdtemp, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { after, test } from "node:test";
 import { MODEL, startRailServer } from "../features/rail/testing/rail-server.ts";
@@ -38,18 +38,21 @@ const startsOf = async (name: string) =>
 
 async function add(name: string, mood: string) {
   await setMood(name, mood);
-  const config = { type: "local", command: [process.execPath, program, name] };
+  const command = [process.execPath, program, name];
+  const config = { type: "local", command, timeout: 20_000 };
   await ask("POST ~/mcp", { name, config });
 }
 
 const model = { providerID: MODEL.provider, modelID: MODEL.model };
-/** The agent's reply in a new chat. */
-async function say(text: string) {
-  const { item } = await ask<{ item: { id: string } }>("POST ~/sessions", { title: "Trial" });
-  const parts = [{ type: "text", text }];
+/** The agent's reply in a new chat, by default in the first project. */
+async function say(text: string, { url, id }: { url?: string; id?: string } = {}) {
+  const project = id ? `/workspace/${id}` : "~";
+  const title = { title: "Trial" };
+  const { item } = await ask<{ item: { id: string } }>(`POST ${project}/sessions`, title, url);
   const answer = await ask<{ parts: { text?: string }[] }>(
-    `POST ~/opencode/session/${item.id}/message`,
-    { model, parts },
+    `POST ${project}/opencode/session/${item.id}/message`,
+    { model, parts: [{ type: "text", text }] },
+    url,
   );
   return answer.parts.at(-1)?.text ?? "";
 }
@@ -64,11 +67,31 @@ test("a connector that ended during a call is there again at the next message", 
   assert.match(await say("call notes_greet with {}"), /Hello from notes/);
 });
 
-test("a broken connector isn't started for each message", async () => {
-  await add("broken", "broken");
+test("a broken connector isn't started for each message, and is found once it works", async (t) => {
+  await add("mail", "broken");
+  await ask("PUT /app/mcp-servers/mail/tools/greet", { setting: "always_allow" });
   await say("hello");
-  const before = await startsOf("broken");
-  await say("hello");
-  await say("hello");
-  assert.deepEqual(await startsOf("broken"), before);
+  const before = await startsOf("mail");
+  await setMood("mail", "well");
+  assert.match(await say("call mail_greet with {}"), /no tool named mail_greet/);
+  assert.deepEqual(await startsOf("mail"), before);
+
+  const now = performance.now.bind(performance);
+  t.mock.method(performance, "now", () => now() + 60_000);
+  assert.match(await say("call mail_greet with {}"), /Hello from mail/);
+});
+
+test("after a start, a silent connector holds up no project's messages", async () => {
+  await add("silent", "silent");
+  const { url } = await server.startAgain();
+  const barn = await mkdtemp(join(home, "barn-"));
+  await ask("POST /workspaces/local", { folderPath: barn }, url);
+  const { items } = await ask<{ items: { id: string }[] }>("GET /workspaces", undefined, url);
+  assert.equal(items.length, 2);
+  for (const { id } of items) {
+    assert.match(await say("call notes_greet with {}", { url, id }), /Hello from notes/);
+    // The engine gives it up after a while, which is longer than the message may take.
+    const states = await ask<Record<string, object>>(`GET /w/${id}/opencode/mcp`, undefined, url);
+    assert.deepEqual(states["silent"], { status: "connecting" });
+  }
 });

@@ -101,6 +101,7 @@ test("every text is a file, and leaves open only what its reader fills in", () =
     "artifacts: scratch",
     "connect-disabled: discovery",
     "connect-sign-in: discovery",
+    "missing-connectors: connectors",
     "project-folders: folders",
     "reply-language-chosen: language",
     "reply-language: instruction",

@@ -14,6 +14,8 @@ export type PromptSections = {
   core?: string;
   replyLanguage?: string;
   routing?: { body: string };
+  /** Which of the member's connectors the agent has to do without. */
+  missingConnectors?: string;
   agentSurface?: string;
   /** The list of the organisation's skills, which the caller writes. */
   connectSkills?: string;
@@ -38,6 +40,7 @@ export function composeOmbrelaySystemPrompt({ sections, locale }: Prompt): Instr
     section("core", sections.core),
     section("reply-language", sections.replyLanguage),
     section("routing", sections.routing?.body),
+    section("missing-connectors", sections.missingConnectors),
     section("agent-surface", sections.agentSurface),
     section("connect-skills", sections.connectSkills),
     section("browser", sections.browser),

@@ -21,6 +21,7 @@ export const SECTION_NAMES = [
   "connect-disabled",
   "connect-sign-in",
   "extension-discovery",
+  "missing-connectors",
   "usage-job-label",
 ] as const;
 

@@ -41,6 +41,11 @@ export type WorkspaceEvidence = {
   /** The connection that all of it came over. */
   connectionIdentity: string;
   sync?: EngineMcpSyncState;
+  /**
+   * Set once all servers were handed over. Ends when each is connected, has failed or stays silent,
+   * those included that were handed over since.
+   */
+  registered?: Promise<unknown>;
   /** By the server's name. */
   registrations: Map<string, EngineMcpRegistrationRecord>;
   /** The timer of the retry for the workspace's failed servers. */

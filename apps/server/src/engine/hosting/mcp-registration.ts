@@ -13,6 +13,7 @@ import type {
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { createWorkspaceOpencodeClient } from "../../core/engine-client/client.ts";
+import { resolveOpencodeDirectory } from "../../core/engine-client/engine-folder.ts";
 import { ApiError } from "../../core/http/errors.ts";
 import { createServerLogger } from "../../core/http/server-log.ts";
 import { readStoredOrgControls } from "../../core/state/app-rows.ts";
@@ -96,7 +97,7 @@ export async function syncRuntimeMcpToOpencodeEngine(
     return failures;
   }
 
-  const registrations = await mapBounded(Object.entries(posted), async ([name, entry]) => {
+  const registering = mapBounded(Object.entries(posted), async ([name, entry]) => {
     const rail = name === OMBRELAY_CLOUD_MCP_NAME ? config.rail : undefined;
     const onPost = (isAccepted: boolean) => rail?.recordRegistrationPost(workspace, isAccepted);
     const patienceMs = config.mcpTries.begin(name);
@@ -111,9 +112,14 @@ export async function syncRuntimeMcpToOpencodeEngine(
     };
     return firstOf(registered, { ms: patienceMs, onTimeout });
   });
+  const replace = onlyNames === undefined;
+  if (evidence && (replace || evidence.registered)) {
+    const before = evidence.registered;
+    evidence.registered = registering.then(() => before);
+  }
+  const registrations = await registering;
 
   const syncedNames = Object.keys(entries);
-  const replace = onlyNames === undefined;
   const failures = replace || syncedNames.length > 0 ? conclude(registrations, replace) : [];
   if (failures.length === 0) {
     return { status: syncedNames.length > 0 ? "ok" : "skipped", syncedNames, failures };
@@ -208,28 +214,31 @@ export function logRuntimeMcpSyncError(
 const LONGEST_LIST_WAIT_MS = 500;
 
 /**
- * Connects again what has failed: a program may have ended, been missing, or lacked its network. The
- * engine itself never tries again. Call it before a chat begins to work. Never rejects.
+ * Call it before a chat begins to work. Left to itself, the engine would hold up the first messages
+ * of a project for a silent server, and never try again to connect one that failed: a program may
+ * have ended, been missing, or lacked its network. Never rejects.
  */
-export async function reconnectFailedMcpServers(
+export async function connectMcpServers(
   config: ServerConfig,
   workspace: WorkspaceInfo,
 ): Promise<void> {
-  // The first request makes the engine connect them all.
-  if (!config.engineInstances.has(workspace)) return;
-  const listed = createWorkspaceOpencodeClient(config, workspace).mcp.status();
-  const reconnected = listed.then(async ({ data }) => {
-    const failed = Object.entries(fieldsOf(data)).filter(
-      ([name, state]) => fieldsOf(state)["status"] === "failed" && config.mcpTries.isDue(name),
-    );
-    const onlyNames = failed.map(([name]) => name);
-    if (onlyNames.length === 0) return;
-    await syncRuntimeMcpToOpencodeEngine(config, workspace, { onlyNames, throwOnFailure: false });
-  });
-  const ended = reconnected.catch((error: unknown) => {
-    console.warn(`[connectors] could not be connected again in ${workspace.id}:`, messageOf(error));
-  });
-  if (await firstOf(listed, { ms: LONGEST_LIST_WAIT_MS })) await ended;
+  // What another engine is given is up to whoever started it.
+  if (!trustedOpencodeProcessIdentity(config, workspace)) return;
+  config.engineInstances.note("/mcp", resolveOpencodeDirectory(workspace));
+  const connect = (onlyNames?: string[]) =>
+    syncRuntimeMcpToOpencodeEngine(config, workspace, { onlyNames, throwOnFailure: false });
+  try {
+    await (engineMcpEvidence(config, undefined, workspace)?.registered ?? connect());
+    const listed = createWorkspaceOpencodeClient(config, workspace).mcp.status();
+    const states = await firstOf(listed, { ms: LONGEST_LIST_WAIT_MS });
+    const failed = Object.entries(fieldsOf(states?.data))
+      .filter(([, state]) => fieldsOf(state)["status"] === "failed")
+      .map(([name]) => name)
+      .filter(config.mcpTries.isDue);
+    if (failed.length > 0) await connect(failed);
+  } catch (error) {
+    console.warn(`[connectors] could not connect those of ${workspace.id}:`, messageOf(error));
+  }
 }
 
 /** Stops a removed server's tools at once. */

@@ -30,7 +30,7 @@ test("a change reaches each project once, before its next work and never during 
     },
     hasChatAtWork: async ({ id }) => atWork.has(id),
     readSignIns: async () => signIns,
-    reconnectFailed: async () => {},
+    connectServers: async () => {},
   });
   const workIn = async (...projects: (typeof here)[]) => {
     for (const project of projects) await reloads.readCurrentSettings(project);
@@ -79,7 +79,7 @@ test("work begins after each reload that was asked for before, so that none cuts
     reload: () => new Promise((resolve) => underWay.push(resolve)),
     hasChatAtWork: async () => false,
     readSignIns: async () => "",
-    reconnectFailed: async () => {},
+    connectServers: async () => {},
   });
   reloadEvents.markChanged();
   let isAtWork = false;

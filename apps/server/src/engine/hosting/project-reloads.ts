@@ -12,7 +12,7 @@ import type { ReloadEventStore } from "../../core/changes/reload-events.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { isProject, type WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { createWorkspaceOpencodeClient } from "../../core/engine-client/client.ts";
-import { reconnectFailedMcpServers } from "./mcp-registration.ts";
+import { connectMcpServers } from "./mcp-registration.ts";
 import { createEngineReload, LONGEST_REGISTRATION_WAIT_MS, type ReloadEngine } from "./reload.ts";
 
 type Needs = {
@@ -21,7 +21,7 @@ type Needs = {
   reload?: ReloadEngine;
   hasChatAtWork?(workspace: WorkspaceInfo): Promise<boolean>;
   readSignIns?(): Promise<string>;
-  reconnectFailed?(workspace: WorkspaceInfo): Promise<void>;
+  connectServers?(workspace: WorkspaceInfo): Promise<void>;
 };
 
 export type ProjectReloads = ReturnType<typeof createProjectReloads>;
@@ -32,7 +32,7 @@ export function createProjectReloads({
   reload = createEngineReload(config),
   hasChatAtWork = (workspace) => isAtWork(config, workspace),
   readSignIns = () => connectorSignIns(config),
-  reconnectFailed = (workspace) => reconnectFailedMcpServers(config, workspace),
+  connectServers = (workspace) => connectMcpServers(config, workspace),
 }: Needs) {
   type Reload = { cursor: number; signIns: Promise<string>; ended: Promise<void> };
   /** By project: the newest reload, with the last event and the sign-ins that it takes in. */
@@ -93,9 +93,9 @@ export function createProjectReloads({
       if (!isProject(workspace)) return;
       await checks.run(workspace.id, async () => {
         await reloadIfDue(workspace);
+        await connectServers(workspace);
         const connected = config.rail?.connect(workspace);
         if (connected) await firstOf(connected, { ms: LONGEST_REGISTRATION_WAIT_MS });
-        await reconnectFailed(workspace);
       });
     },
   };

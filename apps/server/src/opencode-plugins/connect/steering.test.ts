@@ -36,6 +36,25 @@ for (const [cloudHealth, section] of [
   });
 }
 
+test("the agent is told which connectors it has to do without, and why", async () => {
+  const states = {
+    notes: "connected",
+    mail: "connecting",
+    crm: "needs_auth",
+    off: "disabled",
+    "brivane-cloud": "failed",
+  };
+  const servers = Object.entries(states).map(([name, status]) => ({ name, status }));
+  const steering = (shown: typeof servers) =>
+    steeringBy({ cloudHealth: { engineInspection: { checked: true, servers: shown } } });
+  const { missingConnectors = "" } = await steering(servers);
+  assert.match(
+    missingConnectors,
+    /: mail \(still connecting\), crm \(needs the member's sign-in\)\./,
+  );
+  assert.equal((await steering(servers.slice(0, 1))).missingConnectors, undefined);
+});
+
 test("10,000 skills don't fill the model's context", async () => {
   const skill = `  <skill>\n    <name>${"x".repeat(300)}</name>\n  </skill>\n`;
   const instruction = `<available_skills>\n${skill.repeat(10_000)}</available_skills>`;

@@ -1,6 +1,8 @@
 // What the agent is told, at each turn, about reaching the organisation's services and skills.
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { textOf } from "@ombrelay/foundation/values/texts";
+import { isAskedAboutMcpServer } from "@ombrelay/types/mcp-tool-names";
+import { shownName } from "@ombrelay/types/shown-text";
 import type { PromptSections } from "../../agent/prompts/compose.ts";
 import { PROMPT_SECTIONS } from "../../agent/prompts/section-texts.ts";
 import { callLocalServer } from "../loopback-call.ts";
@@ -24,6 +26,7 @@ export async function readSteering(turn: Turn, { waitMs = WAIT_MS } = {}): Promi
   const routing = PROMPT_SECTIONS[routingOf(state?.cloudHealth)];
   return {
     routing: { body: routing.replace("{{discovery}}", () => discovery) },
+    missingConnectors: missingConnectorsOf(state?.cloudHealth),
     agentSurface: PROMPT_SECTIONS["agent-surface"],
     connectSkills: withinLimit(textOf(skills?.instruction) ?? ""),
   };
@@ -36,6 +39,28 @@ export function routingOf(health: unknown) {
   if (phase === "engine_disabled") return "connect-disabled";
   const needsSignIn = fieldsOf(desired).present === false || phase === "engine_needs_auth";
   return needsSignIn ? "connect-sign-in" : "extension-discovery";
+}
+
+const WAITS_FOR = new Map<unknown, string>([
+  ["connecting", "still connecting"],
+  ["failed", "failed to connect"],
+  ["needs_auth", "needs the member's sign-in"],
+  ["needs_client_registration", "needs a client id in its settings"],
+]);
+
+/** The health report lists the states of all MCP servers, so they needn't be asked for again. */
+function missingConnectorsOf(health: unknown) {
+  const { servers } = fieldsOf(fieldsOf(health).engineInspection);
+  const missing = (Array.isArray(servers) ? servers : []).flatMap((server) => {
+    const { name, status } = fieldsOf(server);
+    const why = WAITS_FOR.get(status);
+    return why && typeof name === "string" && isAskedAboutMcpServer(name)
+      ? `${shownName(name)} (${why})`
+      : [];
+  });
+  if (missing.length === 0) return undefined;
+  const list = missing.join(", ");
+  return PROMPT_SECTIONS["missing-connectors"].replace("{{connectors}}", () => list);
 }
 
 /** Cuts the list after the last whole skill that fits, and says so. */

@@ -67,9 +67,13 @@ export async function startServerOf(
   const workspaceId = server.config.workspaces[0]?.id ?? "";
 
   /** Calls a route as the app's window. "~" stands for the project's path. */
-  async function ask<Body = Record<string, unknown>>(route: string, body?: object | string) {
+  async function ask<Body = Record<string, unknown>>(
+    route: string,
+    body?: object | string,
+    url: string = server.url,
+  ) {
     const [method, path = ""] = route.split(" ");
-    const response = await fetch(server.url + path.replace("~", `/workspace/${workspaceId}`), {
+    const response = await fetch(url + path.replace("~", `/workspace/${workspaceId}`), {
       method,
       headers: {
         authorization: "Bearer T",
@@ -119,7 +123,7 @@ export async function startServerOf(
     mint,
     reconcile,
     health: (query = "") => ask<CloudMcpHealth>(`GET ~/mcp/brivane-cloud/health?${query}`),
-    /** Stops the server and returns a new one on the same data. The calls above don't reach it. */
+    /** Stops the server and returns a new one on the same data. Only `ask` reaches it, by its URL. */
     async startAgain() {
       await running.stop();
       running = await startEmbeddedServer(settings);
