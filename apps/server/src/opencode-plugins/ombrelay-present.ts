@@ -14,6 +14,7 @@ import { createFollowUps } from "./present/follow-ups.ts";
 import { createGoals } from "./present/goals.ts";
 import { createGuards } from "./present/guards.ts";
 import { createInboxOutputs } from "./present/inbox-outputs.ts";
+import { createLostConnectors } from "./present/lost-connectors.ts";
 import { createNewConnectors } from "./present/new-connectors.ts";
 import { createPresenting } from "./present/presenting.ts";
 import { shellVariables } from "./present/shell-variables.ts";
@@ -25,6 +26,7 @@ export async function ombrelayPresent(input: PluginInput) {
     createFolderSections(context),
     createPresenting(context),
     createNewConnectors(context),
+    createLostConnectors(context),
     createFirstCopies(context),
     createInboxOutputs(context),
     { beforeCall: guardEncoding },
@@ -62,6 +64,7 @@ export async function ombrelayPresent(input: PluginInput) {
     },
 
     async event({ event }) {
+      for (const { onEvent } of features) onEvent?.(event);
       const chat = idleChatOf(event);
       if (!chat) return;
       for (const { whenIdle } of features) await whenIdle?.(chat);

@@ -1,14 +1,31 @@
 // Connectors that end, fail or stay silent, from the member's message to the stand-in engine.
 import assert from "node:assert/strict";
+import { once } from "node:events";
 import { mkdtemp, readFile, writeFile } from "node:fs/promises";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { join } from "node:path";
+import { text } from "node:stream/consumers";
 import { after, test } from "node:test";
-import { MODEL, startRailServer } from "../features/rail/testing/rail-server.ts";
+import { jsonIn } from "@ombrelay/foundation/values/json-text";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { MODEL, startRailServer, until } from "../features/rail/testing/rail-server.ts";
 
 const server = await startRailServer();
 after(server.stop);
 const { ask, home } = server;
 await server.reconcile();
+
+function resultOf(method: unknown, name: string) {
+  if (method === "initialize") {
+    const serverInfo = { name, version: "1" };
+    return { protocolVersion: "2025-06-18", serverInfo, capabilities: { tools: {} } };
+  }
+  const inputSchema = { type: "object" };
+  return method === "tools/list"
+    ? { tools: ["end", "greet"].map((tool) => ({ name: tool, inputSchema })) }
+    : { content: [{ type: "text", text: `Hello from ${name}` }] };
+}
 
 /** It notes each start, and behaves as the file "mood" beside it says. */
 const program = join(home, "connector.mjs");
@@ -24,13 +41,9 @@ await writeFile(
     const { id, method, params } = JSON.parse(line);
     if (mood === "silent" || id === undefined) return;
     if (params?.name === "end") process.exit(1);
-    const result = {
-      initialize: { protocolVersion: "2025-06-18", serverInfo: { name, version: "1" }, capabilities: { tools: {} } },
-      "tools/list": { tools: ["end", "greet"].map((tool) => ({ name: tool, inputSchema: { type: "object" } })) },
-      "tools/call": { content: [{ type: "text", text: "Hello from " + name }] },
-    }[method];
-    console.log(JSON.stringify({ jsonrpc: "2.0", id, result }));
-  });`,
+    console.log(JSON.stringify({ jsonrpc: "2.0", id, result: resultOf(method, name) }));
+  });
+  ${resultOf}`,
 );
 const setMood = (name: string, mood: string) => writeFile(join(home, `mood-of-${name}`), mood);
 const startsOf = async (name: string) =>
@@ -45,13 +58,13 @@ async function add(name: string, mood: string) {
 
 const model = { providerID: MODEL.provider, modelID: MODEL.model };
 /** The agent's reply in a new chat, by default in the first project. */
-async function say(text: string, { url, id }: { url?: string; id?: string } = {}) {
+async function say(words: string, { url, id }: { url?: string; id?: string } = {}) {
   const project = id ? `/workspace/${id}` : "~";
   const title = { title: "Trial" };
   const { item } = await ask<{ item: { id: string } }>(`POST ${project}/sessions`, title, url);
   const answer = await ask<{ parts: { text?: string }[] }>(
     `POST ${project}/opencode/session/${item.id}/message`,
-    { model, parts: [{ type: "text", text }] },
+    { model, parts: [{ type: "text", text: words }] },
     url,
   );
   return answer.parts.at(-1)?.text ?? "";
@@ -79,6 +92,39 @@ test("a broken connector isn't started for each message, and is found once it wo
   const now = performance.now.bind(performance);
   t.mock.method(performance, "now", () => now() + 60_000);
   assert.match(await say("call mail_greet with {}"), /Hello from mail/);
+});
+
+test("a remote connector that forgot the session, or signed the member out, is connected afresh", async (t) => {
+  let session = "first";
+  const service = createServer(async (request, response) => {
+    const refuse = (status: number) => void response.writeHead(status).end();
+    if (request.method !== "POST") return refuse(405);
+    const { id, method } = fieldsOf(jsonIn(await text(request)));
+    if (session === "signed out") return refuse(401);
+    const isKnown = method === "initialize" || request.headers["mcp-session-id"] === session;
+    if (!isKnown) return refuse(404);
+    if (id === undefined) return refuse(202);
+    const headers = { "content-type": "application/json", "mcp-session-id": session };
+    const result = resultOf(method, "crm");
+    response.writeHead(200, headers).end(JSON.stringify({ jsonrpc: "2.0", id, result }));
+  });
+  await once(service.listen(0, "127.0.0.1"), "listening");
+  t.after(() => service.close().closeAllConnections());
+  const url = `http://127.0.0.1:${(service.address() as AddressInfo).port}/mcp`;
+  await ask("POST ~/mcp", { name: "crm", config: { type: "remote", url } });
+  await ask("PUT /app/mcp-servers/crm/tools/greet", { setting: "always_allow" });
+  const greet = () => say("call crm_greet with {}");
+  assert.match(await greet(), /Hello from crm/);
+
+  session = "second";
+  assert.doesNotMatch(await greet(), /Hello/);
+  await until(async () => /Hello from crm/.test(await greet()));
+  session = "signed out";
+  await greet();
+  await until(async () => {
+    const { crm } = await ask<{ crm: { status: string } }>("GET ~/opencode/mcp");
+    return crm.status === "needs_auth";
+  });
 });
 
 test("after a start, a silent connector holds up no project's messages", async () => {

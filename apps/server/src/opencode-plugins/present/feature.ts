@@ -2,7 +2,7 @@
 // is given and what it can add.
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import type { PromptSections } from "../../agent/prompts/compose.ts";
-import type { EngineHooks, PluginInput } from "../engine-hooks.ts";
+import type { EngineEvent, EngineHooks, PluginInput } from "../engine-hooks.ts";
 import type { ChatMessage } from "./chat-messages.ts";
 import { createChatOfCall } from "./chat-of-call.ts";
 import { type ChatReach, readChatReach, servesChatsWithoutProject } from "./chat-reach.ts";
@@ -24,6 +24,8 @@ export type PresentFeature = {
   /** Runs once the guards have let a call pass. Throwing refuses the call. */
   beforeCall?: Guard;
   afterCall?: EngineHooks["tool.execute.answer"];
+  /** Called for every event, streamed words included. */
+  onEvent?(event: EngineEvent): void;
   /** Runs when no call of the chat is running any more. */
   whenIdle?(chat: string): Promise<void>;
   /** The text of a hidden message that makes an idle chat go on. The first feature with one wins. */

@@ -1,0 +1,44 @@
+// A remote connector may refuse each call while the engine goes on listing it as connected: its service
+// was started again and forgot the session, or has ended the member's sign-in. Connected afresh, it
+// works again, or is shown as waiting for a sign-in.
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { isAskedAboutMcpServer, wasToolOf } from "@ombrelay/types/mcp-tool-names";
+import type { PresentContext, PresentFeature } from "./feature.ts";
+
+/** A tool's own failure may read like this too. Connecting once more then does no harm. */
+const REFUSAL = /\b(HTTP|40[134]|unauthorized|expired|revoked|session)\b/i;
+
+export function createLostConnectors({
+  client,
+  chatOfCall,
+}: Pick<PresentContext, "client" | "chatOfCall">): PresentFeature {
+  const refusedTools = new Set<string>();
+
+  async function connectAfresh() {
+    const tools = [...refusedTools];
+    refusedTools.clear();
+    const { data } = await client.call("GET", "/config");
+    for (const [name, config] of Object.entries(fieldsOf(fieldsOf(data)["mcp"]))) {
+      const { type, enabled } = fieldsOf(config);
+      if (type !== "remote" || enabled === false || !isAskedAboutMcpServer(name)) continue;
+      if (!tools.some((tool) => wasToolOf(name, tool))) continue;
+      // Not awaited, since a silent one may take a minute. A failure is in the engine's list.
+      void client.call("POST", "/mcp", { body: { name, config } });
+    }
+  }
+
+  return {
+    onEvent({ type, properties }) {
+      if (type !== "message.part.updated") return;
+      const { tool, state } = fieldsOf(properties?.["part"]);
+      const { status, error } = fieldsOf(state);
+      if (status === "error" && typeof tool === "string" && REFUSAL.test(String(error))) {
+        refusedTools.add(tool);
+      }
+    },
+    async whenIdle(chat) {
+      // The chat that a sub-agent works for is about to go on, and may need the connector.
+      if (refusedTools.size > 0 && (await chatOfCall(chat)) === chat) await connectAfresh();
+    },
+  };
+}
