@@ -205,7 +205,7 @@ test("being signed out fails a run, while a renewal that throws doesn't", async 
 test("a run whose renewal is slow holds up no other, and begins with its token", async (t) => {
   const renewal = Promise.withResolvers<{ ok: true; unattendedToken: string }>();
   const renewMcpToken = () => renewal.promise;
-  const desk = await openTaskDesk(t, { renewMcpToken }, { listeningWaitMs: 20 });
+  const desk = await openTaskDesk(t, { renewMcpToken });
   const { id } = await desk.create();
   assert.partialDeepStrictEqual(await desk.runNow(id), { status: "running", sessionId: null });
   assert.equal(desk.engine.bodyOf("POST /session"), undefined);

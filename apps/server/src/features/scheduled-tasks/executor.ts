@@ -26,6 +26,8 @@ import type { RunToken, RunTokens } from "./run-tokens.ts";
 import { noSuchTask, readScope } from "./scope.ts";
 
 const LISTENING_WAIT_MS = 10_000;
+/** The other tasks that are due wait for a start, and offline a renewal takes a minute. */
+const RENEWAL_WAIT_MS = 2000;
 const RUN_LIMIT_MS = 30 * 60_000;
 const ABORT_WAIT_MS = 5000;
 const FIRST_PAUSE_MS = 50;
@@ -78,8 +80,7 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
 
     const start: Start = { ...order, workspaceId, task, span };
     const renewing = renewMcpToken(start);
-    // The other tasks that are due wait for this start, and the network may be slow to come back.
-    const limits = { ms: listeningWaitMs, signal: stopped };
+    const limits = { ms: RENEWAL_WAIT_MS, signal: stopped };
     const renewal = await firstOf(renewing, limits).catch(() => undefined);
     if (renewal?.failure) return failedStart(start, renewal.failure, span);
 
