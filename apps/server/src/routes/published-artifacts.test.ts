@@ -85,10 +85,15 @@ test(
 );
 
 test("what is renamed in the app keeps its link, and what comes to its old path gets its own", async (t) => {
-  const { write, publish, badge, listed, withdraw, at, ...panel } = await runPublishingServer(t);
+  const { write, publish, badge, listed, withdraw, at, config, ...panel } =
+    await runPublishingServer(t);
   await write({ "a.html": PAGE, "docs/index.html": PAGE });
   const idOf = async (path: string) => (await publish(path)).body["id"];
   const ids = [await idOf("a.html"), await idOf("docs"), await idOf("docs/index.html")];
+
+  const { sqlite } = await openRuntimeSqliteDatabase(runtimeDbPath(config));
+  // As an older version records a publish.
+  sqlite.exec("UPDATE published_artifacts SET key_path = NULL, member_id = NULL");
 
   await rename(at("a.html"), at("b.html"));
   await panel.noteRename("a.html", "b.html");
@@ -138,11 +143,18 @@ test("a file put in a published one's place continues its page, and no link is l
   assert.deepEqual(live.toSorted(), [old["id"], next["id"]].toSorted());
 });
 
-test("each of two colleagues on one computer sees and continues only their own page", async (t) => {
-  const { cloud, write, publish, badge, listed, renameInPanel } = await runPublishingServer(t);
+test("a page stays that of its organisation, and of one of two colleagues on a computer", async (t) => {
+  const { cloud, write, publish, badge, listed, ask, renameInPanel } = await runPublishingServer(t);
+  const bind = (brivaneOrgId: string) =>
+    ask("PATCH /app/config", { as: "window", body: { ombrelay: { brivaneOrgId } } });
   await write({ "p.html": PAGE });
   const { id } = (await publish("p.html")).body;
+  await bind("another");
   await renameInPanel("p.html", "q.html");
+  assert.equal((await badge("q.html"))["published"], null);
+  await bind("");
+  assert.partialDeepStrictEqual(await badge("q.html"), { published: { id } });
+
   cloud.member = "ben";
   assert.deepEqual(await badge("q.html"), {
     available: true,
