@@ -29,7 +29,7 @@ import { measureTelemetry } from "./telemetry.ts";
 import { measureTerminal } from "./terminal.ts";
 import { measurePauses, measureRest } from "./whole-app.ts";
 import { measureWorkbook } from "./workbook.ts";
-import { measureUnusedProjects, measureYear } from "./year.ts";
+import { measureYear } from "./year.ts";
 
 const ROWS: Record<string, () => Promise<Line[]>> = {
   proxy: measureRate,
@@ -47,7 +47,6 @@ const ROWS: Record<string, () => Promise<Line[]>> = {
   pauses: measurePauses,
   rest: measureRest,
   year: measureYear,
-  "unused-projects": measureUnusedProjects,
   cloud: measureCloud,
   chats: measureChatList,
   guards: measureGuards,

@@ -11,8 +11,9 @@ import { makeFolder, startProgram } from "./processes.ts";
 import { addLocalConnectors, addProjects, addYear, databaseOfChats, YEAR } from "./year-of-data.ts";
 
 const CHATS_ARE_SHOWN = '!!document.querySelector(".chat-list .entry")';
-const CHATS_WERE_READ =
-  'performance.getEntriesByType("resource").some(({ name }) => name.includes("/sessions?"))';
+const READS_OF_CHATS =
+  'performance.getEntriesByType("resource").filter(({ name }) => name.includes("/sessions?"))';
+const CHATS_WERE_READ = `${READS_OF_CHATS}.length > 0`;
 const [LONG, SHORT] = [2000, 20];
 const REST_MS = 120_000;
 
@@ -30,11 +31,16 @@ export async function measureYear(): Promise<Line[]> {
   await full.restart();
   lines.push(await measureSearch(full), ...(await measureLongChat(full)));
   await full.quit();
-  const { sent: pauseMs } = started.use(
-    await startProgram<number>("idle-hour", dirname(full.home)),
-  );
+
+  // Two rows whose app is left alone for two minutes share these.
+  const compareUsage = await startUnusedProjects(started, empty);
+  const [{ sent: pauseMs }] = await Promise.all([
+    startProgram<number>("idle-hour", dirname(full.home)).then((program) => started.use(program)),
+    wait(REST_MS),
+  ]);
   return [
     ...lines,
+    ...compareUsage(),
     {
       what: "the main thread's longest pause in an idle hour of that app",
       against: "",
@@ -58,7 +64,7 @@ async function measureStart(full: TestApp, empty: TestApp): Promise<Line> {
     return ms;
   }
   const times = await compare(
-    5,
+    3,
     () => timeStart(full, CHATS_ARE_SHOWN),
     () => timeStart(empty, CHATS_WERE_READ),
   );
@@ -125,36 +131,42 @@ async function measureLongChat(app: TestApp): Promise<Line[]> {
   return lines;
 }
 
-/** Connectors run only where somebody works. */
-export async function measureUnusedProjects(): Promise<Line[]> {
-  await using started = new AsyncDisposableStack();
-  const folder = started.use(await makeFolder());
+/** Connectors run only where somebody works. Returns a function that compares what the apps use. */
+async function startUnusedProjects(
+  started: AsyncDisposableStack,
+  one: TestApp,
+): Promise<() => Line[]> {
   const many = await runApp(started, { packaged: true });
-  const one = await runApp(started, { packaged: true, args: ["--workspace", folder.path] });
+  await one.restart();
   const projects = 22;
   await addProjects(many, projects);
   for (const app of [many, one]) {
     await addLocalConnectors(app);
+    // The first start after a project was added still asks its engine for the chats.
+    await app.restart();
+    const count = (await app.invoke("workspaceBootstrap")).workspaces.length;
+    await app.page.waitForFunction(`${READS_OF_CHATS}.length >= ${count}`);
     await app.restart();
   }
-  await wait(REST_MS);
-  const [ours, theirs] = [many, one].map(({ pid }) => usageOf(pid));
   const line = { against: "with one project", aim: { atMost: 1.1 } };
   const when = `two minutes after a start with ${projects} projects and ${YEAR.localConnectors} connectors`;
-  return [
-    {
-      ...line,
-      what: `processes ${when}`,
-      value: ours!.processes / theirs!.processes,
-      from: `${ours!.processes} : ${theirs!.processes}`,
-    },
-    {
-      ...line,
-      what: `memory ${when}`,
-      value: ours!.megabytes / theirs!.megabytes,
-      from: `${ours!.megabytes.toFixed(0)} : ${theirs!.megabytes.toFixed(0)} MB`,
-    },
-  ];
+  return () => {
+    const [ours, theirs] = [usageOf(many.pid), usageOf(one.pid)];
+    return [
+      {
+        ...line,
+        what: `processes ${when}`,
+        value: ours.processes / theirs.processes,
+        from: `${ours.processes} : ${theirs.processes}`,
+      },
+      {
+        ...line,
+        what: `memory ${when}`,
+        value: ours.megabytes / theirs.megabytes,
+        from: `${ours.megabytes.toFixed(0)} : ${theirs.megabytes.toFixed(0)} MB`,
+      },
+    ];
+  };
 }
 
 /** Of a process and all that it started. */
