@@ -5,6 +5,7 @@ import type { ServerConfig } from "../config/server-config.ts";
 import type { WorkspaceInfo } from "../config/workspace-info.ts";
 import { ABOUT_GARBAGE, aboutSilence } from "./advice.ts";
 import {
+  createChatReader,
   createWorkspaceOpencodeClient,
   engineChatOf,
   runningSessions,
@@ -143,6 +144,16 @@ test("A chat is found at the engine that has it, with its author's rules", async
   assert.deepEqual(await engineChatOf(config, "ses_1", "msg_1"), { ...place, rules });
   assert.deepEqual(await engineChatOf(config, "ses_1", "msg_2"), { ...place, rules: undefined });
   assert.equal(await engineChatOf(config, "ses_2"), undefined);
+});
+
+test("A chat is read without a new instance for its folder", async (t) => {
+  const { baseUrl, asked } = await startRecordingEngine(t);
+  const [used, idle] = ["/used", "/idle"].map((path) => project(baseUrl, { path }));
+  const config = Object.assign(configOf(idle!, used!), { opencodeBaseUrl: baseUrl });
+  config.engineInstances.begin(baseUrl, "/used");
+  await createChatReader(config, idle!).session.messages({ sessionID: "ses_1" });
+  assert.equal(asked[0]?.headers["x-opencode-directory"], "%2Fused");
+  assert.equal(config.engineInstances.has(idle!), false);
 });
 
 test("A sub-agent's chat has a place only when the topmost chat above it is known", async (t) => {

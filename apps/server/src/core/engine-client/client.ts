@@ -200,6 +200,17 @@ export function createWorkspaceOpencodeClient(
   };
 }
 
+/**
+ * For reading a chat of the workspace by its id while nobody works there. Asked about a folder without
+ * an instance, the engine would start its connectors, while any folder's client can read the chat.
+ */
+export function createChatReader(config: ServerConfig, workspace: WorkspaceInfo): EngineClient {
+  const { engineInstances, workspaces } = config;
+  const isUsed = (one: WorkspaceInfo) => engineInstances.isOurs(one) && engineInstances.has(one);
+  const asked = engineInstances.has(workspace) ? workspace : workspaces.find(isUsed);
+  return createWorkspaceOpencodeClient(config, asked ?? workspace);
+}
+
 function resultOf(response: NonNullable<EngineResult["response"]>, text: string): EngineResult {
   const value = parseOpencodeErrorBody(text);
   return response.ok ? { data: value, response } : { error: value ?? {}, response };

@@ -3,7 +3,7 @@ import { AsyncResource } from "node:async_hooks";
 import { readBrivaneOrganization } from "../../agent/models/facts-cache.ts";
 import type { UpstreamFetch } from "../../agent/models/model-api.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
-import { createWorkspaceOpencodeClient } from "../../core/engine-client/client.ts";
+import { createChatReader } from "../../core/engine-client/client.ts";
 import { readStoredUsage, writeStoredUsage } from "../../core/state/app-rows.ts";
 import type { ResolveWorkspace } from "../../core/workspaces/resolve.ts";
 import { engineMcpServers } from "../../engine/hosting/mcp-registration.ts";
@@ -43,10 +43,8 @@ export function startUsageInsights(needs: Needs): UsageInsights | undefined {
     writeMemory: (memory) => writeStoredUsage(config, memory),
     async readMessages({ workspaceId, sessionId: sessionID }) {
       const reads = await import("../../core/engine-client/chat-reads.ts");
-      const client = createWorkspaceOpencodeClient(
-        config,
-        await resolveWorkspace(config, workspaceId),
-      );
+      // The chat may be one of the last run's.
+      const client = createChatReader(config, await resolveWorkspace(config, workspaceId));
       return memberMessages(await reads.readWorkspaceSessionMessages(client, { sessionID }));
     },
     label: (request) => askForLabel(config, brivaneFetch, request),
