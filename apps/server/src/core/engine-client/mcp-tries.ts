@@ -10,24 +10,34 @@ const PAUSE_MS = 60_000;
 
 export type McpTries = ReturnType<typeof createMcpTries>;
 
+type Try = {
+  triedAt: number;
+  /** When the first of the tries began that it left unanswered; undefined if it answered the latest. */
+  silentSince: number | undefined;
+};
+
 export function createMcpTries() {
   /** The servers that didn't connect at the latest try. */
-  const unconnected = new Map<string, { triedAt: number; silentSince: number | undefined }>();
+  const unconnected = new Map<string, Try>();
 
   return {
-    /** Returns how long to wait for a server that is being connected now. */
-    begin(name: string): number {
+    /** Call it as a server is handed to the engine. */
+    begin(name: string) {
       const triedAt = steadyNow();
       const silentSince = unconnected.get(name)?.silentSince ?? triedAt;
-      unconnected.set(name, { triedAt, silentSince });
-      return Math.max(0, silentSince + PATIENCE_MS - triedAt);
-    },
-    end({ name, status, source }: EngineMcpRegistration): void {
-      const last = unconnected.get(name);
-      // Without a status of the engine's own, a newer try may have replaced this one.
-      if (!last || !status || source !== "engine_status") return;
-      if (status !== "failed") unconnected.delete(name);
-      else if (steadyNow() - last.triedAt < PATIENCE_MS) last.silentSince = undefined;
+      const latest: Try = { triedAt, silentSince };
+      unconnected.set(name, latest);
+      return {
+        /** How long to wait for it. */
+        patienceMs: Math.max(0, silentSince + PATIENCE_MS - triedAt),
+        /** Call it with what came of it, unless the engine was reloaded meanwhile. */
+        end({ status }: EngineMcpRegistration): void {
+          if (unconnected.get(name) !== latest) return;
+          const isInTime = steadyNow() - triedAt < PATIENCE_MS;
+          if (status !== "failed" && (status || isInTime)) unconnected.delete(name);
+          if (isInTime) latest.silentSince = undefined;
+        },
+      };
     },
     /** Whether a server that has failed may be started again. One that had connected may at once. */
     isDue(name: string): boolean {

@@ -220,14 +220,20 @@ test("a silent server is waited for once, until it has connected, and its late a
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const held = [Promise.withResolvers<ServerResponse>(), Promise.withResolvers<ServerResponse>()];
   const answers = held.map(({ resolve }) => resolve);
-  const engine = await engineAnswering(t, [...answers, connected]);
+  const engine = await engineAnswering(t, [{}, ...answers]);
   useEngine(engine.baseUrl);
   const sync = () => syncRuntimeMcpToOpencodeEngine(config, project);
+  await sync();
+  now += 60_000;
 
-  const first = sync();
+  let hasWaited = false;
+  const first = sync().finally(() => (hasWaited = true));
   await held[0]?.promise;
+  t.mock.timers.tick(4999);
+  await settled();
+  assert.equal(hasWaited, false);
   now += 5000;
-  t.mock.timers.tick(5000);
+  t.mock.timers.tick(1);
   assert.equal((await first).status, "ok");
 
   const second = sync();

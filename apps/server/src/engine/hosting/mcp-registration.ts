@@ -97,17 +97,16 @@ export async function syncRuntimeMcpToOpencodeEngine(
     return failures;
   }
 
+  /** A reload begins anew, and registers each server again. */
+  const isCurrent = () => engineMcpEvidence(config, state, workspace) === evidence;
   const registering = mapBounded(Object.entries(posted), async ([name, entry]) => {
     const rail = name === OMBRELAY_CLOUD_MCP_NAME ? config.rail : undefined;
     const onPost = (isAccepted: boolean) => rail?.recordRegistrationPost(workspace, isAccepted);
-    const patienceMs = config.mcpTries.begin(name);
+    const { patienceMs, end } = config.mcpTries.begin(name);
     const registered = postMcpEntryWithRetry(address, headers, name, entry, onPost);
-    void registered.then(config.mcpTries.end);
+    void registered.then((registration) => isCurrent() && end(registration));
     const onTimeout = () => {
-      void registered.then((late) => {
-        // A reload has begun anew, and registered the server again.
-        if (engineMcpEvidence(config, state, workspace) === evidence) conclude([late], false);
-      });
+      void registered.then((late) => isCurrent() && conclude([late], false));
       return { name };
     };
     return firstOf(registered, { ms: patienceMs, onTimeout });

@@ -54,7 +54,7 @@ export function OwnConnectorsSection({ project }: { project: Project }) {
   return (
     <Section
       title="Your own connectors"
-      description="The agent asks before it uses one of their tools, until you decide otherwise."
+      description="The agent asks before it uses one of their tools, until you decide otherwise. One that failed is tried again when you send a message."
       actions={<Button onClick={add}>Add connector</Button>}
     >
       <Loaded load={list}>
