@@ -6,14 +6,14 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
-import { after, test } from "node:test";
+import { after, type TestContext, test } from "node:test";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { MODEL, startRailServer, until } from "../features/rail/testing/rail-server.ts";
 
 const server = await startRailServer();
 after(server.stop);
-const { ask, home } = server;
+const { ask, cloud, home } = server;
 await server.reconcile();
 
 function resultOf(method: unknown, name: string) {
@@ -56,6 +56,12 @@ async function add(name: string, mood: string) {
   await ask("POST ~/mcp", { name, config });
 }
 
+/** A connector that failed isn't tried again before. */
+function letAMinutePass(t: TestContext) {
+  const now = performance.now.bind(performance);
+  t.mock.method(performance, "now", () => now() + 60_000);
+}
+
 const model = { providerID: MODEL.provider, modelID: MODEL.model };
 /** The agent's reply in a new chat, by default in the first project. */
 async function say(words: string, { url, id }: { url?: string; id?: string } = {}) {
@@ -89,9 +95,19 @@ test("a broken connector isn't started for each message, and is found once it wo
   assert.match(await say("call mail_greet with {}"), /no tool named mail_greet/);
   assert.deepEqual(await startsOf("mail"), before);
 
-  const now = performance.now.bind(performance);
-  t.mock.method(performance, "now", () => now() + 60_000);
+  letAMinutePass(t);
   assert.match(await say("call mail_greet with {}"), /Hello from mail/);
+});
+
+test("the organisation's rail, lost at a reload, is back at a message once the cloud can be reached", async (t) => {
+  t.after(() => cloud.changeFaults(""));
+  cloud.changeFaults(`drop,only=${new URL(cloud.rail.url).pathname}`);
+  await ask("POST ~/engine/reload");
+  cloud.changeFaults("");
+  assert.equal((await server.health()).engine.status, "failed");
+  letAMinutePass(t);
+  await say("hello");
+  assert.equal((await server.health()).usable, true);
 });
 
 test("a remote connector that forgot the session, or signed the member out, is connected afresh", async (t) => {
