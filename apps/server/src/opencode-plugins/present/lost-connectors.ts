@@ -8,11 +8,14 @@ import type { PresentContext, PresentFeature } from "./feature.ts";
 /** A tool's own failure may read like this too. Connecting once more then does no harm. */
 const REFUSAL = /\b(HTTP|40[134]|unauthorized|expired|revoked|session)\b/i;
 
-export function createLostConnectors({
-  client,
-  chatOfCall,
-}: Pick<PresentContext, "client" | "chatOfCall">): PresentFeature {
+export function createLostConnectors({ client }: Pick<PresentContext, "client">): PresentFeature {
   const refusedTools = new Set<string>();
+
+  async function isAnotherAtWork(chat: string) {
+    const { data } = await client.call("GET", "/session/status");
+    const others = Object.entries(fieldsOf(data)).filter(([id]) => id !== chat);
+    return others.some(([, status]) => fieldsOf(status)["type"] !== "idle");
+  }
 
   async function connectAfresh() {
     const tools = [...refusedTools];
@@ -37,8 +40,8 @@ export function createLostConnectors({
       }
     },
     async whenIdle(chat) {
-      // The chat that a sub-agent works for is about to go on, and may need the connector.
-      if (refusedTools.size > 0 && (await chatOfCall(chat)) === chat) await connectAfresh();
+      // It would cut off another chat's call. That chat will be idle, too.
+      if (refusedTools.size > 0 && !(await isAnotherAtWork(chat))) await connectAfresh();
     },
   };
 }
