@@ -1,6 +1,6 @@
 // Bundles the code that ships. What a program loads later lies in files of its own.
 import { globSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import type { BuildSettings } from "@ombrelay/foundation/build/build-settings";
 import { type BuildOptions, build } from "esbuild";
 import { bundleBridgeScripts } from "../../apps/desktop/shell/bridge/bundle-scripts.ts";
@@ -21,20 +21,18 @@ export const DESKTOP_ENTRY = "ombrelay-desktop";
 /** Native code, which can't be bundled. */
 export const NATIVE_PACKAGES = ["@lydell/node-pty"];
 
-const READERS = join(SERVER, "agent/attachment-extractors");
-/** They lie beside the server and beside the engine plugins. The first starts the second. */
-const READER_WORKERS = {
-  "convert-worker": join(READERS, "convert-worker.ts"),
-  "pdf-worker": join(READERS, "pdf/pdf-worker.ts"),
-};
-const SERVER_WORKERS = {
-  ...READER_WORKERS,
-  "page-compile-worker": join(SERVER, "features/artifacts/pages/page-compile-worker.ts"),
-};
-const DESKTOP_WORKERS = {
-  ...SERVER_WORKERS,
-  "chats-worker": join(DESKTOP, "shell/move/steps/chats/chats-worker.ts"),
-};
+/** The files that `workerUrl` finds, by name. In a build, each lies beside whoever starts it. */
+const workersIn = (folder: string) =>
+  Object.fromEntries(
+    globSync("**/*-worker.ts", { cwd: folder }).map((file) => [
+      basename(file, ".ts"),
+      join(folder, file),
+    ]),
+  );
+/** The server and the engine plugins start these. */
+const READER_WORKERS = workersIn(join(SERVER, "agent/attachment-extractors"));
+const SERVER_WORKERS = workersIn(SERVER);
+const DESKTOP_WORKERS = { ...SERVER_WORKERS, ...workersIn(join(DESKTOP, "shell")) };
 
 /** What can't run from inside the app's archive, by its name in the app's folder. */
 export const UNPACKED = [

@@ -95,10 +95,10 @@ test("a stored file that is too large, gone or of no kind is not converted", asy
 
 test("a worker of the packaged app is taken from beside its archive", () => {
   for (const [base, expected] of [
-    ["/src/a.ts", "/src/worker.ts"],
-    ["/app.asar/dist/app.asar/a.js", "/app.asar.unpacked/dist/app.asar/worker.mjs"],
-    ["/app.asar.unpacked/app.asar/a.mjs", "/app.asar.unpacked/app.asar/worker.mjs"],
+    ["/src/a.ts", "/src/a-worker.ts"],
+    ["/app.asar/dist/app.asar/a.js", "/app.asar.unpacked/dist/app.asar/a-worker.mjs"],
+    ["/app.asar.unpacked/app.asar/a.mjs", "/app.asar.unpacked/app.asar/a-worker.mjs"],
   ]) {
-    assert.equal(workerUrl(`file://${base}`, "worker").pathname, expected);
+    assert.equal(workerUrl(`file://${base}`, "a-worker").pathname, expected);
   }
 });

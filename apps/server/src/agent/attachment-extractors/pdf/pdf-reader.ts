@@ -3,7 +3,7 @@ import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { workerUrl } from "@ombrelay/foundation/process/worker-url";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { PdfEngineUnavailableError, type PdfExtraction } from "./job.ts";
-import { type PdfLimits, readOnWorker } from "./read-on-worker.ts";
+import { type PdfLimits, readOnWorker } from "./read-off-thread.ts";
 
 const DEFAULT_LIMITS: PdfLimits = {
   maxPages: 2000,
