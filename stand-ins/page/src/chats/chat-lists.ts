@@ -61,9 +61,17 @@ export function createChatLists({ server, projects }: Needs) {
     }
   }
 
-  /** The newest chats that have each of the words in their title or their project's name. */
-  async function search(words: string, most: number, signal?: AbortSignal): Promise<FoundChat[]> {
+  /**
+   * The newest chats that have each of the words in their title or their project's name. `onFound` is
+   * called with those found so far whenever a project had some.
+   */
+  async function search(
+    words: string,
+    most: number,
+    { signal, onFound }: { signal?: AbortSignal; onFound?(found: FoundChat[]): void } = {},
+  ): Promise<FoundChat[]> {
     const found: FoundChat[] = [];
+    const newest = () => found.toSorted(newestFirst).slice(0, most);
 
     async function searchIn(project: Project) {
       // The engine looks for one text. The longest word leaves the fewest chats to look through.
@@ -77,6 +85,7 @@ export function createChatLists({ server, projects }: Needs) {
           hasWords(`${titleOf(chat)} ${project.name}`, words),
         );
         found.push(...matching.map((chat) => ({ ...chat, project })));
+        if (matching.length > 0) onFound?.(newest());
         left -= matching.length;
         start = page.next;
       }
@@ -86,7 +95,7 @@ export function createChatLists({ server, projects }: Needs) {
       // A project that fails doesn't hide what the others have.
       if (found.length === 0) throw error;
     });
-    return found.sort(newestFirst).slice(0, most);
+    return newest();
   }
 
   async function applyEvent({ type, properties }: EngineEvent) {

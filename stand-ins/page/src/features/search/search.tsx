@@ -112,8 +112,10 @@ function useFoundChats(words: string) {
   const [older, setOlder] = useState<{ words?: string; found: FoundChat[] }>({ found: [] });
   useEffect(() => {
     const stop = new AbortController();
-    const show = (found: FoundChat[]) => !stop.signal.aborted && setOlder({ words, found });
-    chats.search(words, MOST_SHOWN, stop.signal).then(show, (error) => {
+    const { signal } = stop;
+    const show = (found: FoundChat[]) => !signal.aborted && setOlder({ words, found });
+    const onFound = (found: FoundChat[]) => !signal.aborted && setOlder({ found });
+    chats.search(words, MOST_SHOWN, { signal, onFound }).then(show, (error) => {
       show([]);
       notices.fail(error);
     });
