@@ -76,5 +76,7 @@ test("a chat's new name is there after the app was killed", async () => {
   await app.restart();
   await app.button("Birch secret").waitFor();
   for (const name of NAMES) await region(name).getByRole("button", { name: "Show all" }).waitFor();
+  // The engine answers before it has loaded the plugins.
+  await waitFor("the engine to load them in both", async () => (await workedIn()).length > 1);
   assert.deepEqual(await workedIn(), ["Birch", "Maple"]);
 });
