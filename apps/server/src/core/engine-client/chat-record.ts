@@ -7,11 +7,10 @@ import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { unlessMissing } from "@ombrelay/foundation/files/look-up";
 import { messageOf } from "@ombrelay/foundation/values/errors";
-import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import type { ChatRecord, ServerConfig } from "../config/server-config.ts";
 import type { WorkspaceInfo } from "../config/workspace-info.ts";
 import { openListedChats } from "../state/listed-chats.ts";
-import { createWorkspaceOpencodeClient } from "./client.ts";
+import { createWorkspaceOpencodeClient, runningIn } from "./client.ts";
 import { normalizeOpencodeDirectory, resolveOpencodeDirectory } from "./engine-folder.ts";
 
 /** More chats than a project has. Without a limit, an engine may choose one of its own. */
@@ -39,9 +38,7 @@ export function createChatRecord(config: ServerConfig, database: string) {
       const chats = await openListedChats(config);
       if (chats.isWhole(folder)) return;
       const client = createWorkspaceOpencodeClient(config, workspace);
-      const { data: statuses } = await client.session.status();
-      const isIdle = (status: unknown) => fieldsOf(status)["type"] === "idle";
-      if (!isRecord(statuses) || !Object.values(statuses).every(isIdle)) return;
+      if ((await runningIn(client))?.length !== 0) return;
       const { listWorkspaceSessions } = await import("./chat-reads.ts");
       const list = await listWorkspaceSessions(client, { limit: ALL });
       const isCurrent = config.chatRecord === record && writes.get(folder) === before;

@@ -330,7 +330,7 @@ async function rulesOfAuthor(client: EngineClient, sessionID: string, messageID?
 }
 
 /** The ids of the busy chats; undefined when the engine didn't respond. */
-async function runningIn({ session }: EngineClient): Promise<string[] | undefined> {
+export async function runningIn({ session }: EngineClient): Promise<string[] | undefined> {
   const { data } = await session.status();
   if (!isRecord(data)) return undefined;
   const isBusy = (status: unknown) => isRecord(status) && status["type"] !== "idle";

@@ -7,11 +7,11 @@ import { createJobQueues } from "@ombrelay/foundation/async/job-queue";
 import { parseJsonObject } from "@ombrelay/foundation/files/json-object";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { messageOf } from "@ombrelay/foundation/values/errors";
-import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type { ReloadEventStore } from "../../core/changes/reload-events.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { isProject, type WorkspaceInfo } from "../../core/config/workspace-info.ts";
-import { createWorkspaceOpencodeClient } from "../../core/engine-client/client.ts";
+import { createWorkspaceOpencodeClient, runningIn } from "../../core/engine-client/client.ts";
 import { connectMcpServers } from "./mcp-registration.ts";
 import { createEngineReload, LONGEST_REGISTRATION_WAIT_MS, type ReloadEngine } from "./reload.ts";
 
@@ -114,7 +114,6 @@ async function connectorSignIns({ configPath }: ServerConfig): Promise<string> {
 
 async function isAtWork(config: ServerConfig, workspace: WorkspaceInfo): Promise<boolean> {
   if (!config.engineInstances.has(workspace)) return false;
-  const { data } = await createWorkspaceOpencodeClient(config, workspace).session.status();
-  const statuses = isRecord(data) ? Object.values(data) : [];
-  return statuses.some((status) => fieldsOf(status)["type"] !== "idle");
+  const running = await runningIn(createWorkspaceOpencodeClient(config, workspace));
+  return running !== undefined && running.length > 0;
 }
