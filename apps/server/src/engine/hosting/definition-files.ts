@@ -9,8 +9,18 @@ import { replaceFile } from "../../core/real-paths/replace-file.ts";
 export const commandMayStay = async (copy: string) => !(await opensWithLanguage(copy));
 
 /**
- * Leaves an agent's file only the rules that forbid something: the engine lays an agent's own rules over
- * all others. The front matter is written anew, since the engine may read more into it than we do.
+ * The engine's tools that every agent may use unasked. An agent's file may forbid all tools and allow
+ * some of these again. What the organisation has switched off is refused at the call itself.
+ */
+const FREE_TOOLS: readonly string[] = [
+  ...["read", "list", "glob", "grep", "lsp", "skill", "task", "todoread", "todowrite", "bash"],
+  ...["edit", "write", "patch", "apply_patch", "multiedit", "webfetch", "websearch", "codesearch"],
+];
+
+/**
+ * Leaves an agent's file no rule that allows what the member is asked about: the engine lays an agent's
+ * own rules over all others. The front matter is written anew, since the engine may read more into it
+ * than we do.
  */
 export async function limitAgent(copy: string): Promise<true> {
   if (!copy.endsWith(".md")) return true;
@@ -20,8 +30,8 @@ export async function limitAgent(copy: string): Promise<true> {
   );
   const head = {
     ...Object.fromEntries(plain),
-    tools: denialsIn(data["tools"]),
-    permission: denialsIn(data["permission"]),
+    tools: limitedRules(data["tools"], FREE_TOOLS),
+    permission: limitedRules(data["permission"], FREE_TOOLS),
   };
   await replaceFile(copy, `${buildFrontmatter(head)}\n${body.trimStart()}`);
   return true;
@@ -29,10 +39,12 @@ export async function limitAgent(copy: string): Promise<true> {
 
 /**
  * The rules name an action for a whole permission, or for patterns within one. The older form switches
- * tools on, which allows them, or off.
+ * tools on, which allows them, or off. Those of the `free` permissions are left as they are.
  */
-function denialsIn(rules: unknown): unknown {
+function limitedRules(rules: unknown, free: readonly string[] = []): unknown {
   if (!isRecord(rules)) return rules === "deny" || rules === false ? rules : undefined;
-  const denials = Object.entries(rules).map(([name, rule]) => [name, denialsIn(rule)] as const);
-  return Object.fromEntries(denials.filter(([, rule]) => rule !== undefined));
+  const limited = Object.entries(rules).map(
+    ([name, rule]) => [name, free.includes(name) ? rule : limitedRules(rule)] as const,
+  );
+  return Object.fromEntries(limited.filter(([, rule]) => rule !== undefined));
 }

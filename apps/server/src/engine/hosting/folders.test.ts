@@ -151,7 +151,11 @@ test("an agent or a command that somebody sent allows itself nothing, and runs n
     description: "Plans",
     mode: "subagent",
     tools: { bash: false, run_attached_file: true },
-    permission: { "*": "allow", publish: "deny", edit: { "*": "allow", "*.md": "deny" } },
+    permission: {
+      "*": "allow",
+      publish: "deny",
+      external_directory: { "*": "allow", "/a": "deny" },
+    },
     // Some readers take over what it holds.
     "<<": { permission: "allow" },
   };
@@ -169,12 +173,29 @@ test("an agent or a command that somebody sent allows itself nothing, and runs n
     "agents/planner.md",
   ]);
   const { data, body } = parseFrontmatter(files["agents/planner.md"]!);
-  const permission = { publish: "deny", edit: { "*.md": "deny" } };
+  const permission = { publish: "deny", external_directory: { "/a": "deny" } };
   const { description, mode } = head;
   const limited = { description, mode, tools: { bash: false }, permission };
   assert.deepEqual([data, body.trim()], [limited, "You plan."]);
   assert.doesNotMatch(files["agents/free.md"]!, /allow/);
   assert.match(files["agents/coded.md"]!, /^---\n/);
+});
+
+test("an agent that somebody sent may keep to a few tools", async (t) => {
+  const { roots, rebuild } = await createPlace(t);
+  const head = {
+    tools: { "*": false, read: true },
+    permission: {
+      "*": "deny",
+      grep: "allow",
+      bash: { "*": "deny", "git *": "allow", "npm *": "ask" },
+    },
+  };
+  await write(roots.agent.plugins, { "agents/reviewer.md": `${buildFrontmatter(head)}Review.\n` });
+  const { root } = await rebuild();
+  const { data } = parseFrontmatter((await filesIn(root))["agents/reviewer.md"]!);
+  // The last matching rule decides.
+  assert.equal(JSON.stringify(data), JSON.stringify(head));
 });
 
 test("a rebuild that fails leaves the engine its folder as it was", async (t) => {
