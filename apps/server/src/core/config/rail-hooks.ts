@@ -30,9 +30,4 @@ export type RailHooks = {
   markOmbrelayCloudMcpStale(workspace: WorkspaceInfo): void;
   /** Delivers the stored entry again and logs what goes wrong. Never throws. */
   reconcile(workspace: WorkspaceInfo, trigger: "startup" | "engine_reload"): Promise<void>;
-  /**
-   * Call it when work begins in a project. Connects its engine to the rail if the entry was only
-   * stored so far, because nothing had been done there. Never throws.
-   */
-  connect(workspace: WorkspaceInfo): Promise<void>;
 };

@@ -2,7 +2,6 @@
 // keeps an instance for each project. The window asks for the reload of the project that it shows;
 // any other one is reloaded here before its next work begins.
 import { readFile } from "node:fs/promises";
-import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { createJobQueues } from "@ombrelay/foundation/async/job-queue";
 import { parseJsonObject } from "@ombrelay/foundation/files/json-object";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
@@ -13,7 +12,7 @@ import type { ServerConfig } from "../../core/config/server-config.ts";
 import { isProject, type WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { createWorkspaceOpencodeClient, runningIn } from "../../core/engine-client/client.ts";
 import { connectMcpServers } from "./mcp-registration.ts";
-import { createEngineReload, LONGEST_REGISTRATION_WAIT_MS, type ReloadEngine } from "./reload.ts";
+import { createEngineReload, type ReloadEngine } from "./reload.ts";
 
 type Needs = {
   config: ServerConfig;
@@ -94,8 +93,6 @@ export function createProjectReloads({
       await checks.run(workspace.id, async () => {
         await reloadIfDue(workspace);
         await connectServers(workspace);
-        const connected = config.rail?.connect(workspace);
-        if (connected) await firstOf(connected, { ms: LONGEST_REGISTRATION_WAIT_MS });
       });
     },
   };

@@ -115,7 +115,7 @@ async function reloadOnce(
 }
 
 /** The longest that a member's message waits for the connectors. */
-export const LONGEST_REGISTRATION_WAIT_MS = 5000;
+const LONGEST_REGISTRATION_WAIT_MS = 5000;
 
 /** An engine may load for minutes, or hang on one project's folder; the others then go ahead. */
 const LONGEST_TURN_MS = 10_000;

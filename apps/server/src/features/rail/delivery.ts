@@ -42,8 +42,6 @@ export function createDeliveryStore() {
 
     return {
       latestMetadata: () => entries.get(key)?.metadata ?? null,
-      /** Whether an entry is stored of which the engine hasn't been told. */
-      isWaiting: () => entries.get(key)?.state === "pending",
 
       recordRegistrationPost(isAccepted: boolean) {
         const { posts, accepted, recent } = registrationCount();

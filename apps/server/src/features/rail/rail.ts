@@ -27,12 +27,6 @@ export function createRail(config: ServerConfig) {
       targetOf(workspace).delivery.recordRegistrationPost(isAccepted),
     markOmbrelayCloudMcpStale: (workspace) => targetOf(workspace).delivery.markWorkspaceStale(),
     reconcile: (workspace, trigger) => reconcileAndLog(targetOf(workspace), trigger),
-    async connect(workspace) {
-      const target = targetOf(workspace);
-      if (!target.delivery.isWaiting()) return;
-      config.engineInstances.note("/mcp", resolveOpencodeDirectory(workspace));
-      await reconcileAndLog(target, "first_work");
-    },
   };
   return { hooks, targetOf, catalogue };
 }

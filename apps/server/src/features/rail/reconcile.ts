@@ -51,7 +51,7 @@ export async function reconcileOmbrelayCloudMcp(
   if (!(await persistDesiredConfig(config, desired, read))) return probedHealth(target);
 
   delivery.markDesired(revision, metadata);
-  // The engine reads the entry in its file once work begins in the project; see `RailHooks.connect`.
+  // The engine gets the entry with the other servers once work begins in the project.
   if (!config.engineInstances.has(workspace)) return probedHealth(target);
   const failure = missingEngineFailure(target) ?? (await deliver(target, desired));
   if (failure) {
