@@ -89,12 +89,25 @@ test("a run that the app's quit cuts off says so at the next start", async () =>
   assert.equal((await newestTask()).runs[0]?.failureCode, "app_closed");
 });
 
-test("a sign-out stops the active run", async () => {
-  await addTask("Overnight", "run `sleep 60`");
+async function startLongRun(name: string) {
+  await addTask(name, "run `sleep 60`");
   await app.button("Run now").first().click();
-  const run = await waitFor("its chat", async () =>
-    (await newestTask()).runs.find((one) => one.sessionId),
-  );
+  return waitFor("its chat", async () => (await newestTask()).runs.find((one) => one.sessionId));
+}
+
+test("a sign-in that lapses ends the active run, and the member reads why after the next one", async () => {
+  await startLongRun("Overnight");
+  app.cloud.changeFaults("sign-in-ended,token,only=/oauth/token|/v1/console");
+  await app.callBridge("vantor.openConsole");
+  await notified("Overnight failed");
+  app.cloud.changeFaults("");
+  await app.button("Sign in").click();
+  await app.page.getByRole("button", { name: /^Scheduled tasks/ }).click();
+  await app.page.getByText(/sign-in .* expired during this run/).waitFor();
+});
+
+test("a sign-out stops the active run", async () => {
+  const run = await startLongRun("By day");
   await app.openSettings("Account");
   await app.button("Sign out").click();
   using database = openDatabase();

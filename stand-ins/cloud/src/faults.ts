@@ -10,6 +10,7 @@
  *     not-json       answers with a web page, as a proxy on the way does
  *     redirect       sends the caller to another address
  *     token          refuses every access token
+ *     sign-in-ended  refuses to renew a sign-in, as once it has lapsed
  *     quota          refuses model calls: the member's daily cap is reached
  *     no-quota       refuses model calls: the organisation has no quota
  *     rate-limit=S   refuses model calls: too many, again in S seconds (1)
@@ -46,6 +47,7 @@ type Call = { method: string; path: string; hasToken: boolean };
 const everyCall = () => true;
 const callsWithToken = ({ hasToken }: Call) => hasToken;
 const modelCalls = ({ path }: Call) => path.startsWith("/v1/chat/");
+const renewals = ({ path }: Call) => path === "/oauth/token";
 const railCalls = ({ path }: Call) => path.startsWith(RAIL_PATH);
 const artifactWrites = ({ method, path }: Call) =>
   method !== "GET" && path.includes("/v1/artifacts");
@@ -63,6 +65,7 @@ const REFUSALS = {
   "rail-scope": [400, "insufficient_scope", "The token may not do this."],
   "rail-forbidden": [403, "forbidden", "The organisation's policy refuses this."],
   "rail-missing": [404, "missing", "The rail was not found."],
+  "sign-in-ended": [400, "invalid_grant", "The sign-in has lapsed."],
   "upload-busy": [503, "busy", "Other files are being taken."],
 } as const;
 
@@ -76,6 +79,7 @@ const FAULTS = {
   "not-json": { usual: 1, meets: everyCall },
   redirect: { usual: 1, meets: everyCall },
   token: { usual: 1, meets: callsWithToken },
+  "sign-in-ended": { usual: 1, meets: renewals },
   quota: { usual: 1, meets: modelCalls },
   "no-quota": { usual: 1, meets: modelCalls },
   "rate-limit": { usual: 1, meets: modelCalls },

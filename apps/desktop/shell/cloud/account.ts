@@ -2,7 +2,7 @@
 // joined to each other. Making it reads nothing and touches no secure storage.
 import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
 import type { Log } from "../sign-in/errors.ts";
-import { onMemberLeft } from "../sign-in/member-left.ts";
+import { type Leaving, onMemberLeft } from "../sign-in/member-left.ts";
 import { createBrivaneAuthSession, type SessionOptions } from "../sign-in/session.ts";
 import { createBrivaneApi } from "./account-api.ts";
 import { createBoundOrgReader, type ServerInfo } from "./bound-org.ts";
@@ -73,7 +73,7 @@ export function createAccount(needs: AccountNeeds) {
     sessionsHandOver,
 
     /** For whatever holds a member's data. Subscribe at start-up; the listener must not throw. */
-    onMemberLeft: (listener: () => void) => onMemberLeft(session, listener),
+    onMemberLeft: (listener: (leaving: Leaving) => void) => onMemberLeft(session, listener),
 
     /** For whatever follows the organisation's settings. The listener must not throw. */
     onOrganisationChanged(listener: () => void) {

@@ -15,6 +15,7 @@ import type {
 } from "@ombrelay/types/desktop/runtime";
 import type { WorkspaceEntry } from "@ombrelay/types/desktop/workspaces";
 import type { EmbeddedServerOptions } from "ombrelay-server";
+import type { Leaving } from "../sign-in/member-left.ts";
 import { projectPathOf } from "../workspaces/entries.ts";
 import { createEnginePidFile } from "./engine-pid-file.ts";
 import { createPosixEngineProcesses, createWindowsEngineProcesses } from "./engine-processes.ts";
@@ -200,7 +201,7 @@ export function createRuntimeManager({
     },
     engineInstall: programs.install,
     wakeScheduledTasks: async () => await server?.handle.wakeScheduledTasks(),
-    memberLeft: async () => await server?.handle.memberLeft(),
+    memberLeft: async (leaving: Leaving) => await server?.handle.memberLeft(leaving),
     organisationChanged: async () => await server?.handle.organisationChanged(),
     telemetryLevel: () => server?.handle.telemetryLevel() ?? null,
     /** Whether the engine started last was the harness; null before the first. */

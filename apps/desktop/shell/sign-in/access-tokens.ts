@@ -72,8 +72,9 @@ export function createAccessTokens({ store, provider, onRefreshed, now, setTimer
       ? await provider.refresh(refreshToken).catch(unlessSignInEnded)
       : undefined;
     if (!response) {
-      const isEnded = await store.persist(null, () => isReplaced(from));
-      if (isEnded && refreshToken && !hasSignedOut()) store.setNotice("sign-in-expired");
+      // Pushed together, since whoever ends the member's work wants to tell them why.
+      const notice = refreshToken ? "sign-in-expired" : undefined;
+      await store.persist(null, () => isReplaced(from), notice);
       return tokenOfSuccessor();
     }
 

@@ -163,7 +163,7 @@ for (const error of ["invalid_grant", "token_inactive"]) {
     const { session, intercept, file } = await signedIn(t);
     intercept(TOKEN, refusal(error));
     assert.equal(await session.getAccessToken(FORCED), null);
-    assert.deepEqual(session.pushes, [SIGNED_OUT, { ...SIGNED_OUT, notice: "sign-in-expired" }]);
+    assert.deepEqual(session.pushes, [{ ...SIGNED_OUT, notice: "sign-in-expired" }]);
     assert.ok(!existsSync(file));
   });
 }

@@ -61,8 +61,11 @@ export type EmbeddedServerHandle = {
   /** What was run as the first engine. */
   managedOpencodeExecution: ManagedOpencodeServer["execution"] | null;
   wakeScheduledTasks(): Promise<void>;
-  /** Call it when the member's sign-in has ended, or another member's has replaced it. */
-  memberLeft(): Promise<void>;
+  /**
+   * Call it when the member's sign-in has ended, or another member's has replaced it. `hasLapsed`
+   * says that the sign-in ended by itself.
+   */
+  memberLeft(leaving?: { hasLapsed: boolean }): Promise<void>;
   /** Call it when the member may have chosen another organisation. */
   organisationChanged(): Promise<void>;
   /** Null until the stored level has been read: a default must not override the member's "off". */

@@ -73,8 +73,11 @@ export type ServerHandle = {
   wakeScheduledTasks(): Promise<void>;
   /** Null until the stored level has been read: a default must not override the member's "off". */
   telemetryLevel(): TelemetryLevel | null;
-  /** Call it when the member's sign-in has ended, or another member's has replaced it. */
-  memberLeft(): Promise<void>;
+  /**
+   * Call it when the member's sign-in has ended, or another member's has replaced it. `hasLapsed`
+   * says that the sign-in ended by itself.
+   */
+  memberLeft(leaving?: { hasLapsed: boolean }): Promise<void>;
   /** Call it when the member may have chosen another organisation. */
   organisationChanged(): Promise<void>;
   /** Call it before stopping the engine, or the active runs end as if their chats had failed. */
@@ -209,21 +212,21 @@ export async function startServer(
   }
 
   /** What was allowed as one member, or for one organisation, isn't the next one's answer. */
-  async function endWhatWasAllowed() {
+  async function endWhatWasAllowed(hasSignInLapsed = false) {
     permissions.forget(() => true);
     memberApprovals.clearApprovals();
-    await scheduledTasks?.memberChanged();
+    await scheduledTasks?.memberChanged(hasSignInLapsed);
   }
 
   const { level } = telemetry;
   return {
     port: boundPort.port,
     wakeScheduledTasks: scheduledTasks.wake,
-    async memberLeft() {
+    async memberLeft(leaving) {
       // What the member asked for must not go on as whoever signs in next.
       const endings = await Promise.allSettled([
         forgetRailToken(config),
-        endWhatWasAllowed().then(() => stopRunningSessions(config)),
+        endWhatWasAllowed(leaving?.hasLapsed).then(() => stopRunningSessions(config)),
       ]);
       for (const ending of endings) {
         if (ending.status === "fulfilled") continue;
@@ -232,7 +235,7 @@ export async function startServer(
       }
     },
     telemetryLevel: () => (level.isSettled() ? level.current() : null),
-    organisationChanged: endWhatWasAllowed,
+    organisationChanged: () => endWhatWasAllowed(),
     stopScheduledTasks: scheduledTasks.stop,
     stop,
   };

@@ -158,7 +158,7 @@ export function createAttempts(needs: Needs) {
       };
       current = attempt;
       attempt.finished = runToEnd(attempt, options);
-      store.setNotice(undefined);
+      store.clearNotice();
       await attempt.finished;
     },
 

@@ -110,14 +110,18 @@ export function createRecordStore(needs: Needs) {
     },
 
     /** Saves the record, or deletes the file for null. False when `unless` called it off. */
-    persist: (next: SignInRecord | null, unless?: () => boolean) =>
+    persist: (
+      next: SignInRecord | null,
+      unless?: () => boolean,
+      nextNotice?: BrivaneAuthState["notice"],
+    ) =>
       queue.run(async () => {
         if (unless?.()) return false;
         const before = record;
         await write(next);
         // Saving the held record again must not undo a refresh that finished during the write.
         if (next !== before) record = next;
-        notice = undefined;
+        notice = nextNotice;
         onChanged();
         return true;
       }),
@@ -127,8 +131,8 @@ export function createRecordStore(needs: Needs) {
       record = next;
     },
 
-    setNotice(next: BrivaneAuthState["notice"]) {
-      notice = next;
+    clearNotice() {
+      notice = undefined;
       onChanged();
     },
 

@@ -340,17 +340,19 @@ test("after 30 minutes, also of a clock set back, a run is aborted and has timed
 });
 
 const ann = { memberId: "ann", organisationId: "org" };
-for (const [what, next] of [
-  ["a sign-out", null],
-  ["another member", { ...ann, memberId: "bo" }],
-  ["another organisation", { ...ann, organisationId: "other" }],
+for (const [what, next, hasLapsed, end] of [
+  ["a sign-out", null, false, ["stopped", null]],
+  ["a sign-in that lapses", null, true, ["failed", "signed_out"]],
+  ["another member", { ...ann, memberId: "bo" }, false, ["stopped", null]],
+  ["another organisation", { ...ann, organisationId: "other" }, false, ["stopped", null]],
 ] as const) {
-  test(`${what} stops the active run, and one that is being started isn't prompted`, async (t) => {
+  test(`${what} ends the active run as ${end[0]}, and one that is being started isn't prompted`, async (t) => {
     let identity: typeof ann | null = ann;
     const desk = await openTaskDesk(t, { identity: async () => identity });
-    const statusOf = async (taskId: string) => {
+    const endOf = async (taskId: string) => {
       identity = ann;
-      return (await desk.ended(taskId)).status;
+      const { status, failureCode } = await desk.ended(taskId);
+      return [status, failureCode];
     };
     const [active, starting] = [await desk.create(), await desk.create()];
     await desk.runNow(active.id);
@@ -368,15 +370,12 @@ for (const [what, next] of [
       () => desk.engine.asked.filter(({ route }) => route === "POST /session").length > 1,
     );
     identity = next;
-    await desk.service.memberChanged();
+    await desk.service.memberChanged(hasLapsed);
     assert.deepEqual(posts(desk), ["POST /session/chat1/abort"]);
     leave();
     await begun;
     assert.equal(desk.engine.bodyOf("POST /session/chat2/prompt_async"), undefined);
-    assert.deepEqual(
-      [await statusOf(active.id), await statusOf(starting.id)],
-      ["stopped", "stopped"],
-    );
+    assert.deepEqual([await endOf(active.id), await endOf(starting.id)], [end, end]);
   });
 }
 

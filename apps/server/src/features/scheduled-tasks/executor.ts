@@ -15,6 +15,7 @@ import {
   failureCodeOf,
   failureMessage,
   type RunOutcome,
+  SIGN_IN_LAPSED,
   SIGN_IN_MESSAGE,
   STOPPED,
   TOOK_TOO_LONG,
@@ -70,6 +71,8 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
   const { newRun, failedStart, endRun, releaseChat } = records;
   const going = new Set<ActiveRun>();
   const waitingRuns = new Set<WaitingRun>();
+  /** How the runs end whose member or organisation has changed. */
+  let outOfScope = STOPPED;
 
   async function startTracedRun(task: ScheduledTask, order: RunOrder, span?: RunSpan) {
     const dueAt = order.occurrence ?? clock();
@@ -204,7 +207,7 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
         failure = failed("model_error", failureMessage(error));
       } else {
         // The member has signed out while the run was being started.
-        failure = STOPPED;
+        failure = outOfScope;
       }
     } catch (error) {
       if (!isStored) {
@@ -302,11 +305,13 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
     },
 
     /** Ends the runs of whoever has signed out or left the organisation. */
-    async endRunsOutOfScope(): Promise<void> {
+    async endRunsOutOfScope(hasSignInLapsed: boolean): Promise<void> {
+      // The member stopped nothing themselves, and reads here what ended their run at night.
+      outOfScope = hasSignInLapsed ? SIGN_IN_LAPSED : STOPPED;
       const isInScope = await readScope(hooks);
       await endAll(
         going.values().filter(({ task }) => !isInScope(task)),
-        STOPPED,
+        outOfScope,
       );
     },
   };

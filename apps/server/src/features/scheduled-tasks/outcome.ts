@@ -20,6 +20,10 @@ export const SIGN_IN_MESSAGE = "Sign in to Brivane Plenvo to run this task";
 
 export const STOPPED: RunOutcome = { status: "stopped" };
 export const APP_CLOSED = failed("app_closed", APP_CLOSED_MESSAGE);
+export const SIGN_IN_LAPSED = failed(
+  "signed_out",
+  "Your sign-in to Brivane Plenvo expired during this run. Sign in and run it again.",
+);
 export const TOOK_TOO_LONG = failed("timed_out", "The run took too long");
 export const FOLDER_REMOVED = failed(
   "folder_removed",

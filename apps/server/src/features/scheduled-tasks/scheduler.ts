@@ -75,7 +75,8 @@ export function createScheduler(needs: Needs) {
       }
     },
 
-    endRunsOutOfScope: async () => executor?.endRunsOutOfScope(),
+    endRunsOutOfScope: async (hasSignInLapsed: boolean) =>
+      executor?.endRunsOutOfScope(hasSignInLapsed),
 
     async startManually(task: ScheduledTask, trigger: RunTrigger) {
       executor?.saveAgain();

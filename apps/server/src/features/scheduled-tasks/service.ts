@@ -131,10 +131,10 @@ export function createScheduledTasks(needs: ScheduledTaskNeeds) {
     },
 
     /** Call it when the member or their organisation may have changed. Never rejects. */
-    memberChanged: (): Promise<void> =>
-      hold(Promise.resolve(opening).then((open) => open?.scheduler.endRunsOutOfScope())).catch(
-        (error) => logFailure("end the runs of a member who left", error),
-      ),
+    memberChanged: (hasSignInLapsed = false): Promise<void> =>
+      hold(
+        Promise.resolve(opening).then((open) => open?.scheduler.endRunsOutOfScope(hasSignInLapsed)),
+      ).catch((error) => logFailure("end the runs of a member who left", error)),
 
     unattendedToken: tokens.unattendedToken,
 
