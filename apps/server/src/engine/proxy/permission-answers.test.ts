@@ -41,9 +41,11 @@ function playEngine(t: TestContext, baseUrl = "http://127.0.0.1:1") {
     ...{ answers, client, replied, waiting, emit: emitted.resolve, request },
     answer: (...args: Parameters<typeof request>) =>
       answers.answerIfDecided(client, request(...args)),
-    async reply(id: string, word: string, message?: string) {
+    async reply(id: string, word: string, message?: string, isTaken = true) {
       const sent = Buffer.from(JSON.stringify({ reply: word, message }));
-      return JSON.parse(Buffer.from(await answers.replyFor(client, id, sent)).toString()).reply;
+      const { body, onTaken } = await answers.replyFor(client, id, sent);
+      if (isTaken) await onTaken?.();
+      return JSON.parse(Buffer.from(body).toString()).reply;
     },
   };
 }
@@ -80,6 +82,13 @@ test("a refusal allows nothing, whatever the member writes to the agent", async 
   const { answer, reply } = playEngine(t);
   await answer("1", "web");
   assert.equal(await reply("1", "reject", "always"), "reject");
+  assert.equal(await answer("2", "web"), false);
+});
+
+test("an always that comes after Stop, or after another window's no, allows nothing", async (t) => {
+  const { answer, reply } = playEngine(t);
+  await answer("1", "web");
+  assert.equal(await reply("1", "always", undefined, false), "once");
   assert.equal(await answer("2", "web"), false);
 });
 

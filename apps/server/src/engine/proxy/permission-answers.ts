@@ -14,6 +14,7 @@ import { ruleAction } from "../../opencode-plugins/present/engine-permission.ts"
 
 export type PermissionRequest = Extract<ChatEvent, { kind: "permission" }>;
 type Heard = { request: PermissionRequest; isAnswered: Promise<boolean> };
+type Reply = { body: Uint8Array; onTaken?: (() => Promise<void>) | undefined };
 
 const MOST_HEARD = 500;
 const LISTEN_AGAIN_AFTER_MS = 100;
@@ -95,21 +96,24 @@ export function createPermissionAnswers(isAmbiguous: (permission: string) => Pro
     }
   }
 
-  async function allowAlways(client: EngineClient, asked: PermissionRequest) {
+  /** Returns the function that begins to allow it, for when the engine has taken the member's reply. */
+  async function allowanceFor(client: EngineClient, asked: PermissionRequest) {
     const folder = await folderOf(client, asked.sessionID);
-    if (!folder) return;
+    if (!folder) return undefined;
     const key = keyOf(client, folder);
     const { id, permission } = asked;
     const added = asked.always.map(
       (pattern) => ({ permission, pattern, action: "allow" }) as const,
     );
-    const before = always.get(key);
-    always.set(key, [...(before ?? []), ...added]);
-    if (!before) void keepAnswering(client, key, folder);
-    // What other calls wait for may be allowed by this too.
-    for (const other of await waitingIn(client, folder)) {
-      if (other.id !== id) await hear(client, other);
-    }
+    return async () => {
+      const before = always.get(key);
+      always.set(key, [...(before ?? []), ...added]);
+      if (!before) void keepAnswering(client, key, folder);
+      // What other calls wait for may be allowed by this too.
+      for (const other of await waitingIn(client, folder)) {
+        if (other.id !== id) await hear(client, other);
+      }
+    };
   }
 
   return {
@@ -129,19 +133,27 @@ export function createPermissionAnswers(isAmbiguous: (permission: string) => Pro
       }
     },
 
-    /** The member's reply to a request, as the engine is to get it. */
-    async replyFor(client: EngineClient, id: string, body: Uint8Array): Promise<Uint8Array> {
+    /**
+     * The member's reply to a request, as the engine is to get it. Call `onTaken` once the engine has
+     * taken it: a request that was stopped or refused meanwhile must allow nothing.
+     */
+    async replyFor(client: EngineClient, id: string, body: Uint8Array): Promise<Reply> {
       const known = heard.get(id)?.request;
       heard.delete(id);
       const reply = Object.entries(fieldsOf(jsonIn(new TextDecoder().decode(body))));
       // The member's words to the agent may be any.
       const isAlways = ([name, word]: [string, unknown]) => word === "always" && name !== "message";
-      if (!reply.some(isAlways)) return body;
+      if (!reply.some(isAlways)) return { body };
       // A window also shows what was asked while nobody listened.
       const asked = known ?? (await waitingIn(client)).find((request) => request.id === id);
-      if (asked && !(await isAmbiguous(asked.permission))) await allowAlways(client, asked);
       const once = reply.map((field) => (isAlways(field) ? [field[0], "once"] : field));
-      return Buffer.from(JSON.stringify(Object.fromEntries(once)));
+      return {
+        body: Buffer.from(JSON.stringify(Object.fromEntries(once))),
+        onTaken:
+          asked && !(await isAmbiguous(asked.permission))
+            ? await allowanceFor(client, asked)
+            : undefined,
+      };
     },
 
     /**

@@ -124,7 +124,9 @@ export async function proxyOpencodeRequest({
 
   const engine = () => createWorkspaceOpencodeClient(config, workspace);
   const replied = repliedRequestOf(method, proxyPath);
-  if (body && replied !== undefined) body = await permissions.replyFor(engine(), replied, body);
+  const reply =
+    body && replied !== undefined ? await permissions.replyFor(engine(), replied, body) : undefined;
+  if (reply) ({ body } = reply);
 
   const route = proxyPath.replace(/^\/opencode/, "") || "/";
   const path = route + confined.search;
@@ -155,6 +157,7 @@ export async function proxyOpencodeRequest({
       await engineStateAfterRestart(config, signal);
       return exchange(outgoing(), signal);
     });
+    if (answer.ok) await reply?.onTaken?.();
     const events = isEventStream(answer) && contentOf(answer);
     if (events instanceof Readable) {
       const { status, headers } = answer;
