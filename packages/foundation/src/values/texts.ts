@@ -24,6 +24,14 @@ export const textOf = (value: unknown): string | undefined =>
 /** The trimmed string; undefined when it is blank or not a string. */
 export const nonBlank = (value: unknown): string | undefined => textOf(value)?.trim() || undefined;
 
+/** The text as searches compare it, so that "ubung" and "ÜBUNG" find "Übung", however it is composed. */
+export const searchable = (text: string): string =>
+  text
+    .toUpperCase()
+    .toLowerCase()
+    .normalize("NFKD")
+    .replace(/[\u0300-\u036f]/g, "");
+
 /** For sorting: the order of UTF-16 code units, which is the same in every locale. */
 export const byCodeUnits = (a: string, b: string): number => Number(a > b) - Number(a < b);
 

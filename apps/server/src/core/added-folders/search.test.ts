@@ -40,6 +40,14 @@ test("a folder added inside another, or again inside one taken off, is found onc
   assert.deepEqual(twice, inRoot(`a/sub/deep${sep}`));
 });
 
+test("a file is found in any letter case, with or without its accents", async () => {
+  await put("accents/U\u0308bersicht.md");
+  const found = inRoot("accents/U\u0308bersicht.md");
+  for (const query of ["\u00dcBER", "uber"]) {
+    assert.deepEqual(await searchAddedFolders(inRoot("accents"), [], query, 9), found);
+  }
+});
+
 test("a large folder leaves room for the others", async () => {
   await put(
     ...Array.from({ length: 30 }, (_, at) => `large/${at}`),

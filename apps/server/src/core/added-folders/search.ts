@@ -1,7 +1,8 @@
 // Finds files in a chat's added folders while the member types their names.
 import { opendir } from "node:fs/promises";
 import { join } from "node:path";
-import { isInsideFolder, nfc } from "./inside.ts";
+import { searchable } from "@ombrelay/foundation/values/texts";
+import { isInsideFolder } from "./inside.ts";
 
 /** The most entries that are visited, in all folders together. */
 const MOST_ENTRIES = 20_000;
@@ -25,7 +26,7 @@ export async function searchAddedFolders(
   limit: number,
   mostEntries = MOST_ENTRIES,
 ): Promise<string[]> {
-  const wanted = comparable(query.trim());
+  const wanted = searchable(query.trim());
   const matches = (await walkOf(folders, removed, mostEntries)).flatMap((found) => {
     const rank = rankOf(found.text, wanted);
     return rank === undefined ? [] : [{ ...found, rank }];
@@ -41,8 +42,6 @@ export async function searchAddedFolders(
   }
   return [...paths];
 }
-
-const comparable = (text: string) => nfc(text).toLowerCase();
 
 /** How well a path matches: 0 is best, undefined is no match. */
 function rankOf(path: string, wanted: string): number | undefined {
@@ -109,7 +108,7 @@ async function walkFolder(
         if (await isRemoved(join(folder, path), removed)) continue;
         waiting.push(path);
       }
-      found.push({ folder, path, text: comparable(path) });
+      found.push({ folder, path, text: searchable(path) });
     }
   }
   return seen;

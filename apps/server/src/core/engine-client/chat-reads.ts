@@ -2,6 +2,7 @@
 // and turns the engine's errors into errors about the chat.
 import { bufferOf } from "@ombrelay/foundation/values/bytes";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
+import { searchable } from "@ombrelay/foundation/values/texts";
 import type { ChatListQuery, ServerConfig } from "../config/server-config.ts";
 import type { WorkspaceInfo } from "../config/workspace-info.ts";
 import { ApiError } from "../http/errors.ts";
@@ -25,6 +26,9 @@ const answerOf = async (call: Promise<EngineResult>, path: string) =>
   unwrapOpencodeResult(await call, path);
 
 const LIST_PATH = "/session";
+
+/** More chats than a project has. Without a limit, an engine may choose one of its own. */
+export const ALL_CHATS = 1_000_000;
 
 /** A window polls for nearly the same list again and again. */
 const checkList = createListCheck((json) =>
@@ -51,9 +55,20 @@ export async function listChats(
 ): Promise<Buffer> {
   const recorded = await config.chatRecord?.list(workspace, query);
   if (recorded) return recorded;
-  const list = await listWorkspaceSessions(createWorkspaceOpencodeClient(config, workspace), query);
+  const client = createWorkspaceOpencodeClient(config, workspace);
+  const list = await (query.search ? searchSessions : listWorkspaceSessions)(client, query);
   void config.chatRecord?.fill(workspace);
   return list;
+}
+
+/** The engine's own search tells "Übung" from "übung". */
+async function searchSessions(client: EngineClient, query: ChatListQuery): Promise<Buffer> {
+  const { roots, search = "", start = 0, limit = ALL_CHATS } = query;
+  const list = await listWorkspaceSessions(client, { roots, limit: ALL_CHATS });
+  const chats: { title?: string }[] = JSON.parse(list.toString());
+  const wanted = searchable(search);
+  const found = chats.filter(({ title = "" }) => searchable(title).includes(wanted));
+  return Buffer.from(JSON.stringify(found.slice(start, start + limit)));
 }
 
 /**

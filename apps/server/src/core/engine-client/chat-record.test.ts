@@ -97,7 +97,24 @@ const WORDS = [
   "x",
 ];
 
-test("a project that the engine doesn't serve lists and searches its chats as the engine would", async (t) => {
+test("a chat is found in any letter case, with or without its accents", async (t) => {
+  const { direct, call, restart } = await start(t);
+  for (const title of ["İzmir", "U\u0308bersicht", "Straße", "Other"]) {
+    await direct(0)("POST", "/session", { title });
+  }
+  const found = async (search: string) => {
+    const { body } = await call(0, `GET /sessions?limit=2&search=${encodeURIComponent(search)}`);
+    return (body["items"] as Chat[]).map(({ title }) => title);
+  };
+  for (const isRecorded of [false, true]) {
+    if (isRecorded) await restart();
+    assert.deepEqual(await found("izmir"), ["İzmir"]);
+    assert.deepEqual(await found("ÜBER"), ["U\u0308bersicht"]);
+    assert.deepEqual(await found("STRASSE"), ["Straße"]);
+  }
+});
+
+test("a project that the engine doesn't serve lists and searches its chats as one that it serves", async (t) => {
   const { direct, call, restart, hasInstance } = await start(t);
   const roll = createDice(7);
   const word = () => WORDS[roll(WORDS.length)]!;

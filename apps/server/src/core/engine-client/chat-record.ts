@@ -13,9 +13,6 @@ import { openListedChats } from "../state/listed-chats.ts";
 import { createWorkspaceOpencodeClient, runningIn } from "./client.ts";
 import { normalizeOpencodeDirectory, resolveOpencodeDirectory } from "./engine-folder.ts";
 
-/** More chats than a project has. Without a limit, an engine may choose one of its own. */
-const ALL = 1_000_000;
-
 /** The longest that the engine's stop waits for the last reading of the lists. */
 const LAST_READING_MS = 1000;
 
@@ -39,8 +36,8 @@ export function createChatRecord(config: ServerConfig, database: string) {
       if (chats.isWhole(folder)) return;
       const client = createWorkspaceOpencodeClient(config, workspace);
       if ((await runningIn(client))?.length !== 0) return;
-      const { listWorkspaceSessions } = await import("./chat-reads.ts");
-      const list = await listWorkspaceSessions(client, { limit: ALL });
+      const { ALL_CHATS, listWorkspaceSessions } = await import("./chat-reads.ts");
+      const list = await listWorkspaceSessions(client, { limit: ALL_CHATS });
       const isCurrent = config.chatRecord === record && writes.get(folder) === before;
       if (isCurrent) chats.replace(folder, list.toString());
     } catch (error) {

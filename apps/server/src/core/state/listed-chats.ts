@@ -1,5 +1,6 @@
 // The record of each project's list of chats, as the engine last gave it. With it a project's chats can
 // be listed although the engine has no instance for its folder.
+import { searchable } from "@ombrelay/foundation/values/texts";
 import type { ChatListQuery, ServerConfig } from "../config/server-config.ts";
 import {
   inTransaction,
@@ -31,6 +32,7 @@ const TABLES = `
 
 async function openTables(path: string) {
   const { sqlite } = await openRuntimeSqliteDatabase(path, TABLES);
+  sqlite.function("searchable", { deterministic: true }, (text) => searchable(String(text)));
   const isWhole = sqlite.prepare("SELECT 1 FROM chat_lists WHERE folder = ?");
   const markWhole = sqlite.prepare("INSERT OR IGNORE INTO chat_lists VALUES (?)");
   const markChanged = sqlite.prepare("DELETE FROM chat_lists WHERE folder = ?");
@@ -43,7 +45,7 @@ async function openTables(path: string) {
     `SELECT '[' || coalesce(group_concat(chat, ',' ORDER BY position), '') || ']' AS list FROM (
        SELECT position, chat FROM listed_chats
        WHERE folder = $folder AND ($roots = 0 OR parent IS NULL)
-         AND instr(lower(title), lower($search)) > 0
+         AND ($search = '' OR instr(searchable(title), $search) > 0)
        ORDER BY position LIMIT $limit OFFSET $start)`,
   );
   const readSource = sqlite.prepare("SELECT source FROM chat_lists_source");
@@ -55,7 +57,8 @@ async function openTables(path: string) {
       { roots, start = 0, search = "", limit = -1 }: ChatListQuery,
     ): string | undefined {
       if (!isWhole.get(folder)) return undefined;
-      return String(list.get({ folder, roots: roots ? 1 : 0, start, search, limit })?.list);
+      const wanted = { roots: roots ? 1 : 0, search: searchable(search) };
+      return String(list.get({ folder, ...wanted, start, limit })?.list);
     },
     /** Replaces the folder's record by the engine's whole list, as JSON. */
     replace(folder: string, chats: string): void {
