@@ -4,6 +4,7 @@ import { isUtf8 } from "node:buffer";
 import type { Stats } from "node:fs";
 import type { FileHandle } from "node:fs/promises";
 import { posix } from "node:path";
+import { otherEncodingOf } from "../../agent/attachment-extractors/text-in-utf8.ts";
 import { createResponse } from "../../core/http/answers.ts";
 import { ApiError } from "../../core/http/errors.ts";
 import type { HttpResponse } from "../../core/http/messages.ts";
@@ -40,8 +41,8 @@ export async function readWholeFile(root: string, path: string) {
 export function decodeText(bytes: Buffer): { content: string; editable: boolean } {
   // Unlike TextDecoder, `toString` keeps a byte-order mark, so that a save writes it back.
   if (isUtf8(bytes)) return { content: bytes.toString("utf8"), editable: true };
-  const encoding = bytes[0] === 0xff && bytes[1] === 0xfe ? "utf-16le" : "windows-1252";
-  return { content: new TextDecoder(encoding).decode(bytes), editable: false };
+  const decoder = new TextDecoder(otherEncodingOf(bytes) ?? "utf-8");
+  return { content: decoder.decode(bytes), editable: false };
 }
 
 type Disposition = "attachment" | "inline";
