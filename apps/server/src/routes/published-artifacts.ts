@@ -53,9 +53,7 @@ export const createPublishedArtifactRoutes = ({ config }: Needs): RouteHandlers 
   "POST /app/artifacts/capability/refresh": async (context) => {
     requireClientScope(context, "collaborator");
     const { refreshCapabilities } = await import("../features/artifacts/refresh.ts");
-    const refreshed = await refreshCapabilities(config);
-    if (refreshed.changed) context.reloadEvents.markChanged();
-    return jsonResponse(refreshed);
+    return jsonResponse(await refreshCapabilities(config, context.reloadEvents));
   },
 
   "GET /app/org-controls": async (context) => {

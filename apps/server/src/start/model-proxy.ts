@@ -1,6 +1,7 @@
 // Binds the model proxy to one server: who may call, and the settings that each call follows.
 import { appVariable } from "@ombrelay/foundation/process/app-variables";
 import { extractBrivaneOrganization, readBrivaneModelFacts } from "../agent/models/facts-cache.ts";
+import { fetchBrivaneModels } from "../agent/models/fetch-models.ts";
 import { handleBrivaneProxy } from "../agent/models/gateway.ts";
 import type { ModelCalls } from "../agent/models/model-calls.ts";
 import { extractBrivaneReasoningEffort } from "../agent/models/reasoning-choices.ts";
@@ -41,6 +42,10 @@ export function createModelProxy({ config, tokens, logger, modelCalls }: Needs):
       resolveReasoningEffort: async ({ sessionID }) =>
         extractBrivaneReasoningEffort(await settings(), sessionID),
       resolveModelFacts: async () => readBrivaneModelFacts(config, await settings()),
+      async refreshModelFacts() {
+        await fetchBrivaneModels({ config, brivaneFetch: externalFetch, signal: request.signal });
+        read = undefined;
+      },
       resolveModelLock: () => readStoredModelLock(config),
       resolveOrgModel: () => readStoredOrgModel(config),
       logFirstRequest: logger.log,

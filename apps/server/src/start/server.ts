@@ -10,6 +10,7 @@ import type { ScheduledTaskHooks } from "@ombrelay/types/scheduled-tasks";
 import { createMcpToolSettings } from "../agent/connectors/tool-settings.ts";
 import { createEnvService } from "../agent/environment/saved-variables.ts";
 import { readBrivaneOrganization } from "../agent/models/facts-cache.ts";
+import { fetchBrivaneModels } from "../agent/models/fetch-models.ts";
 import type { UpstreamFetch } from "../agent/models/model-api.ts";
 import { repairCommands } from "../agent/skills/commands.ts";
 import { unwatchSkillsFolder, watchSkillsFolder } from "../agent/skills/folder-watch.ts";
@@ -160,6 +161,13 @@ export async function startServer(
       resolveWorkspace,
       createWorkspaceOpencodeClient,
       envKeys: async () => (await env.list()).map(({ key }) => key),
+      async readOrganisationSettings() {
+        const { refreshCapabilities } = await import("../features/artifacts/refresh.ts");
+        await Promise.allSettled([
+          refreshCapabilities(config, reloadEvents),
+          fetchBrivaneModels({ config, brivaneFetch }),
+        ]);
+      },
       readCurrentSettings: reloads.readCurrentSettings,
       hooks: options.scheduledTaskHooks,
       telemetry: messages,

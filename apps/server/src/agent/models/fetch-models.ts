@@ -19,7 +19,7 @@ import {
 
 const LIMIT_MS = 12_000;
 
-type Needs = { config: ServerConfig; brivaneFetch: UpstreamFetch; signal: AbortSignal };
+type Needs = { config: ServerConfig; brivaneFetch: UpstreamFetch; signal?: AbortSignal };
 
 /** Fetches the API's list of models and caches it. */
 export async function fetchBrivaneModels({ config, brivaneFetch, signal }: Needs) {
@@ -29,11 +29,12 @@ export async function fetchBrivaneModels({ config, brivaneFetch, signal }: Needs
   const organization = await readBrivaneOrganization(config);
   if (!organization) throw new ApiError(400, "missing_org", BRIVANE_MISSING_ORG_MESSAGE);
 
+  const limit = AbortSignal.timeout(LIMIT_MS);
   const answer = await callBrivane({
     url: `${BRIVANE_UPSTREAM_BASE}/models`,
     method: "GET",
     headers: new Headers({ accept: "application/json", [ORGANISATION_HEADER]: organization }),
-    signal: AbortSignal.any([signal, AbortSignal.timeout(LIMIT_MS)]),
+    signal: signal ? AbortSignal.any([signal, limit]) : limit,
     getAccessToken,
     upstreamFetch: brivaneFetch,
   }).catch(failUnreachable);

@@ -210,6 +210,26 @@ test("a refused token is renewed once, and the same bytes are sent again", async
   assert.deepEqual([twice.answer.status, twice.sent.length], [401, 2]);
 });
 
+test("a call refused since the organisation's models changed goes out as the current list has it", async () => {
+  const refused = () => Response.json({ error: { code: "model_not_found" } }, { status: 400 });
+  let facts = FACTS;
+  const settings = {
+    resolveModelFacts: async () => facts,
+    async refreshModelFacts() {
+      facts = parseModelFacts({ data: [{ id: "large", ...levels, context_length: 500_000 }] });
+    },
+  };
+  const asked = { body: { model: "large", messages: [hello] }, ...settings };
+  const { answer, sent } = await call({ ...asked, answers: [refused()] });
+  assert.equal(answer.status, 200);
+  assert.deepEqual(
+    sent.map(({ text }) => JSON.parse(text).model),
+    ["large-cache", "large"],
+  );
+  const again = await call({ ...asked, answers: [refused()] });
+  assert.deepEqual([again.answer.status, again.sent.length], [400, 1]);
+});
+
 test("a used-up quota ends the engine's tries, and a rate limit lets it try again", async () => {
   const limited = (code: string) =>
     Response.json(

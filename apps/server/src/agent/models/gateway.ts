@@ -32,6 +32,9 @@ const MODELS_PATH = "/models";
 /** The only paths on which the model API accepts a member's token. */
 const ALLOWED_PATHS = [BRIVANE_CHAT_COMPLETIONS_PATH, MODELS_PATH, "/messages"];
 
+/** With these the model API refuses what a request says, such as a model it no longer has. */
+const BAD_REQUEST: unknown[] = [400, 404];
+
 const FORWARDED_REQUEST_HEADERS = [
   "content-type",
   "accept",
@@ -88,7 +91,7 @@ export async function handleBrivaneProxy(input: BrivaneProxyInput): Promise<Http
   try {
     const organization = await input.resolveOrganization();
     if (!organization) return errorResponse(400, "missing_org", BRIVANE_MISSING_ORG_MESSAGE);
-    const prepared = await prepareBody(request, path === BRIVANE_CHAT_COMPLETIONS_PATH && input);
+    let prepared = await prepareBody(request, path === BRIVANE_CHAT_COMPLETIONS_PATH && input);
     const headers = headersIn(request.headers, FORWARDED_REQUEST_HEADERS);
     headers.set(ORGANISATION_HEADER, organization);
     if (path !== MODELS_PATH) {
@@ -97,15 +100,23 @@ export async function handleBrivaneProxy(input: BrivaneProxyInput): Promise<Http
       if (span?.traceparent) headers.set("traceparent", span.traceparent);
     }
 
-    const answer = await callBrivane({
-      url: (input.upstreamBase ?? BRIVANE_UPSTREAM_BASE) + path + url.search,
-      method: request.method,
-      headers,
-      body: prepared.sent,
-      signal: request.signal,
-      getAccessToken,
-      upstreamFetch: input.upstreamFetch,
-    });
+    const send = ({ sent }: Prepared) =>
+      callBrivane({
+        url: (input.upstreamBase ?? BRIVANE_UPSTREAM_BASE) + path + url.search,
+        method: request.method,
+        headers,
+        body: sent,
+        signal: request.signal,
+        getAccessToken,
+        upstreamFetch: input.upstreamFetch,
+      });
+    let answer = await send(prepared);
+    const corrected = BAD_REQUEST.includes(answer?.status) && (await prepared.prepareAnew?.());
+    if (corrected) {
+      await answer?.body?.cancel();
+      prepared = corrected;
+      answer = await send(corrected);
+    }
     if (!answer) {
       span?.fail("not_signed_in");
       return notSignedIn();

@@ -1,4 +1,5 @@
 // What goes to the model API as the body of a call.
+import { isDeepStrictEqual } from "node:util";
 import { parseJsonObject } from "@ombrelay/foundation/files/json-object";
 import { REQUEST_BODY_MAX_BYTES_PROXY, readBoundedBody } from "../../core/http/bodies.ts";
 import type { HttpRequest } from "../../core/http/messages.ts";
@@ -21,6 +22,8 @@ export type ChatSettings = {
   /** The level that the member chose for a chat. */
   resolveReasoningEffort?(call: { sessionID: string | null }): Promise<string | null>;
   resolveModelFacts?: Resolver<FactsById>;
+  /** Asks the model API for its list of models anew, which `resolveModelFacts` then returns. */
+  refreshModelFacts?(): Promise<unknown>;
   /** The model that members are locked to. */
   resolveModelLock?: Resolver<ModelPick>;
   /** The organisation's own model. */
@@ -32,6 +35,11 @@ export type Prepared = {
   sent?: Uint8Array<ArrayBuffer>;
   /** The parsed body, when it is a JSON object. */
   body?: ChatBody;
+  /**
+   * For a chat request that the model API refused: it may have been rewritten by an outdated list of
+   * models. Returns what the current list makes of it; undefined when that is the same.
+   */
+  prepareAnew?(): Promise<Prepared | undefined>;
 };
 
 /**
@@ -44,11 +52,25 @@ export async function prepareBody(
   if (request.method === "GET" || request.method === "HEAD") return {};
   const overflow = "payload_too_large";
   const { buffer: sent } = await readBoundedBody(request, REQUEST_BODY_MAX_BYTES_PROXY, overflow);
-  const body = parseJsonObject(new TextDecoder().decode(sent));
-  const prepared = chat && body ? await prepareChat(request, body, chat) : body;
-  return prepared === body
-    ? { sent, body }
-    : { sent: Buffer.from(JSON.stringify(prepared)), body: prepared };
+  const received = parseJsonObject(new TextDecoder().decode(sent));
+  if (!chat || !received) return { sent, body: received };
+
+  async function prepare(settings: ChatSettings, body: ChatBody): Promise<Prepared> {
+    const prepared = await prepareChat(request, body, settings);
+    return {
+      sent: prepared === body ? sent : Buffer.from(JSON.stringify(prepared)),
+      body: prepared,
+    };
+  }
+  const first = await prepare(chat, received);
+  return {
+    ...first,
+    async prepareAnew() {
+      await unlessFailing(chat.refreshModelFacts);
+      const next = await prepare(chat, received);
+      return isDeepStrictEqual(next.body, first.body) ? undefined : next;
+    },
+  };
 }
 
 async function prepareChat(request: HttpRequest, received: ChatBody, settings: ChatSettings) {

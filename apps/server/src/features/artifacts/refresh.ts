@@ -4,6 +4,7 @@ import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { textFieldsOf } from "@ombrelay/foundation/values/texts";
 import type { CapabilityRefresh } from "@ombrelay/types/artifacts";
 import { readBrivaneOrganization } from "../../agent/models/facts-cache.ts";
+import type { ReloadEventStore } from "../../core/changes/reload-events.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { type ArtifactsPort, getArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
 import {
@@ -17,7 +18,12 @@ import { writeOmbrelayRuntimeConfigFile } from "../../engine/configuration/file.
 import { engineOffersArtifacts } from "../../engine/configuration/offered-artifacts.ts";
 import { type AskOutcome, askForArtifacts } from "./offer.ts";
 
-export async function refreshCapabilities(config: ServerConfig): Promise<CapabilityRefresh> {
+type ReloadEvents = Pick<ReloadEventStore, "markChanged">;
+
+export async function refreshCapabilities(
+  config: ServerConfig,
+  reloadEvents: ReloadEvents,
+): Promise<CapabilityRefresh> {
   const port = getArtifactsPort();
   const organisation = await readBrivaneOrganization(config);
   const [outcome, desktopConfig] = await Promise.all([
@@ -25,7 +31,8 @@ export async function refreshCapabilities(config: ServerConfig): Promise<Capabil
     desktopConfigOf(port),
   ]);
   // What the former organisation allows must not stay stored for the one chosen meanwhile.
-  if ((await readBrivaneOrganization(config)) !== organisation) return refreshCapabilities(config);
+  if ((await readBrivaneOrganization(config)) !== organisation)
+    return refreshCapabilities(config, reloadEvents);
   const { before, offer } = await updateStoredArtifactsOffer(config, (stored) =>
     outcome.kind === "no-answer" ? stored : outcome.kind,
   );
@@ -37,8 +44,11 @@ export async function refreshCapabilities(config: ServerConfig): Promise<Capabil
   const toolsMoved = givesTools(offer) !== engineOffersArtifacts(config, givesTools(before));
   const controlsChanged = await storeControls(config, desktopConfig);
   const changed = toolsMoved || policyChanged || controlsChanged;
-  // The window asks for a reload next, which must find the new file.
-  if (changed) await writeOmbrelayRuntimeConfigFile(config);
+  if (changed) {
+    // The next reload must find the new file.
+    await writeOmbrelayRuntimeConfigFile(config);
+    reloadEvents.markChanged();
+  }
   return { available: offer === "offered", offer, changed, toolsMoved };
 }
 

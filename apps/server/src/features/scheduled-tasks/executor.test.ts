@@ -5,8 +5,10 @@ import { DatabaseSync } from "node:sqlite";
 import { test } from "node:test";
 import { addedFoldersFile } from "../../core/added-folders/engine-rules.ts";
 import { readChatFoldersAt } from "../../core/added-folders/read-record.ts";
-import { writeStoredLocale } from "../../core/state/app-rows.ts";
+import { writeStoredLocale, writeStoredOrgControls } from "../../core/state/app-rows.ts";
+import { writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
 import { runtimeDbPath } from "../../core/state/runtime-database.ts";
+import { writeOmbrelayAppConfig } from "../../core/state/settings-documents.ts";
 import { noteEngineBinary } from "../../engine/configuration/file.ts";
 import { CONTINUATION_MARK } from "../../opencode-plugins/present/cut-replies.ts";
 import { ROUND_MARK } from "../../opencode-plugins/present/goal-rounds.ts";
@@ -201,6 +203,38 @@ test("being signed out fails a run, while a renewal that throws doesn't", async 
   assert.equal((await desk.runNow(id)).sessionId, "chat1");
   assert.deepEqual(desk.warnings(), ["[scheduled-tasks] could not renew the MCP token: offline"]);
 });
+
+const chat = { type: "chat", endpoint: "/v1/chat/completions" };
+for (const [what, models, given, lock, expected] of [
+  ["the task's own model", ["m", "wide"], ["m", "wide"], undefined, "m"],
+  ["another one, since its own is withdrawn", ["new", "wide"], ["m", "wide"], undefined, "wide"],
+  ["the one that members are locked to", ["m", "wide"], ["m", "wide"], "wide", "wide"],
+  ["its own, since the engine hasn't got the locked one", ["m", "new"], ["m"], "new", "m"],
+] as const) {
+  test(`a run asks for the organisation's settings first, and begins on ${what}`, async (t) => {
+    const desk = await openTaskDesk(t, undefined, {
+      async readOrganisationSettings() {
+        const brivaneModelFacts = {
+          organization: "org",
+          models: models.map((id) => ({ id, ...chat })),
+        };
+        await writeOmbrelayAppConfig(desk.config, () => ({
+          brivaneOrgId: "org",
+          brivaneModelFacts,
+        }));
+        await writeStoredOrgControls(
+          desk.config,
+          {},
+          { lock: lock && { chat: lock, effort: "low" } },
+        );
+      },
+    });
+    const provider = { brivane: { models: Object.fromEntries(given.map((id) => [id, {}])) } };
+    await writeRuntimeOpencodeConfig(desk.config, (record) => ({ ...record, provider }));
+    const { id } = await desk.create();
+    assert.equal((await desk.runNow(id)).model?.modelID, expected);
+  });
+}
 
 test("a run whose renewal is slow holds up no other, and begins with its token", async (t) => {
   const renewal = Promise.withResolvers<{ ok: true; unattendedToken: string }>();

@@ -82,7 +82,12 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
     if (failure) return failedStart({ ...order, workspaceId }, failure, span);
 
     const start: Start = { ...order, workspaceId, task, span };
-    const renewing = renewMcpToken(start);
+    // The window asks for these settings from time to time, but not while the computer sleeps.
+    const reading = context.readOrganisationSettings?.();
+    const renewing = renewMcpToken(start).then(async (renewal) => {
+      if (!renewal.failure) await reading;
+      return renewal;
+    });
     const limits = { ms: RENEWAL_WAIT_MS, signal: stopped };
     const renewal = await firstOf(renewing, limits).catch(() => undefined);
     if (renewal?.failure) return failedStart(start, renewal.failure, span);

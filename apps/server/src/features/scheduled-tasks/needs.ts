@@ -23,6 +23,11 @@ export type ScheduledTaskNeeds = {
   createWorkspaceOpencodeClient(config: ServerConfig, workspace: WorkspaceInfo): EngineClient;
   /** The names of the member's saved environment variables. */
   envKeys(): Promise<string[]>;
+  /**
+   * Has the server ask what the organisation allows and which models it has. Without an answer what
+   * was last known holds. Never rejects.
+   */
+  readOrganisationSettings?(): Promise<void>;
   /** Has the workspace's engine read what changed since its last reload. Never rejects. */
   readCurrentSettings?(workspace: WorkspaceInfo): Promise<void>;
   hooks?: ScheduledTaskHooks;

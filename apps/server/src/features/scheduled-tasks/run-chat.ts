@@ -3,7 +3,7 @@ import { basename } from "node:path";
 import { diskFullMessage, saysDiskFull } from "@ombrelay/foundation/files/disk-full";
 import { isReachableFolder } from "@ombrelay/foundation/files/reachable-folder";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
-import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import type { ScheduledTask, TaskModel } from "@ombrelay/types/scheduled-tasks";
 import { resolveOfferedModel } from "../../agent/models/facts.ts";
@@ -15,6 +15,7 @@ import { isProject } from "../../core/config/workspace-info.ts";
 import type { EngineClient } from "../../core/engine-client/client.ts";
 import { ApiError } from "../../core/http/errors.ts";
 import { readStoredModelLock } from "../../core/state/app-rows.ts";
+import { readRuntimeOpencodeConfig, runtimeProviderMap } from "../../core/state/engine-record.ts";
 import { BRIVANE_PROVIDER_ID } from "../../core/state/model-provider.ts";
 import { logFailure, type ScheduledTaskNeeds } from "./needs.ts";
 import { type Failure, FOLDER_REMOVED, failed, failureMessage } from "./outcome.ts";
@@ -27,6 +28,13 @@ export function createRunChats({ config, clock, envKeys, ...needs }: ScheduledTa
   const home = needs.home ?? serverRoots({ configPath: config.configPath }).home;
   const chatFolder = () =>
     config.workspaces.find((one) => isProject(one) && isChatFolder(one.path, home));
+
+  /** By their ids; undefined when the engine was given no list. */
+  async function modelsOfEngine() {
+    const record = await readRuntimeOpencodeConfig(config).catch(() => ({}));
+    const { models } = fieldsOf(runtimeProviderMap(record)[BRIVANE_PROVIDER_ID]);
+    return isRecord(models) ? models : undefined;
+  }
 
   return {
     /** Doesn't resolve the workspace, which could create files in a folder that was deleted. */
@@ -58,12 +66,21 @@ export function createRunChats({ config, clock, envKeys, ...needs }: ScheduledTa
       );
     },
 
-    /** The organisation's locked model, else the task's own for as long as it is offered. */
+    /**
+     * The organisation's locked model, else the task's own for as long as it is offered. The engine
+     * refuses a model that the window hasn't given it yet. Until then the model proxy alone sets the
+     * locked one.
+     */
     async modelFor({ model }: ScheduledTask): Promise<TaskModel> {
+      const given = await modelsOfEngine();
+      const isGiven = (id: string) => !given || Object.hasOwn(given, id);
       const lock = await readStoredModelLock(config).catch(() => null);
-      if (lock) return { providerID: BRIVANE_PROVIDER_ID, modelID: lock.chat };
+      if (lock && isGiven(lock.chat)) {
+        return { providerID: BRIVANE_PROVIDER_ID, modelID: lock.chat };
+      }
       const facts = await readBrivaneModelFacts(config).catch(() => new Map());
-      return resolveOfferedModel(facts, model, BRIVANE_PROVIDER_ID);
+      const usable = new Map([...facts].filter(([id]) => isGiven(id)));
+      return resolveOfferedModel(usable, model, BRIVANE_PROVIDER_ID);
     },
 
     systemText: async () => envSystemContext(await envKeys().catch(() => [])),
