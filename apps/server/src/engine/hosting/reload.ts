@@ -107,9 +107,10 @@ async function reloadOnce(
   const { rail } = config;
   rail?.markOmbrelayCloudMcpStale(workspace);
   await noteEngineRebuilt(config);
-  const registered = syncRuntimeMcpToOpencodeEngine(config, workspace, { serverState: state })
-    .catch((error) => logRuntimeMcpSyncError(config, workspace, "engine_reload", error))
-    .then(() => rail?.reconcile(workspace, "engine_reload"));
+  const registered = syncRuntimeMcpToOpencodeEngine(config, workspace, {
+    serverState: state,
+  }).catch((error) => logRuntimeMcpSyncError(config, workspace, "engine_reload", error));
+  void registered.then(() => rail?.reconcile(workspace, "engine_reload"));
   // The member's next message waits for the reload. A server that is silent comes later.
   await firstOf(registered, { ms: LONGEST_REGISTRATION_WAIT_MS });
 }

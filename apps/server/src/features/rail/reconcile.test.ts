@@ -109,17 +109,29 @@ test("only the probe finds a token refused after the engine connected", async ()
   });
 });
 
+/** Resolves once the rail's entry has been looked at, too, which the reload doesn't wait for. */
+async function reload() {
+  await ask("POST ~/engine/reload");
+  await until(async () => (await health()).delivery.trigger === "engine_reload");
+}
+
 test("a token of another organisation is still known as such after a reload", async () => {
   assert.equal(
     (await reconcile(await mint("org-other"))).firstFailure?.code,
     "cloud_token_org_mismatch",
   );
-  await ask("POST ~/engine/reload");
+  await reload();
   assert.partialDeepStrictEqual(await health(), {
     firstFailure: { code: "cloud_token_org_mismatch" },
-    delivery: { trigger: "engine_reload" },
     engine: { status: "connected" },
   });
+});
+
+test("after a reload the engine connects to the rail once, so that no call is cut off", async () => {
+  const { posts } = (await reconcile()).delivery.registrations;
+  await reload();
+  await until(async () => (await health()).delivery.state === "ready");
+  assert.equal((await health()).delivery.registrations.posts, posts + 1);
 });
 
 test("a slow reconcile of the stored entry doesn't bring a replaced token back", async () => {

@@ -10,7 +10,11 @@ import {
 } from "../../agent/connectors/rail-address.ts";
 import { createWorkspaceOpencodeClient } from "../../core/engine-client/client.ts";
 import { OMBRELAY_CLOUD_MCP_NAME as NAME } from "../../core/state/rail-origin.ts";
-import { refreshEngineMcpRegistrationFromLiveStatus } from "../../engine/hosting/mcp-evidence.ts";
+import {
+  deleteEngineMcpRegistration,
+  inspectEngineMcpRegistrationInState,
+  refreshEngineMcpRegistrationFromLiveStatus,
+} from "../../engine/hosting/mcp-evidence.ts";
 import { syncRuntimeMcpToOpencodeEngine } from "../../engine/hosting/mcp-registration.ts";
 import { normalizeCloudMcpConfig, strictCloudMcpDesiredConfigProblem } from "./desired/entry.ts";
 import { calculateCloudMcpDesiredRevision, extractDesiredMetadata } from "./desired/metadata.ts";
@@ -33,7 +37,10 @@ const FINAL_STATUSES = ["disabled", "needs_auth", "needs_client_registration", "
 
 const probedHealth = (target: RailTarget) => readOmbrelayCloudMcpHealth({ ...target, probe: true });
 
-/** With `read`, the entry is stored only while the stored ones are still those. */
+/**
+ * With `read`, the entry comes from there. It is stored only while the stored ones are still those, and
+ * registered only if the engine isn't connected with it.
+ */
 export async function reconcileOmbrelayCloudMcp(
   target: RailTarget,
   body: Record<string, unknown>,
@@ -53,7 +60,7 @@ export async function reconcileOmbrelayCloudMcp(
   delivery.markDesired(revision, metadata);
   // The engine gets the entry with the other servers once work begins in the project.
   if (!config.engineInstances.has(workspace)) return probedHealth(target);
-  const failure = missingEngineFailure(target) ?? (await deliver(target, desired));
+  const failure = missingEngineFailure(target) ?? (await deliver(target, desired, !!read));
   if (failure) {
     delivery.markFailed(revision, failure);
     return healthWithFailure(target, failure);
@@ -62,12 +69,20 @@ export async function reconcileOmbrelayCloudMcp(
   return probedHealth(target);
 }
 
-async function deliver(target: RailTarget, { entry, revision }: CloudMcpDesiredState) {
+async function deliver(
+  target: RailTarget,
+  { entry, revision }: CloudMcpDesiredState,
+  mayBeThere: boolean,
+) {
   const { config, workspace, delivery } = target;
   delivery.markRegistering(revision);
-  const options = { onlyNames: [NAME], throwOnFailure: false };
-  const { failures } = await syncRuntimeMcpToOpencodeEngine(config, workspace, options);
-  if (failures.length > 0) return registrationFailure(failures);
+  const known = inspectEngineMcpRegistrationInState(config, undefined, workspace, NAME, entry);
+  // A new connection would cut off what the agent has begun to ask over this one.
+  if (!mayBeThere || known.status !== "connected") {
+    const options = { onlyNames: [NAME], throwOnFailure: false };
+    const { failures } = await syncRuntimeMcpToOpencodeEngine(config, workspace, options);
+    if (failures.length > 0) return registrationFailure(failures);
+  }
   return (await pollConnected(target, entry)) ?? (await probedHealth(target)).firstFailure;
 }
 
@@ -141,6 +156,7 @@ const stepSince = (began: number, step: "engine_disconnect" | "reapply", detail:
 
 /** Returns why it failed, or null. */
 async function disconnect({ config, workspace }: RailTarget): Promise<unknown> {
+  deleteEngineMcpRegistration(config, undefined, workspace, NAME);
   const { mcp } = createWorkspaceOpencodeClient(config, workspace);
   const { error, response } = await withEngineProbeTimeout((signal) =>
     mcp.disconnect({ name: NAME }, signal),
