@@ -73,6 +73,13 @@ test("the engine asks about what a link in the project leads to, and not about t
   assert.equal(await refusal("apply_patch", patch), undefined);
   const changed = `*** Update File: notes.md\n*** Update File: ${outside}\n+tea`;
   assert.equal(patch.patchText, changed);
+
+  // The member may know the project by a link that leads to it.
+  const shortcut = join(disk.home, "shortcut");
+  await symlink(disk.a, shortcut);
+  const args = { filePath: join(shortcut, "notes.md") };
+  assert.equal(await refusal("read", args), undefined);
+  assert.deepEqual(args, { filePath: join(disk.a, "notes.md") });
 });
 
 test("the repository around a project isn't the project's", async () => {

@@ -87,18 +87,27 @@ export function createFolderGuard(options: GuardOptions): Guard {
       return root ? repositoryRefusal(folder, root) : projectRefusal(folder);
     };
 
+    /** The engine judges a path as it is written, so a link must not stand for what it leads to. */
+    const followLink = (target: string, path: string) =>
+      changePaths(call, (named) => (named === path ? target : named));
+
     const judge = async (target: string, path: string) => {
       await refuseRemoved(reach, target);
+      const written = resolve(directory, path);
       if (await isOwn(target)) {
+        // The member may know the project by a link that leads to it.
+        if (isInside(directory, target) && !isInside(directory, written)) {
+          await followLink(target, path);
+        }
         if (tool === "read") await onOwnRead?.(target, args);
         return;
       }
       // The engine's own rule for an added folder would allow a link that leads out of it.
-      if (await isInsideAny(reach.allowed, resolve(directory, path))) {
+      if (await isInsideAny(reach.allowed, written)) {
         throw new Error(chatRefusal(await folderOf(target)));
       }
       const closed = await leftBehind();
-      for (const form of [target, resolve(directory, path)]) {
+      for (const form of [target, written]) {
         if (await isInsideAny(closed, form))
           throw new Error(projectRefusal(await folderOf(target)));
       }
@@ -113,11 +122,9 @@ export function createFolderGuard(options: GuardOptions): Guard {
       // Nothing may touch another computer, not even with the member's approval.
       if (isNetworkPath(path) || isNetworkPath(target)) throw new Error(networkPathRefusal(target));
       await refuseAppFolders(target, { isShell, isUnreadable: reach.isUnreadable });
-      // Anything else is left to the engine, which asks the member as its rules say. It judges a path as
-      // it is written, so a link in the chat's own places must not stand for what it leads to.
-      const written = resolve(directory, path);
+      // Anything else is left to the engine, which asks the member as its rules say.
       if (!isShell && (isInside(directory, written) || (await isOwn(written)))) {
-        await changePaths(call, (named) => (named === path ? target : named));
+        await followLink(target, path);
       }
       if (tool === "read") onOutsideRead?.(target);
       const wildcards = isShell ? wildcardsOf(target) : undefined;
