@@ -10,6 +10,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { CHAT_FOLDER_NAME } from "@ombrelay/types/chat-folder";
+import { patient } from "desktop-stand-in";
 import { cloud } from "../agent/models/testing/signed-in-server.ts";
 import { chatCopiesDir } from "../core/added-folders/read-record.ts";
 import type { ArtifactsPort } from "../core/desktop-slots/artifacts-port.ts";
@@ -120,7 +121,7 @@ async function ask(route: string, body?: object | string) {
     },
     body: typeof body === "string" ? body : JSON.stringify(body),
     // A call that isn't refused may wait for the member for ever.
-    signal: AbortSignal.timeout(10_000),
+    signal: AbortSignal.timeout(patient(10_000)),
   });
   return (await answer.json()) as Record<string, unknown>;
 }

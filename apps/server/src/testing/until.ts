@@ -1,10 +1,12 @@
 import { setTimeout as wait } from "node:timers/promises";
+import { waitLimitMs } from "desktop-stand-in";
 
 type Read<Value> = Value | undefined | null | false;
 
 /** Returns the first value that is not undefined, null or false. */
 export async function until<Value>(read: () => Read<Value> | Promise<Read<Value>>): Promise<Value> {
-  for (let tried = 0; tried < 1500; tried += 1) {
+  const began = Date.now();
+  while (Date.now() - began < waitLimitMs()) {
     const value = await read();
     if (value) return value;
     await wait(20);
