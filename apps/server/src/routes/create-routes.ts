@@ -104,7 +104,7 @@ export function createRoutes(services: RouteServices): Route[] {
     return workspace;
   };
   const { reloads } = services;
-  const { reload: reloadEngine, reloadEveryFolder } = reloads;
+  const { reload: reloadEngine, reloadAtRest, reloadEveryFolder } = reloads;
   const list = createWorkspaceList({ config, onWorkspacesChanged });
   const ofWorkspaces = { config, workspaceOf, resolveWorkspace };
   const { env, scheduledTasks, home, telemetry, usage } = services;
@@ -119,7 +119,7 @@ export function createRoutes(services: RouteServices): Route[] {
     createSavedVariableRoutes({ env }),
     createVoiceRoutes({ env }),
     createAddedWorkspaceRoutes({ config, list }),
-    createWorkspaceRoutes({ config, workspaceOf, list, reloadEngine }),
+    createWorkspaceRoutes({ config, workspaceOf, list, reloadEngine: reloadAtRest }),
     createChatRoutes({
       config,
       workspaceOf,

@@ -9,12 +9,13 @@ import { createProviderRoutes } from "./providers.ts";
 async function providers(t: TestContext) {
   const { config } = await runServer(t);
   const reloaded: string[] = [];
-  const engine = { isAway: false };
+  const engine = { isAway: false, isAtWork: false };
   const handlers = createProviderRoutes({
     config,
     async reloadEngine({ name }) {
       if (engine.isAway) throw new Error("The engine is away.");
-      reloaded.push(name);
+      if (!engine.isAtWork) reloaded.push(name);
+      return !engine.isAtWork;
     },
   });
   const write = async (provider: unknown) => {
@@ -41,6 +42,13 @@ test("a new list of models is in the engine's file before every folder's engine 
   const again = await write({ brivane });
   assert.partialDeepStrictEqual(again, { changed: false, reload: "skipped" });
   assert.deepEqual(reloaded, ["site"]);
+});
+
+test("the window is told when the engine reads a new list only later", async (t) => {
+  const { engine, write } = await providers(t);
+  engine.isAtWork = true;
+  const answer = await write({ brivane: { models: {} } });
+  assert.partialDeepStrictEqual(answer, { changed: true, reload: "skipped" });
 });
 
 test("an unchanged list cuts off no chat when the file only catches up with a renewed token", async (t) => {

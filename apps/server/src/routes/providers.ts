@@ -24,8 +24,11 @@ import type { RouteHandlers } from "./table.ts";
 
 type Needs = {
   config: ServerConfig;
-  /** Reloads the engine's configuration for every folder it has open. */
-  reloadEngine(workspace: WorkspaceInfo): Promise<void>;
+  /**
+   * Reloads the engine's configuration for every folder it has open. Resolves to whether that was
+   * done at once.
+   */
+  reloadEngine(workspace: WorkspaceInfo): Promise<boolean>;
 };
 
 export function createProviderRoutes({ config, reloadEngine }: Needs): RouteHandlers {
@@ -58,9 +61,10 @@ export function createProviderRoutes({ config, reloadEngine }: Needs): RouteHand
       const file = await writeOmbrelayRuntimeConfigFile(config);
       const isFileNew = file.changed && (await readFileWithoutMcp(config)) !== before;
       const isNew = record.changed || isFileNew || isReloadOwed;
+      let isReloaded = false;
       if (isNew) {
         isReloadOwed = false;
-        await reloadEngine(workspace).catch((error) => {
+        isReloaded = await reloadEngine(workspace).catch((error) => {
           // Without an engine there is nobody to catch up: a later one reads the file at its start.
           isReloadOwed = !(error instanceof ApiError && error.code === "opencode_unconfigured");
           throw error;
@@ -71,7 +75,7 @@ export function createProviderRoutes({ config, reloadEngine }: Needs): RouteHand
         changed: record.changed,
         provider: runtimeProviderMap(record.config),
         runtimeConfigPath: file.path,
-        reload: isNew ? "reloaded" : "skipped",
+        reload: isReloaded ? "reloaded" : "skipped",
       });
     },
   };

@@ -68,6 +68,13 @@ test("a change reaches each project once, before its next work and never during 
   change();
   await reloads.reloadEveryFolder(here);
   assert.deepEqual(await workIn(here, other), ["here"]);
+
+  atWork.add("other");
+  assert.equal(await reloads.reloadEveryFolder(here), false);
+  await reloads.reloadAtRest(other);
+  assert.deepEqual(await workIn(here, other), ["here"]);
+  atWork.clear();
+  assert.deepEqual(await workIn(here, other), ["other"]);
 });
 
 test("work begins after each reload that was asked for before, so that none cuts it off", async () => {

@@ -16,7 +16,7 @@ import { createEngineReload, type ReloadEngine } from "./reload.ts";
 
 type Needs = {
   config: ServerConfig;
-  reloadEvents: Pick<ReloadEventStore, "cursor" | "hasChanged">;
+  reloadEvents: Pick<ReloadEventStore, "cursor" | "hasChanged" | "markChanged">;
   reload?: ReloadEngine;
   hasChatAtWork?(workspace: WorkspaceInfo): Promise<boolean>;
   readSignIns?(): Promise<string>;
@@ -81,7 +81,25 @@ export function createProjectReloads({
 
   return {
     reload: (workspace: WorkspaceInfo) => reloadNoting(workspace, false),
-    reloadEveryFolder: (workspace: WorkspaceInfo) => reloadNoting(workspace, true),
+
+    /** While a chat works there, the project is reloaded before a later message instead, if it must be. */
+    async reloadAtRest(workspace: WorkspaceInfo): Promise<void> {
+      if (!(await hasChatAtWork(workspace))) await reloadNoting(workspace, false);
+    },
+
+    /**
+     * Resolves to whether it was done. While a chat is at work anywhere, each project is reloaded
+     * before its next message instead.
+     */
+    async reloadEveryFolder(workspace: WorkspaceInfo): Promise<boolean> {
+      const atWork = await Promise.all(config.workspaces.filter(isProject).map(hasChatAtWork));
+      if (atWork.includes(true)) {
+        reloadEvents.markChanged();
+        return false;
+      }
+      await reloadNoting(workspace, true);
+      return true;
+    },
 
     /**
      * Call it before a chat of the project begins to work. A chat that works already would be cut
