@@ -46,11 +46,12 @@ export const createAddedWorkspaceRoutes = ({ config, list }: Needs): RouteHandle
     await seedOmbrelayWorkspaceConfigIfEmpty(config, id, settings);
 
     const place = { id, path, preset, workspaceType: "local", missing: undefined };
-    list.putFirst({ name, ...held, ...place, ...engineOfServer(config) });
-    if (!config.authorizedRoots.some((root) => resolve(root) === path)) {
-      config.authorizedRoots = [...config.authorizedRoots, path];
-    }
-    const answer = await list.save();
+    const answer = await list.change(() => {
+      list.putFirst({ name, ...held, ...place, ...engineOfServer(config) });
+      if (!config.authorizedRoots.some((root) => resolve(root) === path)) {
+        config.authorizedRoots = [...config.authorizedRoots, path];
+      }
+    });
     const summary = `Created workspace ${name}`;
     await auditChange(context, { id, path }, { action: "workspace.create", target: path, summary });
     return jsonResponse({ ...answer, activeId: id }, 201);
@@ -64,8 +65,7 @@ export const createAddedWorkspaceRoutes = ({ config, list }: Needs): RouteHandle
 
   "POST /workspaces/remote": plainWrite(async (context) => {
     const workspace = await remoteWorkspaceOf(await context.readBody());
-    list.putFirst(workspace);
-    const answer = await list.save();
+    const answer = await list.change(() => list.putFirst(workspace));
     await auditChange(context, workspace, {
       action: "workspace.create",
       target: placeOf(workspace),

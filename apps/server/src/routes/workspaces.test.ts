@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { existsSync } from "node:fs";
-import { mkdir, readFile, rename, rm } from "node:fs/promises";
+import { mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
@@ -143,6 +143,23 @@ test("a forgotten project keeps its folder, and the server no longer serves it",
   assert.partialDeepStrictEqual(await stored(), { workspaces: list, authorizedRoots: [folder] });
   assert.equal((await ask(`DELETE /workspaces/${project.id}`, { as: "host" })).status, 404);
   assert.ok(existsSync(site));
+});
+
+test("a change that can't be saved is taken back, and works once the file can be written", async (t) => {
+  const { config, ask, project, folder, change } = await withProject(t);
+  const listed = async () => (await ask("GET /workspaces", { as: "host" })).body["items"];
+  const before = await listed();
+  const forget = () => ask(`DELETE /workspaces/${project.id}`, { as: "host" });
+  const add = { as: "host", body: { folderPath: join(folder, "other") } } as const;
+
+  await writeFile(config.configPath, "no JSON");
+  assert.equal((await forget()).status, 422);
+  assert.equal((await ask("POST /workspaces/local", add)).status, 422);
+  assert.equal(await change("display-name", { displayName: "Other" }), "invalid_json");
+  assert.deepEqual(await listed(), before);
+
+  await rm(config.configPath);
+  assert.partialDeepStrictEqual((await forget()).body, { deleted: true, items: [] });
 });
 
 test("a removed project's chats stop and its scratch folder goes, but not while its folder is listed a second time", async (t) => {

@@ -50,8 +50,11 @@ export function createWorkspaceRoutes(needs: Needs): RouteHandlers {
     plainWrite(async (context) => {
       const workspace = await workspaceOf(context);
       const { fields, audit } = await plan(workspace, context);
-      Object.assign(list.entryOf(workspace), fields);
-      const answer = await list.save();
+      const answer = await list.change(() => {
+        const entry = list.entryOf(workspace);
+        const changed = { ...entry, ...fields };
+        config.workspaces = config.workspaces.map((one) => (one === entry ? changed : one));
+      });
       // The folders are part of the engine's permissions, and the window asks for a reload next.
       if ("extraFolders" in fields) await writeOmbrelayRuntimeConfigFile(config);
       if (audit) await auditChange(context, workspace, audit);
@@ -132,8 +135,9 @@ export function createWorkspaceRoutes(needs: Needs): RouteHandlers {
         (await readOptionalJsonBody(request))["persist"] === true;
       if (persist) ensureWritable(config);
       const isActive = config.workspaces[0]?.id === workspace.id;
-      list.putFirst(list.entryOf(workspace));
-      const persisted = persist && (await list.save()).persisted;
+      const activate = () => list.putFirst(list.entryOf(workspace));
+      const persisted = persist && (await list.change(activate)).persisted;
+      if (!persist) activate();
       const audit = { action: "workspace.activate", target: "workspace" };
       await auditChange(context, workspace, { ...audit, summary: "Switched active workspace" });
       const hasEngine = resolveWorkspaceOpencodeConnection(config, workspace).baseUrl !== "";
@@ -146,14 +150,16 @@ export function createWorkspaceRoutes(needs: Needs): RouteHandlers {
 
     "DELETE /workspaces/:id": plainWrite(async (context) => {
       const workspace = await workspaceOf(context);
-      const left = config.workspaces.filter(({ id }) => id !== workspace.id);
-      const deleted = left.length < config.workspaces.length;
-      config.workspaces = left;
-      if (isProject(workspace) && !isProjectFolder(left, workspace.path)) {
-        const isBroader = (root: string) => resolve(root) !== workspace.path;
-        config.authorizedRoots = config.authorizedRoots.filter(isBroader);
-      }
-      const answer = await list.save();
+      let deleted = false;
+      const answer = await list.change(() => {
+        const left = config.workspaces.filter(({ id }) => id !== workspace.id);
+        deleted = left.length < config.workspaces.length;
+        config.workspaces = left;
+        if (isProject(workspace) && !isProjectFolder(left, workspace.path)) {
+          const isBroader = (root: string) => resolve(root) !== workspace.path;
+          config.authorizedRoots = config.authorizedRoots.filter(isBroader);
+        }
+      });
       if (deleted) await deleteBelongings(config, workspace);
       await auditChange(context, workspace, {
         action: "workspace.delete",
