@@ -61,6 +61,12 @@ test("what can't be installed is refused by its code", async () => {
     code: "plugin_fetch_failed",
     message: /GitHub doesn't answer/,
   });
+  const headers = { "content-type": "text/html; charset=utf-8" };
+  const signInPage = async () => new Response("<p>Welcome to our Wi-Fi", { headers });
+  await assert.rejects(resolveClaudePluginBundle({ url: "o/r" }, signInPage), {
+    code: "plugin_fetch_failed",
+    message: /a network's sign-in page/,
+  });
   const broken = { ...pluginIn(""), "commands/go.md": "---\nargument-hint: [a] [b]\n  [c]\n---\n" };
   await assert.rejects(resolve("o/r", broken), { message: /front matter of "commands\/go\.md"/ });
 });

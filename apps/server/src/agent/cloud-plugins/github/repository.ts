@@ -98,6 +98,10 @@ async function fetchText(
   );
   const text = new TextDecoder().decode(body);
   if (!response.ok) throw failed(text || address);
+  // GitHub sends even a repository's HTML files as plain text.
+  if (response.headers.get("content-type")?.includes("text/html")) {
+    throw failed("a web page answered in its place, perhaps a network's sign-in page");
+  }
   return text;
 }
 
