@@ -30,6 +30,17 @@ test("a refused file is named with what opens it, also when a folder above it is
   await chmod(join(root, "closed"), 0o700);
 });
 
+test("of a drive that can only be read, a file or folder is named that the member knows", async (t) => {
+  const root = await temporaryFolder(t, { "plan.md": "" });
+  for (const [file, named] of [
+    ["plan.md", join(root, "plan.md")],
+    ["plan.md.tmp-1", root],
+  ] as const) {
+    const refusal = Object.assign(new Error(), { code: "EROFS", path: join(root, file) });
+    assert.match(refusedAccessMessage(refusal) ?? "", new RegExp(`^${named} is on a drive`));
+  }
+});
+
 test("another user's file is never made the member's, and other failures are left alone", () => {
   const refusal = (path: string) => Object.assign(new Error(), { code: "EACCES", path });
   if (process.getuid?.() !== 0) {

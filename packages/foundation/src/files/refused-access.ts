@@ -17,7 +17,10 @@ export function refusedAccessMessage(failure: unknown): string | undefined {
     const [code, path] = [fieldOf(link, "code"), fieldOf(link, "path")];
     // A program that wasn't found on the search path is named without its folder.
     if (!REFUSED.includes(code) || typeof path !== "string" || !isAbsolute(path)) continue;
-    if (code === "EROFS") return `${path} is on a drive that can only be read.`;
+    if (code === "EROFS") {
+      // A file is first written under a temporary name, which would tell the member nothing.
+      return `${lookAt(path) ? path : dirname(path)} is on a drive that can only be read.`;
+    }
     const changesFolder = OF_THE_FOLDER.includes(fieldOf(link, "syscall"));
     // What is moved has two places, and the folder of either may be the closed one.
     const places = [path, fieldOf(link, "dest")].filter((place) => typeof place === "string");
