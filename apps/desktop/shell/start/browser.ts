@@ -117,7 +117,7 @@ function followWindows(panel: BrowserPanel, windows: Windows, { platform }: Laun
   windows.onAppWindow((window, { isFirst }) => {
     const name = nameOfAppWindow(window);
     attachEditMenu(window);
-    panel.closeTabsByKey(window.webContents, name);
+    panel.listenToKeys(window.webContents, name);
     if (isFirst) panel.restoreTabs();
     // A new document, such as the shutdown screen, has none of the old one's boxes.
     window.webContents.on("did-navigate", () => panel.hideWindow(name));

@@ -56,7 +56,7 @@ test("in an app window's own page the key closes the tab in front there, or else
   askSecond("show", BOX, two);
   askSecond("selectTab", two);
   for (const [at, window] of windows.entries()) {
-    panel.closeTabsByKey(window.webContents, `app:${at + 1}`);
+    panel.listenToKeys(window.webContents, `app:${at + 1}`);
   }
   async function press(at: 0 | 1, isAutoRepeat = false) {
     const event = { preventDefault: t.mock.fn() };
@@ -78,6 +78,28 @@ test("in an app window's own page the key closes the tab in front there, or else
   membersTab();
   ask("screen", { panel: "other" });
   assert.equal((await press(0))[0], false);
+});
+
+test("F6 takes the keyboard into the tab in front and back, and is the page's where no tab shows", async (t) => {
+  const { panel, ask, membersTab, windows, views } = await fakePanel(t);
+  const tab = membersTab();
+  const pages = [windows[0].webContents, views[0]!.webContents] as const;
+  panel.listenToKeys(pages[0], "app:1");
+  const focused = pages.map((page) => t.mock.method(page, "focus").mock);
+  function press(from: 0 | 1) {
+    const event = { preventDefault: t.mock.fn() };
+    pages[from].emit("before-input-event", event, { type: "keyDown", key: "F6" });
+    const counts = [event.preventDefault.mock, ...focused].map((mock) => mock.callCount());
+    for (const mock of focused) mock.resetCalls();
+    return counts;
+  }
+  ask("show", BOX, tab);
+  ask("screen", { panel: "browser" });
+  assert.deepEqual(press(0), [1, 0, 1]);
+  assert.deepEqual(press(1), [1, 1, 0]);
+  // For a dialog of the window's page.
+  ask("hide", tab);
+  assert.deepEqual(press(0), [0, 0, 0]);
 });
 
 test("a new order must name every tab once", async (t) => {

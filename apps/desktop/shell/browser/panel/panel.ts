@@ -6,6 +6,7 @@ import { onCloseKey } from "../close-key.ts";
 import { createMenus, type MenuNeeds } from "../menus/menus.ts";
 import { createMenuOverlay, type OverlayNeeds } from "../menus/overlay.ts";
 import { installPageZoom } from "../page-zoom.ts";
+import { onPaneKey } from "../pane-key.ts";
 import { onClickOrKey } from "../popup-gate.ts";
 import { createSiteQuestions } from "../site-questions.ts";
 import { type ChannelNeeds, createBrowserChannels } from "./channels.ts";
@@ -20,7 +21,7 @@ import { createLinkRules, type LinkNeeds } from "./page-links.ts";
 import { createSavedTabs } from "./saved-tabs.ts";
 import { createSelection } from "./selection.ts";
 import { createTabStore } from "./store.ts";
-import { type BrowserTab, isAgentsTab, noteClickOrKey } from "./tab.ts";
+import { type BrowserTab, isAgentsTab, livePageOf, noteClickOrKey } from "./tab.ts";
 import { createTabLife } from "./tab-life.ts";
 import { createTabs, type Tabs, type ViewNeeds } from "./tabs.ts";
 import { createTabViews, type WindowNeeds } from "./views.ts";
@@ -88,6 +89,7 @@ export function createBrowserPanel(needs: PanelNeeds) {
       selection.closeBrowserTab(tab);
     };
     onCloseKey(page, isMac, () => true, closeByKey);
+    onPaneKey(page, () => views.windowOf(tab)?.webContents);
     installLinkRules(tab, page);
     followPageHealth(tab, view, sendBrowserState);
     page.once("destroyed", () => selection.forgetEndedTab(tab));
@@ -131,10 +133,14 @@ export function createBrowserPanel(needs: PanelNeeds) {
   return {
     attachEditMenu: menus.attachEditMenu,
     /** For an app window, whose own page has the address bar. */
-    closeTabsByKey(page: WebContents, windowName: string) {
+    listenToKeys(page: WebContents, windowName: string) {
       const showsTab = () => store.screen(windowName).panel === "browser" && store.all().length > 0;
       const closeTab = () => void selection.closeBrowserTab(views.tabInFrontOf(windowName));
       onCloseKey(page, isMac, showsTab, closeTab);
+      onPaneKey(page, () => {
+        const tab = showsTab() ? views.tabInFrontOf(windowName) : undefined;
+        return tab && views.isShown(tab) && !tab.failure ? livePageOf(tab) : undefined;
+      });
     },
     hideWindow(name: string) {
       store.forgetScreen(name);
