@@ -58,9 +58,10 @@ test("a connector that refuses the return address is explained, and no browser o
   assert.deepEqual(await openedAddresses(), before);
 });
 
-test("a sign-in ends on a page that names the app; a tool then asks, runs unasked, is blocked, or asks again", async (t) => {
+test("a sign-in ends on a page in the member's language; a tool then asks, runs unasked, is blocked, or asks again", async (t) => {
   const server = await startOAuthServer();
   t.after(server.stop);
+  await app.server("PUT /app/locale", { locale: "sv" });
   await inConnectors(async () => {
     await addConnector("notes", server.url);
     await app.button("Sign in to notes").click();
@@ -68,9 +69,10 @@ test("a sign-in ends on a page that names the app; a tool then asks, runs unaske
   });
   await waitFor("the closing page", async () =>
     (await app.control.windows()).some(({ title }) =>
-      /^Brivane Plenvo.* is connected to notes$/.test(title),
+      /^Brivane Plenvo.* är ansluten till notes$/.test(title),
     ),
   );
+  await app.server("PUT /app/locale", { locale: null });
 
   const call = 'call notes_say_hello with {"name": "Ada"}';
   await app.newChat();

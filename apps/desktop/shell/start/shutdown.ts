@@ -1,7 +1,9 @@
 // What ends with the app: in an orderly way at a quit, or at once when there is no time for that.
 import { createShutdown } from "../lifecycle/shutdown.ts";
+import { readAppLanguage } from "../runtime/app-language.ts";
 import { showShutdownScreenIn } from "../windows/shutdown-screen.ts";
 import type { WiredAccount } from "./account.ts";
+import type { Launch } from "./launch.ts";
 import type { WiredMove } from "./move.ts";
 import type { Runtime } from "./runtime.ts";
 import type { Telemetry } from "./telemetry.ts";
@@ -17,7 +19,8 @@ type Needs = {
   telemetry: Telemetry;
 };
 
-export function wireShutdown({ account, windows, runtime, uiControl, move, telemetry }: Needs) {
+export function wireShutdown({ roots }: Launch, needs: Needs) {
+  const { account, windows, runtime, uiControl, move, telemetry } = needs;
   /** Synchronous, and harmless to repeat. */
   function endNow() {
     move.quitting();
@@ -35,8 +38,9 @@ export function wireShutdown({ account, windows, runtime, uiControl, move, telem
     endNow,
     showShutdown() {
       windows.saved.saveForQuit();
+      const language = readAppLanguage(roots);
       for (const window of windows.registry.liveAppWindows()) {
-        void showShutdownScreenIn(window, windows.ownPages);
+        void showShutdownScreenIn(window, windows.ownPages, language);
       }
     },
   };

@@ -68,7 +68,7 @@ export type EngineHooks = {
   "oauth.page"?(
     call: { server: string; error?: string },
     output: { title: string; text: string },
-  ): void;
+  ): Promise<void>;
   tools?: Record<string, PluginTool>;
   "tool.execute.before"?: BeforeToolCall;
   /** After a call that succeeded, before the model reads its result. */

@@ -3,6 +3,13 @@ import { existsSync } from "node:fs";
 import { readdir, readFile, stat, symlink, truncate } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
+import { openRuntimeFile } from "@ombrelay/foundation/database/open-runtime-file";
+import { APP_LOCALE_PREFERENCE_ID } from "@ombrelay/foundation/database/row-keys";
+import {
+  createRecordTables,
+  RUNTIME_TABLE,
+  upsertJsonRow,
+} from "@ombrelay/foundation/database/tables";
 import { makeZip, type TestEntry } from "@ombrelay/foundation/zip/testing/make-zip";
 import { createDesktop, put } from "../testing/desktop.ts";
 import { MAX_ARCHIVE_BYTES } from "./contents.ts";
@@ -129,12 +136,12 @@ test("the member's own files are replaced only when they, who are shown their na
   assert.equal(details.length, 2);
 });
 
-test("plugins are imported only when the member, who is shown their names, agrees", async (t) => {
+test("plugins are imported only when the member, who is asked in the app's language, agrees", async (t) => {
   let answer = "Cancel";
   const { home, roots, call } = await createDesktop(t, {
     async showMessageBox({ detail = "", buttons = [], defaultId = 0 }) {
       assert.match(detail, /plugins\/run\.js$/);
-      assert.equal(buttons[defaultId], "Cancel");
+      assert.equal(defaultId, 0);
       return { response: buttons.indexOf(answer) };
     },
   });
@@ -144,7 +151,12 @@ test("plugins are imported only when the member, who is shown their names, agree
   await assert.rejects(call("workspaceImportConfig", input), /Nothing was imported/);
   assert.equal(existsSync(roots.userData), false);
 
-  answer = "Import";
+  const database = await openRuntimeFile(roots.server.runtimeDb);
+  createRecordTables(database);
+  const language = [APP_LOCALE_PREFERENCE_ID, '{"locale":"sv"}', 0];
+  database.prepare(upsertJsonRow(RUNTIME_TABLE)).run(...language);
+  database.close();
+  answer = "Importera";
   const { workspaces } = await call("workspaceImportConfig", input);
   assert.partialDeepStrictEqual(workspaces, [{ name: "new", preset: "starter" }]);
   assert.equal(await readFile(join(roots.agent.plugins, "plugins", "run.js"), "utf8"), "code");

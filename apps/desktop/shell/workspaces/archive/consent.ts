@@ -1,5 +1,6 @@
 // What an archive can't do without the member's yes.
 import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
+import type { Language } from "@ombrelay/types/languages";
 import { shownName } from "@ombrelay/types/shown-text";
 import type { MessageBoxOptions } from "electron";
 
@@ -9,41 +10,109 @@ export type ShowMessageBox = (options: MessageBoxOptions) => Promise<{ response:
 const MAX_NAMES_SHOWN = 20;
 const [CANCEL, IMPORT] = [0, 1];
 
-type Question = { message: string; detail: string; refused: string };
+const { displayName } = APP_IDENTITY;
 
-/** The engine will run them. */
-const PLUGINS: Question = {
-  message: "This archive contains plugins. Import them?",
-  detail: `Plugins are programs that ${APP_IDENTITY.displayName} runs in every project, with access to your files. Import them only if you trust whoever made this archive.`,
-  refused: "Nothing was imported, because the archive's plugins were not accepted",
+type Question = { message: string; detail: string };
+type Words = {
+  /** The engine will run them. */
+  plugins: Question;
+  /** Skills and commands aren't a project's own, so an archive for a new project meets those in use. */
+  replaced: Question;
+  buttons: [cancel: string, import: string];
+  more(count: number): string;
 };
 
-/** Skills and commands aren't a project's own, so an archive for a new project meets those in use. */
-const REPLACED: Question = {
-  message: "This archive replaces files that you already have. Import it?",
-  detail:
-    "Skills, commands and agents hold for all your projects. In place of these files you would get the archive's, and yours would be lost.",
-  refused: "Nothing was imported, because the archive would have replaced files",
+const WORDS: Record<Language, Words> = {
+  en: {
+    plugins: {
+      message: "This archive contains plugins. Import them?",
+      detail: `Plugins are programs that ${displayName} runs in every project, with access to your files. Import them only if you trust whoever made this archive.`,
+    },
+    replaced: {
+      message: "This archive replaces files that you already have. Import it?",
+      detail:
+        "Skills, commands and agents hold for all your projects. In place of these files you would get the archive's, and yours would be lost.",
+    },
+    buttons: ["Cancel", "Import"],
+    more: (count) => `and ${count} more`,
+  },
+  sv: {
+    plugins: {
+      message: "Arkivet innehåller insticksprogram. Vill du importera dem?",
+      detail: `Insticksprogram är program som ${displayName} kör i alla projekt, med åtkomst till dina filer. Importera dem bara om du litar på den som har gjort arkivet.`,
+    },
+    replaced: {
+      message: "Arkivet ersätter filer som du redan har. Vill du importera det?",
+      detail:
+        "Färdigheter, kommandon och agenter gäller i alla dina projekt. I stället för de här filerna skulle du få arkivets, och dina skulle gå förlorade.",
+    },
+    buttons: ["Avbryt", "Importera"],
+    more: (count) => `och ${count} till`,
+  },
+  da: {
+    plugins: {
+      message: "Arkivet indeholder plugins. Vil du importere dem?",
+      detail: `Plugins er programmer, som ${displayName} kører i alle projekter, med adgang til dine filer. Importér dem kun, hvis du stoler på den, der har lavet arkivet.`,
+    },
+    replaced: {
+      message: "Arkivet erstatter filer, som du allerede har. Vil du importere det?",
+      detail:
+        "Færdigheder, kommandoer og agenter gælder for alle dine projekter. I stedet for disse filer ville du få arkivets, og dine ville gå tabt.",
+    },
+    buttons: ["Annuller", "Importér"],
+    more: (count) => `og ${count} til`,
+  },
+  nb: {
+    plugins: {
+      message: "Arkivet inneholder programtillegg. Vil du importere dem?",
+      detail: `Programtillegg er programmer som ${displayName} kjører i alle prosjekter, med tilgang til filene dine. Importer dem bare hvis du stoler på den som har laget arkivet.`,
+    },
+    replaced: {
+      message: "Arkivet erstatter filer som du allerede har. Vil du importere det?",
+      detail:
+        "Ferdigheter, kommandoer og agenter gjelder for alle prosjektene dine. I stedet for disse filene ville du fått arkivets, og dine ville gått tapt.",
+    },
+    buttons: ["Avbryt", "Importer"],
+    more: (count) => `og ${count} til`,
+  },
+  fi: {
+    plugins: {
+      message: "Arkistossa on liitännäisiä. Tuodaanko ne?",
+      detail: `Liitännäiset ovat ohjelmia, jotka ${displayName} suorittaa kaikissa projekteissa ja joilla on pääsy tiedostoihisi. Tuo ne vain, jos luotat arkiston tekijään.`,
+    },
+    replaced: {
+      message: "Arkisto korvaa tiedostoja, jotka sinulla jo on. Tuodaanko se?",
+      detail:
+        "Taidot, komennot ja agentit ovat käytössä kaikissa projekteissasi. Näiden tiedostojen tilalle tulisivat arkiston tiedostot, ja omasi menetettäisiin.",
+    },
+    buttons: ["Peruuta", "Tuo"],
+    more: (count) => `ja ${count} muuta`,
+  },
 };
 
-/** Each throws unless the member agrees. */
-export const requirePluginConsent = (names: string[], show: ShowMessageBox) =>
-  requireConsent(PLUGINS, names, show);
-export const requireReplaceConsent = (names: string[], show: ShowMessageBox) =>
-  requireConsent(REPLACED, names, show);
+const REFUSED = {
+  plugins: "Nothing was imported, because the archive's plugins were not accepted",
+  replaced: "Nothing was imported, because the archive would have replaced files",
+};
 
-async function requireConsent(question: Question, names: string[], showMessageBox: ShowMessageBox) {
+/** Throws unless the member agrees to the named files. */
+export async function requireConsent(
+  subject: keyof typeof REFUSED,
+  names: string[],
+  { showMessageBox, language }: { showMessageBox: ShowMessageBox; language: Language },
+) {
   if (names.length === 0) return;
+  const { [subject]: question, buttons, more } = WORDS[language];
   const lines = names.slice(0, MAX_NAMES_SHOWN).map(shownName);
-  if (names.length > lines.length) lines.push(`and ${names.length - lines.length} more`);
+  if (names.length > lines.length) lines.push(more(names.length - lines.length));
   const { response } = await showMessageBox({
     type: "warning",
     message: question.message,
     detail: [question.detail, "", ...lines].join("\n"),
-    buttons: ["Cancel", "Import"],
+    buttons,
     defaultId: CANCEL,
     cancelId: CANCEL,
     noLink: true,
   });
-  if (response !== IMPORT) throw new Error(question.refused);
+  if (response !== IMPORT) throw new Error(REFUSED[subject]);
 }

@@ -11,9 +11,10 @@ import {
   defaultWorkspaceName,
   defaultWorkspaceOmbrelayConfig,
 } from "@ombrelay/foundation/workspaces/folder-record";
+import { readAppLanguage } from "../../runtime/app-language.ts";
 import type { FolderRecords } from "../folder-records.ts";
 import { replaceOrdinaryFile } from "../ordinary-file.ts";
-import { requirePluginConsent, requireReplaceConsent, type ShowMessageBox } from "./consent.ts";
+import { requireConsent, type ShowMessageBox } from "./consent.ts";
 import { assertArchiveSize } from "./contents.ts";
 import { planImport } from "./import-plan.ts";
 import { listZipEntries, readZipEntryData } from "./read-zip.ts";
@@ -32,13 +33,14 @@ export async function importWorkspaceConfig(
 
   const { files, recordText } = await unpack(archivePath, roots);
   const plugins = files.filter(({ isPlugin }) => isPlugin).map(({ entry }) => entry.name);
-  await requirePluginConsent(plugins, showMessageBox);
+  const asked = { showMessageBox, language: readAppLanguage(roots) };
+  await requireConsent("plugins", plugins, asked);
   const replaced: string[] = [];
   for (const { path, data, entry } of files) {
     const there = await readFile(path).catch(unlessMissing);
     if (there && !there.equals(data)) replaced.push(entry.name);
   }
-  await requireReplaceConsent(replaced, showMessageBox);
+  await requireConsent("replaced", replaced, asked);
 
   await mkdir(targetDir, { recursive: true });
   for (const { path, data } of files) await replaceOrdinaryFile(path, data);
