@@ -1,6 +1,6 @@
 // What belongs to the whole app reaches the agent in every project, whichever project it was changed in.
 import assert from "node:assert/strict";
-import { writeFile } from "node:fs/promises";
+import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { fileURLToPath } from "node:url";
@@ -117,6 +117,17 @@ test("a plugin of the organisation brings a server, a command and a skill, and t
   assert.ok(
     (await answers('call skill with {"name": "kit-tea"}')).every((said) => !/Steep/.test(said)),
   );
+});
+
+test("a folder that the member adds to a project is read there unasked, and in no other", async () => {
+  const letters = join(app.home, "Letters");
+  await mkdir(letters);
+  await writeFile(join(letters, "ada.txt"), "Dear Ada");
+  const { id } = projects.find((one) => folderOf(one) === "diary")!;
+  await app.server(`PATCH /workspaces/${id}/folders`, { extraFolders: [letters] });
+  const said = await answers(`read ${join(letters, "ada.txt")}`);
+  const readers = projects.filter((_, at) => said[at]?.includes("Dear Ada"));
+  assert.deepEqual(readers.map(folderOf), ["diary"]);
 });
 
 test("an engine plugin, a command, a skill and the language are the same in all", async () => {

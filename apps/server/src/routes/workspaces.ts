@@ -55,8 +55,11 @@ export function createWorkspaceRoutes(needs: Needs): RouteHandlers {
         const changed = { ...entry, ...fields };
         config.workspaces = config.workspaces.map((one) => (one === entry ? changed : one));
       });
-      // The folders are part of the engine's permissions, and the window asks for a reload next.
-      if ("extraFolders" in fields) await writeOmbrelayRuntimeConfigFile(config);
+      // The folders are part of the engine's permissions, which every project reads at its next reload.
+      if ("extraFolders" in fields) {
+        await writeOmbrelayRuntimeConfigFile(config);
+        context.reloadEvents.markChanged();
+      }
       if (audit) await auditChange(context, workspace, audit);
       return answer;
     });

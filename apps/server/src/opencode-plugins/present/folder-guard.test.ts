@@ -73,13 +73,22 @@ test("the engine asks about what a link in the project leads to, and not about t
   assert.equal(await refusal("apply_patch", patch), undefined);
   const changed = `*** Update File: notes.md\n*** Update File: ${outside}\n+tea`;
   assert.equal(patch.patchText, changed);
+});
 
-  // The member may know the project by a link that leads to it.
-  const shortcut = join(disk.home, "shortcut");
-  await symlink(disk.a, shortcut);
-  const args = { filePath: join(shortcut, "notes.md") };
-  assert.equal(await refusal("read", args), undefined);
-  assert.deepEqual(args, { filePath: join(disk.a, "notes.md") });
+test("the engine asks about nothing in the project's folders, also when a link to them is named", async () => {
+  const docs = join(disk.home, "docs");
+  await disk.setProjects({ [disk.a]: [docs], [disk.b]: [], [disk.chat]: [] });
+  for (const [folder, name] of [
+    [disk.a, "notes.md"],
+    [docs, "x"],
+  ] as const) {
+    const shortcut = join(disk.home, `shortcut to ${name}`);
+    await symlink(folder, shortcut);
+    const args = { filePath: join(shortcut, name) };
+    assert.equal(await refusal("read", args), undefined);
+    assert.deepEqual(args, { filePath: join(folder, name) });
+  }
+  await disk.setProjects({ [disk.a]: [], [disk.b]: [], [disk.chat]: [] });
 });
 
 test("the repository around a project isn't the project's", async () => {

@@ -9,7 +9,10 @@ import {
   isInside,
   isInsideAny,
 } from "../../core/added-folders/inside.ts";
-import { ProjectFoldersUnreadable } from "../../core/added-folders/read-record.ts";
+import {
+  ProjectFoldersUnreadable,
+  readProjectFolders,
+} from "../../core/added-folders/read-record.ts";
 import { isNetworkPath, realPathNow, realPathOf } from "../../core/added-folders/real-place.ts";
 import { type ChatReach, readChatReach, servesChatsWithoutProject } from "./chat-reach.ts";
 import { MISSING_FOLDER_SETTINGS, pluginPath, readPlenvoFolders } from "./engine-settings.ts";
@@ -65,6 +68,10 @@ export function createFolderGuard(options: GuardOptions): Guard {
     const own = once(async () =>
       createInsideCheck(await ownPlaces(directory, env, reach.added, reach.copies)),
     );
+    /** The engine asks about nothing in these. */
+    const granted = once(async () =>
+      createInsideCheck([directory, ...(await readProjectFolders(directory, env).catch(() => []))]),
+    );
     const projects = once(async () => {
       const places = await workspacePlaces(env);
       return { places, hold: createInsideCheck(places) };
@@ -95,10 +102,9 @@ export function createFolderGuard(options: GuardOptions): Guard {
       await refuseRemoved(reach, target);
       const written = resolve(directory, path);
       if (await isOwn(target)) {
-        // The member may know the project by a link that leads to it.
-        if (isInside(directory, target) && !isInside(directory, written)) {
-          await followLink(target, path);
-        }
+        // The member may know the project, or a folder that they added to it, by a link that leads there.
+        const isLink = target !== written && !isInside(directory, written);
+        if (!isShell && isLink && (await granted())(target)) await followLink(target, path);
         if (tool === "read") await onOwnRead?.(target, args);
         return;
       }
