@@ -162,14 +162,16 @@ test("a change that can't be saved is taken back, and works once the file can be
   assert.partialDeepStrictEqual((await forget()).body, { deleted: true, items: [] });
 });
 
-test("a removed project's chats stop and its scratch folder goes, but not while its folder is listed a second time", async (t) => {
+test("a removed project's chats and connectors stop and its scratch folder goes, but not while its folder is listed a second time", async (t) => {
   const { config, ask, folder, project } = await withProject(t);
   const { baseUrl, asked } = await startRecordingEngine(t, {
     "GET /session/status": { ses_1: { type: "busy" }, ses_2: { type: "idle" } },
+    "POST /instance/dispose": true,
   });
   Object.assign(project, { baseUrl });
+  config.engineInstances.begin(baseUrl, project.path);
   const stopped = () =>
-    asked.map(({ request }) => request).filter((request) => request.endsWith("/abort"));
+    asked.map(({ request }) => request).filter((request) => request.startsWith("POST"));
   const scratch = join(folder, "scratch", project.id);
   await mkdir(scratch, { recursive: true });
   Object.assign(config, { scratchRoot: join(folder, "scratch") });
@@ -180,7 +182,11 @@ test("a removed project's chats stop and its scratch folder goes, but not while 
   ]) {
     await ask(`DELETE /workspaces/${id}`, { as: "host" });
     assert.equal(existsSync(scratch), isKept, id);
-    assert.deepEqual(stopped(), isKept ? [] : ["POST /session/ses_1/abort"]);
+    assert.equal(config.engineInstances.has(project), isKept);
+    assert.deepEqual(
+      stopped(),
+      isKept ? [] : ["POST /session/ses_1/abort", "POST /instance/dispose"],
+    );
   }
 });
 

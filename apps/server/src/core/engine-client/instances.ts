@@ -29,6 +29,10 @@ export function createEngineInstances() {
       const isAboutFolder = !/^\/+global\//i.test(path);
       if (folder && isAboutFolder) folders.add(normalizeOpencodeDirectory(folder));
     },
+    /** Call it when the engine has dropped the instance, and nobody is to work there any more. */
+    forget(workspace: WorkspaceInfo): void {
+      folders.delete(resolveOpencodeDirectory(workspace) ?? "");
+    },
     /** Always true of an engine that the server didn't start, since others may use that one too. */
     has(workspace: WorkspaceInfo): boolean {
       const folder = resolveOpencodeDirectory(workspace);

@@ -24,10 +24,8 @@ export async function deleteBelongings(
   await deleteArtifacts(config, workspace.id);
   const { path } = workspace;
   if (!isProject(workspace) || isProjectFolder(config.workspaces, path)) return;
-  // No window could stop its chats any more, or answer what they ask.
   if (config.engineInstances.has(workspace)) {
-    const stopped = stopRunningIn(createWorkspaceOpencodeClient(config, workspace));
-    await firstOf(stopped, { ms: STOP_WAIT_MS });
+    await firstOf(endWork(config, workspace), { ms: STOP_WAIT_MS });
   }
   await forgetPublishedWorkspace(config, [path, await normalizeWorkspacePath(path)]);
   (await openListedChats(config)).forget(resolveOpencodeDirectory(workspace) ?? path);
@@ -35,4 +33,15 @@ export async function deleteBelongings(
   await removeScratchDir(config.scratchRoot, path).catch((error: unknown) => {
     console.warn("[scratch] could not delete the scratch folder of a removed project", error);
   });
+}
+
+/** No window could stop the project's chats any more, or answer what they ask. */
+async function endWork(config: ServerConfig, workspace: WorkspaceInfo): Promise<void> {
+  const client = createWorkspaceOpencodeClient(config, workspace);
+  await stopRunningIn(client);
+  // Others may work there in an engine that the server didn't start.
+  if (!config.engineInstances.isOurs(workspace)) return;
+  // It ends the connectors, which run in the project's folder: Windows deletes and moves none in use.
+  const { error } = await client.call("POST", "/instance/dispose");
+  if (error === undefined) config.engineInstances.forget(workspace);
 }
