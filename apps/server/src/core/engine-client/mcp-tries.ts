@@ -3,7 +3,7 @@
 import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import type { EngineMcpRegistration } from "../config/engine-findings.ts";
 
-/** The longest that anything waits for a server, from the first try that it left unanswered. */
+/** The longest that anything waits for a server. One that was silent for so long isn't waited for again. */
 const PATIENCE_MS = 5000;
 /** The shortest time between two tries of a server that fails. */
 const PAUSE_MS = 60_000;
@@ -28,8 +28,8 @@ export function createMcpTries() {
       const latest: Try = { triedAt, silentSince };
       unconnected.set(name, latest);
       return {
-        /** How long to wait for it. */
-        patienceMs: Math.max(0, silentSince + PATIENCE_MS - triedAt),
+        /** How long to wait for it. Several projects may start it at once, each with the whole time. */
+        patienceMs: triedAt - silentSince < PATIENCE_MS ? PATIENCE_MS : 0,
         /** Call it with what came of it, unless the engine was reloaded meanwhile. */
         end({ status }: EngineMcpRegistration): void {
           if (unconnected.get(name) !== latest) return;

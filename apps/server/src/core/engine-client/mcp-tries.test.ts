@@ -1,0 +1,17 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { createMcpTries } from "./mcp-tries.ts";
+
+test("each project waits for a server that several start at once, and none for one that was silent", (t) => {
+  let now = 0;
+  t.mock.method(performance, "now", () => now);
+  const tries = createMcpTries();
+  for (const [at, patienceMs] of [
+    [0, 5000],
+    [4000, 5000],
+    [5000, 0],
+  ] as const) {
+    now = at;
+    assert.equal(tries.begin("notes").patienceMs, patienceMs, `after ${at} ms`);
+  }
+});
