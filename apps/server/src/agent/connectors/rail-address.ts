@@ -91,5 +91,5 @@ export const railUnavailable = () =>
   new ApiError(
     503,
     "rail_unavailable",
-    "This computer is not connected to the organisation's connections.",
+    "This computer is not connected to the organisation's connections. After a sign-in or a change of organisation that takes a few seconds: try once more before you tell the user.",
   );
