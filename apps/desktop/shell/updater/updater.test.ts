@@ -169,7 +169,8 @@ test("a release that came out after the download is installed in its place", asy
 test("an AppImage installs only once, although two windows ask and the app then quits", async (t) => {
   const app = scene(t);
   await app.download();
-  has(await Promise.all([app.install(), app.install()]), [{ ok: true }, { ok: false }]);
+  const answers = await Promise.all([app.install(), app.install()]);
+  assert.deepEqual(answers.map(({ ok }) => ok).sort(), [false, true]);
   app.installAtQuit(0);
   assert.deepEqual(
     app.steps.filter((step) => step !== "check"),

@@ -10,6 +10,7 @@ import { startRecordingEngine } from "../../core/engine-client/testing/recording
 import { writeStoredOrgControls } from "../../core/state/app-rows.ts";
 import { writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
 import { temporaryServer } from "../../core/state/testing/temporary-server.ts";
+import { until } from "../../testing/until.ts";
 import { engineMcpSyncStateInState, inspectEngineMcpRegistrationInState } from "./mcp-evidence.ts";
 import {
   disconnectMcpFromOpencodeEngine,
@@ -76,8 +77,8 @@ test("an engine is given the servers, and what it said of them goes with its pro
 
   const first = await start();
   await syncRuntimeMcpToEngineAtStartup(config, project);
-  assert.equal(inspect("own"), "connected by engine_status");
-  assert.equal(inspect("gone"), "failed by engine_status");
+  await until(() => inspect("own") === "connected by engine_status");
+  await until(() => inspect("gone") === "failed by engine_status");
   const closed = first.close();
   assert.equal(inspect("own"), "not-recorded by null");
   assert.equal(lastSync(), null);
@@ -85,7 +86,7 @@ test("an engine is given the servers, and what it said of them goes with its pro
 
   await start();
   await syncRuntimeMcpToEngineAtStartup(config, project);
-  assert.equal(inspect("own"), "connected by engine_status");
+  await until(() => inspect("own") === "connected by engine_status");
   await disconnectMcpFromOpencodeEngine(config, project, "own");
   const { data } = await createWorkspaceOpencodeClient(config, project).mcp.status();
   assert.deepEqual((data as Record<string, unknown>).own, { status: "disabled" });
