@@ -23,6 +23,7 @@ import {
 } from "../engine/proxy/gates.ts";
 import type { PermissionAnswers } from "../engine/proxy/permission-answers.ts";
 import {
+  keptRequest,
   parseWorkspaceMount,
   parseWorkspaceOpencodeMount,
   proxyOpencodeRequest,
@@ -49,6 +50,8 @@ type Needs = Pick<RouteContext, "config" | "approvals" | "reloadEvents" | "token
 
 /** What begins a chat's work. */
 const TURN_ACTIONS = ["prompt_async", "message", "command", "shell"];
+/** Those of them that are answered as soon as the engine has them. */
+const HANDED_OVER = ["prompt_async", "command"];
 
 /** What the request's log line records besides the response. */
 type Seen = { auth: AuthMode; proxyService?: string; proxyBaseUrl?: string; error?: string };
@@ -131,14 +134,16 @@ export function createPipeline(needs: Needs) {
         const workspace = await findWorkspace();
         seen.proxyService = "opencode";
         seen.proxyBaseUrl = workspace?.baseUrl?.trim() || undefined;
-        const input = { config, request, url, workspace, proxyPath, permissions, call };
         const sent = {
           method: request.method,
           path: normalizeOpencodeProxyPath(proxyPath),
           member,
         };
         const chat = workspace && chatPostOf(sent.method, sent.path, TURN_ACTIONS);
+        const isHandedOver = chatPostOf(sent.method, sent.path, HANDED_OVER);
+        const forwarded = isHandedOver ? await keptRequest(request) : request;
         if (chat) await reloads.readCurrentSettings(workspace);
+        const input = { config, request: forwarded, url, workspace, proxyPath, permissions, call };
         const answer = await messages.watch(sent, () => proxyOpencodeRequest(input));
         if (counter && workspace)
           noteMemberMessage(counter, { ...sent, workspaceId: workspace.id, ok: answer.ok });

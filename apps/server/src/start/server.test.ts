@@ -37,3 +37,37 @@ test("scheduled tasks that can't be opened stop only themselves", async (t) => {
   assert.equal((await ask("GET /scheduled-tasks")).status, 500);
   assert.match(String(warn.mock.calls[0]?.arguments[0]), /without the scheduled tasks/);
 });
+
+test("a message is sent even when its window closes while the engine starts again", async (t) => {
+  const sent = Promise.withResolvers<void>();
+  const prompt = "/session/ses_1/prompt_async";
+  const { baseUrl, asked } = await startRecordingEngine(t, {
+    [`POST ${prompt}`]: () => sent.resolve(),
+  });
+  const held = Promise.withResolvers<void>();
+  let state: "running" | "restarting" = "running";
+  const managedEngineState = () => {
+    if (state === "restarting") held.resolve();
+    return state;
+  };
+  const { address, config, ask } = await runServer(t, {
+    options: { opencodeBaseUrl: baseUrl },
+    config: { managedEngineState },
+  });
+  state = "restarting";
+  const window = new AbortController();
+  const body = '{"parts":[{"type":"text","text":"Water the beds"}]}';
+  const message = fetch(`${address}/workspace/${config.workspaces[0]?.id}/opencode${prompt}`, {
+    method: "POST",
+    headers: { authorization: `Bearer ${config.token}` },
+    body,
+    signal: window.signal,
+  });
+  await held.promise;
+  window.abort();
+  await assert.rejects(message);
+  await ask("GET /app/locale"); // by then the server knows that the window has gone
+  state = "running";
+  await sent.promise;
+  assert.equal(asked.find(({ request }) => request.endsWith(prompt))?.body, body);
+});

@@ -52,6 +52,17 @@ export async function readBoundedChunks(
   throw tooLarge();
 }
 
+/** The same request with its body here, so that it is carried out even when its sender leaves. */
+export async function untilCarriedOut(
+  request: HttpRequest,
+  maxBytes: number,
+  errorCode: string,
+): Promise<HttpRequest> {
+  const body = ReadableStream.from(await readBoundedChunks(request, maxBytes, errorCode));
+  const { method, headers, url } = request;
+  return new Request(url, { method, headers, body, duplex: "half" });
+}
+
 /** Any JSON value: the caller checks its shape. */
 export async function readBoundedJsonBody(
   request: HttpRequest,

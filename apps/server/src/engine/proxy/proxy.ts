@@ -23,7 +23,11 @@ import {
   engineStateAfterRestart,
 } from "../../core/engine-client/restarts.ts";
 import { contentOf, createResponse } from "../../core/http/answers.ts";
-import { REQUEST_BODY_MAX_BYTES_PROXY, readBoundedBody } from "../../core/http/bodies.ts";
+import {
+  REQUEST_BODY_MAX_BYTES_PROXY,
+  readBoundedBody,
+  untilCarriedOut,
+} from "../../core/http/bodies.ts";
 import { ApiError, jsonResponse, type RequestCall } from "../../core/http/errors.ts";
 import type { HttpRequest, HttpResponse } from "../../core/http/messages.ts";
 import { answerAtRest } from "./at-rest.ts";
@@ -180,12 +184,17 @@ export async function proxyOpencodeRequest({
   }
 }
 
+const TOO_LARGE = "proxy_payload_too_large";
+
+/** For a message, which must not be lost when its window closes while the engine gets ready. */
+export const keptRequest = (request: HttpRequest): Promise<HttpRequest> =>
+  untilCarriedOut(request, REQUEST_BODY_MAX_BYTES_PROXY, TOO_LARGE);
+
 const isCommand = (proxyPath: string) =>
   /^\/session\/[^/]+\/command$/.test(normalizeOpencodeProxyPath(proxyPath));
 
 async function bodyOf(request: HttpRequest): Promise<Uint8Array | undefined> {
-  const overflow = "proxy_payload_too_large";
-  const { buffer } = await readBoundedBody(request, REQUEST_BODY_MAX_BYTES_PROXY, overflow);
+  const { buffer } = await readBoundedBody(request, REQUEST_BODY_MAX_BYTES_PROXY, TOO_LARGE);
   return buffer.byteLength > 0 ? buffer : undefined;
 }
 
