@@ -17,6 +17,8 @@ export type StoreNeeds = WindowNeeds &
     openExternal(url: string): unknown;
     sendToAppWindows(...push: Push): void;
     now(): number;
+    /** For the age of the console's sessions, which also end while the computer sleeps. */
+    nowWithSleep(): number;
   };
 
 export function createViewStore(needs: StoreNeeds) {
@@ -45,7 +47,7 @@ export function createViewStore(needs: StoreNeeds) {
 
   function create(id: string, origin: string): ViewRecord {
     const view = needs.createView({ webPreferences: artifactViewWebPreferences(id) });
-    const record = { id, view, page: view.webContents, origin, enteredAt: needs.now() };
+    const record = { id, view, page: view.webContents, origin, enteredAt: needs.nowWithSleep() };
     records.set(id, record);
     const isCurrent = () => records.get(id) === record;
     const host = () => placing.windowOf(id);

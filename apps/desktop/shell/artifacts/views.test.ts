@@ -26,6 +26,9 @@ test("opens share one entry, which is reused until it is old or a refresh is ask
   await views.open({ id: "a" });
   await views.open({ id: "a", refresh: true });
   assert.deepEqual([log.length, made.length], [3, 1]);
+  clock.sleptMs = 45 * MINUTE;
+  await views.open({ id: "a" });
+  assert.equal(log.length, 4, "the session ended while the computer slept");
   assert.deepEqual(await views.open({ id: "../a" }), { ok: false, code: "invalid_artifact" });
 });
 

@@ -31,7 +31,7 @@ type Opening = { answer: Promise<ArtifactOpenAnswer>; controller: AbortControlle
 const refusal = (code: string): ArtifactOpenAnswer => ({ ok: false, code });
 
 export function createPublishedArtifactViews(needs: ViewNeeds) {
-  const { now, getConsoleOrigin } = needs;
+  const { nowWithSleep, getConsoleOrigin } = needs;
   const store = createViewStore(needs);
   const partitions = createPartitions({ ...needs, onUnauthorized: noticeExpiry });
   const opening = new Map<string, Opening>();
@@ -41,7 +41,7 @@ export function createPublishedArtifactViews(needs: ViewNeeds) {
     // A refusal during a new entry is the old page's.
     if (!record || record.expired || opening.has(id)) return;
     if (!isArtifactContentUrl(url, record.origin, id)) return;
-    if (now() - record.enteredAt < EXPIRED_MIN_AGE_MS) return;
+    if (nowWithSleep() - record.enteredAt < EXPIRED_MIN_AGE_MS) return;
     record.expired = true;
     store.pushState({ id, state: "expired" });
   }
@@ -68,7 +68,7 @@ export function createPublishedArtifactViews(needs: ViewNeeds) {
       else store.end(id);
       return refusal(record.sessionEnded ? "session_ended" : "load_failed");
     }
-    record.enteredAt = now();
+    record.enteredAt = nowWithSleep();
     record.expired = false;
     return openedAnswer(record);
   }
@@ -82,7 +82,8 @@ export function createPublishedArtifactViews(needs: ViewNeeds) {
     const underWay = opening.get(id);
     if (underWay) return underWay.answer;
     const record = reusableRecord(id, origin);
-    const isFresh = record && !record.expired && now() - record.enteredAt < SESSION_REUSE_MS;
+    const isFresh =
+      record && !record.expired && nowWithSleep() - record.enteredAt < SESSION_REUSE_MS;
     if (isFresh && refresh !== true) return openedAnswer(record);
 
     const controller = new AbortController();

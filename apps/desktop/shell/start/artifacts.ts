@@ -1,7 +1,7 @@
 // What shows or prints somebody's page: the views of published artifacts, the previews, the print.
 import { join } from "node:path";
 import { messageOf } from "@ombrelay/foundation/values/errors";
-import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
+import { steadyNow, steadyNowWithSleep } from "@ombrelay/foundation/values/steady-clock";
 import { app, BrowserWindow, protocol, session, WebContentsView } from "electron";
 import { createArtifactViewChannels } from "../artifacts/channels.ts";
 import { type ArtifactViews, createPublishedArtifactViews } from "../artifacts/views.ts";
@@ -53,6 +53,7 @@ export function wireArtifacts(launch: Launch, { system, windows, account, browse
     sendToAppWindows: registry.sendToAppWindows,
     sendToMainWindow: registry.sendToMainWindow,
     now: steadyNow,
+    nowWithSleep: steadyNowWithSleep,
   });
   followWindows(views, windows);
   // Also when the sign-in ends by itself.

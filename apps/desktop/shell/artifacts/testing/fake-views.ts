@@ -11,7 +11,7 @@ type HeadersListener = (details: { statusCode: number; url: string }, goOn: () =
 /** Two app windows: "app:1", which was used last, and "app:2", which is zoomed to 125 %. */
 export function fakeArtifactViews() {
   const windows = [fakeHost(), fakeHost(1.25)] as const;
-  const clock = { now: 0 };
+  const clock = { now: 0, sleptMs: 0 };
   /** Everything that left the module, in order. */
   const log: string[] = [];
   const pushes: unknown[] = [];
@@ -64,6 +64,7 @@ export function fakeArtifactViews() {
     sendToAppWindows: (...[, payload]) => void pushes.push(payload),
     sendToMainWindow() {},
     now: () => clock.now,
+    nowWithSleep: () => clock.now + clock.sleptMs,
     wait: async (ms) => log.push(`wait ${ms}`),
   });
 
