@@ -42,11 +42,14 @@ test("a project that is added again is selected, with all that was set on it", a
   const server = await runServer(t);
   const { config, site, folder } = server;
   Object.assign(config.workspaces[0] ?? {}, { name: "Mine", skillButtons: ["plan"] });
-  await addLocal(server, { folderPath: join(folder, "other") });
+  // The second spelling of the same name comes from another computer.
+  for (const name of ["Bu\u0308ro", "B\u00fcro"]) {
+    await addLocal(server, { folderPath: join(folder, name) });
+  }
   await addLocal(server, { folderPath: site, name: "New", preset: "minimal" });
   const [first, second] = config.workspaces;
   assert.partialDeepStrictEqual(first, { name: "Mine", skillButtons: ["plan"], preset: "minimal" });
-  assert.deepEqual([second?.name, config.workspaces.length], ["other", 2]);
+  assert.deepEqual([second?.name, config.workspaces.length], ["Bu\u0308ro", 2]);
 });
 
 test("a project that was moved, with a link in its place, is added again by either path", async (t) => {

@@ -48,8 +48,9 @@ export const entriesIfPresent = async (folder: string) =>
   (await readdir(folder, { withFileTypes: true }).catch(unlessMissing)) ?? [];
 
 /** The real path; for something that doesn't exist yet, the one it will have once it is created. */
-export const eventualRealPath = (path: string): Promise<string> =>
-  realpath(path).catch(async () => {
-    const parent = dirname(path);
-    return parent === path ? path : join(await eventualRealPath(parent), basename(path));
-  });
+export async function eventualRealPath(path: string): Promise<string> {
+  const [named, parent] = [await pathOnDisk(path), dirname(path)];
+  return realpath(named).catch(async () =>
+    parent === path ? path : join(await eventualRealPath(parent), basename(path)),
+  );
+}

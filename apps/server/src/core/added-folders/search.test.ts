@@ -41,10 +41,11 @@ test("a folder added inside another, or again inside one taken off, is found onc
 });
 
 test("a file is found in any letter case, with or without its accents", async () => {
-  await put("accents/U\u0308bersicht.md");
-  const found = inRoot("accents/U\u0308bersicht.md");
+  await put("Bu\u0308ro/U\u0308bersicht.md");
+  const found = inRoot("Bu\u0308ro/U\u0308bersicht.md");
   for (const query of ["\u00dcBER", "uber"]) {
-    assert.deepEqual(await searchAddedFolders(inRoot("accents"), [], query, 9), found);
+    // The record of added folders has composed names.
+    assert.deepEqual(await searchAddedFolders(inRoot("B\u00fcro"), [], query, 9), found);
   }
 });
 

@@ -1,6 +1,7 @@
 // Finds files in a chat's added folders while the member types their names.
 import { opendir } from "node:fs/promises";
 import { join } from "node:path";
+import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
 import { searchable } from "@ombrelay/foundation/values/texts";
 import { isInsideFolder } from "./inside.ts";
 
@@ -77,7 +78,8 @@ async function walkFolders(
 ): Promise<Found[]> {
   const found: Found[] = [];
   let left = mostEntries;
-  for (const [at, folder] of folders.entries()) {
+  for (const [at, recorded] of folders.entries()) {
+    const folder = await pathOnDisk(recorded);
     // The budget that a small folder doesn't use goes to the folders after it.
     const share = Math.floor(left / (folders.length - at));
     left -= await walkFolder(folder, removed, share, found);
