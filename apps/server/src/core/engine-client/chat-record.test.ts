@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { copyFile, mkdir, rename } from "node:fs/promises";
+import { copyFile, mkdir, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { createEngine } from "../../../../../stand-ins/engine/src/engine.ts";
@@ -14,7 +14,7 @@ import { runServer } from "../../testing/running-server.ts";
 import { createChatRecord } from "./chat-record.ts";
 
 type Chat = { id: string; title: string };
-type Restart = { isKilled?: boolean; isChanged?: boolean };
+type Restart = { isKilled?: boolean; isChanged?: boolean; byOtherVersion?: boolean };
 
 /** A server with three projects, whose engine ends and starts as the test says. */
 async function start(t: TestContext) {
@@ -26,6 +26,7 @@ async function start(t: TestContext) {
   const folders = ["one", "two", "three"].map((name) => join(root, name));
   for (const folder of folders) await mkdir(folder);
   const database = join(root, "data", "opencode", "opencode.db");
+  const files = { database, lastRunVersionFile: join(root, "last-run-version") };
   const options = { environment, workingFolder: home, credentials };
   let engine = createEngine(options);
   const url = await engine.listen(0, "127.0.0.1");
@@ -35,7 +36,7 @@ async function start(t: TestContext) {
     options: { workspaces: folders, opencodeBaseUrl: url, opencodeUsername, opencodePassword },
   });
   t.after(() => engine.stop());
-  let record = createChatRecord(config, database);
+  let record = createChatRecord(config, files);
   await record.begin();
   config.engineInstances.begin(url, home);
 
@@ -50,21 +51,22 @@ async function start(t: TestContext) {
     hasInstance: (project: number) => config.engineInstances.has(config.workspaces[project]!),
     /**
      * Ends the engine, in an orderly way or not, and starts the next one. Between them another program
-     * may change its chats: after a kill in a new file, else in the same.
+     * may change its chats: after a kill in a new file, unless it is another version of the app.
      */
-    async restart({ isKilled = false, isChanged = false }: Restart = {}) {
+    async restart({ isKilled = false, isChanged = false, byOtherVersion = false }: Restart = {}) {
       if (!isKilled) await record.readChanged();
       await engine.stop();
       if (!isKilled) await record.end();
       if (isChanged) {
-        const file = isKilled ? `${database}.new` : database;
-        if (isKilled) await copyFile(database, file);
+        if (byOtherVersion) await writeFile(files.lastRunVersionFile, "");
+        const file = isKilled && !byOtherVersion ? `${database}.new` : database;
+        if (file !== database) await copyFile(database, file);
         const chats = createDatabase(file);
         createSessionStore(chats).create({ directory: folders[0]!, title: "From outside" });
         chats.close();
         await rename(file, database);
       }
-      record = createChatRecord(config, database);
+      record = createChatRecord(config, files);
       await record.begin();
       engine = createEngine(options);
       await engine.listen(Number(new URL(url).port), "127.0.0.1");
@@ -183,6 +185,16 @@ for (const seed of [1, 2, 3]) {
     }
   });
 }
+
+test("after a crash, the chats that the version before made are listed, too", async (t) => {
+  const { call, restart } = await start(t);
+  const titles = async () =>
+    ((await call(0, "GET /sessions")).body["items"] as Chat[]).map(({ title }) => title);
+  assert.deepEqual(await titles(), []);
+  await restart();
+  await restart({ isKilled: true, isChanged: true, byOtherVersion: true });
+  assert.deepEqual(await titles(), ["From outside"]);
+});
 
 test("another computer's project at the same path lends a project none of its chats", async (t) => {
   const { config, call, direct, restart } = await start(t);

@@ -16,8 +16,14 @@ import { normalizeOpencodeDirectory, resolveOpencodeDirectory } from "./engine-f
 /** The longest that the engine's stop waits for the last reading of the lists. */
 const LAST_READING_MS = 1000;
 
-/** `database` is the file in which the server's own engine keeps the chats. */
-export function createChatRecord(config: ServerConfig, database: string) {
+type Files = {
+  /** In it the server's own engine keeps the chats. */
+  database: string;
+  /** Replaced when another version of the app runs, which may not keep this record. */
+  lastRunVersionFile: string;
+};
+
+export function createChatRecord(config: ServerConfig, files: Files) {
   /** How often something was written in a folder. */
   const writes = new Map<string, number>();
   const filled = new Set<string>();
@@ -82,10 +88,10 @@ export function createChatRecord(config: ServerConfig, database: string) {
      * engine left it, it may hold other chats.
      */
     async begin(): Promise<void> {
-      const { file, content } = await lookAt(database);
+      const { file, content } = await lookAt(files);
       const chats = await openListedChats(config);
       const left = chats.readSource();
-      // An engine that was killed has left only what names the file.
+      // An engine that was killed has left only what names the file and the app's version.
       chats.setSource(file, { keep: left === file || left === file + content });
       config.chatRecord = record;
     },
@@ -102,7 +108,7 @@ export function createChatRecord(config: ServerConfig, database: string) {
       if (!config.chatRecord) return;
       config.chatRecord = undefined;
       try {
-        const { file, content } = await lookAt(database);
+        const { file, content } = await lookAt(files);
         (await openListedChats(config)).setSource(file + content, { keep: true });
       } catch (error) {
         warn("note how the engine left its database", error);
@@ -116,12 +122,14 @@ function warn(what: string, error: unknown): undefined {
 }
 
 /** What tells a file from one put in its place, and its content from a later one. */
-async function lookAt(database: string) {
-  const [file, log] = await Promise.all(
-    [database, `${database}-wal`].map((path) => stat(path, { bigint: true }).catch(unlessMissing)),
+async function lookAt({ database, lastRunVersionFile }: Files) {
+  const [file, log, version] = await Promise.all(
+    [database, `${database}-wal`, lastRunVersionFile].map((path) =>
+      stat(path, { bigint: true }).catch(unlessMissing),
+    ),
   );
   return {
-    file: `${file?.ino}:${file?.birthtimeNs}`,
+    file: `${file?.ino}:${file?.birthtimeNs}:${version?.mtimeNs}`,
     content: `:${file?.size}:${file?.mtimeNs}:${log?.size}:${log?.mtimeNs}`,
   };
 }

@@ -90,7 +90,10 @@ export async function prepareManagedEngine(
     stopRewrites();
     throw error;
   });
-  const chats = createChatRecord(config, database);
+  const chats = createChatRecord(config, {
+    database,
+    lastRunVersionFile: roots.desktop.lastRunVersionFile,
+  });
   await optionalStep("the record of chats", chats.begin, undefined);
   let identity: string | undefined;
 
