@@ -26,7 +26,12 @@ import {
 import { externalFetch } from "../core/http/outbound.ts";
 import { createServerLogger } from "../core/http/server-log.ts";
 import { createTokenService } from "../core/http/tokens.ts";
-import { readStoredTelemetry, writeStoredTelemetry } from "../core/state/app-rows.ts";
+import {
+  readStoredOrgControls,
+  readStoredTelemetry,
+  writeStoredTelemetry,
+} from "../core/state/app-rows.ts";
+import { orgControlRefusals } from "../core/state/organisation-controls.ts";
 import { emitWorkspaceListChange } from "../core/workspaces/registry.ts";
 import { createWorkspaceResolver } from "../core/workspaces/resolve.ts";
 import { keepMcpServersCurrent } from "../engine/hosting/every-project.ts";
@@ -44,6 +49,7 @@ import { createScheduledTasks, type ScheduledTasks } from "../features/scheduled
 import { startServerTelemetry, type TelemetryStartOptions } from "../features/telemetry/start.ts";
 import type { UsageInsights } from "../features/usage/counter.ts";
 import { startUsageInsights } from "../features/usage/start.ts";
+import { refusalOf } from "../opencode-plugins/publish/org-controls.ts";
 import { createRoutes } from "../routes/create-routes.ts";
 import { SERVER_VERSION } from "../version.ts";
 import { type BoundPort, bindPort } from "./bind-port.ts";
@@ -95,7 +101,9 @@ export async function startServer(
   const boundPort = options.boundPort ?? (await bindPort(config));
   const readEngineServers = () => engineMcpServers(config);
   const { isAmbiguous } = createMcpToolSettings({ config, readEngineServers });
-  const permissions = createPermissionAnswers(isAmbiguous);
+  const permissions = createPermissionAnswers(isAmbiguous, async (permission) =>
+    refusalOf(orgControlRefusals(await readStoredOrgControls(config)), permission),
+  );
   const engineMcp = beginEngineMcpServerState(config);
   let telemetry: ReturnType<typeof startServerTelemetry> | undefined;
   let usage: UsageInsights | undefined;

@@ -5,7 +5,10 @@ import { createPermissionAnswers } from "./permission-answers.ts";
 
 /** The project's engine, whose chats a and b run in it and c elsewhere. */
 function playEngine(t: TestContext, baseUrl = "http://127.0.0.1:1") {
-  const answers = createPermissionAnswers(async (permission) => permission === "docs_twin");
+  const answers = createPermissionAnswers(
+    async (permission) => permission === "docs_twin",
+    async (permission) => (permission === "bash" ? "Shell commands are off." : undefined),
+  );
   t.after(answers.close);
   const replied: string[] = [];
   const waiting: object[] = [];
@@ -90,6 +93,15 @@ test("an always that comes after Stop, or after another window's no, allows noth
   await answer("1", "web");
   assert.equal(await reply("1", "always", undefined, false), "once");
   assert.equal(await answer("2", "web"), false);
+});
+
+test("a yes to what the organisation has switched off since is a refusal", async (t) => {
+  const { answer, reply, waiting, request } = playEngine(t);
+  await answer("1", "bash");
+  assert.equal(await reply("1", "once"), "reject");
+  waiting.push(request("2", "bash"));
+  assert.equal(await reply("2", "always"), "reject");
+  assert.equal(await answer("3", "bash"), false);
 });
 
 test("a request is answered also when no window listens", async (t) => {

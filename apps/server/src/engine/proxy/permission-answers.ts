@@ -16,6 +16,8 @@ export type PermissionRequest = Extract<ChatEvent, { kind: "permission" }>;
 type Heard = { request: PermissionRequest; isAnswered: Promise<boolean> };
 type Reply = { body: Uint8Array; onTaken?: (() => Promise<void>) | undefined };
 
+const replyBody = (reply: object) => Buffer.from(JSON.stringify(reply));
+
 const MOST_HEARD = 500;
 const LISTEN_AGAIN_AFTER_MS = 100;
 
@@ -30,8 +32,14 @@ async function waitingIn(client: EngineClient, folder?: string): Promise<Permiss
 
 export type PermissionAnswers = ReturnType<typeof createPermissionAnswers>;
 
-/** `isAmbiguous` tells whether a permission could mean several tools of the connectors. */
-export function createPermissionAnswers(isAmbiguous: (permission: string) => Promise<boolean>) {
+/**
+ * `isAmbiguous` tells whether a permission could mean several tools of the connectors, and
+ * `switchedOff` returns a sentence for one that the organisation no longer lets anybody give.
+ */
+export function createPermissionAnswers(
+  isAmbiguous: (permission: string) => Promise<boolean>,
+  switchedOff: (permission: string) => Promise<string | undefined> = async () => undefined,
+) {
   /** By the chat of each active run. */
   const runs = new Map<string, readonly PermissionRule[]>();
   /** By engine and folder. */
@@ -142,13 +150,21 @@ export function createPermissionAnswers(isAmbiguous: (permission: string) => Pro
       heard.delete(id);
       const reply = Object.entries(fieldsOf(jsonIn(new TextDecoder().decode(body))));
       // The member's words to the agent may be any.
-      const isAlways = ([name, word]: [string, unknown]) => word === "always" && name !== "message";
-      if (!reply.some(isAlways)) return { body };
+      const says = (word: string) =>
+        reply.some((field) => field[0] !== "message" && field[1] === word);
+      if (says("reject")) return { body };
       // A window also shows what was asked while nobody listened.
       const asked = known ?? (await waitingIn(client)).find((request) => request.id === id);
-      const once = reply.map((field) => (isAlways(field) ? [field[0], "once"] : field));
+      // The engine's plugin refuses such a call, but only before the member is asked.
+      const refusal = asked && (await switchedOff(asked.permission));
+      if (refusal) return { body: replyBody({ reply: "reject", message: refusal }) };
+      if (!says("always")) return { body };
+      const once = reply.map(([name, word]) => [
+        name,
+        name !== "message" && word === "always" ? "once" : word,
+      ]);
       return {
-        body: Buffer.from(JSON.stringify(Object.fromEntries(once))),
+        body: replyBody(Object.fromEntries(once)),
         onTaken:
           asked && !(await isAmbiguous(asked.permission))
             ? await allowanceFor(client, asked)

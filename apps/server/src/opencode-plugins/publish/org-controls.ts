@@ -8,7 +8,11 @@ import { wildcardMatches } from "../present/wildcards.ts";
 
 const LIMIT_MS = 3000;
 
-type Refusal = { tools: string[]; sentence: string };
+type Refusal = { tools: readonly string[]; sentence: string };
+
+/** What the member is told of a tool that is switched off; undefined for any other. */
+export const refusalOf = (refusals: readonly Refusal[], tool: string): string | undefined =>
+  refusals.find(({ tools }) => tools.some((name) => wildcardMatches(tool, name)))?.sentence;
 
 export function createOrgControlsGuard(env: Environment): BeforeToolCall {
   let known: Refusal[] = [];
@@ -21,7 +25,7 @@ export function createOrgControlsGuard(env: Environment): BeforeToolCall {
       // The last known switches stay in force, beside the engine's own rules.
       console.warn("[org-controls] could not be read:", messageOf(error));
     }
-    const refusal = known.find(({ tools }) => tools.some((name) => wildcardMatches(tool, name)));
-    if (refusal) throw new Error(refusal.sentence);
+    const refusal = refusalOf(known, tool);
+    if (refusal) throw new Error(refusal);
   };
 }
