@@ -80,6 +80,8 @@ test("a plugin that can run code waits as a whole until it is confirmed", async 
     [{ owner: member, confirmation: "declined" }, objectOf("hook", null), 0],
     [{ owner: { kind: "organization" }, confirmation: "pending" }, script, 0],
     [{ owner: member, confirmation: "pending" }, objectOf("skill", "skills/a/more.md"), 2],
+    [{ owner: { kind: "of a later version" } }, script, 0],
+    [{ owner: { kind: "organization" }, confirmation: "of a later version" }, script, 0],
     [{ owner: member, confirmation: "confirmed" }, script, 2],
     [{ owner: { kind: "organization" } }, script, 2],
   ] as const) {

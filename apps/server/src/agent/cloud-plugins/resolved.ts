@@ -85,11 +85,15 @@ export function readCloudPluginResolved(value: unknown): CloudPluginResolved {
   };
 }
 
-/** Fields without a valid value are left out. */
+/**
+ * Fields without a valid value are left out. A word that this version doesn't know is taken for the
+ * stricter one, since it decides what may run unasked.
+ */
 export function standingOf(fields: Record<string, unknown>): PluginStanding {
   const owner = ownerOf(fieldsOf(fields.owner));
   const state = oneOf(PLUGIN_STATES, fields.state);
-  const confirmation = oneOf(CONFIRMATIONS, fields.confirmation);
+  const confirmation =
+    oneOf(CONFIRMATIONS, fields.confirmation) ?? (nonBlank(fields.confirmation) && "pending");
   const executableContentId = nonBlank(fields.executableContentId);
   return {
     ...(owner && { owner }),
@@ -101,7 +105,9 @@ export function standingOf(fields: Record<string, unknown>): PluginStanding {
 
 function ownerOf({ kind, displayName }: Record<string, unknown>): PluginOwner | undefined {
   if (kind === "organization") return { kind };
-  return kind === "member" ? { kind, displayName: nonBlank(displayName) ?? null } : undefined;
+  return nonBlank(kind)
+    ? { kind: "member", displayName: nonBlank(displayName) ?? null }
+    : undefined;
 }
 
 function configObjectOf(fields: Record<string, unknown>): CloudConfigObject | undefined {

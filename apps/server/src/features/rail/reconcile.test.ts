@@ -149,11 +149,11 @@ test("a slow reconcile of the stored entry doesn't bring a replaced token back",
 
 test("the catalogue is kept, failures too, until it is asked for afresh", async () => {
   assert.match((await skills("fresh=1")).instruction, /<capability>skill:weekly-report</);
-  cloud.rail.setSkills([{ name: "Not-A-Name", description: "" }]);
+  cloud.changeFaults("rail-missing");
   assert.equal((await skills()).skills.length, 2);
   await ask("GET ~/skills?fresh=1");
   assert.partialDeepStrictEqual(await skills(), { read: false, instruction: "" });
-  cloud.rail.setSkills([]);
+  cloud.changeFaults("");
   assert.equal((await skills()).read, false);
   assert.equal((await skills("fresh=1")).read, true);
 });

@@ -18,18 +18,20 @@ function read(
   );
 }
 
-test("one bad entry spoils the index, but a bad provenance is only dropped", async () => {
-  for (const bad of [
+test("a bad entry is left out alone, and a bad provenance is only dropped", async () => {
+  const bad = [
     { name: "a--b" },
     { capability: "plugin:p" },
     { description: "x".repeat(1025) },
-  ]) {
-    await assert.rejects(read([skillOnRail("fine"), { ...skillOnRail("other"), ...bad }]));
-  }
-  await assert.rejects(read([], "https://other.example/schema.json"));
+    { type: "of a later version" },
+  ].map((fault) => ({ ...skillOnRail("other"), ...fault }));
   const provenance = { source: { kind: "member_plugin" }, trust: "full" };
-  const [kept] = (await read([{ ...skillOnRail("fine"), provenance }])) ?? [];
-  assert.deepEqual([kept?.name, kept?.provenance], ["fine", undefined]);
+  const skills = await read([...bad, { ...skillOnRail("fine"), provenance }]);
+  assert.deepEqual(
+    skills?.map((one) => [one.name, one.provenance]),
+    [["fine", undefined]],
+  );
+  await assert.rejects(read([], "https://other.example/schema.json"));
 });
 
 test("a skill's texts can't break out of the block", () => {

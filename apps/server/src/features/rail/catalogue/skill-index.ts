@@ -22,25 +22,26 @@ const provenance = z.object({
   trust: z.enum(["organization", "untrusted"]),
 });
 
+const skill = z.looseObject({
+  name: z
+    .string()
+    .max(64)
+    .regex(/^[a-z0-9]+(-[a-z0-9]+)*$/),
+  type: z.literal("skill-md"),
+  title: text.optional(),
+  description: text,
+  marketplaceName: text.optional(),
+  pluginName: text.optional(),
+  url: z.string().startsWith("skill://"),
+  capability: z.string().regex(/^(skill|plugin:[^:]+):[^:]+$/),
+  provenance: provenance.optional().catch(undefined),
+});
+
 const skillIndex = z.object({
   $schema: z.literal("https://schemas.agentskills.io/discovery/0.2.0/schema.json"),
-  skills: z.array(
-    z.looseObject({
-      name: z
-        .string()
-        .max(64)
-        .regex(/^[a-z0-9]+(-[a-z0-9]+)*$/),
-      type: z.literal("skill-md"),
-      title: text.optional(),
-      description: text,
-      marketplaceName: text.optional(),
-      pluginName: text.optional(),
-      url: z.string().startsWith("skill://"),
-      capability: z.string().regex(/^(skill|plugin:[^:]+):[^:]+$/),
-      // The only field whose fault doesn't make the whole index unreadable.
-      provenance: provenance.optional().catch(undefined),
-    }),
-  ),
+  // Colleagues share skills too, and a newer cloud may list other kinds. What one entry gets wrong
+  // must not take the organisation's other skills away.
+  skills: z.array(skill.nullable().catch(null)),
 });
 
 /** Null when the rail gives no index. Throws for a failed request and for an invalid index. */
@@ -57,7 +58,9 @@ export async function readMcpSkillIndex(
   const index = (Array.isArray(contents) ? contents : [])
     .map(fieldsOf)
     .find(({ uri, text }) => uri === SKILL_INDEX_URI && typeof text === "string");
-  return index ? skillIndex.parse(JSON.parse(String(index.text))).skills : null;
+  if (!index) return null;
+  const { skills } = skillIndex.parse(JSON.parse(String(index.text)));
+  return skills.filter((one) => one !== null);
 }
 
 /** Of an event stream, the first event counts. */
