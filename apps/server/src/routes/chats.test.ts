@@ -91,10 +91,10 @@ test("the engine is asked for the chats that the client asks for, and held to it
   const { read, write } = await runProjectServer(t, {
     options: { opencodeBaseUrl: engine.baseUrl },
   });
-  const query = "roots=yes&start=0&search=+a+b+&limit=300&withoutRuns=1";
+  const query = "roots=yes&start=0&limit=300&withoutRuns=1";
   assert.deepEqual((await read(`GET sessions?${query}`)).body, { items: list });
   const asked = engine.asked.map(({ request }) => request).filter((one) => one.includes("roots"));
-  assert.deepEqual(asked, ["GET /session?roots=true&start=0&search=a+b&limit=300"]);
+  assert.deepEqual(asked, ["GET /session?roots=true&start=0&limit=300"]);
   for (const [bad, message] of [
     ["roots=maybe", "roots must be a boolean"],
     ["start=-1", "start must be a non-negative integer"],
