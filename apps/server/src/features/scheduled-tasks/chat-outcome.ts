@@ -1,5 +1,6 @@
 // Follows a run's chat until it is clear how it ended. A run never waits for a person: the first
-// request that its task's rules leave open is refused and ends it.
+// request that its task's rules leave open is refused and ends it, unless the member has written in
+// the chat and so is there to answer.
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import { findChatUpwards } from "../../core/engine-client/chat-ancestors.ts";
@@ -22,6 +23,8 @@ type Options = {
   observe?(event: unknown): void;
   /** Whether the task's rules have answered the request. */
   isAnswered: PermissionAnswers["answerIfDecided"];
+  /** Whether the member has written in the chat since the run began. */
+  isContinued(): boolean;
   /** Without our plugins, nothing keeps an idle chat going. */
   hasPlugins: boolean;
 };
@@ -49,7 +52,7 @@ async function judge(
   client: EngineClient,
   chat: string,
   event: ChatEvent,
-  { isAnswered, hasPlugins }: Options,
+  { isAnswered, isContinued, hasPlugins }: Options,
 ): Promise<RunOutcome | undefined> {
   if (event.kind === "idle" || event.kind === "error" || event.kind === "deleted") {
     if (event.sessionID !== chat) return undefined;
@@ -65,6 +68,7 @@ async function judge(
   );
   if (!isOwn) return undefined;
   if (event.kind === "permission" && (await isAnswered(client, event))) return undefined;
+  if (isContinued()) return undefined;
   if (event.kind === "question") await client.question.reject({ id: event.id });
   else await client.permission.reply({ id: event.id, reply: "reject" });
   await client.session.abort({ sessionID: chat });

@@ -106,6 +106,18 @@ for (const [what, type, properties, expected, sent = []] of [
   });
 }
 
+test("what a run's chat asks after the member wrote in it is left to the member", async (t) => {
+  const desk = await openTaskDesk(t);
+  const { id } = await desk.create();
+  const { workspaceId } = await desk.runNow(id);
+  await desk.service.chatContinued(workspaceId!, "chat1");
+  desk.engine.emit("permission.asked", { ...own, ...ask });
+  desk.engine.emit("question.asked", { ...own, ...question });
+  desk.engine.emit("session.idle", own);
+  assert.equal((await desk.ended(id)).status, "completed");
+  assert.deepEqual(posts(desk), []);
+});
+
 const reply = (info: object, parts: object[] = []) => ({
   info: { role: "assistant", ...info },
   parts,

@@ -239,8 +239,12 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
     span?: RunSpan,
   ): ActiveRun {
     const ending = Promise.withResolvers<RunOutcome>();
-    const isAnswered = permissions.answerIfDecided;
-    const options = { isAnswered, observe: telemetry?.observe, hasPlugins: !runsHarness(config) };
+    const options = {
+      isAnswered: permissions.answerIfDecided,
+      isContinued: () => !store.runChatsIn(run.workspaceId ?? "").has(sessionID),
+      observe: telemetry?.observe,
+      hasPlugins: !runsHarness(config),
+    };
     chatOutcome(watch, sessionID, options).then(ending.resolve, () =>
       ending.resolve(ENGINE_STOPPED),
     );
