@@ -69,7 +69,8 @@ export async function prepareAttach(
   assertMayRead(chat, path);
 
   const stats = await statOpened(path);
-  const name = basename(path);
+  // A Mac composes letters otherwise, which many programs of the recipients show wrongly.
+  const name = basename(path).normalize();
   const unfit = whyUnfit(path, name, stats);
   if (unfit) throw new AttachRefusal(unfit);
   const contentType = CONTENT_TYPES.get(extname(name).toLowerCase()) ?? "application/octet-stream";
