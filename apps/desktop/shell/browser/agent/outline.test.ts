@@ -23,7 +23,8 @@ test("wrappers, repeated texts and naming labels get no line; a frame's lines ke
   const page = frameOf([
     1,
     "RootWebArea",
-    "Shop",
+    // Where the word may break, and which way it runs.
+    "Sh\u00adop\u200f",
     [
       [
         2,

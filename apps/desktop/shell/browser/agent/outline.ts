@@ -1,6 +1,7 @@
 // Turns a page's accessibility tree into the numbered outline that the agent reads.
 import { shownName } from "@ombrelay/types/shown-text";
 import type { Protocol } from "devtools-protocol";
+import { withoutLayoutMarks } from "./page-words.ts";
 
 export type AXNode = Protocol.Accessibility.AXNode;
 
@@ -54,7 +55,7 @@ export function outlineOf(page: Frame): Line[] {
       const isWrapper = node.ignored || WRAPPER_ROLES.has(role);
       const isShown = !isNamingLabel && (name !== "" || value !== "" || !isWrapper);
       if (isShown) {
-        const [title, content] = [shownName(name), shownName(value)];
+        const [title, content] = [shownName(withoutLayoutMarks(name)), shownName(value)];
         const shown = `${role}${title && ` "${title}"`}${content && ` value="${content}"`}`;
         const text = `${"  ".repeat(depth)}[${lines.length + 1}] ${shown}${statesOf(node)}`;
         lines.push({ backendNodeId, name, sessionId, holder, depth, text });

@@ -7,7 +7,7 @@ import { cutSnapshot, pageContent, SNAPSHOT_CHARS } from "./cut-snapshot.ts";
 import { type AXNode, type Frame, outlineOf, type UidRecord } from "./outline.ts";
 import { readLargePage as inThePage, scrollPage } from "./page-functions.ts";
 import type { PageNode } from "./page-types.ts";
-import { pageWords } from "./page-words.ts";
+import { pageWords, withoutLayoutMarks } from "./page-words.ts";
 import { viewOf } from "./view.ts";
 
 /** With twice as many, the outline takes longer than a command may. */
@@ -118,7 +118,7 @@ export function createReader(tab: TabChannel) {
     const advice = dy
       ? ` To read on, scroll with web_act by dy ${dy} and take a new web_snapshot.`
       : "";
-    return `${pageContent(`Page text:\n${shownText(text)}`)}\n\nThe page is too long to list its elements, so this is its text from about where the tab is scrolled to.${advice}`;
+    return `${pageContent(`Page text:\n${shownText(withoutLayoutMarks(text))}`)}\n\nThe page is too long to list its elements, so this is its text from about where the tab is scrolled to.${advice}`;
   }
 
   async function renderSnapshot(): Promise<string> {
