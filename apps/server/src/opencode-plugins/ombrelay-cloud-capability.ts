@@ -36,7 +36,9 @@ function adviceFor(status: unknown): string {
     return " The access to them has lapsed. Try once more in a moment; if that fails too, ask the member to sign in again under Settings, Account.";
   }
   if (status === 403) return " Tell the member that their organisation doesn't allow this.";
-  if (status !== 429 && Number(status) < 500) return "";
+  if (status !== 429 && Number(status) < 500) {
+    return " Tell the member, who can see why under Settings, Connectors, and repair them there.";
+  }
   return " Try once more in a moment; if that fails too, tell the member that they are unavailable for now.";
 }
 
