@@ -12,8 +12,11 @@ export type ManagedEngineState = "running" | "restarting" | "gave-up";
 
 /** Tells the chats of folders for which the engine has no instance, since asking would build one. */
 export type ChatRecord = {
-  /** Call it before each request to the engine that may change a chat in the folder. Never throws. */
-  willChange(folder: string): Promise<void>;
+  /**
+   * Call it before each request to the engine that may change a chat in the folder, with the engine's
+   * path. Never throws.
+   */
+  willChange(folder: string, path?: string): Promise<void>;
   /** The engine's own answer to the query, as JSON bytes; undefined when the engine must be asked. */
   list(workspace: WorkspaceInfo, query: ChatListQuery): Promise<Buffer | undefined>;
   /** Records the workspace's chats, when they are not. Never throws. */

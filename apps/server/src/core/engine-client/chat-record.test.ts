@@ -186,14 +186,30 @@ for (const seed of [1, 2, 3]) {
   });
 }
 
+/** Of the first project's chats, as the window lists them. */
+const titlesOf = async ({ call }: Pick<Awaited<ReturnType<typeof start>>, "call">) =>
+  ((await call(0, "GET /sessions")).body["items"] as Chat[]).map(({ title }) => title);
+
 test("after a crash, the chats that the version before made are listed, too", async (t) => {
-  const { call, restart } = await start(t);
-  const titles = async () =>
-    ((await call(0, "GET /sessions")).body["items"] as Chat[]).map(({ title }) => title);
-  assert.deepEqual(await titles(), []);
+  const server = await start(t);
+  const { restart } = server;
+  assert.deepEqual(await titlesOf(server), []);
   await restart();
   await restart({ isKilled: true, isChanged: true, byOtherVersion: true });
-  assert.deepEqual(await titles(), ["From outside"]);
+  assert.deepEqual(await titlesOf(server), ["From outside"]);
+});
+
+test("a chat that is changed by way of another project is listed as it is", async (t) => {
+  const server = await start(t);
+  const { direct, call, restart } = server;
+  const create = (title: string) => direct(0)<Chat>("POST", "/session", { title });
+  const [kept, deleted] = [await create("Tea"), await create("Cake")];
+  await titlesOf(server);
+  await restart();
+  assert.deepEqual(await titlesOf(server), ["Cake", "Tea"]);
+  await call(1, `PATCH /opencode/session/${kept.id}`, { title: "Coffee" });
+  await call(1, `DELETE /sessions/${deleted.id}`);
+  assert.deepEqual(await titlesOf(server), ["Coffee"]);
 });
 
 test("another computer's project at the same path lends a project none of its chats", async (t) => {

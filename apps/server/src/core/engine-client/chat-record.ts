@@ -52,11 +52,20 @@ export function createChatRecord(config: ServerConfig, files: Files) {
   }
 
   const record: ChatRecord = {
-    async willChange(named) {
+    async willChange(named, path = "") {
       const folder = normalizeOpencodeDirectory(named);
-      writes.set(folder, (writes.get(folder) ?? 0) + 1);
+      const noteWrite = (one: string) => writes.set(one, (writes.get(one) ?? 0) + 1);
+      noteWrite(folder);
       try {
-        (await openListedChats(config)).markChanged(folder);
+        const chats = await openListedChats(config);
+        chats.markChanged(folder);
+        // The engine finds a chat by its id, whichever folder the request names.
+        const [, chat] = /^\/+session\/([^/?]+)/i.exec(path) ?? [];
+        for (const other of chat ? chats.foldersOf(chat) : []) {
+          if (other === folder) continue;
+          noteWrite(other);
+          chats.markChanged(other);
+        }
       } catch (error) {
         // The list is read again when the engine stops, so this matters only if the app is killed.
         warn("note that a project's chats change", error);

@@ -85,7 +85,7 @@ export function createWorkspaceOpencodeClient(
 
   async function ask(method: string, path: string, options: CallOptions) {
     const folder = options.folder ?? directory;
-    if (folder && mayChangeChats(method, path)) await config.chatRecord?.willChange(folder);
+    if (folder && mayChangeChats(method, path)) await config.chatRecord?.willChange(folder, path);
     const { address, headers } = requestOf(path, options);
     const { signal, body } = options;
     return send(address, { method, headers, signal, body: JSON.stringify(body) });

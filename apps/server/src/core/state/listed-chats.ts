@@ -25,6 +25,7 @@ const TABLES = `
     chat TEXT NOT NULL,
     PRIMARY KEY (folder, position)
   ) WITHOUT ROWID;
+  CREATE INDEX IF NOT EXISTS listed_chats_by_id ON listed_chats (chat ->> '$.id');
   -- The folders whose chats are all recorded as they are.
   CREATE TABLE IF NOT EXISTS chat_lists (folder TEXT PRIMARY KEY NOT NULL) WITHOUT ROWID;
   -- One row: the file in which the engine keeps the chats.
@@ -48,6 +49,7 @@ async function openTables(path: string) {
          AND ($search = '' OR instr(searchable(title), $search) > 0)
        ORDER BY position LIMIT $limit OFFSET $start)`,
   );
+  const holding = sqlite.prepare("SELECT folder FROM listed_chats WHERE chat ->> '$.id' = ?");
   const readSource = sqlite.prepare("SELECT source FROM chat_lists_source");
 
   return {
@@ -69,6 +71,8 @@ async function openTables(path: string) {
       });
     },
     isWhole: (folder: string) => isWhole.get(folder) !== undefined,
+    /** The folders in whose record the chat is. */
+    foldersOf: (chat: string): string[] => holding.all(chat).map(({ folder }) => String(folder)),
     /** From now on the engine alone knows the folder's chats. */
     markChanged: (folder: string) => void markChanged.run(folder),
     forget(folder: string): void {

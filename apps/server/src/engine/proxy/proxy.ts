@@ -136,7 +136,7 @@ export async function proxyOpencodeRequest({
   const path = route + confined.search;
   const { signal } = request;
   if (mayChangeChats(method, route)) {
-    for (const about of folders) if (about) await config.chatRecord?.willChange(about);
+    for (const about of folders) if (about) await config.chatRecord?.willChange(about, route);
   }
   await engineStateAfterRestart(config, signal);
   /** Looked up for each try, since an engine that was started again has another address. */
