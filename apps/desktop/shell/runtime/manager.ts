@@ -201,6 +201,7 @@ export function createRuntimeManager({
     },
     engineInstall: programs.install,
     wakeScheduledTasks: async () => await server?.handle.wakeScheduledTasks(),
+    memberSignedIn: async (id: string) => await server?.handle.memberSignedIn(id),
     memberLeft: async (leaving: Leaving) => await server?.handle.memberLeft(leaving),
     organisationChanged: async () => await server?.handle.organisationChanged(),
     telemetryLevel: () => server?.handle.telemetryLevel() ?? null,

@@ -37,6 +37,9 @@ async function runStartupAfterReady(parts: Parts, quit: QuitHold) {
   await optionalStep("clearing a former member's browser", browser.clearWithoutMember, undefined);
   wakeSchedulerOnResume(powerMonitor, runtime.manager.wakeScheduledTasks);
   parts.account.onMemberLeft(runtime.manager.memberLeft);
+  parts.account.session.subscribe(({ user }) => {
+    if (user) void runtime.manager.memberSignedIn(user.sub);
+  });
   parts.account.onOrganisationChanged(runtime.manager.organisationChanged);
   nativeTheme.on("updated", windows.appearance.applyWindowsTitleBarOverlay);
 
@@ -62,7 +65,11 @@ async function runStartupAfterReady(parts: Parts, quit: QuitHold) {
     parts.skills.folder.restore,
     undefined,
   );
-  void runtime.bootstrap.ensure();
+  void runtime.bootstrap.ensure().then(async () => {
+    // Without secure storage nobody is signed in.
+    const state = await parts.account.session.getState().catch(() => undefined);
+    if (state?.user) await runtime.manager.memberSignedIn(state.user.sub);
+  });
 
   windows.registry.queueDeepLinks(forwardedDeepLinks(process.argv));
   await windows.saved.restoreAppWindows(windows.createAppWindow);

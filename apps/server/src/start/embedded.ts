@@ -61,6 +61,8 @@ export type EmbeddedServerHandle = {
   /** What was run as the first engine. */
   managedOpencodeExecution: ManagedOpencodeServer["execution"] | null;
   wakeScheduledTasks(): Promise<void>;
+  /** Call it with whoever has signed in, and once after the start. */
+  memberSignedIn(memberId: string): Promise<void>;
   /**
    * Call it when the member's sign-in has ended, or another member's has replaced it. `hasLapsed`
    * says that the sign-in ended by itself.
@@ -149,6 +151,7 @@ export async function startEmbeddedServer(
       : null,
     managedOpencodeExecution: execution ?? null,
     wakeScheduledTasks: server.wakeScheduledTasks,
+    memberSignedIn: server.memberSignedIn,
     memberLeft: server.memberLeft,
     organisationChanged: server.organisationChanged,
     telemetryLevel: server.telemetryLevel,

@@ -40,6 +40,7 @@ import {
   beginEngineMcpServerState,
   invalidateEngineMcpServerState,
 } from "../engine/hosting/mcp-server-state.ts";
+import { endSignInsOfOthers } from "../engine/hosting/mcp-sign-out.ts";
 import { createProjectReloads } from "../engine/hosting/project-reloads.ts";
 import { createPermissionAnswers } from "../engine/proxy/permission-answers.ts";
 import { memberApprovals } from "../features/artifacts/approvals.ts";
@@ -80,6 +81,8 @@ export type ServerHandle = {
   wakeScheduledTasks(): Promise<void>;
   /** Null until the stored level has been read: a default must not override the member's "off". */
   telemetryLevel(): TelemetryLevel | null;
+  /** Call it with whoever has signed in, and once after the start. */
+  memberSignedIn(memberId: string): Promise<void>;
   /**
    * Call it when the member's sign-in has ended, or another member's has replaced it. `hasLapsed`
    * says that the sign-in ended by itself.
@@ -238,6 +241,10 @@ export async function startServer(
   return {
     port: boundPort.port,
     wakeScheduledTasks: scheduledTasks.wake,
+    memberSignedIn: (memberId) =>
+      endSignInsOfOthers(config, memberId).catch((error) =>
+        console.warn("[connectors] could not end a former member's sign-ins:", messageOf(error)),
+      ),
     async memberLeft(leaving) {
       // What the member asked for must not go on as whoever signs in next.
       const endings = await Promise.allSettled([

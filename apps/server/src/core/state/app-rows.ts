@@ -23,6 +23,7 @@ import type { OrgControlValues } from "./organisation-controls.ts";
 
 export { APP_LOCALE_PREFERENCE_ID, APP_MCP_TOOL_SETTINGS_ID, APP_TELEMETRY_ID };
 export const CLOUD_MCP_TOKEN_ORG_ID = "__ombrelay_cloud_mcp_token_org__";
+export const APP_CONNECTORS_MEMBER_ID = "__ombrelay_connectors_member__";
 export const APP_USAGE_ID = "__ombrelay_usage__";
 export const APP_ARTIFACTS_CAPABILITY_ID = "__ombrelay_artifacts_capability__";
 export const APP_ORG_CONTROLS_ID = "__ombrelay_org_controls__";
@@ -65,6 +66,20 @@ export const readCloudMcpTokenOrg = (config: ServerConfig) => read(config, token
 
 export async function writeCloudMcpTokenOrg(config: ServerConfig, record: CloudMcpTokenOrg) {
   await update(config, tokenOrgRow, () => record);
+}
+
+// The member who signed in at the connectors. The engine keeps those sign-ins without a name.
+
+const connectorsMemberRow: JsonRow<string | undefined> = {
+  key: APP_CONNECTORS_MEMBER_ID,
+  fromDocument: (document) => nonBlank(fieldsOf(document).memberId),
+  toDocument: (memberId) => ({ memberId }),
+};
+
+export const readConnectorsMember = (config: ServerConfig) => read(config, connectorsMemberRow);
+
+export async function writeConnectorsMember(config: ServerConfig, memberId: string) {
+  await update(config, connectorsMemberRow, () => memberId);
 }
 
 // Telemetry: the member's choice of a lower level, and the last level that applied.

@@ -1,6 +1,11 @@
+import { readFile } from "node:fs/promises";
+import { parseJsonObject } from "@ombrelay/foundation/files/json-object";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type { ServerConfig } from "../../core/config/server-config.ts";
-import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
+import { isProject, type WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { assertDone, createWorkspaceOpencodeClient } from "../../core/engine-client/client.ts";
+import { readConnectorsMember, writeConnectorsMember } from "../../core/state/app-rows.ts";
 import { stopMcpServerEverywhere } from "./every-project.ts";
 
 /** Makes the engine forget its sign-in at an MCP server. Having none is not an error. */
@@ -12,4 +17,26 @@ export async function signOutOfMcpServer(
   await stopMcpServerEverywhere(config, name);
   const removed = await createWorkspaceOpencodeClient(config, workspace).mcp.removeAuth({ name });
   if (removed.response?.status !== 404) assertDone(removed, `/mcp/${name}/auth`);
+}
+
+/** What the engine keeps of its sign-ins, by the name of the MCP server. */
+export async function readMcpSignIns({ configPath }: ServerConfig) {
+  const { mcpAuthFile } = serverRoots({ configPath }).files;
+  return fieldsOf(parseJsonObject(await readFile(mcpAuthFile, "utf8").catch(() => "")));
+}
+
+/**
+ * Call it with the member who is signed in. Where another one signed in at the connectors, the agent
+ * would go on in that member's accounts, so those sign-ins end.
+ */
+export async function endSignInsOfOthers(config: ServerConfig, memberId: string): Promise<void> {
+  const former = await readConnectorsMember(config);
+  if (former === memberId) return;
+  if (former !== undefined) {
+    const workspace = config.workspaces.find((one) => isProject(one) && !one.missing);
+    if (!workspace) return;
+    const names = Object.keys(await readMcpSignIns(config));
+    await Promise.all(names.map((name) => signOutOfMcpServer(config, workspace, name)));
+  }
+  await writeConnectorsMember(config, memberId);
 }

@@ -1,10 +1,7 @@
 // Connectors, plugins, skills, commands, language and models hold for the whole app, while the engine
 // keeps an instance for each project. The window asks for the reload of the project that it shows;
 // any other one is reloaded here before its next work begins.
-import { readFile } from "node:fs/promises";
 import { createJobQueues } from "@ombrelay/foundation/async/job-queue";
-import { parseJsonObject } from "@ombrelay/foundation/files/json-object";
-import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type { ReloadEventStore } from "../../core/changes/reload-events.ts";
@@ -12,6 +9,7 @@ import type { ServerConfig } from "../../core/config/server-config.ts";
 import { isProject, type WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { createWorkspaceOpencodeClient, runningIn } from "../../core/engine-client/client.ts";
 import { connectMcpServers } from "./mcp-registration.ts";
+import { readMcpSignIns } from "./mcp-sign-out.ts";
 import { createEngineReload, type ReloadEngine } from "./reload.ts";
 
 type Needs = {
@@ -120,10 +118,8 @@ export function createProjectReloads({
  * The connectors that the member is signed in to. The engine connects only the project in which a
  * sign-in was made. A renewed token is no new sign-in.
  */
-async function connectorSignIns({ configPath }: ServerConfig): Promise<string> {
-  const { mcpAuthFile } = serverRoots({ configPath }).files;
-  const stored = parseJsonObject(await readFile(mcpAuthFile, "utf8").catch(() => ""));
-  const signIns = Object.entries(fieldsOf(stored));
+async function connectorSignIns(config: ServerConfig): Promise<string> {
+  const signIns = Object.entries(await readMcpSignIns(config));
   return JSON.stringify(signIns.map(([name, held]) => [name, Object.keys(fieldsOf(held)).sort()]));
 }
 
