@@ -95,7 +95,7 @@ test("a quit ends the engine, and the next start puts both windows back where th
 
   assert.ok(pid && isRunning(pid));
   assert.equal(await app.quit(), 0);
-  assert.ok(!isRunning(pid));
+  await waitFor("the engine to be gone", () => !isRunning(pid));
 
   await app.restart();
   await waitFor("both windows", () => app.windows().length === 2);

@@ -10,8 +10,9 @@ import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { text } from "node:stream/consumers";
 import { type TestContext, test } from "node:test";
+import { isRunning } from "@ombrelay/foundation/process/is-running";
 import { temporaryFolder } from "@ombrelay/foundation/testing/temporary-folder";
-import { launchApp } from "desktop-stand-in";
+import { launchApp, waitFor } from "desktop-stand-in";
 import { connectPlaywright } from "../app-tests/connect.ts";
 import { usualDataFolder } from "./options.ts";
 import { DESKTOP } from "./places.ts";
@@ -77,8 +78,9 @@ test("one command opens the app in the named folder, and Ctrl-C leaves nothing r
 
   running.kill("SIGINT");
   assert.deepEqual(await exited, [0, null]);
-  for (const gone of [pid, boot.engine.pid])
-    assert.throws(() => process.kill(gone, 0), { code: "ESRCH" });
+  for (const gone of [pid, boot.engine.pid]) {
+    await waitFor("the app and its engine to be gone", () => !isRunning(gone));
+  }
   await assert.rejects(fetch(debugging), "its Chromium has ended too");
   assert.deepEqual(await readdir(callersHome), []);
 });

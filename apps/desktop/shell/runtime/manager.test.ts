@@ -11,6 +11,7 @@ import { setImmediate, setTimeout as wait } from "node:timers/promises";
 import { targetTriple } from "@ombrelay/foundation/build/target-triple";
 import { ROOTS_ENV_NAMES } from "@ombrelay/foundation/layout/folder-layout";
 import { isRunning } from "@ombrelay/foundation/process/is-running";
+import { patient } from "desktop-stand-in";
 import { createDesktop, put, readJson } from "../workspaces/testing/desktop.ts";
 import { createAgentEngineStore } from "./agent-engine-choice.ts";
 import { createRuntimeBoot } from "./boot.ts";
@@ -93,7 +94,7 @@ async function createApp(t: TestContext, script = "") {
 }
 
 async function until(isSo: () => boolean): Promise<void> {
-  for (const end = Date.now() + 60_000; !isSo(); await wait(20)) {
+  for (const end = Date.now() + patient(60_000); !isSo(); await wait(20)) {
     assert.ok(Date.now() < end, `never: ${isSo}`);
   }
 }
@@ -146,7 +147,7 @@ test("the boot starts the selected project, and a quit leaves nothing running", 
 
   const { baseUrl } = await runtimeManager.ombrelayServerInfo();
   await runtimeManager.dispose();
-  assert.equal(isRunning(pid), false);
+  await until(() => !isRunning(pid));
   await assert.rejects(fetch(`${baseUrl}/health`));
   assert.deepEqual(await runtimeManager.ombrelayServerInfo(), IDLE_OMBRELAY_SERVER_INFO);
   await assert.rejects(runtimeManager.engineRestart(), /shutting down/);
@@ -211,7 +212,8 @@ test("each start has the engine, the variables and the proxy of its own time", a
     Object.keys(env).filter((name) => name in second.env),
     [],
   );
-  assert.deepEqual([isRunning(first.pid), isRunning(second.pid)], [false, true]);
+  await until(() => !isRunning(first.pid));
+  assert.ok(isRunning(second.pid));
   assert.equal(await commands.setOrgAgentEngine(undefined, false), false);
 });
 

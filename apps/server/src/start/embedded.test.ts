@@ -14,7 +14,6 @@ import {
 import { homedir, tmpdir } from "node:os";
 import { delimiter, dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
-import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
 import { ROOTS_ENV_NAMES } from "@ombrelay/foundation/layout/folder-layout";
@@ -23,6 +22,7 @@ import type { ArtifactsPort } from "../core/desktop-slots/artifacts-port.ts";
 import { updateStoredArtifactsOffer } from "../core/state/app-rows.ts";
 import { closeRuntimeDatabasesUnder } from "../core/state/runtime-database.ts";
 import { engineOffersArtifacts } from "../engine/configuration/offered-artifacts.ts";
+import { until } from "../testing/until.ts";
 import { type EmbeddedServerOptions, startEmbeddedServer } from "./embedded.ts";
 
 const STAND_IN = fileURLToPath(
@@ -80,13 +80,6 @@ async function createDesktop(t: TestContext) {
   return { folder, site, start, engineThat };
 }
 
-async function until(isSo: () => boolean | Promise<boolean>) {
-  for (let tried = 0; !(await isSo()); tried += 1) {
-    assert.ok(tried < 500, "it never came to be");
-    await wait(20);
-  }
-}
-
 test("a killed engine is followed by a new one, and requests go there", async (t) => {
   for (const name of ["error", "info"] as const) t.mock.method(console, name, () => {});
   const { folder, start, engineThat } = await createDesktop(t);
@@ -137,7 +130,7 @@ test("a killed engine is followed by a new one, and requests go there", async (t
 
   const last = managedOpencode.pid;
   await server.stop();
-  assert.equal(isRunning(last!), false);
+  await until(() => !isRunning(last!));
 });
 
 test("an engine that crashes after its project was renamed starts in another project", async (t) => {
@@ -202,10 +195,8 @@ test("an engine that reads the member's own skills fails the start, and nothing 
     name: "EngineIsolationError",
     message: `The engine was not kept apart from other OpenCode settings: The skill stranger came from ${skill}.`,
   });
-  assert.deepEqual(
-    pids.map((pid) => isRunning(pid!)),
-    [false],
-  );
+  assert.equal(pids.length, 1);
+  await until(() => !isRunning(pids[0]!));
   await until(() => !process.getActiveResourcesInfo().includes("TCPServerWrap"));
 });
 

@@ -9,11 +9,15 @@ import { text } from "node:stream/consumers";
 import { after, type TestContext, test } from "node:test";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { patient } from "desktop-stand-in";
+import { createMcpTries } from "../core/engine-client/mcp-tries.ts";
 import { MODEL, startRailServer, until } from "../features/rail/testing/rail-server.ts";
 
 const server = await startRailServer();
 after(server.stop);
 const { ask, cloud, home } = server;
+// On a busy machine a connector takes longer to start than the app waits for it.
+server.server.config.mcpTries = createMcpTries(patient(5000));
 await server.reconcile();
 
 function resultOf(method: unknown, name: string) {
@@ -52,7 +56,7 @@ const startsOf = async (name: string) =>
 async function add(name: string, mood: string) {
   await setMood(name, mood);
   const command = [process.execPath, program, name];
-  const config = { type: "local", command, timeout: 20_000 };
+  const config = { type: "local", command, timeout: patient(20_000) };
   await ask("POST ~/mcp", { name, config });
 }
 
@@ -104,7 +108,7 @@ test("the organisation's rail, lost at a reload, is back at a message once the c
   cloud.changeFaults(`drop,only=${new URL(cloud.rail.url).pathname}`);
   await ask("POST ~/engine/reload");
   cloud.changeFaults("");
-  assert.equal((await server.health()).engine.status, "failed");
+  await until(async () => (await server.health()).engine.status === "failed");
   letAMinutePass(t);
   await say("hello");
   assert.equal((await server.health()).usable, true);

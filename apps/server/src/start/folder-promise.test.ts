@@ -6,7 +6,6 @@ import { mkdir, mkdtemp, readFile, realpath, rm, symlink, writeFile } from "node
 import { tmpdir } from "node:os";
 import { delimiter, dirname, join } from "node:path";
 import { after, before, test } from "node:test";
-import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { CHAT_FOLDER_NAME } from "@ombrelay/types/chat-folder";
@@ -21,6 +20,7 @@ import {
   removedFolderRefusal,
   unreadableRecordRefusal,
 } from "../opencode-plugins/present/refusals.ts";
+import { until } from "../testing/until.ts";
 import type { EmbeddedServerHandle } from "./embedded.ts";
 
 // Imported late: the build settings are read at import time, and by now point at the stand-in
@@ -28,6 +28,7 @@ import type { EmbeddedServerHandle } from "./embedded.ts";
 const { ROOTS_ENV_NAMES, serverRoots } = await import("@ombrelay/foundation/layout/folder-layout");
 const { closeRuntimeDatabasesUnder } = await import("../core/state/runtime-database.ts");
 const { startEmbeddedServer } = await import("./embedded.ts");
+const { createMcpTries } = await import("../core/engine-client/mcp-tries.ts");
 
 const STAND_IN = new URL("../../../../stand-ins/engine/bin/opencode-stand-in.mjs", import.meta.url);
 const CONNECTOR = new URL("../src/mcp/fixture-server.ts", STAND_IN);
@@ -72,6 +73,8 @@ before(async () => {
     brivaneAccessToken: async () => cloud.accessToken,
     artifacts: { memberKey: "M" } as ArtifactsPort,
   });
+  // On a busy machine a connector takes longer to start than the app waits for it.
+  server.config.mcpTries = createMcpTries(patient(5000));
   const models = { "zur-5.3-flash": { name: "Flash", tool_call: true } };
   await ask("PATCH /app/config", { ombrelay: { brivaneOrgId: cloud.organizationId } });
   await ask("PATCH /runtime-config/providers", { provider: { brivane: { models } } });
@@ -211,10 +214,7 @@ test("a folder added to a chat opens at once, closes at once, and is forgotten w
   // A reload ends the engine's event streams, so the server must have reconnected by now.
   await ask(`POST /workspace/${server.config.workspaces[2]?.id}/engine/reload`);
   await chat.ask("DELETE ");
-  for (let tried = 0; existsSync(copies); tried += 1) {
-    assert.ok(tried < 100, "the chat's copies are still there");
-    await wait(10);
-  }
+  await until(() => !existsSync(copies));
   assert.doesNotMatch(await readFile(record, "utf8"), new RegExp(chat.id));
 });
 

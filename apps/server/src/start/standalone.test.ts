@@ -8,6 +8,8 @@ import { createInterface } from "node:readline";
 import { text } from "node:stream/consumers";
 import { type TestContext, test } from "node:test";
 import { fileURLToPath } from "node:url";
+import { isRunning } from "@ombrelay/foundation/process/is-running";
+import { until } from "../testing/until.ts";
 
 const fileOf = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 
@@ -44,19 +46,15 @@ async function run(t: TestContext, script = "") {
     await exited;
     await rm(folder, { recursive: true });
   });
-  const isEngineThere = async () => {
-    try {
-      return process.kill(Number(await readFile(pidFile!, "utf8")), 0);
-    } catch {
-      return false;
-    }
-  };
-  return { folder, command, exited, isEngineThere };
+  const isEngineThere = async () => isRunning(Number(await readFile(pidFile!, "utf8")));
+  /** On a busy machine, a watchdog ends it shortly after the server. */
+  const engineEnded = () => until(async () => !(await isEngineThere()));
+  return { folder, command, exited, isEngineThere, engineEnded };
 }
 
 for (const signal of ["SIGINT", "SIGTERM"] as const) {
   test(`${signal} ends the server and its engine, and leaves its database in one file`, async (t) => {
-    const { folder, command, exited, isEngineThere } = await run(t);
+    const { folder, command, exited, isEngineThere, engineEnded } = await run(t);
     for await (const line of createInterface(command.stdout)) {
       // Output that isn't a terminal may be stored, so it must not contain a token.
       assert.doesNotMatch(line, /[0-9a-f]{64}/);
@@ -65,7 +63,7 @@ for (const signal of ["SIGINT", "SIGTERM"] as const) {
     assert.equal(await isEngineThere(), true);
     command.kill(signal);
     assert.deepEqual(await exited, [0, null]);
-    assert.equal(await isEngineThere(), false);
+    await engineEnded();
     const files = await readdir(folder, { recursive: true });
     const database = files.filter((file) => file.includes("runtime.sqlite"));
     assert.deepEqual(
@@ -77,16 +75,16 @@ for (const signal of ["SIGINT", "SIGTERM"] as const) {
 
 test("a signal during the start ends it at once", async (t) => {
   const script = `process.kill(process.ppid, "SIGINT"); process.env.STAND_IN_FAULTS = "never-ready";`;
-  const { exited, isEngineThere } = await run(t, script);
+  const { exited, engineEnded } = await run(t, script);
   assert.deepEqual(await exited, [0, null]);
-  assert.equal(await isEngineThere(), false);
+  await engineEnded();
 });
 
 test("a server whose engine is refused says why and ends", async (t) => {
   const script = `process.env.STAND_IN_FAULTS = "foreign-skill";`;
-  const { command, exited, isEngineThere } = await run(t, script);
+  const { command, exited, engineEnded } = await run(t, script);
   const said = text(command.stderr);
   assert.deepEqual(await exited, [1, null]);
   assert.match(await said, /The skill stranger came from /);
-  assert.equal(await isEngineThere(), false);
+  await engineEnded();
 });

@@ -16,7 +16,7 @@ type Try = {
   silentSince: number | undefined;
 };
 
-export function createMcpTries() {
+export function createMcpTries(longestWaitMs = PATIENCE_MS) {
   /** The servers that didn't connect at the latest try. */
   const unconnected = new Map<string, Try>();
 
@@ -29,11 +29,11 @@ export function createMcpTries() {
       unconnected.set(name, latest);
       return {
         /** How long to wait for it. Several projects may start it at once, each with the whole time. */
-        patienceMs: triedAt - silentSince < PATIENCE_MS ? PATIENCE_MS : 0,
+        patienceMs: triedAt - silentSince < longestWaitMs ? longestWaitMs : 0,
         /** Call it with what came of it, unless the engine was reloaded meanwhile. */
         end({ status }: EngineMcpRegistration): void {
           if (unconnected.get(name) !== latest) return;
-          const isInTime = steadyNow() - triedAt < PATIENCE_MS;
+          const isInTime = steadyNow() - triedAt < longestWaitMs;
           if (status !== "failed" && (status || isInTime)) unconnected.delete(name);
           if (isInTime) latest.silentSince = undefined;
         },

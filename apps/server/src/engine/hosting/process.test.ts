@@ -3,9 +3,9 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { join } from "node:path";
 import { test } from "node:test";
-import { setTimeout as wait } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { basicCredentials } from "../../core/engine-client/addresses.ts";
+import { until } from "../../testing/until.ts";
 import type { EngineExit } from "./engine-child.ts";
 import { createManagedOpencodeServer, type ManagedOpencodeOptions } from "./process.ts";
 import { createEnginePlace } from "./testing/stand-in-engine.ts";
@@ -16,12 +16,7 @@ const answers = (url: string) =>
     () => false,
   );
 
-async function untilGone(url: string) {
-  for (let tried = 0; await answers(url); tried += 1) {
-    assert.ok(tried < 100, "the engine is still there");
-    await wait(50);
-  }
-}
+const untilGone = (url: string) => until(async () => !(await answers(url)));
 
 test("an engine is reached with the credentials of its run until it is closed", async (t) => {
   const place = await createEnginePlace(t);
@@ -51,7 +46,7 @@ test("an engine is reached with the credentials of its run until it is closed", 
   engine.onExit((exit) => exits.push(exit));
   const output = `opencode server listening on ${url}\n`;
   assert.deepEqual(exits, Array(2).fill({ code: 0, signal: null, output }));
-  assert.equal(await answers(url), false);
+  await untilGone(url);
 });
 
 const GREETS = `console.log("opencode server listening on http://127.0.0.1:4096");`;
@@ -139,7 +134,7 @@ test("an engine that ignores its end is ended, and so is the one a script starte
   const engine = await place.start({ bin, faults: "ignore-stop" });
   assert.equal(await answers(engine.url), true);
   await engine.close();
-  assert.equal(await answers(engine.url), false);
+  await untilGone(engine.url);
 });
 
 test("a stop ends an engine that isn't ready yet", async (t) => {
