@@ -9,7 +9,7 @@ import { startOAuthServer } from "../../stand-ins/engine/src/mcp/fixture-oauth-s
 import { startApp } from "./start-app.ts";
 
 const GREETER = fileURLToPath(
-  import.meta.resolve("../../stand-ins/engine/src/mcp/fixture-server.ts"),
+  import.meta.resolve("../../stand-ins/engine/src/mcp/fixture-program.ts"),
 );
 const greeter = { type: "local", command: [process.execPath, GREETER] };
 const GREET = 'say_hello with {"name": "Ada"}';

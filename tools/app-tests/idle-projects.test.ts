@@ -10,7 +10,7 @@ import { waitFor } from "desktop-stand-in";
 import { startApp } from "./start-app.ts";
 
 const GREETER = fileURLToPath(
-  import.meta.resolve("../../stand-ins/engine/src/mcp/fixture-server.ts"),
+  import.meta.resolve("../../stand-ins/engine/src/mcp/fixture-program.ts"),
 );
 const OTHERS = ["attic", "barn", "cellar", "den", "yard", "porch"];
 

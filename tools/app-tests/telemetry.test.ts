@@ -13,7 +13,7 @@ import { assertFitsSchema } from "./otlp-schema.ts";
 import { startApp } from "./start-app.ts";
 
 const MARKER = "zebrafish";
-const TOOLS = join(import.meta.dirname, "../../stand-ins/engine/src/mcp/fixture-server.ts");
+const TOOLS = join(import.meta.dirname, "../../stand-ins/engine/src/mcp/fixture-program.ts");
 
 const parent = await realpath(await mkdtemp(join(tmpdir(), "telemetry-")));
 const project = join(parent, MARKER);

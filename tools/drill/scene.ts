@@ -14,7 +14,7 @@ import { createDrilledServer } from "./server.ts";
 import { createStores } from "./stores.ts";
 import type { SceneNeeds } from "./subject.ts";
 
-const TOOLS = join(import.meta.dirname, "../../stand-ins/engine/src/mcp/fixture-server.ts");
+const TOOLS = join(import.meta.dirname, "../../stand-ins/engine/src/mcp/fixture-program.ts");
 
 export type Scene = Awaited<ReturnType<typeof openScene>>;
 

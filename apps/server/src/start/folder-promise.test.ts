@@ -31,7 +31,7 @@ const { startEmbeddedServer } = await import("./embedded.ts");
 const { createMcpTries } = await import("../core/engine-client/mcp-tries.ts");
 
 const STAND_IN = new URL("../../../../stand-ins/engine/bin/opencode-stand-in.mjs", import.meta.url);
-const CONNECTOR = new URL("../src/mcp/fixture-server.ts", STAND_IN);
+const CONNECTOR = new URL("../src/mcp/fixture-program.ts", STAND_IN);
 const SECRET = "the tulips are for Vera";
 
 let home: string;

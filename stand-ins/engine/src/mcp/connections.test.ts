@@ -32,7 +32,7 @@ test("a local server's tools are offered and called, and it ends with all it sta
   const mcp = connections();
   const command = [
     process.execPath,
-    fileURLToPath(new URL("./fixture-server.ts", import.meta.url)),
+    fileURLToPath(new URL("./fixture-program.ts", import.meta.url)),
   ];
   const added = mcp.add("my.own", {
     type: "local",

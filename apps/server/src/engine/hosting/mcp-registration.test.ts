@@ -62,7 +62,7 @@ async function serverWith(
 
 test("an engine is given the servers, and what it said of them goes with its process", async (t) => {
   const program = fileURLToPath(
-    new URL("../../../../../stand-ins/engine/src/mcp/fixture-server.ts", import.meta.url),
+    new URL("../../../../../stand-ins/engine/src/mcp/fixture-program.ts", import.meta.url),
   );
   const own = { type: "local", command: [process.execPath, program] };
   const { config, useEngine, inspect, lastSync } = await serverWith(t, { own, gone: remote() });
