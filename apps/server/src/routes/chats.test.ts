@@ -165,7 +165,8 @@ test("an idle chat moves to another project of its engine", async (t) => {
   }
   config.workspaces[1] = there;
 
-  assert.equal(await move(other), there.path);
+  await rename(engine.directory, `${engine.directory}-moved`);
+  assert.equal(await move(other), there.path, "also when its project's folder has moved");
   assert.equal(await move(other), "session_not_found", "it is no longer the first project's");
 });
 

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { realpath } from "node:fs/promises";
 import { resolve } from "node:path";
 import type { Engine } from "../engine.ts";
@@ -92,7 +93,9 @@ export function sessionRoutes({ sessions, events, runs, undo }: Engine): Route[]
 
   async function move(session: Session, directory: string) {
     if (runs.isBusy(session.id)) throw new Failure(400, "BusyError", "The session is at work.");
-    const [from, to] = await Promise.all([session.directory, directory].map(projectOf));
+    const to = await projectOf(directory);
+    // A session may leave a folder that is gone.
+    const from = existsSync(session.directory) ? await projectOf(session.directory) : to;
     if (from !== to) {
       const message = `The session belongs to another project than ${directory}.`;
       throw new Failure(400, "MoveSessionError", message);

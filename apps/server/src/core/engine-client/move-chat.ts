@@ -1,5 +1,6 @@
 // Moves a chat from one project to another of the same engine.
 import { realpath } from "node:fs/promises";
+import { eventualRealPath } from "@ombrelay/foundation/files/look-up";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import type { ServerConfig } from "../config/server-config.ts";
 import type { WorkspaceInfo } from "../config/workspace-info.ts";
@@ -33,22 +34,24 @@ export async function moveWorkspaceSession(
   const client = createWorkspaceOpencodeClient(config, source);
   const chat = await askForSession(client, sessionID);
   const directory = resolveOpencodeDirectory(destination) ?? "";
-  const [from, to] = await Promise.all([
-    realFolder(resolveOpencodeDirectory(source)),
+  // The source may be gone: a chat follows its project to the folder's new place.
+  const [from, at, to] = await Promise.all([
+    eventualFolder(resolveOpencodeDirectory(source)),
+    eventualFolder(chat.directory),
     realFolder(directory),
   ]);
-  if (!from || !to) {
-    const message = "A project's folder can't be found. Put it back, then move the chat.";
+  if (!to) {
+    const message = "That project's folder can't be found. Put it back, then move the chat.";
     throw conflict("move_unavailable", message);
   }
-  if ((await realFolder(chat.directory)) !== from) {
+  if (!from || at !== from) {
     const message = "This chat does not belong to the source project.";
     throw new ApiError(404, "session_not_found", message);
   }
   await assertNobodyAtWork(client);
   if (source.id !== destination.id) {
     await config.chatRecord?.willChange(directory);
-    await askToMove(client, sessionID, directory);
+    await askToMove(client, sessionID, { from, to: directory });
   }
 
   const there = createWorkspaceOpencodeClient(config, destination);
@@ -70,6 +73,10 @@ function haveOneEngine(config: ServerConfig, ...workspaces: [WorkspaceInfo, Work
 const realFolder = async (folder: string | null | undefined) =>
   folder ? realpath(folder).catch(() => undefined) : undefined;
 
+/** Of a folder that is gone, the path that it had. */
+const eventualFolder = async (folder: string | null | undefined) =>
+  folder ? eventualRealPath(folder) : undefined;
+
 async function assertNobodyAtWork(client: EngineClient) {
   const statuses = unwrapOpencodeResult(await client.session.status(), "/session/status");
   if (Object.values(buildSessionStatuses(statuses)).every(({ type }) => type === "idle")) return;
@@ -77,8 +84,12 @@ async function assertNobodyAtWork(client: EngineClient) {
   throw conflict("session_busy", message);
 }
 
-async function askToMove(client: EngineClient, sessionID: string, directory: string) {
-  const result = await client.session.move({ sessionID, destination: { directory } });
+async function askToMove(
+  client: EngineClient,
+  sessionID: string,
+  { from, to }: { from: string; to: string },
+) {
+  const result = await client.session.move({ sessionID, destination: { directory: to } });
   if (result.error === undefined) return;
   if (!result.response) unwrapOpencodeResult(result, "/experimental/session/move");
   const reason = engineErrorMessage(result.error);
@@ -87,7 +98,10 @@ async function askToMove(client: EngineClient, sessionID: string, directory: str
       "This chat cannot move there: one of the two folders is a Git repository with its own history.";
     throw conflict("session_move_other_project", message, { reason });
   }
-  throw conflict("session_move_failed", "The engine could not move this chat.", { reason });
+  const failure = (await realFolder(from))
+    ? "The engine could not move this chat."
+    : "The chat's folder can't be found. Put it back, then move the chat.";
+  throw conflict("session_move_failed", failure, { reason });
 }
 
 /** The message of an engine's error, which is either in `data` or at the top level. */
