@@ -108,6 +108,7 @@ export async function startServer(
     refusalOf(orgControlRefusals(await readStoredOrgControls(config)), permission),
   );
   const engineMcp = beginEngineMcpServerState(config);
+  const reloadEvents = createReloadEventStore();
   let telemetry: ReturnType<typeof startServerTelemetry> | undefined;
   let usage: UsageInsights | undefined;
   let stopFolderRules: (() => Promise<void>) | undefined;
@@ -128,7 +129,6 @@ export async function startServer(
   try {
     const rail = options.rail ?? joinRail(config);
     const approvals = createApprovalService(config.approval);
-    const reloadEvents = createReloadEventStore();
     await optionalStep("removing old temporary files", removeLeftTemporaryFiles, undefined);
     watchSkillsFolder(config, reloadEvents);
     const tokens = createTokenService(config);
@@ -242,7 +242,7 @@ export async function startServer(
     port: boundPort.port,
     wakeScheduledTasks: scheduledTasks.wake,
     memberSignedIn: (memberId) =>
-      endSignInsOfOthers(config, memberId).catch((error) =>
+      endSignInsOfOthers({ config, reloadEvents }, memberId).catch((error) =>
         console.warn("[connectors] could not end a former member's sign-ins:", messageOf(error)),
       ),
     async memberLeft(leaving) {

@@ -20,16 +20,22 @@ test("connectors stay signed in for the member who did it, and not for the next"
   const { mcpAuthFile } = serverRoots({ configPath: config.configPath }).files;
   await mkdir(dirname(mcpAuthFile), { recursive: true });
   await writeFile(mcpAuthFile, '{ "mail": { "tokens": {} } }');
+  const told: string[] = [];
+  const server = {
+    config,
+    reloadEvents: { recordDebounced: (id: string) => void told.push(id) },
+  };
   const signedOut = () =>
     asked.filter(({ request }) => request.startsWith("DELETE /mcp/mail/auth")).length;
 
-  for (const member of ["ann", "ann"]) await endSignInsOfOthers(config, member);
+  for (const member of ["ann", "ann"]) await endSignInsOfOthers(server, member);
   assert.equal(signedOut(), 0);
   answers["DELETE /mcp/mail/auth"] = (response: { destroy(): void }) => response.destroy();
-  await assert.rejects(endSignInsOfOthers(config, "bo"));
+  await assert.rejects(endSignInsOfOthers(server, "bo"));
   answers["DELETE /mcp/mail/auth"] = true;
-  await endSignInsOfOthers(config, "bo");
+  await endSignInsOfOthers(server, "bo");
   assert.equal(signedOut(), 2, "what failed is done at the next call");
-  await endSignInsOfOthers(config, "bo");
+  await endSignInsOfOthers(server, "bo");
   assert.equal(signedOut(), 2);
+  assert.deepEqual(told, ["ws_1"]);
 });

@@ -2,6 +2,7 @@ import { readFile } from "node:fs/promises";
 import { parseJsonObject } from "@ombrelay/foundation/files/json-object";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { emitToEveryProject, type ReloadEventStore } from "../../core/changes/reload-events.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { isProject, type WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { assertDone, createWorkspaceOpencodeClient } from "../../core/engine-client/client.ts";
@@ -29,14 +30,23 @@ export async function readMcpSignIns({ configPath }: ServerConfig) {
  * Call it with the member who is signed in. Where another one signed in at the connectors, the agent
  * would go on in that member's accounts, so those sign-ins end.
  */
-export async function endSignInsOfOthers(config: ServerConfig, memberId: string): Promise<void> {
+export async function endSignInsOfOthers(
+  server: { config: ServerConfig; reloadEvents: Pick<ReloadEventStore, "recordDebounced"> },
+  memberId: string,
+): Promise<void> {
+  const { config } = server;
   const former = await readConnectorsMember(config);
   if (former === memberId) return;
   if (former !== undefined) {
     const workspace = config.workspaces.find((one) => isProject(one) && !one.missing);
     if (!workspace) return;
     const names = Object.keys(await readMcpSignIns(config));
-    await Promise.all(names.map((name) => signOutOfMcpServer(config, workspace, name)));
+    await Promise.all(
+      names.map(async (name) => {
+        await signOutOfMcpServer(config, workspace, name);
+        emitToEveryProject(server, "mcp", { type: "mcp", name, action: "updated" });
+      }),
+    );
   }
   await writeConnectorsMember(config, memberId);
 }
