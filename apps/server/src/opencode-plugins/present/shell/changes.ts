@@ -4,7 +4,15 @@ import { type Call, isOperand, isOption, named, optionOf } from "./programs.ts";
 import { lastName } from "./values.ts";
 
 /** Which of its operands a program takes away, as the arguments of "slice". */
-const TAKEN = { all: [0], sources: [0, -1], first: [0, 1], second: [1, 2], last: [-1], rest: [1] };
+const TAKEN = {
+  all: [0],
+  sources: [0, -1],
+  first: [0, 1],
+  second: [1, 2],
+  last: [-1],
+  rest: [1],
+  none: [Number.POSITIVE_INFINITY],
+};
 
 /** What programs take away, and the word with or without which they do. */
 const REMOVALS: [programs: Set<string>, taken: keyof typeof TAKEN, only?: RegExp, not?: RegExp][] =
@@ -16,6 +24,7 @@ const REMOVALS: [programs: Set<string>, taken: keyof typeof TAKEN, only?: RegExp
       "all",
     ],
     [named("mv move move-item mi"), "sources"],
+    [named("moveto"), "none"], // it moves the object that it belongs to
     [named("ren rename-item rni"), "first"],
     [named("rename prename file-rename perl-rename mmv zmv detox"), "all"],
     [
@@ -43,17 +52,22 @@ const REMOVALS: [programs: Set<string>, taken: keyof typeof TAKEN, only?: RegExp
     ],
   ];
 
+/** These have switches of several letters, as in "/MIR" and "/XD". */
+const HAS_LONG_SWITCHES = named("robocopy xcopy");
+const LONG_SWITCH = /^\/[a-z][\w+-]*(?::\S*)?$/i;
+
 const NAMES_TARGET = named("destination t target-directory target newname");
 const NAMES_PATH = named("path literalpath lp");
 
 /** What a program is given to work on, and the target where an option names one. */
-function operandsOf(args: readonly string[]) {
+function operandsOf({ program, args }: Pick<Call, "program" | "args">) {
   const targets: string[] = [];
   const operands: string[] = [];
   for (let at = 0; at < args.length; at += 1) {
     const word = args[at] ?? "";
     const { key, value } = optionOf(word);
     const list = NAMES_TARGET.has(key) ? targets : NAMES_PATH.has(key) ? operands : undefined;
+    if (HAS_LONG_SWITCHES.has(program) && LONG_SWITCH.test(word)) continue;
     if (isOption(word) && list) list.push(value || (args[(at += 1)] ?? ""));
     else if (isOperand(word)) operands.push(word);
   }
@@ -70,7 +84,7 @@ export function takenBy({ program, args }: Call): string[] | undefined {
       !(not && args.some((word) => not.test(word))),
   );
   if (rules.length === 0) return undefined;
-  const { operands, targets } = operandsOf(args);
+  const { operands, targets } = operandsOf({ program, args });
   const hasOnlySources = targets.length > 0 || operands.length < 2;
   return rules.flatMap(([, taken]) =>
     operands.slice(...TAKEN[taken === "sources" && hasOnlySources ? "all" : taken]),
@@ -134,8 +148,9 @@ export function writtenBy({ program, args }: Call): string[] {
       (word, at) => ![word, args[at - 1] ?? ""].some((one) => LEAVES_OUT.test(one)),
     );
   }
-  const { operands, targets } = operandsOf(args);
-  const [target = operands.at(-1)] = targets;
+  const { operands, targets } = operandsOf({ program, args });
+  // Behind it, robocopy takes the names of single files.
+  const [target = operands.at(program === "robocopy" ? 1 : -1)] = targets;
   if (target === undefined) return [];
   // A folder as the target gets the files under their own names.
   return [target, ...operands.map((word) => `${target}/${lastName(word)}`)];

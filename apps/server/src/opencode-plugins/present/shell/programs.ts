@@ -23,6 +23,11 @@ for (const [programs, operands, values] of [
   ["flock", 1, "-w -E"],
   ["sh bash zsh dash ksh fish source .", 0, "-o -O"],
   ["cmd powershell pwsh", 0, "-ExecutionPolicy -ep"],
+  ["invoke-expression iex invoke-command icm", 0, ""],
+  ["start-process saps", 0, "-Verb -WindowStyle -WorkingDirectory"],
+  ["forfiles", 0, "/p /m /d /P /M /D"],
+  ["not", 0, ""], // as in "if not exist x mkdir x"
+  ["exist defined errorlevel", 1, ""],
 ] as const) {
   for (const name of named(programs)) WRAPPERS.set(name, { operands, values: named(values) });
 }
@@ -40,16 +45,25 @@ const SWITCH = /^\/\/?[A-Za-z?]$/;
 /** How sh, cmd and PowerShell set a variable. */
 export const ASSIGNMENT = /^\$?(?:env:)?([a-z_]\w*)\+?=(.*)$/is;
 
+/** Also cmd's switches, as in "/c del x" and "if /i %a%==b del x", and what its "if" compares. */
+const BEFORE_PROGRAM = [ASSIGNMENT, /^\/[cik]$/i, /==/];
+
 /** A lone "-" stands for the standard input, and is no option. */
 export const isOption = (word: string): boolean => word.length > 1 && word.startsWith("-");
 
 export const isOperand = (word: string): boolean => !isOption(word) && !SWITCH.test(word);
 
-/** What a word runs: "C:\Windows\System32\CMD.EXE" runs "cmd", "[IO.File]::Delete" runs "delete". */
+/**
+ * What a word runs: "C:\Windows\System32\CMD.EXE" runs "cmd", "[IO.File]::Delete" and "$file.Delete"
+ * run "delete".
+ */
 const programOf = (word: string): string =>
   lastName(word)
     .toLowerCase()
-    .replace(/\.(?:exe|cmd|bat|com|ps1)$|^\[(?:system\.)?io\.\w+\]::/, "");
+    .replace(
+      /\.(?:exe|cmd|bat|com|ps1)$|^\[(?:system\.)?io\.\w+\]::|^.*\.(?=(?:delete|moveto)$)/,
+      "",
+    );
 
 export type Call = {
   program: string;
@@ -66,7 +80,7 @@ export type Call = {
 export function callOf(words: readonly string[]): Call | undefined {
   const wrappers: string[] = [];
   for (let at = 0; wrappers.length < MOST_WRAPPERS; ) {
-    while (ASSIGNMENT.test(words[at] ?? "")) at += 1;
+    while (BEFORE_PROGRAM.some((form) => form.test(words[at] ?? ""))) at += 1;
     const word = words[at] ?? "";
     const program = programOf(word);
     const wrapper = WRAPPERS.get(program);

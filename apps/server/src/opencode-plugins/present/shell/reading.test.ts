@@ -52,3 +52,40 @@ test("a shell in the fourth shell is no longer read as a command", () => {
   const isRead = (depth: number) => readCommand(nested(depth), linux).paths.has("/end/x");
   assert.deepEqual([isRead(3), isRead(4)], [true, false]);
 });
+
+for (const command of [
+  "Remove-Item C:\\a.txt, D:\\x",
+  `ri "C:\\a.txt","D:\\x"`,
+  "foreach ($f in Get-ChildItem D:\\x) { Remove-Item $f.FullName }",
+  "gci D:\\x | % { $_.Delete() }",
+  "(Get-Item D:\\x).MoveTo('C:\\y')",
+  "$done = Remove-Item D:\\x",
+  "iex 'del D:\\x'",
+  "Start-Process cmd -ArgumentList '/c del D:\\x'",
+  `forfiles /p D:\\x /d -30 /c "cmd /c del @path"`,
+  "if exist D:\\x del D:\\x",
+  `if /i "%a%"=="b" del D:\\x`,
+  "cmd /c del/q D:\\x",
+  "D:; del x",
+  "cd..; cd D:\\y; cd..; del x",
+  "robocopy C:\\a D:\\x *.txt /MIR",
+  // An apostrophe in a comment or a text hides nothing.
+  "# don't keep it\nRemove-Item D:\\x",
+  "@'\r\nI don't know\r\n'@ | Set-Content a.txt\r\nRemove-Item D:\\x",
+]) {
+  test(`on Windows, ${JSON.stringify(command)} takes D:\\x away`, () => {
+    const gone = [...readCommand(command, windows).gone].map((path) => path.toLowerCase());
+    assert.ok(gone.includes("d:\\x"), gone.join());
+  });
+}
+
+test("on Windows, a list, a comparison and a commit message take nothing away", () => {
+  for (const command of [
+    "Copy-Item a.txt, b.txt -Destination out",
+    "if not exist out mkdir out",
+    'git commit -m "Remove the old, unused files"',
+    "$names.Remove('a') # don't delete",
+  ]) {
+    assert.deepEqual([...readCommand(command, windows).gone], [], command);
+  }
+});

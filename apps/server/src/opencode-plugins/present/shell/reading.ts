@@ -163,13 +163,16 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
     for (const word of words.slice(0, body)) name(word, scope.folder);
     const call = callOf(words.slice(body));
     if (!call) return [];
-    const { program, args, wrappers, before } = call;
+    const { program, word, args, wrappers, before } = call;
     const { texts, piped, isFed, mustSucceed } = given;
     // The word may only be an option's value, as in "sudo --user root rm x".
     const mayBeValue = scope.depth <= MOST_DEPTH && before.some((one) => /^--[^=]+$/.test(one));
-    const next = mayBeValue ? callOf(args) : undefined;
+    // PowerShell keeps what a program returns, as in "$done = Remove-Item x".
+    const isKept = windows && args[0] === "=";
+    const rest = isKept ? args.slice(1) : args;
+    const next = mayBeValue || isKept ? callOf(rest) : undefined;
     if (next && (takenBy(next) || isInterpreter(next.program))) {
-      readWords(args, { ...scope, depth: scope.depth + 1 }, given);
+      readWords(rest, { ...scope, depth: scope.depth + 1 }, given);
     }
     const folder = nameWords(call, scope);
     readInner(call, scope, given);
@@ -182,7 +185,11 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
       const values = texts.flatMap((text) => valuesOf(text, folder));
       for (const one of args) set(one, values.length > 0 ? values : [UNKNOWN]);
     }
-    if (CHANGES_FOLDER.has(program) && wrappers.every((one) => MOVES_SHELL.has(one))) {
+    if (windows && /^[a-z]:$/.test(program)) {
+      // The name of a drive changes to it.
+      const isThere = scope.folder.toLowerCase().startsWith(program);
+      if (!isThere) changeFolder({ ...call, args: [`${word}\\`] }, scope, mustSucceed);
+    } else if (CHANGES_FOLDER.has(program) && wrappers.every((one) => MOVES_SHELL.has(one))) {
       changeFolder(call, scope, mustSucceed);
     } else for (const one of words) mayExist.add(stem(one));
 

@@ -20,10 +20,13 @@ export type Shell = {
 };
 
 const REFERENCE =
-  /\$(?:\(\)|\{(?<braced>[^{}]*)\}|(?:env:)?(?<name>[a-z_]\w*)|[\d@*#?!$-])|%(?<cmd>[a-z_]\w*)%|%%?(?<looped>[a-z])\b/gi;
+  /\$(?:\(\)|\{(?<braced>[^{}]*)\}|(?:env:)?(?<name>[a-z_]\w*)(?:\.(?:fullname|pspath)\b)?|[\d@*#?!$-])|%(?<cmd>[a-z_]\w*)%|%%?(?<looped>[a-z])\b/gi;
 
-/** A "%" is common in file names, so only a "$" says that something is left to fill in. */
-const UNFILLED = /\$(?:\(\)|\{[^{}]*\}|[\w@*#?!$-]+)|^\{\}$/g;
+/**
+ * A "%" is common in file names, so only a "$" says that something is left to fill in, and what
+ * "forfiles" puts in place of "@path".
+ */
+const UNFILLED = /\$(?:\(\)|\{[^{}]*\}|[\w@*#?!$-]+)|^(?:\{\}|@(?:path|file|relpath))$/gi;
 
 const CURRENT_FOLDER = /^(?:~\+|\/proc\/[^/]+\/cwd)(?=$|[\\/])/;
 

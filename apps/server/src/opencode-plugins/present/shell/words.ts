@@ -52,7 +52,11 @@ export const UNKNOWN = "$()";
 const KEYWORDS = new Set("do then else elif if while until fi done esac !".split(" "));
 
 const PLAIN = /[^\s\\'"$`;&|<>()#]+/y;
+const PLAIN_ON_WINDOWS = /[^\s\\'"$`;&|<>()#,]+/y;
 const PLAIN_IN_QUOTES = /[^\\"$`]+/y;
+
+/** What cmd and PowerShell take without a blank behind it, as in "cd.." and "del/q". */
+const JOINED_PROGRAM = /^(?:cd|chdir|del|erase|rd|rmdir|ren)(?=[./\\])/i;
 
 /** More than any person writes; without a limit, a hostile command would exhaust the stack. */
 const MOST_NESTED = 100;
@@ -61,7 +65,8 @@ const MOST_NESTED = 100;
 export function parseCommand(given: string, dialect: Dialect, isText = false): Statement[] {
   const { windows, gitBash = false } = dialect;
   // With these, PowerShell and cmd escape a character, which is then read as it is.
-  const command = windows && !gitBash ? given.replace(/[`^]/g, "") : given;
+  const isOwnShell = windows && !gitBash;
+  const command = isOwnShell ? given.replace(/[`^]/g, "") : given;
   let at = 0;
   let nested = 0;
   /** Where the here-documents end that began in this line. */
@@ -110,7 +115,11 @@ export function parseCommand(given: string, dialect: Dialect, isText = false): S
       word = "";
       wasQuoted = false;
       if (!ended) return;
-      if (isPlain && /^[{}]$/.test(ended)) endStatement();
+      const { words } = statement;
+      const program = isOwnShell && isPlain ? JOINED_PROGRAM.exec(ended)?.[0] : undefined;
+      if (program && (words.length === 0 || /^\/\/?[ck]$/i.test(words.at(-1) ?? ""))) {
+        words.push(program, ended.slice(program.length));
+      } else if (isPlain && /^[{}]$/.test(ended)) endStatement();
       else if (isPlain && statement.words.length === 0 && KEYWORDS.has(ended)) return;
       else if (target === "input") statement.input = ended;
       else statement[target].push(list + ended);
@@ -133,7 +142,7 @@ export function parseCommand(given: string, dialect: Dialect, isText = false): S
     };
 
     while (at < command.length) {
-      word += match(isInQuotes ? PLAIN_IN_QUOTES : PLAIN);
+      word += match(isInQuotes ? PLAIN_IN_QUOTES : isOwnShell ? PLAIN_ON_WINDOWS : PLAIN);
       const c = command.charAt(at);
       const next = command.charAt(at + 1);
       at += 1;
@@ -143,6 +152,11 @@ export function parseCommand(given: string, dialect: Dialect, isText = false): S
         word += escapes ? (ESCAPED.get(next) ?? next) : c;
         wasQuoted ||= escapes;
         if (escapes) at += 1;
+      } else if (isOwnShell && /["']/.test(c) && word.endsWith("@") && match(/[ \t]*\r?\n/y)) {
+        // PowerShell's here-string, whose text may hold any quotes.
+        word = readTo(`\n${c}@`);
+        if (c === "'") word = shielded(word);
+        wasQuoted = true;
       } else if (c === '"' && !isText) {
         isInQuotes = !isInQuotes;
         wasQuoted = true;
@@ -165,7 +179,9 @@ export function parseCommand(given: string, dialect: Dialect, isText = false): S
         word += shielded(readTo(c));
         wasQuoted = true;
       } else if (c === "#") {
-        if (word || wasQuoted || windows) word += c;
+        // In cmd "#x" is a name, and in PowerShell a comment.
+        const isName = isOwnShell && statement.words.length > 0 && /\S/.test(next);
+        if (word || wasQuoted || isName) word += c;
         else match(/.*/y);
       } else if (c === ">" || c + next === "&>") {
         if (/^\d$/.test(word)) word = ""; // as in "2>"
@@ -193,7 +209,7 @@ export function parseCommand(given: string, dialect: Dialect, isText = false): S
         }
       } else if (c === "(") {
         if (word.endsWith("=")) list = word;
-        else if (next === ")")
+        else if (next === ")" && !(isOwnShell && word.includes(".")))
           statement = begin(); // the name of a function, whose body follows
         else if (!word && statement.words.length === 0) {
           readInner(c);
