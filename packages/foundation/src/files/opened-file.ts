@@ -12,7 +12,11 @@ export const openWithoutFollowing = (
   open(path, access | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0));
 
 export const isSameFile = (one: BigIntStats, other: BigIntStats | undefined): boolean =>
-  one.dev === other?.dev && one.ino === other.ino;
+  other !== undefined && volumeOf(one) === volumeOf(other) && one.ino === other.ino;
+
+/** Windows may give a volume's whole number for a path, and only its lower half for an open file. */
+const volumeOf = ({ dev }: BigIntStats) =>
+  process.platform === "win32" ? BigInt.asUintN(32, dev) : dev;
 
 /** Why the opened file isn't the one that `path` names inside the real folder `root`, if it isn't. */
 export async function mismatchOf(
