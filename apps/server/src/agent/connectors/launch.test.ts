@@ -24,6 +24,7 @@ for (const { program, there, file = "C:\\cmd.exe", args, line } of [
     line: String.raw`C:\App\node_modules\.bin\tool.cmd ^^^"50^^^%^^^"`,
   },
   { program: ".\\gone", there: "", args: [], line: ".\\gone" },
+  { program: "./bin/run", there: "./bin/run.CMD", args: [], line: ".\\bin\\run.CMD" },
 ]) {
   test(`Windows starts ${program} as ${line ?? file}`, () => {
     assert.deepEqual(

@@ -5,6 +5,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import type { Readable, Writable } from "node:stream";
 import { BodyTooLargeError } from "@ombrelay/foundation/async/bounded-read";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { killTree } from "@ombrelay/foundation/process/kill-tree";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { localMcpEnvironment } from "../environment/engine-environment.ts";
@@ -93,16 +94,5 @@ function end(child: ChildProcess): void {
   // Kill only once: later the process id may belong to another program.
   if (!running.delete(child)) return;
   if (running.size === 0) process.off("exit", endRunning);
-  const { pid } = child;
-  if (pid === undefined) return;
-  if (process.platform === "win32") {
-    const options = { stdio: "ignore", windowsHide: true } as const;
-    spawn("taskkill", ["/pid", `${pid}`, "/T", "/F"], options).on("error", () => child.kill());
-    return;
-  }
-  try {
-    process.kill(-pid, "SIGKILL");
-  } catch {
-    child.kill();
-  }
+  killTree(child);
 }

@@ -4,6 +4,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import type { Socket } from "node:net";
 import { setTimeout as wait } from "node:timers/promises";
+import { killTree } from "@ombrelay/foundation/process/kill-tree";
 
 const GRACE_MS = 1000;
 const KILL_WAIT_MS = 500;
@@ -25,9 +26,7 @@ export async function endTree(head: ChildProcess): Promise<void> {
   // Its process id may belong to another program by now.
   if (head.exitCode !== null || head.signalCode !== null) return;
   const exited = once(head, "exit", { signal: AbortSignal.timeout(GRACE_MS + KILL_WAIT_MS) });
-  spawn("taskkill", ["/pid", `${pid}`, "/t", "/f"], { stdio: "ignore", windowsHide: true })
-    .on("error", () => head.kill())
-    .unref();
+  killTree(head);
   await exited.catch(() => head.kill());
 }
 

@@ -1,7 +1,9 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { spawn } from "node:child_process";
 import { once } from "node:events";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
+import { killTree } from "@ombrelay/foundation/process/kill-tree";
 import { isNotInstalled } from "@ombrelay/foundation/process/not-installed";
+import { findOnWindows, launchOf } from "../../agent/connectors/launch.ts";
 
 const LIMIT_MS = 120_000;
 const MAX_OUTPUT_CHARS = 30_000;
@@ -14,13 +16,17 @@ export async function runProgram(
   { cwd, env, signal, limitMs = LIMIT_MS }: Options,
 ): Promise<string> {
   signal.throwIfAborted();
-  const child = spawn(program, args, {
+  const installed = process.platform === "win32" ? findOnWindows(program, env) : program;
+  if (!installed) throw notInstalled(program);
+  const launch = launchOf(installed, args, env);
+  const child = spawn(launch.file, launch.args, {
     cwd,
     env,
     stdio: ["ignore", "pipe", "pipe"],
     // In a process group of its own, so that what it starts can be ended with it.
     detached: process.platform !== "win32",
     windowsHide: true,
+    windowsVerbatimArguments: launch.verbatim,
   });
   let output = "";
   for (const stream of [child.stdout, child.stderr]) {
@@ -29,13 +35,16 @@ export async function runProgram(
     });
   }
   const stopped = AbortSignal.any([signal, AbortSignal.timeout(limitMs)]);
-  const stop = () => end(child);
+  const stop = () => {
+    killTree(child);
+    // A process that left the group may still hold the pipes open.
+    for (const stream of [child.stdout, child.stderr]) stream.destroy();
+  };
   stopped.addEventListener("abort", stop);
   try {
     await once(child, "close");
   } catch (error) {
-    if (!isNotInstalled(error, program)) throw error;
-    throw new Error(`The file can't be run: the program it needs is not installed (${program}).`);
+    throw isNotInstalled(error, program) ? notInstalled(program) : error;
   } finally {
     stopped.removeEventListener("abort", stop);
   }
@@ -47,14 +56,5 @@ export async function runProgram(
   return `${output.slice(0, MAX_OUTPUT_CHARS).trimEnd()}${cut}\n\n${ending}`.trimStart();
 }
 
-function end(child: ChildProcess) {
-  try {
-    if (child.pid && process.platform !== "win32") process.kill(-child.pid, "SIGKILL");
-    else child.kill("SIGKILL");
-  } catch {
-    // It has ended by itself.
-  }
-  // A process that left the group may still hold the pipes open.
-  child.stdout?.destroy();
-  child.stderr?.destroy();
-}
+const notInstalled = (program: string) =>
+  new Error(`The file can't be run: the program it needs is not installed (${program}).`);

@@ -1,7 +1,8 @@
 // Runs a file that came from outside, once the member has agreed to exactly those bytes.
 import { randomUUID } from "node:crypto";
-import { readFile, rm, writeFile } from "node:fs/promises";
+import { readFile, writeFile } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
+import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { asTextList } from "@ombrelay/foundation/values/texts";
 import { RUN_ATTACHED_FILE_PERMISSION } from "@ombrelay/types/run-permissions";
@@ -56,10 +57,13 @@ export const createRunTool = (context: PresentContext): PluginTool => ({
       const options = { cwd: context.directory, env, signal: call.abort };
       return await runProgram([...interpreter, approved, ...args], options);
     } finally {
-      await rm(approved, { force: true });
+      // Windows may still hold the file of a program that was killed.
+      await removeRetrying(approved).catch(() => {});
     }
   },
 });
+
+const QUIET = ["-NoProfile", "-NonInteractive"];
 
 /** The words in front of the file; none for one that the system starts by itself. */
 function interpreterFor(path: string, bytes: Buffer, platform: NodeJS.Platform): string[] {
@@ -74,7 +78,10 @@ function interpreterFor(path: string, bytes: Buffer, platform: NodeJS.Platform):
     case ".sh":
       return ["bash"];
     case ".ps1":
-      return [isWindows ? "powershell" : "pwsh", "-NoProfile", "-NonInteractive", "-File"];
+      return isWindows
+        ? // By default Windows runs no scripts at all.
+          ["powershell", ...QUIET, "-ExecutionPolicy", "RemoteSigned", "-File"]
+        : ["pwsh", ...QUIET, "-File"];
   }
   const namesItsInterpreter = !isWindows && bytes.toString("latin1", 0, 2) === "#!";
   if (namesItsInterpreter || !looksLikeText(bytes)) return [];

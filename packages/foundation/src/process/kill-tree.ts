@@ -1,0 +1,21 @@
+import { type ChildProcess, spawn } from "node:child_process";
+
+/**
+ * Kills a program with all that it started. Windows finds that by itself; elsewhere the program must
+ * lead its own process group.
+ */
+export function killTree(head: ChildProcess): void {
+  const { pid } = head;
+  if (pid === undefined) return;
+  if (process.platform === "win32") {
+    spawn("taskkill", ["/pid", `${pid}`, "/t", "/f"], { stdio: "ignore", windowsHide: true })
+      .on("error", () => head.kill())
+      .unref();
+    return;
+  }
+  try {
+    process.kill(-pid, "SIGKILL");
+  } catch {
+    head.kill("SIGKILL");
+  }
+}
