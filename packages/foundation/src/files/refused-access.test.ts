@@ -41,6 +41,14 @@ test("of a drive that can only be read, a file or folder is named that the membe
   }
 });
 
+test("a file that another program has open is said to be in use", () => {
+  const held = { code: "EBUSY", path: "/x/plan.xlsx" };
+  for (const paths of [{}, { path: "/x/plan.xlsx.tmp-1", dest: held.path }]) {
+    const failure = Object.assign(new Error(), held, paths);
+    assert.match(refusedAccessMessage(failure) ?? "", /^\/x\/plan\.xlsx is in use/);
+  }
+});
+
 test("another user's file is never made the member's, and other failures are left alone", () => {
   const refusal = (path: string) => Object.assign(new Error(), { code: "EACCES", path });
   if (process.getuid?.() !== 0) {

@@ -16,7 +16,14 @@ export function refusedAccessMessage(failure: unknown): string | undefined {
   for (const link of causeChainOf(failure)) {
     const [code, path] = [fieldOf(link, "code"), fieldOf(link, "path")];
     // A program that wasn't found on the search path is named without its folder.
-    if (!REFUSED.includes(code) || typeof path !== "string" || !isAbsolute(path)) continue;
+    if (typeof path !== "string" || !isAbsolute(path)) continue;
+    // Windows lets no program change a file that another one has open.
+    if (code === "EBUSY") {
+      // A temporary file that was to replace it is gone by now.
+      const held = lookAt(path) ? path : (fieldOf(link, "dest") ?? path);
+      return `${held} is in use. Close it in other programs, then try again.`;
+    }
+    if (!REFUSED.includes(code)) continue;
     if (code === "EROFS") {
       // A file is first written under a temporary name, which would tell the member nothing.
       return `${lookAt(path) ? path : dirname(path)} is on a drive that can only be read.`;
@@ -50,7 +57,7 @@ function foldersAbove(path: string): string[] {
 function adviceFor(path: string): string {
   const found = lookAt(path);
   if (process.platform === "win32" || !found) {
-    return `The system refuses access to ${path}. Check in its properties that you may read and change it.`;
+    return `The system refuses access to ${path}. Close it in other programs, or check in its properties that you may read and change it.`;
   }
   const quoted = `'${path.replaceAll("'", "'\\''")}'`;
   if (found.uid === process.getuid?.()) {

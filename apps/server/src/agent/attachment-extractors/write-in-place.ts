@@ -1,4 +1,5 @@
-import { readFile, rename, writeFile } from "node:fs/promises";
+import { readFile, writeFile } from "node:fs/promises";
+import { moveRetrying } from "@ombrelay/foundation/files/private-files";
 import { withTemporaryFile } from "@ombrelay/foundation/files/temporary-files";
 
 /** The file's text, or undefined when it cannot be read. */
@@ -18,7 +19,7 @@ export async function writeInPlace(
   try {
     await withTemporaryFile(path, async (temporary) => {
       await writeFile(temporary, content, { flag: "wx", flush: true });
-      await rename(temporary, path);
+      await moveRetrying(temporary, path);
     });
   } catch (error) {
     const found = await textAt(path);

@@ -6,6 +6,7 @@ import { changesByPath } from "@ombrelay/foundation/files/member-files";
 import { isSameFile } from "@ombrelay/foundation/files/opened-file";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { retryWhileBusy } from "@ombrelay/skills/retry-while-busy";
 import { requireApproval } from "../../core/changes/approvals.ts";
 import { invalidPayload } from "../../core/http/errors.ts";
 import {
@@ -85,7 +86,7 @@ async function apply(writer: Writer, operation: Operation): Promise<object> {
     await makeFoldersAbove(to.entry);
     const isRenamed = await changesByPath.run(to.entry, async () => {
       if (!operation.overwrite && (await isTaken(to.entry, from.entry))) return false;
-      await rename(from.entry, to.entry);
+      await retryWhileBusy(() => rename(from.entry, to.entry));
       return true;
     });
     if (!isRenamed) {
@@ -100,7 +101,7 @@ async function apply(writer: Writer, operation: Operation): Promise<object> {
   }
   const { path, entry } = await locate(writer, operation.path);
   if (type === "mkdir") await mkdir(entry, { recursive: true });
-  else if (await entryExists(entry)) await rm(entry, { recursive });
+  else if (await entryExists(entry)) await retryWhileBusy(() => rm(entry, { recursive }));
   else return { path, ...failed("file_not_found", "Path not found") };
   writer.log.recordWorkspaceEvent({ workspaceId, type, path });
   return { ok: true, path };

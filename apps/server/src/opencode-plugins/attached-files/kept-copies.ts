@@ -1,7 +1,8 @@
 // The attached bytes are kept in a folder for each chat, where the agent's tools can reach them.
-import { lstat, rename, writeFile } from "node:fs/promises";
+import { lstat, writeFile } from "node:fs/promises";
 import { extname, join } from "node:path";
 import { digestOfFile } from "@ombrelay/foundation/files/digest";
+import { moveRetrying } from "@ombrelay/foundation/files/private-files";
 import { withTemporaryFile } from "@ombrelay/foundation/files/temporary-files";
 import { writableName } from "@ombrelay/foundation/files/writable-name";
 import { cutToBytes } from "@ombrelay/foundation/values/cut";
@@ -39,7 +40,7 @@ export async function keepCopy(
   }
   await withTemporaryFile(path, async (temporary) => {
     await writeFile(temporary, bytes, { flag: "wx", flush: true });
-    await rename(temporary, path);
+    await moveRetrying(temporary, path);
   });
   return path;
 }

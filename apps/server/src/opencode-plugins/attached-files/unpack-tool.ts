@@ -1,6 +1,8 @@
 // Unpacks an attached zip with the app's own checks, so that the agent's shell never has to.
-import { mkdir, mkdtemp, rename, rm } from "node:fs/promises";
+import { mkdir, mkdtemp } from "node:fs/promises";
 import { basename, dirname, join, relative, sep } from "node:path";
+import { moveRetrying } from "@ombrelay/foundation/files/private-files";
+import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { unpackArchive } from "@ombrelay/skills/unpack-archive";
 import { MAX_ATTACHMENT_BYTES } from "@ombrelay/types/limits";
 import * as z from "zod";
@@ -37,10 +39,10 @@ async function unpackWhole(archive: string, folder: string) {
   try {
     const refusal = await unpackArchive(archive, staging, { maxBytes: MAX_UNPACKED, rename: true });
     if (refusal) throw new Error(`The archive can't be unpacked. ${refusal.error}`);
-    await rm(folder, { recursive: true, force: true });
-    await rename(staging, folder);
+    await removeRetrying(folder);
+    await moveRetrying(staging, folder);
   } finally {
-    await rm(staging, { recursive: true, force: true });
+    await removeRetrying(staging);
   }
 }
 
