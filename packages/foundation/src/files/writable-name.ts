@@ -11,3 +11,10 @@ export function writableName(name: string): string {
   const written = name.replace(new RegExp(UNWRITABLE, "g"), "_").replace(/[. ]$/, "_");
   return DEVICE.test(written) ? `_${written}` : written;
 }
+
+/** A name in the full path that Windows wouldn't keep as it is, if there is one. */
+export const unwritableIn = (path: string): string | undefined =>
+  path
+    .split(/[\\/]/)
+    .slice(1)
+    .find((name) => writableName(name) !== name);

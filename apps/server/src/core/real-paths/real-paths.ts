@@ -8,6 +8,7 @@ import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
 import { mismatchOf, openWithoutFollowing } from "@ombrelay/foundation/files/opened-file";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { isRefusedAccess } from "@ombrelay/foundation/files/refused-access";
+import { unwritableIn } from "@ombrelay/foundation/files/writable-name";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { ApiError } from "../http/errors.ts";
 
@@ -121,8 +122,11 @@ export async function assertParentUnmoved(path: string): Promise<void> {
   if ((await strictRealPath(folder)) !== folder) throw leavesRoot();
 }
 
-/** Makes the missing folders above a path that was resolved earlier. */
+/** Makes the missing folders above a path that was resolved earlier, where something new is to lie. */
 export async function makeFoldersAbove(path: string): Promise<void> {
+  // It would write "10:30.md" into a hidden stream of a file "10", and no program opens "aux.md".
+  const unwritable = process.platform === "win32" && unwritableIn(path);
+  if (unwritable) throw invalidPath(`Windows can't keep the name "${unwritable}". Choose another.`);
   // Through a folder swapped for a link, they would be made outside.
   await assertParentUnmoved(path);
   await mkdir(dirname(path), { recursive: true }).catch((error) => {

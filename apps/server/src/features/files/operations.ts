@@ -100,8 +100,10 @@ async function apply(writer: Writer, operation: Operation): Promise<object> {
     return failed("invalid_operation", `Unsupported operation type: ${type}`);
   }
   const { path, entry } = await locate(writer, operation.path);
-  if (type === "mkdir") await mkdir(entry, { recursive: true });
-  else if (await entryExists(entry)) await retryWhileBusy(() => rm(entry, { recursive }));
+  if (type === "mkdir") {
+    await makeFoldersAbove(entry);
+    await mkdir(entry, { recursive: true });
+  } else if (await entryExists(entry)) await retryWhileBusy(() => rm(entry, { recursive }));
   else return { path, ...failed("file_not_found", "Path not found") };
   writer.log.recordWorkspaceEvent({ workspaceId, type, path });
   return { ok: true, path };
