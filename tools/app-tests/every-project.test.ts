@@ -130,6 +130,19 @@ test("a folder that the member adds to a project is read there unasked, and in n
   assert.deepEqual(readers.map(folderOf), ["diary"]);
 });
 
+test("the member's own instructions and a command, which the shell writes, reach every project's next message", async () => {
+  await app.invoke("writeCustomInstructions", "Greet in verse.");
+  const command = { name: "steep", template: "hello" };
+  await app.invoke("opencodeCommandWrite", { scope: "global", command });
+  await everywhere("hello", /./);
+  const told = app.cloud.requests.filter(({ body }) => body.includes("in verse"));
+  assert.ok(told.length >= projects.length, `${told.length} requests held them`);
+  for (const { id } of projects) {
+    const commands = await app.server<{ name: string }[]>(`GET /workspace/${id}/opencode/command`);
+    assert.ok(commands.some(({ name }) => name === "steep"));
+  }
+});
+
 test("an engine plugin, a command, a skill and the language are the same in all", async () => {
   const plugin = join(app.home, "greeting.ts");
   const tool = `{ description: "Greets.", args: {}, execute: async () => "Good morning" }`;

@@ -7,10 +7,10 @@ import test, { after } from "node:test";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { holdSteadyClock } from "@ombrelay/foundation/testing/steady-clock";
 import {
+  folderState,
   noticeSkillsFolderChange,
   recordSkillsFolderAttempt,
   recordSkillsFolderBuilt,
-  skillsFolderState,
   unwatchSkillsFolder,
   watchSkillsFolder,
 } from "./folder-watch.ts";
@@ -55,17 +55,17 @@ function collectEvents() {
 test("the state changes with the folder's own entries, and not by reading them", async () => {
   const folder = join(base, "state");
   const other = join(base, "other");
-  assert.equal(await skillsFolderState(folder), "");
+  assert.equal(await folderState(folder), "");
   await mkdir(join(folder, "a", "empty"), { recursive: true });
   await mkdir(other);
   await writeFile(join(folder, "a", "SKILL.md"), "text");
   await symlink(other, join(folder, "link"));
-  const state = await skillsFolderState(folder);
+  const state = await folderState(folder);
   readFileSync(join(folder, "a", "SKILL.md"));
   await writeFile(join(other, "new"), "");
-  assert.equal(await skillsFolderState(folder), state);
+  assert.equal(await folderState(folder), state);
   await utimes(join(folder, "a", "SKILL.md"), 1, 1);
-  assert.notEqual(await skillsFolderState(folder), state);
+  assert.notEqual(await folderState(folder), state);
 });
 
 test("a change is asked about once a look, and a failed rebuild only after a while", async (t) => {
@@ -80,16 +80,16 @@ test("a change is asked about once a look, and a failed rebuild only after a whi
   assert.deepEqual(await look(), []); // no engine folder was built
   assert.equal(existsSync(skills), false);
 
-  recordSkillsFolderBuilt(engineFolder, await skillsFolderState(skills));
+  recordSkillsFolderBuilt(engineFolder, await folderState(skills));
   assert.deepEqual(await look(), []);
   await writeFile(join(skills, "new"), "");
   assert.deepEqual(await look(), ["a", "c"]);
 
-  recordSkillsFolderAttempt(engineFolder, await skillsFolderState(skills));
+  recordSkillsFolderAttempt(engineFolder, await folderState(skills));
   assert.deepEqual(await look(), []);
   moveClock(60_000);
   assert.deepEqual(await look(), ["a", "c"]);
-  recordSkillsFolderAttempt(engineFolder, await skillsFolderState(skills));
+  recordSkillsFolderAttempt(engineFolder, await folderState(skills));
   await writeFile(join(skills, "newer"), "");
   assert.deepEqual(await look(), ["a", "c"]);
 });
@@ -97,7 +97,7 @@ test("a change is asked about once a look, and a failed rebuild only after a whi
 test("a skill put in place by hand is noticed, also after the folder was made anew", async (t) => {
   t.after(() => unwatchSkillsFolder(config));
   const events = collectEvents();
-  recordSkillsFolderBuilt(engineFolder, await skillsFolderState(skills));
+  recordSkillsFolderBuilt(engineFolder, await folderState(skills));
   for (const name of ["first", "second"]) {
     watchSkillsFolder(config, events, { settleMs: 20 });
     await mkdir(join(skills, name));

@@ -41,7 +41,7 @@ const look = promisify(lstat);
  * Fingerprints a folder by its entries' sizes, times and permissions, without reading files or
  * following links. A file that was closed to the member is copied once they have opened it.
  */
-export async function skillsFolderState(folder: string): Promise<string> {
+export async function folderState(folder: string): Promise<string> {
   const lines: string[] = [];
   const files: string[] = [];
   for (let folders = [""]; folders.length > 0; ) {
@@ -78,7 +78,7 @@ export async function noticeSkillsFolderChange(
   const { engineFolder, skills } = placesOf(config);
   if (!builtStates.has(engineFolder)) return;
   watchSkillsFolder(config, reloadEvents);
-  const state = await skillsFolderState(skills);
+  const state = await folderState(skills);
   if (state === builtStates.get(engineFolder)) return;
   // A rebuild for this state is still running, or it failed and would fail again.
   const attempt = attempts.get(engineFolder);

@@ -8,9 +8,9 @@ import { type Roots, serverRoots } from "@ombrelay/foundation/layout/folder-layo
 import { recordSharesBuilt, shareLeftOut } from "../../agent/skills/built-shares.ts";
 import { readClashInputs } from "../../agent/skills/clash-inputs.ts";
 import {
+  folderState,
   recordSkillsFolderAttempt,
   recordSkillsFolderBuilt,
-  skillsFolderState,
 } from "../../agent/skills/folder-watch.ts";
 import { recordSkillsLeftOut } from "../../agent/skills/names.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
@@ -44,7 +44,7 @@ export const runsManagedEngine = (config: ServerConfig): boolean => config.hasOw
 async function rebuild(config: ServerConfig, roots: Roots): Promise<EngineConfigRoot> {
   const { configRoot: root, home, managedConfig, tmp } = roots.engine;
   const next = `${root}.next`;
-  const state = await skillsFolderState(roots.content.skills);
+  const state = await folderState(roots.content.skills);
   recordSkillsFolderAttempt(root, state);
   for (const folder of [dirname(root), tmp]) await ensureUsableFolder(folder);
   for (const folder of [home, managedConfig, next]) await emptyFolder(folder);

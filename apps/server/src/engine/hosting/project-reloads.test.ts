@@ -20,7 +20,7 @@ test("a change reaches each project once, before its next work and never during 
   const reloaded: string[] = [];
   const atWork = new Set<string>();
   let fails = false;
-  let signIns = "";
+  let unannounced = "";
   const reloads = createProjectReloads({
     config,
     reloadEvents,
@@ -29,7 +29,7 @@ test("a change reaches each project once, before its next work and never during 
       if (fails) throw new Error("busy");
     },
     hasChatAtWork: async ({ id }) => atWork.has(id),
-    readSignIns: async () => signIns,
+    readUnannounced: async () => unannounced,
     connectServers: async () => {},
   });
   const workIn = async (...projects: (typeof here)[]) => {
@@ -54,7 +54,7 @@ test("a change reaches each project once, before its next work and never during 
   fails = false;
   assert.deepEqual(await workIn(other, other), ["other"]);
 
-  signIns = "notes";
+  unannounced = "notes";
   fails = true;
   assert.deepEqual(await workIn(here), ["here"]);
   fails = false;
@@ -85,7 +85,7 @@ test("work begins after each reload that was asked for before, so that none cuts
     reloadEvents,
     reload: () => new Promise((resolve) => underWay.push(resolve)),
     hasChatAtWork: async () => false,
-    readSignIns: async () => "",
+    readUnannounced: async () => "",
     connectServers: async () => {},
   });
   reloadEvents.markChanged();

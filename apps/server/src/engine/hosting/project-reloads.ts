@@ -1,9 +1,13 @@
 // Connectors, plugins, skills, commands, language and models hold for the whole app, while the engine
 // keeps an instance for each project. The window asks for the reload of the project that it shows;
 // any other one is reloaded here before its next work begins.
+import { stat } from "node:fs/promises";
+import { join } from "node:path";
 import { createJobQueues } from "@ombrelay/foundation/async/job-queue";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { folderState } from "../../agent/skills/folder-watch.ts";
 import type { ReloadEventStore } from "../../core/changes/reload-events.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { isProject, type WorkspaceInfo } from "../../core/config/workspace-info.ts";
@@ -17,7 +21,7 @@ type Needs = {
   reloadEvents: Pick<ReloadEventStore, "cursor" | "hasChanged" | "markChanged">;
   reload?: ReloadEngine;
   hasChatAtWork?(workspace: WorkspaceInfo): Promise<boolean>;
-  readSignIns?(): Promise<string>;
+  readUnannounced?(): Promise<string>;
   connectServers?(workspace: WorkspaceInfo): Promise<void>;
 };
 
@@ -28,28 +32,28 @@ export function createProjectReloads({
   reloadEvents,
   reload = createEngineReload(config),
   hasChatAtWork = (workspace) => isAtWork(config, workspace),
-  readSignIns = () => connectorSignIns(config),
+  readUnannounced = () => unannouncedState(config),
   connectServers = (workspace) => connectMcpServers(config, workspace),
 }: Needs) {
-  type Reload = { cursor: number; signIns: Promise<string>; ended: Promise<void> };
-  /** By project: the newest reload, with the last event and the sign-ins that it takes in. */
+  type Reload = { cursor: number; unannounced: Promise<string>; ended: Promise<void> };
+  /** By project: the newest reload, with the last event and the unannounced state it takes in. */
   const newest = new Map<string, Reload>();
-  const signInsAtStart = readSignIns();
+  const atStart = readUnannounced();
 
   function reloadNoting(workspace: WorkspaceInfo, everyFolder: boolean): Promise<void> {
     const cursor = reloadEvents.cursor();
-    const signIns = readSignIns();
+    const unannounced = readUnannounced();
     const done = reload(workspace, { everyFolder });
     const reloaded = everyFolder ? config.workspaces.map(({ id }) => id) : [workspace.id];
     for (const id of reloaded) {
       const before = newest.get(id);
       const entry: Reload = {
         cursor,
-        signIns,
+        unannounced,
         ended: done.catch(() => {
           // The changes are still to be read.
           entry.cursor = before?.cursor ?? 0;
-          entry.signIns = before?.signIns ?? signInsAtStart;
+          entry.unannounced = before?.unannounced ?? atStart;
         }),
       };
       newest.set(id, entry);
@@ -62,7 +66,7 @@ export function createProjectReloads({
     try {
       const isDue =
         reloadEvents.hasChanged(workspace.id, last?.cursor) ||
-        (await readSignIns()) !== (await (last?.signIns ?? signInsAtStart));
+        (await readUnannounced()) !== (await (last?.unannounced ?? atStart));
       if (isDue && !(await hasChatAtWork(workspace))) await reloadNoting(workspace, false);
     } catch (error) {
       console.warn(`[engine] could not reload ${workspace.id} before its work:`, messageOf(error));
@@ -112,6 +116,23 @@ export function createProjectReloads({
       });
     },
   };
+}
+
+/**
+ * What no event tells of: sign-ins at connectors, and the member's instructions and commands, which the
+ * shell or an editor writes and of which the engine reads copies.
+ */
+async function unannouncedState(config: ServerConfig): Promise<string> {
+  const { content } = serverRoots({ configPath: config.configPath });
+  const parts = await Promise.all([
+    connectorSignIns(config),
+    stat(content.agentsFile).then(
+      ({ size, mtimeMs }) => `${size} ${mtimeMs}`,
+      () => "",
+    ),
+    ...["command", "commands"].map((name) => folderState(join(content.root, name))),
+  ]);
+  return JSON.stringify(parts);
 }
 
 /**
