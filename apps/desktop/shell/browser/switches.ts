@@ -1,6 +1,7 @@
 // The agent may use the browser only while both the member and the organisation have it on.
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
+import { isAllowed } from "@ombrelay/types/organisation-switch";
 
 /** As long as the local server keeps the organisation's telemetry ceiling. */
 const POLICY_FRESH_MS = 30_000;
@@ -26,7 +27,7 @@ export function createBrowserSwitches({ getDesktopConfig, now = steadyNow }: Nee
   async function readPolicy(request: number) {
     try {
       const { allowBrowser } = fieldsOf(await getDesktopConfig());
-      if (request === requestCount) organisationOn = allowBrowser !== false;
+      if (request === requestCount) organisationOn = isAllowed(allowBrowser);
     } catch {
       // The last known policy holds, and the next check asks again.
       if (request === requestCount) askedAt = Number.NEGATIVE_INFINITY;

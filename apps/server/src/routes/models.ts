@@ -8,7 +8,7 @@ import {
   takesReasoningEffort,
   unionOfPublishedReasoningLevels,
 } from "../agent/models/facts.ts";
-import { readBrivaneModelFacts } from "../agent/models/facts-cache.ts";
+import { extractBrivaneOrganization, readBrivaneModelFacts } from "../agent/models/facts-cache.ts";
 import { fetchBrivaneModels } from "../agent/models/fetch-models.ts";
 import type { UpstreamFetch } from "../agent/models/model-api.ts";
 import { readReasoningChoices, writeReasoningChoice } from "../agent/models/reasoning-choices.ts";
@@ -39,7 +39,9 @@ export const createModelRoutes = ({ config, workspaceOf, brivaneFetch }: Needs):
     const settings = await readOmbrelayAppConfig(config);
     const facts = await readBrivaneModelFacts(config, settings);
     const model = chatModels(facts).find(({ id }) => id === modelId);
-    const own = await readStoredOrgModel(config).catch(() => undefined);
+    const own = await readStoredOrgModel(config, extractBrivaneOrganization(settings)).catch(
+      () => undefined,
+    );
     const stored = own?.chat === modelId ? own.effort : null;
     return jsonResponse({
       modelId,

@@ -29,6 +29,7 @@ export function createModelProxy({ config, tokens, logger, modelCalls }: Needs):
   return (request, url) => {
     let read: Promise<SettingsDocument> | undefined;
     const settings = () => (read ??= readOmbrelayAppConfig(config));
+    const organisation = async () => extractBrivaneOrganization(await settings());
 
     return handleBrivaneProxy({
       request,
@@ -38,7 +39,7 @@ export function createModelProxy({ config, tokens, logger, modelCalls }: Needs):
         if (scope !== "viewer") return;
         throw new ApiError(403, "forbidden", "A viewer token cannot use the Brivane proxy.");
       },
-      resolveOrganization: async () => extractBrivaneOrganization(await settings()),
+      resolveOrganization: organisation,
       resolveReasoningEffort: async ({ sessionID }) =>
         extractBrivaneReasoningEffort(await settings(), sessionID),
       resolveModelFacts: async () => readBrivaneModelFacts(config, await settings()),
@@ -46,8 +47,8 @@ export function createModelProxy({ config, tokens, logger, modelCalls }: Needs):
         await fetchBrivaneModels({ config, brivaneFetch: externalFetch, signal: request.signal });
         read = undefined;
       },
-      resolveModelLock: () => readStoredModelLock(config),
-      resolveOrgModel: () => readStoredOrgModel(config),
+      resolveModelLock: async () => readStoredModelLock(config, await organisation()),
+      resolveOrgModel: async () => readStoredOrgModel(config, await organisation()),
       logFirstRequest: logger.log,
       modelCalls,
       evalCallLog: appVariable("OMBRELAY_EVAL_MODEL_CALLS"),

@@ -56,6 +56,7 @@ async function storeText(config: ServerConfig, key: string, text: string) {
 }
 
 const pick = { chat: "large", effort: "high" };
+const readModelLock = (config: ServerConfig) => readStoredModelLock(config, "org");
 
 for (const { key, text, read, says } of [
   { key: APP_LOCALE_PREFERENCE_ID, text: "{", read: readStoredLocale, says: undefined },
@@ -99,7 +100,7 @@ for (const { key, text, read, says } of [
   {
     key: APP_ORG_CONTROLS_ID,
     text: JSON.stringify({ model: { ...pick, image: "small" }, orgModel: { chat: "large" } }),
-    read: readStoredModelLock,
+    read: readModelLock,
     says: pick,
   },
 ]) {
@@ -172,13 +173,20 @@ test("the organisation's controls and models count as new only when they say som
   const { config, heard } = await listeningServer(t);
   const answered = { ...pick, image: "small" }; // the cloud may name more than is kept
   const write = () =>
-    writeStoredOrgControls(config, { allowBrowser: false }, { lock: answered, org: answered });
+    writeStoredOrgControls(
+      config,
+      { allowBrowser: false },
+      { lock: answered, org: answered, organisation: "org" },
+    );
   assert.deepEqual(await write(), { changed: true });
   assert.deepEqual(await write(), { changed: false });
   assert.deepEqual(await readStoredOrgControls(config), { allowBrowser: false });
-  assert.deepEqual(await readStoredOrgModel(config), pick);
+  assert.deepEqual(await readStoredOrgModel(config, "org"), pick);
+  assert.deepEqual(await readModelLock(config), pick);
+  // Another organisation may not have this model.
+  assert.equal(await readStoredModelLock(config, "org-other"), undefined);
   assert.deepEqual(await writeStoredOrgControls(config, {}), { changed: true });
-  assert.equal(await readStoredModelLock(config), undefined);
+  assert.equal(await readModelLock(config), undefined);
   assert.equal(heard(), 2);
 });
 

@@ -221,17 +221,20 @@ type OrgControls = {
   model?: ModelPick;
   /** The organisation's own model, with which a chat begins. */
   orgModel?: ModelPick;
+  /** Whose models these are. Earlier versions didn't say. */
+  organisation?: string;
 };
 
 const isBooleanEntry = (entry: [string, unknown]): entry is [string, boolean] =>
   typeof entry[1] === "boolean";
 
 function orgControlsOf(document: unknown): OrgControls {
-  const { controls, model, orgModel } = fieldsOf(document);
+  const { controls, model, orgModel, organisation } = fieldsOf(document);
   return {
     controls: Object.fromEntries(Object.entries(fieldsOf(controls)).filter(isBooleanEntry)),
     model: textFieldsOf(model, "chat", "effort"),
     orgModel: textFieldsOf(orgModel, "chat", "effort"),
+    organisation: nonBlank(organisation),
   };
 }
 
@@ -242,19 +245,36 @@ const orgControlsRow: JsonRow<OrgControls> = {
 
 export const readStoredOrgControls = async (config: ServerConfig) =>
   (await read(config, orgControlsRow)).controls;
-export const readStoredModelLock = async (config: ServerConfig) =>
-  (await read(config, orgControlsRow)).model;
-export const readStoredOrgModel = async (config: ServerConfig) =>
-  (await read(config, orgControlsRow)).orgModel;
+
+/**
+ * After a change of organisation the former one's controls hold until the new one's are known, so
+ * that an outage allows nothing. Its models don't: the new organisation may not have them, and every
+ * chat would fail.
+ */
+async function readModels(
+  config: ServerConfig,
+  bound: string | null,
+): Promise<Partial<OrgControls>> {
+  const stored = await read(config, orgControlsRow);
+  return (stored.organisation ?? bound) === bound ? stored : {};
+}
+
+/** `organisation` is the one that the app acts for now. */
+export const readStoredModelLock = async (config: ServerConfig, organisation: string | null) =>
+  (await readModels(config, organisation)).model;
+export const readStoredOrgModel = async (config: ServerConfig, organisation: string | null) =>
+  (await readModels(config, organisation)).orgModel;
+
+type StatedModels = { lock?: ModelPick; org?: ModelPick; organisation?: string | null };
 
 export async function writeStoredOrgControls(
   config: ServerConfig,
   controls: OrgControlValues,
-  { lock, org }: { lock?: ModelPick; org?: ModelPick } = {},
+  { lock, org, organisation }: StatedModels = {},
 ) {
   // Normalised like the stored row, or an extra field from the cloud would count as a change every
   // time.
-  const next = orgControlsOf({ controls, model: lock, orgModel: org });
+  const next = orgControlsOf({ controls, model: lock, orgModel: org, organisation });
   const { changed } = await update(config, orgControlsRow, () => next, UNLESS_KNOWN);
   return { changed };
 }

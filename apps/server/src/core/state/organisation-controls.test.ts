@@ -15,16 +15,17 @@ for (const { answer, says } of [
     answer: { telemetryLevel: "off", allowShellCommands: false, allowBrowser: true },
     says: { allowShellCommands: false },
   },
+  // A later cloud's value must neither allow anything nor hold up the other controls.
+  {
+    answer: { telemetryLevel: "errors", allowShellCommands: "ask", allowBrowser: false },
+    says: { allowShellCommands: false, allowBrowser: false },
+  },
+  { answer: { telemetryLevel: "errors", allowBrowser: null }, says: {} },
   // Not a response of the cloud, so the stored controls stay.
   { answer: null, says: undefined },
   { answer: [], says: undefined },
   { answer: { allowBrowser: true }, says: undefined },
   { answer: { telemetryLevel: 1, allowBrowser: true }, says: undefined },
-  {
-    answer: { telemetryLevel: "errors", allowShellCommands: false, allowBrowser: "false" },
-    says: undefined,
-  },
-  { answer: { telemetryLevel: "errors", allowBrowser: null }, says: undefined },
 ]) {
   test(`the answer ${JSON.stringify(answer)} says ${JSON.stringify(says)}`, () => {
     assert.deepEqual(orgControlsFromAnswer(answer), says);

@@ -1,6 +1,7 @@
 // What an organisation's administrator can switch off for the agent, and what each switch denies.
 
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
+import { isAllowed } from "@ombrelay/types/organisation-switch";
 import {
   RUN_ATTACHED_FILE_PERMISSION,
   RUN_OUTSIDE_SANDBOX_PERMISSION,
@@ -64,8 +65,7 @@ export function orgControlsFromAnswer(answer: unknown): OrgControlValues | undef
   if (!isRecord(answer) || typeof answer.telemetryLevel !== "string") return undefined;
   const values: Record<string, boolean> = {};
   for (const { id, defaultValue } of ENGINE_CONTROLS) {
-    const { [id]: value = defaultValue } = answer;
-    if (typeof value !== "boolean") return undefined;
+    const value = isAllowed(answer[id] ?? defaultValue);
     if (value !== defaultValue) values[id] = value;
   }
   return values;

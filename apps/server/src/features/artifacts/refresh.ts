@@ -3,6 +3,7 @@
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { textFieldsOf } from "@ombrelay/foundation/values/texts";
 import type { CapabilityRefresh } from "@ombrelay/types/artifacts";
+import { isAllowed } from "@ombrelay/types/organisation-switch";
 import { readBrivaneOrganization } from "../../agent/models/facts-cache.ts";
 import type { ReloadEventStore } from "../../core/changes/reload-events.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
@@ -42,7 +43,7 @@ export async function refreshCapabilities(
   // Compared with what the engine has, so that a reload which the window missed is asked for again.
   const givesTools = (stored: ArtifactsOffer) => port !== null && stored !== "not-offered";
   const toolsMoved = givesTools(offer) !== engineOffersArtifacts(config, givesTools(before));
-  const controlsChanged = await storeControls(config, desktopConfig);
+  const controlsChanged = await storeControls(config, desktopConfig, organisation);
   const changed = toolsMoved || policyChanged || controlsChanged;
   if (changed) {
     // The next reload must find the new file.
@@ -52,13 +53,17 @@ export async function refreshCapabilities(
   return { available: offer === "offered", offer, changed, toolsMoved };
 }
 
-async function storeControls(config: ServerConfig, desktopConfig: unknown): Promise<boolean> {
+async function storeControls(
+  config: ServerConfig,
+  desktopConfig: unknown,
+  organisation: string | null,
+): Promise<boolean> {
   const controls = orgControlsFromAnswer(desktopConfig);
   if (!controls) return false;
   const { model, allowModelChange } = fieldsOf(desktopConfig);
   const org = textFieldsOf(model, "chat", "effort");
-  const lock = allowModelChange === false ? org : undefined;
-  return (await writeStoredOrgControls(config, controls, { org, lock })).changed;
+  const lock = isAllowed(allowModelChange) ? undefined : org;
+  return (await writeStoredOrgControls(config, controls, { org, lock, organisation })).changed;
 }
 
 /** The model that the organisation starts its members on; null when it names none or can't be asked. */

@@ -7,7 +7,7 @@ import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import type { ScheduledTask, TaskModel } from "@ombrelay/types/scheduled-tasks";
 import { resolveOfferedModel } from "../../agent/models/facts.ts";
-import { readBrivaneModelFacts } from "../../agent/models/facts-cache.ts";
+import { readBrivaneModelFacts, readBrivaneOrganization } from "../../agent/models/facts-cache.ts";
 import { isChatFolder } from "../../core/added-folders/chat-folder.ts";
 import { addedFoldersFile } from "../../core/added-folders/engine-rules.ts";
 import { markScheduled } from "../../core/added-folders/record.ts";
@@ -74,7 +74,9 @@ export function createRunChats({ config, clock, envKeys, ...needs }: ScheduledTa
     async modelFor({ model }: ScheduledTask): Promise<TaskModel> {
       const given = await modelsOfEngine();
       const isGiven = (id: string) => !given || Object.hasOwn(given, id);
-      const lock = await readStoredModelLock(config).catch(() => null);
+      const lock = await readBrivaneOrganization(config)
+        .then((organisation) => readStoredModelLock(config, organisation))
+        .catch(() => null);
       if (lock && isGiven(lock.chat)) {
         return { providerID: BRIVANE_PROVIDER_ID, modelID: lock.chat };
       }
