@@ -1,6 +1,7 @@
 // Tells the runtime who the app is and where its data lives, and asks for the single-instance lock.
 
 import { dirname, join } from "node:path";
+import { withBoundedBody } from "@ombrelay/foundation/async/bounded-read";
 import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
 import { BUILD_BRAND_NAME } from "@ombrelay/foundation/build/build-settings";
 import { resolveAppName } from "@ombrelay/foundation/build/display-name";
@@ -52,11 +53,13 @@ export function beginLaunch(mainFolder: string) {
     resources: app.isPackaged ? process.resourcesPath : join(desktopRoot, "resources"),
     /**
      * For every call to the internet: it knows the system's proxy and certificates. It would also
-     * keep cookies and responses, and use them for whoever signs in next.
+     * keep cookies and responses, and use them for whoever signs in next. Every response is read
+     * whole, so its size is bounded.
      */
-    internetFetch: ((input, init) => {
+    internetFetch: (async (input, init) => {
       const address = input instanceof URL ? input.href : input;
-      return net.fetch(address, { credentials: "omit", cache: "no-store", ...init });
+      const anonymous = { credentials: "omit", cache: "no-store" } as const;
+      return withBoundedBody(await net.fetch(address, { ...anonymous, ...init }));
     }) as typeof fetch,
     relaunch() {
       app.relaunch(relaunchOptions());

@@ -1,5 +1,6 @@
 // A workspace on another computer: an engine there, or a workspace of that computer's local server.
 
+import { withBoundedBody } from "@ombrelay/foundation/async/bounded-read";
 import {
   ombrelayRemoteWorkspaceId,
   parseOmbrelayWorkspaceIdFromUrl,
@@ -97,7 +98,7 @@ async function askForWorkspaces(
   try {
     const signal = AbortSignal.timeout(DISCOVERY_LIMIT_MS);
     response = await externalFetch(address, { headers, signal });
-    if (response.ok) return await response.json();
+    if (response.ok) return await withBoundedBody(response).json();
   } catch (error) {
     throw refusal("", { error: String(error) }, { cause: error });
   }

@@ -36,3 +36,24 @@ export async function readBodyWithin(
     signal?.removeEventListener("abort", cancel);
   }
 }
+
+/** Twice the largest page that can be published, the longest response that a service sends. */
+const LONGEST_ANSWER_BYTES = 128 * 1024 * 1024;
+
+/**
+ * The same response for callers who read it whole, which fails with a BodyTooLargeError before an
+ * endless body fills the memory.
+ */
+export function withBoundedBody(response: Response, maxBytes = LONGEST_ANSWER_BYTES): Response {
+  const { body, status, statusText, headers } = response;
+  if (!body) return response;
+  let size = 0;
+  const bounded = new TransformStream<Uint8Array, Uint8Array>({
+    transform(chunk, controller) {
+      size += chunk.byteLength;
+      if (size > maxBytes) throw new BodyTooLargeError();
+      controller.enqueue(chunk);
+    },
+  });
+  return new Response(body.pipeThrough(bounded), { status, statusText, headers });
+}

@@ -1,5 +1,6 @@
 // Asks the model API which models the bound organisation has.
 
+import { withBoundedBody } from "@ombrelay/foundation/async/bounded-read";
 import { BRIVANE_UPSTREAM_BASE } from "@ombrelay/foundation/build/build-settings";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
@@ -39,7 +40,7 @@ export async function fetchBrivaneModels({ config, brivaneFetch, signal }: Needs
     upstreamFetch: brivaneFetch,
   }).catch(failUnreachable);
   if (!answer) throw signedOut();
-  const text = await answer.text().catch(failUnreachable);
+  const text = await withBoundedBody(answer).text().catch(failUnreachable);
   if (!answer.ok) throw refusalOf(answer.status, text);
   const { data: models } = fieldsOf(jsonIn(text));
   if (!Array.isArray(models)) {

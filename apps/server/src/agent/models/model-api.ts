@@ -1,5 +1,6 @@
 // One call of the maker's model API, as the signed-in member.
 
+import { withBoundedBody } from "@ombrelay/foundation/async/bounded-read";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
@@ -61,7 +62,7 @@ const NOT_RETRIED_CODES = ["daily_cap_reached", "quota_not_configured"];
 export async function withoutEngineRetry(answer: Response): Promise<Response> {
   const { status, statusText, headers } = answer;
   if (status !== 429 && status !== 503) return answer;
-  const text = await answer.text();
+  const text = await withBoundedBody(answer).text();
   const error = errorIn(text);
   if (!NOT_RETRIED_CODES.some((code) => code === error["code"])) {
     return new Response(text, { status, statusText, headers });

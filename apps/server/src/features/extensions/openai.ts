@@ -1,4 +1,5 @@
 // Calls OpenAI with the member's own key.
+import { withBoundedBody } from "@ombrelay/foundation/async/bounded-read";
 import {
   type Environment,
   environmentValue,
@@ -66,7 +67,7 @@ export async function askOpenAi({ key, path, body, failure }: Question): Promise
     })
     .finally(() => clearTimeout(timer));
 
-  const answer = fieldsOf(jsonIn(await response.text()));
+  const answer = fieldsOf(jsonIn(await withBoundedBody(response).text()));
   if (response.ok) return answer;
   const { message } = fieldsOf(answer["error"]);
   const said = [message, ...failure.messages(answer, response)].find(

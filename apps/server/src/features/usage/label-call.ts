@@ -1,4 +1,5 @@
 // Asks a small model of the maker which jobs a chat's messages ask for.
+import { withBoundedBody } from "@ombrelay/foundation/async/bounded-read";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { chatModels, type FactsById, takesReasoningEffort } from "../../agent/models/facts.ts";
 import {
@@ -70,7 +71,7 @@ async function completeThroughBrivaneProxy(
     resolveOrganization: async () => extractBrivaneOrganization(settings),
     resolveModelFacts: () => readBrivaneModelFacts(config, settings),
     getAccessToken: getBrivaneAccessTokenProvider(),
-    upstreamFetch,
+    upstreamFetch: async (...call) => withBoundedBody(await upstreamFetch(...call)),
   });
   const { choices } = fieldsOf(await answer.json());
   const { content } = fieldsOf(fieldsOf(Array.isArray(choices) && choices[0])["message"]);
