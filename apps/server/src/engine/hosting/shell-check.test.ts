@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { delimiter, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { shellRestore } from "../../agent/environment/engine-environment.ts";
 import { SHELL_RESTORE_ENV } from "../../agent/environment/engine-variables.ts";
@@ -48,7 +48,11 @@ test("the agent's shell has the member's own values once the app's plugins are l
 test("a terminal is closed again, also when it didn't finish in time", async (t) => {
   const log = logOf(t);
   const place = await createEnginePlace(t);
-  const { url: baseUrl, username, password } = await place.start();
+  // It takes its time, or the terminal may finish before the shortest limit is looked at.
+  const slow = "#!/bin/sh\nsleep 0.3\nexec /usr/bin/env\n";
+  await writeFile(join(place.work, "env"), slow, { mode: 0o755 });
+  const PATH = [place.work, place.options.env.PATH].join(delimiter);
+  const { url: baseUrl, username, password } = await place.start({ env: { PATH } });
   const authorization = basicCredentials(username, password) ?? "";
   const terminal = { baseUrl, authorization, directory: place.work, retryPauseMs: 0 };
   for (const limitMs of [120_000, 0]) {
