@@ -38,7 +38,7 @@ async function createDesktop(t: TestContext) {
   t.after(async () => {
     for (const stop of stops) await stop();
     closeRuntimeDatabasesUnder(folder);
-    await rm(folder, { recursive: true });
+    await rm(folder, { recursive: true, maxRetries: 10 });
   });
   for (const name of ROOTS_ENV_NAMES) delete process.env[name];
   process.env.OMBRELAY_MACHINE_ROOT = join(folder, "machine");

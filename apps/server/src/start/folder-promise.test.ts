@@ -82,7 +82,7 @@ before(async () => {
 after(async () => {
   await server?.stop();
   closeRuntimeDatabasesUnder(home);
-  await rm(home, { recursive: true });
+  await rm(home, { recursive: true, maxRetries: 10 });
 });
 
 const inHome = (...names: string[]) => join(home, ...names);

@@ -44,7 +44,7 @@ async function run(t: TestContext, script = "") {
   t.after(async () => {
     command.kill("SIGKILL");
     await exited;
-    await rm(folder, { recursive: true });
+    await rm(folder, { recursive: true, maxRetries: 10 });
   });
   const isEngineThere = async () => isRunning(Number(await readFile(pidFile!, "utf8")));
   /** On a busy machine, a watchdog ends it shortly after the server. */

@@ -47,7 +47,7 @@ export async function runServer(t: TestContext, { options, config, artifactsPort
     await server?.stop();
     if (artifactsPort) setArtifactsPort(null);
     closeRuntimeDatabasesUnder(folder);
-    await rm(folder, { recursive: true });
+    await rm(folder, { recursive: true, maxRetries: 10 });
   });
   const site = join(folder, "site");
   await mkdir(site);

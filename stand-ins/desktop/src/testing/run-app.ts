@@ -18,7 +18,7 @@ export async function runApp(options: Partial<LaunchOptions> = {}) {
   const launched = launchApp({ app: OPEN_APP, headless: true, onOutput, ...options, home });
   async function stop() {
     await launched.stop();
-    if (!options.home) await rm(home, { recursive: true, force: true });
+    if (!options.home) await rm(home, { recursive: true, maxRetries: 10, force: true });
   }
   const report = await launched.loaded().catch(async (cause) => {
     await stop();

@@ -51,6 +51,6 @@ test("a folder inside a repository has a larger one, and the repository's root h
     assert.equal(await largerRepositoryOf(tree.root, home), undefined);
     assert.equal(await largerRepositoryOf(parse(home).root, home), undefined);
   } finally {
-    await rm(home, { recursive: true });
+    await rm(home, { recursive: true, maxRetries: 10 });
   }
 });

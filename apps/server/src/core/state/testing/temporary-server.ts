@@ -21,7 +21,7 @@ export async function temporaryServer(t: TestContext, settings?: Partial<ServerC
   const folder = await mkdtemp(join(tmpdir(), "server-state-"));
   t.after(async () => {
     closeRuntimeDatabasesUnder(folder);
-    await rm(folder, { recursive: true });
+    await rm(folder, { recursive: true, maxRetries: 10 });
   });
   return { folder, config: serverWith(folder, settings) };
 }

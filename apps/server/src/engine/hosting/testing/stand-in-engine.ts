@@ -43,7 +43,7 @@ export async function createEnginePlace(t: TestContext) {
   const ends: (() => Promise<void>)[] = [];
   t.after(async () => {
     await Promise.all(ends.map((end) => end()));
-    await rm(root, { recursive: true });
+    await rm(root, { recursive: true, maxRetries: 10 });
   });
 
   return {

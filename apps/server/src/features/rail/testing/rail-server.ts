@@ -132,7 +132,7 @@ export async function startServerOf(
     async stop() {
       await running.stop();
       closeRuntimeDatabasesUnder(home);
-      await rm(home, { recursive: true });
+      await rm(home, { recursive: true, maxRetries: 10 });
     },
   };
 }

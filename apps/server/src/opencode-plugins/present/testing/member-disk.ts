@@ -48,7 +48,7 @@ export async function createMemberDisk() {
         beside("added-folders.json"),
         typeof chats === "string" ? chats : JSON.stringify({ chats }),
       ),
-    remove: () => rm(home, { recursive: true }),
+    remove: () => rm(home, { recursive: true, maxRetries: 10 }),
   };
   await disk.setProjects({ [disk.a]: [], [disk.b]: [], [disk.chat]: [] });
   await Promise.all(
