@@ -6,7 +6,15 @@ import { temporaryFolder } from "@ombrelay/foundation/testing/temporary-folder";
 import { type OpenLocalNeeds, openLocalPath } from "./open-local-path.ts";
 
 async function setUp(t: TestContext) {
-  const names = ["plan.md", "Setup.EXE", ".bat", "Tool.app/Contents/x", "notes", "script"];
+  const names = [
+    "plan.md",
+    "Setup.EXE",
+    "a.exe. ",
+    ".bat",
+    "Tool.app/Contents/x",
+    "notes",
+    "script",
+  ];
   const folder = await temporaryFolder(t, Object.fromEntries(names.map((name) => [name, ""])));
   await fs.chmod(join(folder, "script"), 0o744);
   await fs.symlink(join(folder, "Tool.app"), join(folder, "report.pdf"));
@@ -31,6 +39,7 @@ test("documents are opened, and whatever would run is only shown", async (t) => 
     ["Tool.app/Contents", "", "open Contents"],
     ["Setup.EXE", shown(".exe"), "show Setup.EXE"],
     [".bat", shown(".bat"), "show .bat"],
+    ["a.exe. ", shown(".exe"), "show a.exe. "],
     ["report.pdf", shown(".app"), "show Tool.app"],
     ["script", shown("executable"), "show script"],
     ["gone.md", "Path not found."],

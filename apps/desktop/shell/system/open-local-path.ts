@@ -32,8 +32,9 @@ export async function openLocalPath(
     return `Not opened: ${kind} files are shown in their folder instead.`;
   };
   try {
-    // Not `extname`, which finds none in a file named just ".bat", though Windows runs it.
-    const ending = /\.[^.]*$/.exec(basename(real))?.[0].toLowerCase() ?? "";
+    // Not `extname`, which finds none in a file named just ".bat", though Windows runs it. Asked to open
+    // "a.exe.", it runs "a.exe".
+    const ending = /(\.[^.]*?)[. ]*$/.exec(basename(real))?.[1]?.toLowerCase() ?? "";
     if (LAUNCHABLE_EXTENSIONS.includes(ending)) return showInstead(ending);
     if (!extname(real) && platform !== "win32") {
       const found = await fs.stat(real).catch(() => undefined);
