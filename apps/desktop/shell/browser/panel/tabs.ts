@@ -54,6 +54,8 @@ export function createTabs(needs: Needs) {
     zoomMode: "isolated",
     // From a page's second alert on, the member can turn off the others.
     safeDialogs: true,
+    // The PDF viewer.
+    plugins: true,
     // A page's full screen fills its view and leaves the window alone.
     disableHtmlFullscreenWindowResize: true,
   });
