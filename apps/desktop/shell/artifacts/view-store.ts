@@ -2,6 +2,7 @@
 import type { ArtifactViewState } from "@ombrelay/types/desktop/artifact-views";
 import type { BrowserWindow, View, WebContents, WebContentsView, WebPreferences } from "electron";
 import type { Push } from "../bridge/push.ts";
+import { onCloseKey, onReloadKey } from "../browser/menu-keys.ts";
 import { createEnding, type ProcessNeeds } from "./ending.ts";
 import { createPlacing, type WindowNeeds } from "./placing.ts";
 import { artifactViewWebPreferences } from "./view-policy.ts";
@@ -9,6 +10,7 @@ import { guardView, type ViewRecord } from "./view-record.ts";
 
 export type StoreNeeds = WindowNeeds &
   ProcessNeeds & {
+    platform: NodeJS.Platform;
     createView(options: { webPreferences: WebPreferences }): WebContentsView;
     attachEditMenu(
       page: WebContents,
@@ -56,6 +58,10 @@ export function createViewStore(needs: StoreNeeds) {
       needs.sendToAppWindows("ombrelay:published-artifact:focus-returned", { id });
     }
     guardView(record, { ...needs, isCurrent, pushState, returnKeyboard });
+    const isMac = needs.platform === "darwin";
+    // The tab belongs to the window's page, so the key closes nothing.
+    onCloseKey(record.page, isMac, { press() {} });
+    onReloadKey(record.page, isMac, { press: () => liveRecord(id)?.page.reload() });
     needs.attachEditMenu(record.page, { surface: "artifact", host, view });
     record.page.on("destroyed", () => isCurrent() && release(id));
     return record;

@@ -166,6 +166,19 @@ test("a view lies in one window, which alone moves or closes it, or ends it by l
   assert.deepEqual(windows[1].children, []);
 });
 
+test("the keys that close and reload reach no menu, which would close or reload the whole window", async (t) => {
+  const { webContents: page } = await fakeArtifactViews().opened("a");
+  const reload = t.mock.method(page, "reload").mock;
+  const press = (key: string) => {
+    const event = { preventDefault: t.mock.fn() };
+    page.emit("before-input-event", event, { type: "keyDown", key, control: true });
+    return event.preventDefault.mock.callCount();
+  };
+  assert.deepEqual(["w", "r", "n"].map(press), [1, 1, 0]);
+  await nextTurn();
+  assert.equal(reload.callCount(), 1);
+});
+
 test("a plain Escape gives the keyboard back, unless the member has clicked into the page", async () => {
   const { views, opened, pushes } = fakeArtifactViews();
   const { webContents: page } = await opened("a");

@@ -40,6 +40,7 @@ export const registerSchemes = () =>
 export function wireArtifacts(launch: Launch, { system, windows, account, browser }: Needs) {
   const { registry } = windows;
   const views = createPublishedArtifactViews({
+    platform: launch.platform,
     partitionNamed,
     createView: (options) => new WebContentsView(options),
     listProcesses: () => app.getAppMetrics(),

@@ -50,6 +50,7 @@ export function fakeArtifactViews() {
   }
 
   const views = createPublishedArtifactViews({
+    platform: "linux",
     partitionNamed: () => partition as unknown as Session,
     createView: () =>
       made[made.push(viewInProcess(made.length + 1)) - 1] as unknown as WebContentsView,

@@ -80,6 +80,19 @@ test("in an app window's own page the key closes the tab in front there, or else
   assert.equal((await press(0))[0], false);
 });
 
+test("the key that reloads loads the tab's page again, not the window's", async (t) => {
+  const { membersTab, views } = await fakePanel(t);
+  membersTab();
+  const page = views[0]!.webContents;
+  const reload = t.mock.method(page, "reload").mock;
+  for (const held of [{ control: true }, { control: true, shift: true }, {}]) {
+    const event = { preventDefault() {} };
+    page.emit("before-input-event", event, { type: "keyDown", key: "r", ...held });
+  }
+  await nextTurn();
+  assert.equal(reload.callCount(), 2);
+});
+
 test("F6 takes the keyboard into the tab in front and back, and is the page's where no tab shows", async (t) => {
   const { panel, ask, membersTab, windows, views } = await fakePanel(t);
   const tab = membersTab();

@@ -2,7 +2,7 @@
 import { ENGLISH_PANEL_TEXT } from "@ombrelay/types/desktop/browser";
 import type { WebContents, WebContentsView } from "electron";
 import type { Push } from "../../bridge/push.ts";
-import { onCloseKey } from "../close-key.ts";
+import { onCloseKey, onReloadKey } from "../menu-keys.ts";
 import { createMenus, type MenuNeeds } from "../menus/menus.ts";
 import { createMenuOverlay, type OverlayNeeds } from "../menus/overlay.ts";
 import { installPageZoom } from "../page-zoom.ts";
@@ -84,11 +84,13 @@ export function createBrowserPanel(needs: PanelNeeds) {
     if (isAgentsTab(tab)) takeOverDialogs(tab, page);
     onClickOrKey(page, () => noteClickOrKey(tab));
     installPageZoom(page, isMac);
-    const closeByKey = () => {
-      views.passKeyboardOn(tab);
-      selection.closeBrowserTab(tab);
-    };
-    onCloseKey(page, isMac, () => true, closeByKey);
+    onCloseKey(page, isMac, {
+      press() {
+        views.passKeyboardOn(tab);
+        selection.closeBrowserTab(tab);
+      },
+    });
+    onReloadKey(page, isMac, { press: () => tabs.reloadBrowserTab(tab) });
     onPaneKey(page, () => views.windowOf(tab)?.webContents);
     installLinkRules(tab, page);
     followPageHealth(tab, view, sendBrowserState);
@@ -135,8 +137,10 @@ export function createBrowserPanel(needs: PanelNeeds) {
     /** For an app window, whose own page has the address bar. */
     listenToKeys(page: WebContents, windowName: string) {
       const showsTab = () => store.screen(windowName).panel === "browser" && store.all().length > 0;
-      const closeTab = () => void selection.closeBrowserTab(views.tabInFrontOf(windowName));
-      onCloseKey(page, isMac, showsTab, closeTab);
+      onCloseKey(page, isMac, {
+        isForPage: showsTab,
+        press: () => selection.closeBrowserTab(views.tabInFrontOf(windowName)),
+      });
       onPaneKey(page, () => {
         const tab = showsTab() ? views.tabInFrontOf(windowName) : undefined;
         return tab && views.isShown(tab) && !tab.failure ? livePageOf(tab) : undefined;

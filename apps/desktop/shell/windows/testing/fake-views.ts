@@ -9,6 +9,7 @@ export function fakeView() {
   const contents = Object.assign(webContents, {
     close: () => queueMicrotask(destroy),
     focus() {},
+    reload() {},
     getTitle: () => "",
     getZoomFactor: () => 1,
     getZoomLevel: () => 0,
