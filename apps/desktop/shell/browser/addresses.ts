@@ -6,12 +6,18 @@ import { BROWSER_DEFAULT_URL } from "@ombrelay/types/desktop/browser";
 export const isWebAddress = (url: string) => /^https?:\/\//i.test(url);
 export const isMailAddress = (url: string) => /^mailto:/i.test(url);
 
+/** What a page has made itself, such as an invoice, and opens in a tab. */
+const isPagesOwnFile = (url: string) => /^blob:https?:\/\//i.test(url);
+
+export const isBrowsable = (url: string) =>
+  url === BROWSER_DEFAULT_URL || isWebAddress(url) || isPagesOwnFile(url);
+
 const authorityOf = (address: string) => address.split(/[/?#]/, 1)[0]!;
 
-/** Always a web address or the blank page, so a tab never loads a file or runs a script address. */
+/** Never the address of a file on this computer or of a script, so no tab loads one. */
 export function normalizeBrowserUrl(address: unknown): string {
   const text = nonBlank(address) ?? BROWSER_DEFAULT_URL;
-  if (text === BROWSER_DEFAULT_URL || isWebAddress(text)) return text;
+  if (isBrowsable(text)) return text;
   return `${schemeForAddress(text)}${text}`;
 }
 

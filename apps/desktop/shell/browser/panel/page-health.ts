@@ -1,4 +1,5 @@
 // Follows a tab's loads, failures, crashes and hangs, and pushes each change to the windows.
+import { BROWSER_DEFAULT_URL } from "@ombrelay/types/desktop/browser";
 import type { WebContentsView } from "electron";
 import { LOAD_REPLACED, loadFailureReason, type TabFailure } from "../tab-failure.ts";
 import { type BrowserTab, livePageOf } from "./tab.ts";
@@ -18,7 +19,8 @@ export function followPageHealth(tab: BrowserTab, view: WebContentsView, changed
     changed();
   }
 
-  page.on("did-navigate", () => {
+  page.on("did-navigate", (_event, url) => {
+    if (url !== BROWSER_DEFAULT_URL) tab.isArriving = false;
     tab.unresponsive = false;
     showPage();
   });

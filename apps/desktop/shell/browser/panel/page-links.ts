@@ -3,7 +3,7 @@
 import { isAppLink } from "@ombrelay/foundation/build/build-identity";
 import { BROWSER_DEFAULT_URL, type PanelText } from "@ombrelay/types/desktop/browser";
 import type { HandlerDetails, WebContents } from "electron";
-import { isMailAddress, isWebAddress } from "../addresses.ts";
+import { isBrowsable, isMailAddress } from "../addresses.ts";
 import { artifactLinkNoticeUrl } from "../artifact-link.ts";
 import { inNotice, type Notices } from "./notices.ts";
 import type { Selection } from "./selection.ts";
@@ -55,6 +55,7 @@ export function createLinkRules(needs: Needs) {
       select: false,
       popup,
     });
+    Object.assign(tab, { openerId: opener.tabId, isArriving: url !== BROWSER_DEFAULT_URL });
     tab.holder = opener.holder;
     tab.askedAt = opener.askedAt;
     if (disposition !== "background-tab" && (chatId === null || selection.mayComeForward(chatId))) {
@@ -97,7 +98,7 @@ export function createLinkRules(needs: Needs) {
       // A tab that was closed a moment ago, at sign-out perhaps, must not come back as its pop-up.
       if (!store.holds(tab) || !pageMay(tab, "a pop-up", url)) return { action: "deny" };
       if (isMailAddress(url)) void needs.openExternalUrl(url);
-      if (!isWebAddress(url) && url !== BROWSER_DEFAULT_URL) return { action: "deny" };
+      if (!isBrowsable(url)) return { action: "deny" };
       return {
         action: "allow",
         outlivesOpener: true,

@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { EventEmitter } from "node:events";
 import { readFile, writeFile } from "node:fs/promises";
 import { test } from "node:test";
 import { setImmediate as nextTurn } from "node:timers/promises";
@@ -261,6 +262,38 @@ test("each click lets one mail or app link out; Escape lets none, and no click l
   assert.deepEqual([opened, views.length], [["MAILTO:ann@example.com", appLink], 1]);
   assert.equal(panel.takeNotices({ id: "chat", agent: "chat" }).length, 1);
   assert.deepEqual(panel.takeNotices({ id: "chat", agent: "chat" }), []);
+});
+
+test("after a pop-up has closed itself, or was a file, the member is back on the page that opened it", async (t) => {
+  const { ask, membersTab, views, partition } = await fakePanel(t);
+  const [, opener] = [membersTab(), membersTab(), membersTab()];
+  const front = () => ask("state").activeTabId;
+  function openPopup(url: string) {
+    ask("selectTab", opener);
+    views[1]!.webContents.emit("before-mouse-event", {}, { type: "mouseDown" });
+    const { action, createWindow } = views[1]!.page.onOpen({ url });
+    assert.equal(action, "allow");
+    (createWindow as (options: object) => void)({ webContents: {} });
+    assert.notEqual(front(), opener);
+    return views.at(-1)!.webContents;
+  }
+
+  const signIn = openPopup("https://sign-in.example/");
+  signIn.emit("did-navigate", {}, "https://sign-in.example/");
+  const download = new EventEmitter();
+  // A download that its page begins leaves the page open.
+  partition.emit("will-download", {}, download, signIn);
+  assert.notEqual(front(), opener);
+  signIn.close();
+  await nextTurn();
+  assert.equal(front(), opener);
+
+  const file = openPopup("blob:https://shop.example/7d1e");
+  partition.emit("will-download", {}, download, file);
+  assert.deepEqual([front(), ask("listTabs").length], [opener, 4]);
+  download.emit("done");
+  await nextTurn();
+  assert.equal(ask("listTabs").length, 3);
 });
 
 test("an app link takes the tab that followed it off the screen, and no other", async (t) => {

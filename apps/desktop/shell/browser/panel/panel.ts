@@ -65,7 +65,7 @@ export function createBrowserPanel(needs: PanelNeeds) {
   const life = createTabLife({ ...shared, ...selection });
   const parts = { ...shared, views, selection, tabs, life };
   const installLinkRules = createLinkRules(parts);
-  const downloads = createDownloads({ store, notices, asksMember: siteQuestions.asks });
+  const downloads = createDownloads({ ...parts, asksMember: siteQuestions.asks });
 
   function sendBrowserState() {
     const state = browserStatePayload(store, text);

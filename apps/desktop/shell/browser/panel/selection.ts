@@ -4,7 +4,7 @@ import { closePage } from "../../windows/native-views.ts";
 import type { MenuOverlay } from "../menus/overlay.ts";
 import type { Notices } from "./notices.ts";
 import type { TabStore } from "./store.ts";
-import type { BrowserTab } from "./tab.ts";
+import { type BrowserTab, isAgentsTab } from "./tab.ts";
 import type { TabViews, WindowNeeds } from "./views.ts";
 
 type Needs = Pick<WindowNeeds, "getWindow" | "windowNamed"> & {
@@ -58,10 +58,26 @@ export function createSelection(needs: Needs) {
     return tab.tabId;
   }
 
+  function bringForward(tab: BrowserTab) {
+    const { chatId, tabId } = tab;
+    if (store.listedOnScreen(tab)) selectBrowserTab(tab);
+    pushTo(windowFor(chatId), "ombrelay:browser:panel-opened", { chatId, tabId });
+  }
+
+  /** From a pop-up that was in front, back to the page that the member was on. */
+  function returnFrom({ openerId }: BrowserTab, wasShown: boolean): boolean {
+    const opener = store.byId(openerId);
+    if (!opener || !store.listedOnScreen(opener)) return false;
+    if (wasShown) bringForward(opener);
+    else selectBrowserTab(opener);
+    return true;
+  }
+
   return {
     selectBrowserTab,
     closeBrowserTab,
     discard,
+    bringForward,
 
     /** Only for the chat in view, and never over a file or an artifact that the member looks at. */
     mayComeForward(chatId: string): boolean {
@@ -70,10 +86,14 @@ export function createSelection(needs: Needs) {
         return false;
       return chatId === screen.chatId && screen.panel !== "other";
     },
-    bringForward(tab: BrowserTab) {
-      const { chatId, tabId } = tab;
-      if (store.listedOnScreen(tab)) selectBrowserTab(tab);
-      pushTo(windowFor(chatId), "ombrelay:browser:panel-opened", { chatId, tabId });
+
+    /** For one whose address is a file. The web view may need the tab until the download has ended. */
+    async closeEmptyPopup(tab: BrowserTab, downloaded: Promise<unknown>) {
+      if (tab === store.active()) returnFrom(tab, views.isShown(tab));
+      await downloaded;
+      if (!closeBrowserTab(tab) || !isAgentsTab(tab)) return;
+      const line = `The pop-up in browser tab ${tab.tabId} was a file, so that tab is closed again.`;
+      needs.notices.tell(tab, `opened ${tab.tabId}`, line);
     },
 
     /** Closes what the chat's panel lists or, without a chat, every tab. */
@@ -97,8 +117,9 @@ export function createSelection(needs: Needs) {
     /** For a page that has ended by itself, such as a pop-up that closed its window. */
     forgetEndedTab(tab: BrowserTab) {
       if (!store.holds(tab)) return;
-      const wasActive = tab === store.active();
+      const [wasActive, wasShown] = [tab === store.active(), views.isShown(tab)];
       discard(tab);
+      if (wasActive && returnFrom(tab, wasShown)) return;
       if (wasActive) activateFirstListed();
       if (wasActive) views.place();
       sendBrowserState();

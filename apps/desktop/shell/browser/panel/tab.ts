@@ -43,6 +43,11 @@ export type BrowserTab = {
   /** The scratch folder of an agent's chat, which changes when the chat moves to another project. */
   downloadsTo?: string;
 
+  /** The tab whose page opened this one as a pop-up. */
+  openerId?: string;
+  /** The pop-up's address hasn't become a page yet, and may still turn out to be a file. */
+  isArriving?: boolean;
+
   /** What the view was last given, in its window's pixels. */
   bounds?: Rectangle;
   /** What a tab of an earlier run is listed as, until its page has loaded. */

@@ -1,12 +1,14 @@
 // An agent's tab downloads into its chat's scratch folder without a dialog, and each download is
 // reported in the agent's next tool result. The member's tabs keep the web view's own save dialog.
-import { setTimeout as wait } from "node:timers/promises";
+import { once } from "node:events";
+import { setImmediate as nextTurn, setTimeout as wait } from "node:timers/promises";
 import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
 import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import type { DownloadItem, Session, WebContents } from "electron";
 import { sameAddress } from "../../addresses.ts";
 import { inNotice, type Notices } from "../notices.ts";
+import type { Selection } from "../selection.ts";
 import type { TabStore } from "../store.ts";
 import { type AgentsTab, type BrowserTab, isAgentsTab } from "../tab.ts";
 import {
@@ -32,6 +34,7 @@ const NAMES_TOLD = 5;
 type Needs = {
   store: Pick<TabStore, "browserTabOf">;
   notices: Notices;
+  selection: Pick<Selection, "closeEmptyPopup">;
   asksMember(page: WebContents): boolean;
 };
 
@@ -58,7 +61,7 @@ type Running = {
 
 export type Downloads = ReturnType<typeof createDownloads>;
 
-export function createDownloads({ store, notices, asksMember }: Needs) {
+export function createDownloads({ store, notices, selection, asksMember }: Needs) {
   const ledgers = new WeakMap<BrowserTab, Ledger>();
   /** Outlives the chat's tabs, so that closing a tab doesn't reset the chat's quota. */
   const savedByChat = new Map<string, Counted[]>();
@@ -169,7 +172,12 @@ export function createDownloads({ store, notices, asksMember }: Needs) {
     handleDownloads(partition: Pick<Session, "on" | "webRequest">) {
       partition.on("will-download", (event, item, page) => {
         const tab = store.browserTabOf(page);
-        if (isAgentsNow(tab) && !saveAgentDownload(tab, item)) event.preventDefault();
+        const isRefused = isAgentsNow(tab) && !saveAgentDownload(tab, item);
+        if (isRefused) event.preventDefault();
+        // A link to a file that opens a new tab would leave that tab behind, empty.
+        if (tab?.isArriving) {
+          void selection.closeEmptyPopup(tab, isRefused ? nextTurn() : once(item, "done"));
+        }
       });
       partition.webRequest.onHeadersReceived(
         { urls: ["<all_urls>"], types: ["mainFrame"] },
