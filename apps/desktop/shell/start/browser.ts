@@ -3,7 +3,15 @@
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { messageOf } from "@ombrelay/foundation/values/errors";
-import { app, BrowserWindow, clipboard, nativeTheme, session, WebContentsView } from "electron";
+import {
+  app,
+  BrowserWindow,
+  clipboard,
+  dialog,
+  nativeTheme,
+  session,
+  WebContentsView,
+} from "electron";
 import { isWebAddress } from "../browser/addresses.ts";
 import { createBrowserAgent } from "../browser/agent/agent.ts";
 import { type BrowserPanel, createBrowserPanel } from "../browser/panel/panel.ts";
@@ -13,6 +21,7 @@ import {
   presentPanelAsChrome,
 } from "../browser/partition.ts";
 import { createBrowserSwitches } from "../browser/switches.ts";
+import { readAppLanguage } from "../runtime/app-language.ts";
 import { installBrowserPanelPermissionHandlers } from "../windows/permissions.ts";
 import { nameOfAppWindow } from "../windows/registry.ts";
 import type { WiredAccount } from "./account.ts";
@@ -59,6 +68,9 @@ export function wireBrowser(launch: Launch, needs: Needs) {
     openArtifactLink,
     savedTabsFile: launch.roots.desktop.browserTabsFile,
     organisationSwitchedOff: switches.organisationSwitchedOff,
+    showMessageBox: (window, options) =>
+      window ? dialog.showMessageBox(window, options) : dialog.showMessageBox(options),
+    language: () => readAppLanguage(launch.roots),
     clearPartition: () => app.whenReady().then(() => clearPartition(partition())),
   });
 

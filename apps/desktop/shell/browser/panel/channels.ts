@@ -13,10 +13,11 @@ import { wholeBox } from "../../windows/native-views.ts";
 import { addressBarUrl } from "../addresses.ts";
 import type { Menus } from "../menus/menus.ts";
 import type { SiteQuestions } from "../site-questions.ts";
+import type { Leaving } from "./leaving.ts";
 import { browserStatePayload } from "./listing.ts";
 import type { Selection } from "./selection.ts";
 import type { TabStore } from "./store.ts";
-import { livePageOf, noteUse, shownUrlOf, startLoad } from "./tab.ts";
+import { type BrowserTab, livePageOf, noteUse, shownUrlOf, startLoad } from "./tab.ts";
 import type { Tabs } from "./tabs.ts";
 import type { TabViews } from "./views.ts";
 
@@ -31,6 +32,7 @@ type Needs = ChannelNeeds & {
   views: TabViews;
   selection: Selection;
   tabs: Tabs;
+  leaving: Leaving;
   menus: Menus;
   siteQuestions: SiteQuestions;
   text: PanelText;
@@ -50,10 +52,10 @@ export function createBrowserChannels(needs: Needs): Handlers<BrowserChannels> {
   }
 
   /** What the member loads counts as asked for, also in an agent's tab. */
-  function tabToLoad(tabId: unknown) {
-    const tab = tabOrActive(tabId);
-    if (tab) noteUse(tab);
-    return tab;
+  function steer(tab: BrowserTab | undefined, step: (tab: BrowserTab) => unknown) {
+    if (!tab) return;
+    noteUse(tab);
+    needs.leaving.takeStep(tab, () => step(tab));
   }
 
   /** Without a chat's id, it is a tab of the chat that the asking window shows. */
@@ -91,22 +93,26 @@ export function createBrowserChannels(needs: Needs): Handlers<BrowserChannels> {
     "ombrelay:browser:screen": (event, report) => store.setScreen(report, senderWindowName(event)),
 
     "ombrelay:browser:navigate"(event, typed, tabId) {
-      const tab = tabToLoad(tabId) ?? createMembersTab(event);
+      const tab = tabOrActive(tabId) ?? createMembersTab(event);
       // The typed address wins over the saved one.
       tab.restored = undefined;
-      void startLoad(tabs.initializeBrowserTab(tab).webContents, addressBarUrl(typed));
+      const url = addressBarUrl(typed);
+      steer(tab, () => startLoad(tabs.initializeBrowserTab(tab).webContents, url));
     },
     "ombrelay:browser:back"(_event, tabId) {
-      const history = livePageOf(tabToLoad(tabId))?.navigationHistory;
-      if (history?.canGoBack()) history.goBack();
+      steer(tabOrActive(tabId), (tab) => {
+        const history = livePageOf(tab)?.navigationHistory;
+        if (history?.canGoBack()) history.goBack();
+      });
     },
     "ombrelay:browser:forward"(_event, tabId) {
-      const history = livePageOf(tabToLoad(tabId))?.navigationHistory;
-      if (history?.canGoForward()) history.goForward();
+      steer(tabOrActive(tabId), (tab) => {
+        const history = livePageOf(tab)?.navigationHistory;
+        if (history?.canGoForward()) history.goForward();
+      });
     },
     "ombrelay:browser:reload"(_event, tabId) {
-      const tab = tabToLoad(tabId);
-      if (tab) tabs.reloadBrowserTab(tab);
+      steer(tabOrActive(tabId), tabs.reloadBrowserTab);
     },
     "ombrelay:browser:stop"(_event, tabId) {
       const tab = tabOrActive(tabId);

@@ -44,11 +44,6 @@ export function takeOverDialogs(tab: BrowserTab, page: WebContents) {
   events.on(CANCEL_DIALOGS, () => {
     tab.dialog = undefined;
   });
-
-  // Preventing this event leaves the page although it asked "Leave this page?".
-  page.on("will-prevent-unload", (event) => {
-    if (tab.holder !== "member") event.preventDefault();
-  });
 }
 
 /** Once the agent no longer has the tab, the member answers its open dialog, or nobody does. */

@@ -264,6 +264,42 @@ test("each click lets one mail or app link out; Escape lets none, and no click l
   assert.deepEqual(panel.takeNotices({ id: "chat", agent: "chat" }), []);
 });
 
+test("a page with unsaved text is left when the member agrees, whichever way they meant to leave", async (t) => {
+  const answers = [1, 0, 1, 0, 0];
+  const showMessageBox = t.mock.fn(async () => ({ response: answers.shift()! }));
+  const { ask, membersTab, agentsTab, views } = await fakePanel(t, { showMessageBox });
+  const tabId = membersTab();
+  const { webContents: page } = views[0]!;
+  const load = t.mock.method(page, "loadURL").mock;
+  const reload = t.mock.method(page, "reload").mock;
+  /** Whether the page is left; each load asks it, as the runtime does. */
+  const isLeft = () => raise(page, "will-prevent-unload");
+
+  for (const step of ["stay", "leave"]) {
+    ask("navigate", "https://milk.example/", tabId);
+    assert.equal(isLeft(), false);
+    await nextTurn();
+    assert.equal(load.callCount(), step === "stay" ? 1 : 3);
+  }
+  assert.equal(isLeft(), true);
+  page.emit("did-navigate", {}, "https://milk.example/");
+
+  // A click ends the step before it, so it isn't repeated in place of what the click meant.
+  ask("reload", tabId);
+  for (const link of ["", "https://honey.example/"]) {
+    page.emit("before-mouse-event", {}, { type: "mouseDown" });
+    page.emit("update-target-url", {}, link);
+    assert.equal(isLeft(), false);
+    await nextTurn();
+  }
+  assert.equal(reload.callCount(), 1);
+  assert.equal(load.calls.at(-1)!.arguments[0], "https://honey.example/");
+
+  const { contents } = await agentsTab("chat");
+  assert.equal(raise(contents, "will-prevent-unload"), true);
+  assert.equal(showMessageBox.mock.callCount(), 4);
+});
+
 test("after a pop-up has closed itself, or was a file, the member is back on the page that opened it", async (t) => {
   const { ask, membersTab, views, partition } = await fakePanel(t);
   const [, opener] = [membersTab(), membersTab(), membersTab()];

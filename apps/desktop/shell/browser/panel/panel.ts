@@ -12,6 +12,7 @@ import { createSiteQuestions } from "../site-questions.ts";
 import { type ChannelNeeds, createBrowserChannels } from "./channels.ts";
 import { createDownloads } from "./downloads/downloads.ts";
 import { createAgentAccess } from "./for-agent.ts";
+import { createLeaving, type LeavingNeeds } from "./leaving.ts";
 import { browserStatePayload } from "./listing.ts";
 import { createLoads } from "./loads.ts";
 import { createNotices } from "./notices.ts";
@@ -29,6 +30,7 @@ import { createTabViews, type WindowNeeds } from "./views.ts";
 // biome-ignore format: one subject a line
 export type PanelNeeds =
   & ChannelNeeds
+  & LeavingNeeds
   & LinkNeeds
   & MenuNeeds
   & OverlayNeeds
@@ -63,7 +65,8 @@ export function createBrowserPanel(needs: PanelNeeds) {
   const selection = createSelection({ ...shared, views });
   const tabs: Tabs = createTabs({ ...shared, views, selection, followPage });
   const life = createTabLife({ ...shared, ...selection });
-  const parts = { ...shared, views, selection, tabs, life };
+  const leaving = createLeaving({ ...needs, views });
+  const parts = { ...shared, views, selection, tabs, life, leaving };
   const installLinkRules = createLinkRules(parts);
   const downloads = createDownloads({ ...parts, asksMember: siteQuestions.asks });
 
@@ -82,6 +85,7 @@ export function createBrowserPanel(needs: PanelNeeds) {
     siteQuestions.watch(page, tab);
     menus.attachEditMenu(page, { surface: "page", host: () => views.windowOf(tab), view });
     if (isAgentsTab(tab)) takeOverDialogs(tab, page);
+    leaving.watch(tab, page);
     onClickOrKey(page, () => noteClickOrKey(tab));
     installPageZoom(page, isMac);
     onCloseKey(page, isMac, {
@@ -90,7 +94,8 @@ export function createBrowserPanel(needs: PanelNeeds) {
         selection.closeBrowserTab(tab);
       },
     });
-    onReloadKey(page, isMac, { press: () => tabs.reloadBrowserTab(tab) });
+    const reload = () => tabs.reloadBrowserTab(tab);
+    onReloadKey(page, isMac, { press: () => leaving.takeStep(tab, reload) });
     onPaneKey(page, () => views.windowOf(tab)?.webContents);
     installLinkRules(tab, page);
     followPageHealth(tab, view, sendBrowserState);

@@ -47,6 +47,8 @@ export async function fakePanel(t: TestContext, more: Partial<PanelNeeds> = {}) 
     onDeepLink: (links) => opened.push(...links),
     openArtifactLink: (url) => url.includes("/a/"),
     organisationSwitchedOff: () => false,
+    showMessageBox: async () => ({ response: 0 }),
+    language: () => "en",
     clearPartition: async () => {},
     savedTabsFile,
     ...more,

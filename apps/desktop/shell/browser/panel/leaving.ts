@@ -1,0 +1,119 @@
+// Asks the member before a page is left that may hold unsaved text. The web view itself shows no such
+// question: it stays on the page without a word, as if the member's click had been lost.
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
+import type { Language } from "@ombrelay/types/languages";
+import { shownName } from "@ombrelay/types/shown-text";
+import type { BrowserWindow, MessageBoxOptions, WebContents } from "electron";
+import { isWebAddress } from "../addresses.ts";
+import { onClickOrKey } from "../popup-gate.ts";
+import { type BrowserTab, livePageOf, startLoad } from "./tab.ts";
+
+/** In which the member clicks once more in a page whose own step can't be repeated for them. */
+const AGREED_MS = 30_000;
+const [LEAVE, STAY] = [0, 1];
+
+type Words = { message: string; detail(site: string): string; buttons: [string, string] };
+
+const WORDS: Record<Language, Words> = {
+  en: {
+    message: "Leave this page?",
+    detail: (site) => `What you have entered on ${site} may not be saved.`,
+    buttons: ["Leave", "Stay"],
+  },
+  sv: {
+    message: "Vill du lämna sidan?",
+    detail: (site) => `Det du har skrivit in på ${site} kanske inte har sparats.`,
+    buttons: ["Lämna", "Stanna kvar"],
+  },
+  da: {
+    message: "Vil du forlade siden?",
+    detail: (site) => `Det, du har indtastet på ${site}, er måske ikke gemt.`,
+    buttons: ["Forlad", "Bliv"],
+  },
+  nb: {
+    message: "Vil du forlate siden?",
+    detail: (site) => `Det du har skrevet inn på ${site}, er kanskje ikke lagret.`,
+    buttons: ["Forlat", "Bli"],
+  },
+  fi: {
+    message: "Poistutaanko sivulta?",
+    detail: (site) => `Sivustolle ${site} kirjoittamiasi tietoja ei ehkä ole tallennettu.`,
+    buttons: ["Poistu", "Pysy sivulla"],
+  },
+};
+
+export type LeavingNeeds = {
+  showMessageBox(
+    window: BrowserWindow | undefined,
+    options: MessageBoxOptions,
+  ): Promise<{ response: number }>;
+  language(): Language;
+};
+
+type Needs = LeavingNeeds & {
+  views: { windowOf(tab: BrowserTab): BrowserWindow | undefined };
+};
+
+export type Leaving = ReturnType<typeof createLeaving>;
+
+export function createLeaving({ views, showMessageBox, language }: Needs) {
+  /** What the member last did to a tab from outside its page, such as Back or a typed address. */
+  const steps = new WeakMap<BrowserTab, () => unknown>();
+  const agreedUntil = new WeakMap<BrowserTab, number>();
+  const asking = new WeakSet<BrowserTab>();
+
+  async function mayLeave(tab: BrowserTab, page: WebContents): Promise<boolean> {
+    const { message, detail, buttons } = WORDS[language()];
+    asking.add(tab);
+    const site = shownName(URL.parse(page.getURL())?.host ?? "");
+    const { response } = await showMessageBox(views.windowOf(tab), {
+      type: "question",
+      message,
+      detail: detail(site),
+      buttons,
+      defaultId: STAY,
+      cancelId: STAY,
+      noLink: true,
+    }).finally(() => asking.delete(tab));
+    return response === LEAVE && livePageOf(tab) === page;
+  }
+
+  return {
+    /** Takes the step, and once more if the page asks first and the member agrees to leave it. */
+    takeStep(tab: BrowserTab, step: () => unknown) {
+      steps.set(tab, step);
+      step();
+    },
+
+    watch(tab: BrowserTab, page: WebContents) {
+      /** The address of the link under the pointer or with the focus. */
+      let link = "";
+      page.on("update-target-url", (_event, url) => {
+        link = url;
+      });
+      onClickOrKey(page, () => steps.delete(tab));
+      page.on("did-navigate", () => {
+        steps.delete(tab);
+        agreedUntil.delete(tab);
+      });
+
+      // Preventing this event leaves the page.
+      page.on("will-prevent-unload", (event) => {
+        const hasAgreed = steadyNow() <= (agreedUntil.get(tab) ?? Number.NEGATIVE_INFINITY);
+        if (tab.holder !== "member" || hasAgreed) return event.preventDefault();
+        const clicked = isWebAddress(link) ? () => startLoad(page, link) : undefined;
+        const step = steps.get(tab) ?? clicked;
+        // A page that leaves by itself again and again can't keep the member busy.
+        if (asking.has(tab) || !(steps.has(tab) || tab.popups.isOpen())) return;
+        mayLeave(tab, page).then(
+          (agreed) => {
+            if (!agreed) return;
+            agreedUntil.set(tab, steadyNow() + AGREED_MS);
+            step?.();
+          },
+          (error) => console.warn("[browser] the question about leaving a page failed", error),
+        );
+      });
+    },
+  };
+}
