@@ -284,6 +284,21 @@ test("a page with a decomposed name, as from a Mac, is published by its listed o
   assert.equal(outcome(await withdraw({ path: at(listed) })), "200");
 });
 
+test("a page whose publish was answered into a cut connection is known as published", async (t) => {
+  const { cloud, write, publish, badge } = await runPublishingServer(t);
+  const lost = (name: string) =>
+    Object.assign(new Error("lost", { cause: { name } }), { code: "vantor_unavailable" });
+  await write({ "p.html": PAGE, "slow.html": PAGE });
+  cloud.capabilities = offering({});
+  cloud.lostAnswers = [lost("TypeError")];
+  assert.equal(outcome(await publish("p.html")), "201");
+  assert.partialDeepStrictEqual(await badge("p.html"), { published: { version: 2 } });
+
+  cloud.lostAnswers = [lost("TimeoutError")];
+  assert.equal(outcome(await publish("slow.html")), "503 artifacts_unavailable");
+  assert.equal(cloud.uploads.length, 3);
+});
+
 test("a publish that can't be recorded, as on a full disk, succeeds and says so", async (t) => {
   t.mock.method(console, "warn", () => {});
   const { write, publish, badge, config } = await runPublishingServer(t);

@@ -1,4 +1,6 @@
 // The steps that the publish of a page and the publish of a folder share.
+import { setTimeout as wait } from "node:timers/promises";
+import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { findProjectOfFolder } from "@ombrelay/foundation/workspaces/ids";
 import type { PublishedVersion } from "@ombrelay/types/artifacts";
@@ -52,13 +54,30 @@ export async function placeOfRecord(
   return found?.place ?? { ...key, keyPath: spelled };
 }
 
+/** A network that has just changed, as after a sleep, is soon there again. */
+const RECONNECT_MS = 1000;
+
+/** Not when the time limit has passed: a second upload would hardly be faster. */
+const isCutOff = (error: unknown) =>
+  errorCodeOf(error) === "vantor_unavailable" &&
+  fieldsOf(fieldsOf(error)["cause"])["name"] !== "TimeoutError";
+
 /** Sends the page or folder. Returns what it became, and what the cloud says of its records. */
 export async function upload(
   { port, organisation, move, caller }: Publication,
   body: Parameters<ArtifactsPort["publish"]>[0],
 ) {
   requireStillWanted(caller, "publish_failed");
-  const answer = await askCloud(() => port.publish(body, { move, organisation }));
+  const send = () => port.publish(body, { move, organisation });
+  const answer = await askCloud(() =>
+    send().catch(async (error: unknown) => {
+      if (!isCutOff(error)) throw error;
+      // The page may be live already. Sent again, it is a new version of the same artifact, and the
+      // response says where that is.
+      await wait(RECONNECT_MS, undefined, caller.byMember ? {} : { signal: caller.signal });
+      return await send();
+    }),
+  );
   return {
     published: publishedFrom(answer, "files" in body),
     dataNotes: dataRulesNotes(answer.json),

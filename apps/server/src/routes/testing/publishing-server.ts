@@ -23,6 +23,8 @@ export async function runPublishingServer(t: TestContext) {
     /** Further fields of the response to a publish. */
     publishedAlso: {},
     uploads: [] as (Upload & Parameters<ArtifactsPort["publish"]>[1])[],
+    /** Thrown in place of the next responses, after the cloud has taken the upload. */
+    lostAnswers: [] as Error[],
     withdrawals: [] as { id: string; via: string }[],
     artifacts,
   };
@@ -40,6 +42,8 @@ export async function runPublishingServer(t: TestContext) {
       cloud.uploads.push({ ...body, ...options });
       const { id = randomUUID(), version = 0 } = artifacts.get(ownKey(body.pathKey)) ?? {};
       artifacts.set(ownKey(body.pathKey), { id, version: version + 1 });
+      const lost = cloud.lostAnswers.shift();
+      if (lost) throw lost;
       const json = {
         id,
         link: `https://console.test/a/${id}`,
