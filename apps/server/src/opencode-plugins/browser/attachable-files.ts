@@ -10,7 +10,7 @@ import { realPathOf } from "../../core/added-folders/real-place.ts";
 import { ruleAction } from "../present/engine-permission.ts";
 import { ownPlacesChecker } from "../present/own-places.ts";
 import { createPlenvoFoldersGuard } from "../present/plenvo-folders-guard.ts";
-import { readToolCall } from "../present/tool-calls.ts";
+import { readToolCall, withHome } from "../present/tool-calls.ts";
 
 const permissionRules = z.array(
   z.object({ permission: z.string(), pattern: z.string(), action: z.string() }),
@@ -32,7 +32,8 @@ export function attachableFiles({ files, directory, rules, env = process.env }: 
   const shell = { home: env["OMBRELAY_MEMBER_HOME"] ?? homeFolder(), env };
   const known = permissionRules.safeParse(rules).data;
 
-  async function check(file: string): Promise<string> {
+  async function check(asked: string): Promise<string> {
+    const file = withHome(asked, shell.home);
     const path = await realPathOf(directory, file);
     if (!(await isOwnPlace(path))) {
       throw new Error(

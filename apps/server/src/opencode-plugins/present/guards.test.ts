@@ -253,6 +253,23 @@ test("the agent's composed names become those on the disk before they are judged
   assert.equal(real, onDisk("Büro/Größe.md"));
 });
 
+test('a "~" is the member\'s home to every tool, as it is to their shell', async () => {
+  const guards = createGuards({ directory: disk.a, worktree: "/", env: disk.env });
+  for (const [tool, key, given, expected] of [
+    ["write", "filePath", "~/Letters/new.txt", join(disk.home, "Letters/new.txt")],
+    ["glob", "path", "~", disk.home],
+    ["bash", "workdir", "~/A", disk.a],
+    ["read", "filePath", "~notes.md", "~notes.md"],
+  ] as const) {
+    const args = { [key]: given };
+    await guards({ tool, sessionID: "one" }, { args });
+    assert.equal(args[key], expected, tool);
+  }
+  assert.equal(await refusal("read", { filePath: "~/B/notes.md" }), projectRefusal(disk.b));
+  const own = await guardedPath("read", "~/A/notes.md", { directory: disk.a }, disk.env);
+  assert.equal(own, join(disk.a, "notes.md"));
+});
+
 test("a link put in place of the scratch folder opens nothing", async () => {
   const scratch = scratchDirFor(disk.a, disk.env);
   await disk.put(`${scratch.slice(disk.home.length)}-/x`);

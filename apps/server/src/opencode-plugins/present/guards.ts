@@ -28,7 +28,7 @@ export function createGuards(
   const home = pluginPath("OMBRELAY_MEMBER_HOME", env) ?? directory;
   const shell = { home, env: shellEnvironment(env) };
   return async (input, output) => {
-    await spellAsOnDisk(input.tool, output.args, directory);
+    await spellAsOnDisk(input.tool, output.args, directory, home);
     const call = await readToolCall({ ...input, ...output }, directory, shell);
     for (const guard of guards) await guard?.(call);
   };
@@ -51,8 +51,9 @@ export async function guardedPath(
   env: Environment = process.env,
 ): Promise<string> {
   const guard = createGuards({ directory, worktree, env });
-  await guard({ tool, sessionID }, { args: { filePath: path } });
-  const target = await realPathOf(directory, path);
+  const args = { filePath: path };
+  await guard({ tool, sessionID }, { args });
+  const target = await realPathOf(directory, args.filePath);
   const isWithoutProject = servesChatsWithoutProject(directory, env);
   const { added, copies } = await readChatReach(isWithoutProject ? sessionID : undefined, env);
   if (await ownPlacesChecker(directory, env, added, copies)(target)) return target;

@@ -116,15 +116,20 @@ function changedPaths(tool: string, args: unknown): string[] {
   return path ? [path] : [];
 }
 
-/** The argument with the path of a file tool, unless that is a patch. */
-const pathKeyOf = (tool: string) => (SEARCH_TOOLS.includes(tool) ? "path" : "filePath");
+const PATH_KEYS = new Map([
+  ["bash", "workdir"],
+  ...SEARCH_TOOLS.map((tool) => [tool, "path"] as const),
+]);
 
-/** Changes each path that a file tool's arguments name. */
+/** The argument with the path of a tool, unless that is a patch. */
+const pathKeyOf = (tool: string) => PATH_KEYS.get(tool) ?? "filePath";
+
+/** Changes each path that a tool's arguments name, but not those in a shell command. */
 export async function changePaths(
   { tool, args }: Pick<ToolCall, "tool" | "args">,
   change: (path: string) => Promise<string> | string,
 ): Promise<void> {
-  if (!isRecord(args) || !["read", ...WRITE_TOOLS, ...SEARCH_TOOLS].includes(tool)) return;
+  if (!isRecord(args) || !["read", "bash", ...WRITE_TOOLS, ...SEARCH_TOOLS].includes(tool)) return;
   const [key, path] = [pathKeyOf(tool), stringArg(args, pathKeyOf(tool))];
   if (path) args[key] = await change(path);
   const patch = stringArg(args, "patchText");
@@ -137,12 +142,22 @@ export async function changePaths(
   args["patchText"] = (await Promise.all(lines)).join("\n");
 }
 
+/** With a "~" at its start read as a shell reads it. */
+export const withHome = (path: string, home: string): string =>
+  path.replace(/^~(?=$|[\\/])/, () => home);
+
 /**
- * Spells the paths in a file tool's arguments as the disk does. The engine opens them as written, and a
- * write would make a second file of the same name.
+ * Spells the paths in a tool's arguments as the disk does. The engine opens them as written, and a
+ * write would make a second file of the same name, or a folder named "~" in the member's project.
  */
-export const spellAsOnDisk = (tool: string, args: unknown, directory: string): Promise<void> =>
-  changePaths({ tool, args }, async (path) => {
+export const spellAsOnDisk = (
+  tool: string,
+  args: unknown,
+  directory: string,
+  home: string,
+): Promise<void> =>
+  changePaths({ tool, args }, async (written) => {
+    const path = withHome(written, home);
     if (isNetworkPath(path)) return path;
     const full = resolve(directory, path);
     const onDisk = await pathOnDisk(full);
