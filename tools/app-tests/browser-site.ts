@@ -4,6 +4,8 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 
 const BLOCK = Buffer.alloc(1024 * 1024);
+/** Longer than `web_open` waits for a page. */
+const SLOW_MS = 2000;
 
 export async function startSite() {
   const pages: string[] = [];
@@ -47,6 +49,8 @@ function serve(request: IncomingMessage, response: ServerResponse, pages: string
       return response.on("drain", () => response.write(BLOCK)).write(BLOCK);
     case "never":
       return;
+    case "slow":
+      return setTimeout(() => html("<h1>Here at last</h1>"), SLOW_MS);
     case "remember":
       response.setHeader("set-cookie", "member=Ann; Max-Age=3600");
       return html(`<h1>${request.headers.cookie ?? "a stranger"}</h1>`);

@@ -330,6 +330,15 @@ describe("the agent's verbs", () => {
     assert.match(await one.act("wait", { tab_id: opened[5], text: "Pop-up" }), /is on the page/);
   });
 
+  test("a page that comes slowly isn't taken for the failed one before it", async (t) => {
+    const agent = await newAgent(t);
+    await agent.call("open", { url: "http://127.0.0.1:1" }).catch(() => {});
+    await assert.rejects(agent.act("wait"), /could not be loaded/);
+    await agent.call("open", { url: `${site.address}/slow` });
+    assert.equal(await agent.act("wait", { seconds: 30 }), "The page has loaded.");
+    assert.match(await agent.text("snapshot"), /Here at last/);
+  });
+
   test("Stop ends a load that hangs; a tab that closes or crashes meanwhile gives a sentence", async (t) => {
     const agent = await newAgent(t);
     const url = site.page(TODO);

@@ -29,9 +29,11 @@ export function createAgentAccess({ store, selection, life }: Needs) {
       const tab = tabOf(page);
       return isAgentsTab(tab) ? tab.chatId : undefined;
     },
+    /** A failed load ends to count when the next one begins, whose page isn't there yet. */
     failureOf(page: WebContents): TabFailure | undefined {
       const tab = tabOf(page);
-      return tab?.unresponsive ? { status: "unresponsive" } : tab?.failure;
+      if (tab?.unresponsive) return { status: "unresponsive" };
+      return tab?.failure?.status === "failed" && page.isLoading() ? undefined : tab?.failure;
     },
     showsArtifactNotice(page: WebContents) {
       const tab = tabOf(page);
