@@ -50,7 +50,7 @@ function filesBesideNote(addresses: string[]): string | undefined {
   if (files.length === 0) return undefined;
   const more = files.length > MAX_NAMED_FILES ? ", …" : "";
   const names = files.slice(0, MAX_NAMED_FILES).join(", ") + more;
-  return `The page refers to files beside it (${names}), which publishing one page leaves out: publish its folder instead, or put them in the page.`;
+  return `The page refers to files beside it (${names}), which publishing one page leaves out: put them in the page, or put the page and them in a folder of their own and publish that.`;
 }
 
 function framesOwnFile(tag: PageTag): boolean {
