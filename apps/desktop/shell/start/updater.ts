@@ -53,7 +53,7 @@ export function wireUpdater(launch: Launch, { windows, shutdown }: Needs) {
     }),
     loadClient: loadUpdateClient,
     installAgent: platform === "darwin" ? createInstallAgent(agent) : undefined,
-    rememberUpdateForNextLaunch: nextLaunch.rememberUpdateForNextLaunch,
+    nextLaunch,
     verifyAppImage: (download) =>
       verifyAppImageUpdate({ ...download, fetchImpl, publicKey: LINUX_RELEASE_KEY }),
     onProgress: (progress) =>

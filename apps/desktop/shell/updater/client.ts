@@ -1,7 +1,7 @@
 // The auto-update client, which reads manifests, downloads, and runs each platform's installer.
 import { firstOf } from "@ombrelay/foundation/async/first-of";
 import type { AppUpdater, BaseUpdater } from "electron-updater";
-import type { FeedUpdate } from "./release-files.ts";
+import type { OfferedUpdate } from "./release-files.ts";
 
 const CHECK_LIMIT_MS = 30_000;
 const STALL_LIMIT_MS = 60_000;
@@ -21,7 +21,7 @@ export async function loadUpdateClient(): Promise<UpdateClient> {
 export async function askFeed(
   client: UpdateClient,
   download: () => Promise<unknown> | undefined,
-): Promise<FeedUpdate | undefined> {
+): Promise<OfferedUpdate | undefined> {
   const result = await firstOf(client.checkForUpdates(), {
     ms: CHECK_LIMIT_MS,
     async onTimeout() {
@@ -34,7 +34,7 @@ export async function askFeed(
       throw new Error("The update feed did not answer in time. Try again later.");
     },
   });
-  return result?.updateInfo;
+  return result ? { ...result.updateInfo, isOffered: result.isUpdateAvailable } : undefined;
 }
 
 /**

@@ -9,7 +9,7 @@ import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type { StartProgram } from "../system/spawn-detached.ts";
 import { type FeedUpdate, updaterManifestName } from "./release-files.ts";
-import { isVersionNewer } from "./versions.ts";
+import { compareVersions, isVersionNewer } from "./versions.ts";
 
 const FEED_LIMIT_MS = 3000;
 
@@ -49,6 +49,10 @@ export function createNextLaunch({ recordFile, currentVersion, start, readLatest
   }
 
   return {
+    async forgetUpdate() {
+      await discard();
+    },
+
     async rememberUpdateForNextLaunch(
       update: FeedUpdate & { downloadedFile: string },
       isPinned: boolean,
@@ -68,8 +72,9 @@ export function createNextLaunch({ recordFile, currentVersion, start, readLatest
       if (!isVersionNewer(record.version, currentVersion)) return discard();
       if (record.tried || !existsSync(record.file)) return false;
       const latest = record.pinned ? null : await readLatestVersion();
-      // The page downloads the newest, so that the member installs once and not twice.
-      if (latest && isVersionNewer(latest, record.version)) return discard();
+      // The page downloads the newest, so that the member installs once and not twice. An older one
+      // says that this one was withdrawn.
+      if (latest && compareVersions(latest, record.version) !== 0) return discard();
       if ((await digestOfFile(record.file, "sha512", "base64")) !== record.sha512) return discard();
       await write({ ...record, tried: true });
       await start(record.file, ["--updated", "--force-run"]);
@@ -86,7 +91,10 @@ export async function readFeedVersion(fetchImpl: typeof fetch, feedUrl: string) 
       signal: AbortSignal.timeout(FEED_LIMIT_MS),
     });
     if (!response.ok) return null;
-    return /^version: *["']?([^"'\s]+)/m.exec(await response.text())?.[1] ?? null;
+    const manifest = await response.text();
+    // Only the client knows whether a staged roll-out has reached this computer.
+    if (/^stagingPercentage:/m.test(manifest)) return null;
+    return /^version: *["']?([^"'\s]+)/m.exec(manifest)?.[1] ?? null;
   } catch {
     // Offline, the remembered installer is the newest that is known.
     return null;

@@ -11,6 +11,9 @@ export type FeedUpdate = {
   releaseNotes?: unknown;
 };
 
+/** False for a version that this computer already has, or that a staged roll-out keeps from it. */
+export type OfferedUpdate = FeedUpdate & { isOffered: boolean };
+
 export function updaterManifestName(platform: NodeJS.Platform, arch?: string): string {
   if (platform === "darwin") return "latest-mac.yml";
   if (platform === "win32") return "latest.yml";

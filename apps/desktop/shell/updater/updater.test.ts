@@ -27,11 +27,12 @@ function scene(t: TestContext, given: Partial<UpdaterNeeds> & { currentVersion?:
   writeFileSync(downloaded, "");
   const client = Object.assign(new EventEmitter(), {
     offer: release("1.1.0"),
+    isOffered: true,
     autoInstallOnAppQuit: true,
     setFeedURL() {},
     async checkForUpdates() {
       steps.push("check");
-      return { updateInfo: client.offer };
+      return { updateInfo: client.offer, isUpdateAvailable: client.isOffered };
     },
     async downloadUpdate() {
       client.emit("update-downloaded", client.offer);
@@ -48,8 +49,11 @@ function scene(t: TestContext, given: Partial<UpdaterNeeds> & { currentVersion?:
     identity: { ...APP_IDENTITY, linuxPackageInstall: null },
     feeds: createFeeds({ config, platform, currentVersion, channelFile: join(folder, "channel") }),
     loadClient: async () => client as unknown as UpdateClient,
-    rememberUpdateForNextLaunch: async (_update, isPinned) =>
-      void steps.push(`pinned: ${isPinned}`),
+    nextLaunch: {
+      rememberUpdateForNextLaunch: async (_update, isPinned) =>
+        void steps.push(`pinned: ${isPinned}`),
+      forgetUpdate: async () => void steps.push("forget"),
+    },
     verifyAppImage: async () => {},
     onProgress() {},
     beforeInstall: async () => void steps.push("shut down"),
@@ -165,6 +169,41 @@ test("a release that came out after the download is installed in its place", asy
   await app.download();
   assert.deepEqual(await app.install(), { ok: true });
 });
+
+test("a newer release that is rolled out to others first is in nobody's way", async (t) => {
+  const app = scene(t);
+  await app.download();
+  Object.assign(app.client, { offer: release("1.2.0"), isOffered: false });
+  assert.deepEqual(await app.install(), { ok: true });
+  has(await app.check(), { available: false, latestVersion: "1.2.0" });
+  has(await app.download(), { reason: "No update available." });
+});
+
+for (const [what, version, target] of [
+  ["was withdrawn", "1.0.0"],
+  ["the organisation replaced by another", "1.1.0", "1.1.0"],
+  ["the organisation stopped at the installed one", "1.2.0", "1.0.0"],
+] as const) {
+  test(`a downloaded version that ${what} isn't installed unasked`, async (t) => {
+    for (const [platform, steps] of [
+      ["linux", []],
+      ["darwin", []],
+      ["win32", ["pinned: false", "forget"]],
+    ] as const) {
+      const app = scene(t, { platform });
+      app.client.offer = release("1.2.0");
+      await app.download();
+      app.client.offer = release(version);
+      await app.check(undefined, target);
+      app.installAtQuit(0);
+      assert.equal(app.client.autoInstallOnAppQuit, false);
+      assert.deepEqual(
+        app.steps.filter((step) => step !== "check"),
+        steps,
+      );
+    }
+  });
+}
 
 test("an AppImage installs only once, although two windows ask and the app then quits", async (t) => {
   const app = scene(t);

@@ -36,13 +36,15 @@ export type UpdaterNeeds = {
   loadClient(): Promise<UpdateClient>;
   /** On macOS only. */
   installAgent?: InstallAgent;
-  rememberUpdateForNextLaunch: NextLaunch["rememberUpdateForNextLaunch"];
+  nextLaunch: Pick<NextLaunch, "rememberUpdateForNextLaunch" | "forgetUpdate">;
   verifyAppImage(download: AppImageDownload): Promise<void>;
   onProgress(progress: DownloadProgress): void;
   /** Shuts the app down, since the Windows installer replaces its files at once. */
   beforeInstall(): Promise<void>;
   relaunch(): void;
 };
+
+type Downloaded = { version: string; file: string };
 
 export function createUpdater(needs: UpdaterNeeds) {
   const { platform, env, identity, feeds, installAgent } = needs;
@@ -59,9 +61,9 @@ export function createUpdater(needs: UpdaterNeeds) {
   let offered: FeedUpdate | null = null;
   let pin: string | null = null;
   /** What is downloaded and may be installed. */
-  let ready: { version: string; file: string } | null = null;
-  /** The verified AppImage that is installed at the quit, whatever later checks find. */
-  let verified: string | null = null;
+  let ready: Downloaded | null = null;
+  /** What is installed at the quit or at the next launch, unless `letGoOfWaiting` takes it back. */
+  let waiting: Downloaded | null = null;
   let downloading: Promise<UpdateActionAnswer> | undefined;
   let remembering: Promise<void> | undefined;
   /** Counts channel changes, downloads and installs: a step that waited can tell it was overtaken. */
@@ -88,10 +90,12 @@ export function createUpdater(needs: UpdaterNeeds) {
     });
     client.on("update-downloaded", (update) => {
       if (!isWindows) return;
-      remembering = needs.rememberUpdateForNextLaunch(update, pin !== null).catch((error) => {
-        const warning = "[updater] could not remember the update for the next launch";
-        console.warn(warning, messageOf(error));
-      });
+      remembering = needs.nextLaunch
+        .rememberUpdateForNextLaunch(update, pin !== null)
+        .catch((error) => {
+          const warning = "[updater] could not remember the update for the next launch";
+          console.warn(warning, messageOf(error));
+        });
     });
     client.on("download-progress", (progress) => {
       const { bytesPerSecond = 0, percent = 0, transferred = 0, total = 0, delta = 0 } = progress;
@@ -112,6 +116,12 @@ export function createUpdater(needs: UpdaterNeeds) {
     ready = null;
   }
 
+  async function letGoOfWaiting() {
+    waiting = null;
+    if (loaded) loaded.autoInstallOnAppQuit = false;
+    if (isWindows) await needs.nextLaunch.forgetUpdate();
+  }
+
   /** Asks the feed, and keeps its update if this app should have it. Throws for a refused one. */
   async function lookForUpdate(client: UpdateClient, state: ChannelState, target: string | null) {
     const update = await askFeed(client, () => downloading);
@@ -120,10 +130,14 @@ export function createUpdater(needs: UpdaterNeeds) {
     }
     const problem = updateFilesProblem(update, identity);
     if (problem) throw new Error(problem);
+    // A release that the feed has taken back must not be installed unasked.
+    if (waiting && update?.version && isVersionNewer(waiting.version, update.version)) {
+      await letGoOfWaiting();
+    }
     // A member who comes back from alpha gets the stable release, even a lower one.
     const mayStepDown = platform === "darwin" && state.channel === "stable" && !target;
     if (
-      update?.version &&
+      update?.isOffered &&
       (isVersionNewer(update.version, state.currentVersion) ||
         (mayStepDown && leavesPrerelease(update.version, state.currentVersion)))
     ) {
@@ -137,7 +151,7 @@ export function createUpdater(needs: UpdaterNeeds) {
     await feeds.writeUpdaterChannel(channel);
     generation++;
     forgetUpdate();
-    verified = null;
+    waiting = null;
     const client = (await loading) ?? null;
     if (client) client.autoInstallOnAppQuit = false;
     return feeds.applyUpdaterFeed(client);
@@ -149,6 +163,10 @@ export function createUpdater(needs: UpdaterNeeds) {
     try {
       const isPinned = targetVersion !== undefined && targetVersion !== null;
       const target = isPinned ? requireTargetVersion(targetVersion) : null;
+      // The organisation may hold its members at the installed version, for which the feed throws.
+      if (target && waiting && compareVersions(waiting.version, target) !== 0) {
+        await letGoOfWaiting();
+      }
       const state = await feeds.applyUpdaterFeed(client, target);
       if (!client) return { available: false, reason: "unavailable", ...state };
       const reason = blocker();
@@ -182,7 +200,7 @@ export function createUpdater(needs: UpdaterNeeds) {
       if (!updateInfo) return { ok: false, reason: "No update available." };
       // From here on the client's file is the new one, which nothing has checked yet.
       ready = null;
-      verified = null;
+      waiting = null;
       await installAgent?.cleanStaleUpdaterState();
       client.autoInstallOnAppQuit = clientInstallsOnQuit && generation === own;
       const files = await downloadFromFeed(client);
@@ -192,11 +210,11 @@ export function createUpdater(needs: UpdaterNeeds) {
         throw new Error("The update channel was changed during the download. Check again.");
       }
       ready = { version: updateInfo.version, file: files[0]! };
-      if (isAppImage) verified = ready.file;
+      waiting = ready;
       return { ok: true };
     } catch (error) {
       ready = null;
-      verified = null;
+      waiting = null;
       return { ok: false, reason: explainFailure(error) };
     }
   }
@@ -206,7 +224,7 @@ export function createUpdater(needs: UpdaterNeeds) {
     await feeds.applyUpdaterFeed(client);
     const asking = askFeed(client, () => downloading).catch(() => undefined);
     const update = await firstOf(asking, { ms: NEWER_UPDATE_WAIT_MS });
-    const isUsable = update?.version && !updateFilesProblem(update, identity);
+    const isUsable = update?.isOffered && !updateFilesProblem(update, identity);
     return isUsable && isVersionNewer(update.version, version) ? update : null;
   }
 
@@ -242,7 +260,7 @@ export function createUpdater(needs: UpdaterNeeds) {
     // A second install would delete the new AppImage and find no file to put in its place.
     generation++;
     ready = null;
-    verified = null;
+    waiting = null;
     // An AppImage install reports its failure only as an event, and returns as if it had worked.
     const failures: unknown[] = [];
     const noteFailure = (error: unknown) => void failures.push(error);
@@ -268,7 +286,8 @@ export function createUpdater(needs: UpdaterNeeds) {
      * before the download ends, and so before the signature has been checked.
      */
     installAtQuit(exitCode: number) {
-      if (verified && exitCode === 0 && canInstall(verified)) loaded?.install(true, false);
+      if (!isAppImage || !waiting || exitCode !== 0) return;
+      if (canInstall(waiting.file)) loaded?.install(true, false);
     },
     channels: {
       "ombrelay:updater:getChannel": () => feeds.applyUpdaterFeed(null),
