@@ -16,8 +16,8 @@ for (const [fields, kind, detail = "It failed"] of [
   [{ ...isolation, code: "EADDRINUSE" }, "engine_not_isolated"],
   [{ ...start, output: "failed" }, "engine_exited"],
   [{ ...start, output: "EADDRINUSE" }, "port_in_use", "It failed\nEADDRINUSE"],
-  [{ code: "EBUSY", path: "/home/me/site/x" }, "folder"],
-  [{ code: "EBUSY", path: "/home/me/sitemap" }, "unknown"],
+  [{ code: "ELOOP", path: "/home/me/site/x" }, "folder"],
+  [{ code: "ELOOP", path: "/home/me/sitemap" }, "unknown"],
   [{ kind: "timeout" }, "unknown"],
   [{ details: { path: "/a.json", error: "Bad" } }, "unknown", "It failed\n/a.json: Bad"],
 ] as const) {
