@@ -11,6 +11,22 @@ export type AnswerWatcher = {
   end(ending: Ending): void;
 };
 
+/**
+ * A model may think for many minutes, so no call has a time limit. The limit is on its silence, since
+ * a service that has lost the call keeps the connection open for good.
+ */
+const LONGEST_SILENCE_MS = 30 * 60_000;
+
+/** `signal` ends a call that has brought nothing for too long. `watcher` has to see its response. */
+export function limitSilence() {
+  const limit = new AbortController();
+  const { signal } = limit;
+  const message = `it has sent nothing for ${LONGEST_SILENCE_MS / 60_000} minutes.`;
+  const timer = setTimeout(() => limit.abort(new Error(message)), LONGEST_SILENCE_MS).unref();
+  const watcher: AnswerWatcher = { read: () => timer.refresh(), end: () => clearTimeout(timer) };
+  return { signal, watcher };
+}
+
 /** The body for the engine, read from the model API no faster than the engine takes it. */
 export function watchedBody(
   body: ReadableStream<Uint8Array> | null,

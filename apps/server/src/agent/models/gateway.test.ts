@@ -319,6 +319,47 @@ test("a network's sign-in page doesn't pass for the model's answer", async () =>
   assert.match(await answer.text(), /could not be reached: a web page answered/);
 });
 
+test("a call ends once the model API has been silent for half an hour, however long it has lasted", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const minutes = (count: number) => t.mock.timers.tick(count * 60_000);
+  const asked = Promise.withResolvers<void>();
+  const unanswered = call({
+    body: {},
+    upstreamFetch: (_, init) => {
+      asked.resolve();
+      return new Promise((_resolve, reject) => {
+        init?.signal?.addEventListener("abort", () => reject(new Error("aborted")));
+      });
+    },
+  });
+  await asked.promise;
+  minutes(30);
+  const { answer } = await unanswered;
+  assert.equal(answer.status, 502);
+  assert.match(await answer.text(), /has sent nothing for 30 minutes/);
+
+  const pieces = new TransformStream<Uint8Array, Uint8Array>();
+  const writer = pieces.writable.getWriter();
+  let signal: AbortSignal | null | undefined;
+  const streamed = await call({
+    body: {},
+    upstreamFetch: async (_, init) => {
+      signal = init?.signal;
+      return new Response(pieces.readable);
+    },
+  });
+  const reader = streamed.answer.body!.getReader();
+  for (const piece of ["a", "b"]) {
+    minutes(29);
+    const read = reader.read();
+    await writer.write(Buffer.from(piece));
+    assert.equal(String.fromCharCode(...(await read).value), piece);
+  }
+  assert.equal(signal?.aborted, false);
+  minutes(30);
+  assert.equal(signal?.aborted, true);
+});
+
 test("settings that can't be read refuse no call", async () => {
   const { sent } = await call({
     body: { model: "plain" },

@@ -9,7 +9,7 @@ import type { HttpRequest, HttpResponse } from "../../core/http/messages.ts";
 import type { ServerLogger } from "../../core/http/server-log.ts";
 import { BRIVANE_PROXY_PREFIX } from "../../core/state/model-provider.ts";
 import { BRIVANE_AGENT_HEADER, BRIVANE_SESSION_HEADER } from "../prompts/engine-requests.ts";
-import { watchedBody } from "./answer-stream.ts";
+import { limitSilence, watchedBody } from "./answer-stream.ts";
 import {
   BRIVANE_MISSING_ORG_MESSAGE,
   BRIVANE_NOT_SIGNED_IN_MESSAGE,
@@ -88,6 +88,7 @@ export async function handleBrivaneProxy(input: BrivaneProxyInput): Promise<Http
   if (!getAccessToken) return notSignedIn();
 
   let span: ModelCall | undefined;
+  let silence: ReturnType<typeof limitSilence> | undefined;
   try {
     const organization = await input.resolveOrganization();
     if (!organization) return errorResponse(400, "missing_org", BRIVANE_MISSING_ORG_MESSAGE);
@@ -100,13 +101,15 @@ export async function handleBrivaneProxy(input: BrivaneProxyInput): Promise<Http
       if (span?.traceparent) headers.set("traceparent", span.traceparent);
     }
 
+    silence = limitSilence();
+    const signal = AbortSignal.any([request.signal, silence.signal]);
     const send = ({ sent }: Prepared) =>
       callBrivane({
         url: (input.upstreamBase ?? BRIVANE_UPSTREAM_BASE) + path + url.search,
         method: request.method,
         headers,
         body: sent,
-        signal: request.signal,
+        signal,
         getAccessToken,
         upstreamFetch: input.upstreamFetch,
       });
@@ -118,6 +121,7 @@ export async function handleBrivaneProxy(input: BrivaneProxyInput): Promise<Http
       answer = await send(corrected);
     }
     if (!answer) {
+      silence.watcher.end("left");
       span?.fail("not_signed_in");
       return notSignedIn();
     }
@@ -128,7 +132,7 @@ export async function handleBrivaneProxy(input: BrivaneProxyInput): Promise<Http
     }
     const shown = await withoutEngineRetry(answer);
     // The span sees the model API's original response, the other watchers what the engine gets.
-    const watchers = [span?.watch(answer)];
+    const watchers = [span?.watch(answer), silence.watcher];
     if (path === BRIVANE_CHAT_COMPLETIONS_PATH)
       watchers.push(...watchersOf(input, prepared, shown));
     return createResponse({
@@ -137,11 +141,16 @@ export async function handleBrivaneProxy(input: BrivaneProxyInput): Promise<Http
       content: watchedBody(shown.body, watchers),
     });
   } catch (error) {
+    silence?.watcher.end("broken");
     span?.fail("upstream_unreachable");
     if (error instanceof ApiError && error.status === 413) {
       return errorResponse(413, error.code, error.message);
     }
-    return errorResponse(502, "upstream_unreachable", unreachableMessage(error));
+    return errorResponse(
+      502,
+      "upstream_unreachable",
+      unreachableMessage(silence?.signal.reason ?? error),
+    );
   }
 }
 
