@@ -22,8 +22,16 @@ export function limitSilence() {
   const limit = new AbortController();
   const { signal } = limit;
   const message = `it has sent nothing for ${LONGEST_SILENCE_MS / 60_000} minutes.`;
-  const timer = setTimeout(() => limit.abort(new Error(message)), LONGEST_SILENCE_MS).unref();
-  const watcher: AnswerWatcher = { read: () => timer.refresh(), end: () => clearTimeout(timer) };
+  const wait = () => setTimeout(() => limit.abort(new Error(message)), LONGEST_SILENCE_MS).unref();
+  let timer = wait();
+  const end = () => clearTimeout(timer);
+  const watcher: AnswerWatcher = {
+    read() {
+      end();
+      timer = wait();
+    },
+    end,
+  };
   return { signal, watcher };
 }
 
