@@ -1,12 +1,19 @@
 // The auto-update client, which reads manifests, downloads, and runs each platform's installer.
 import { firstOf } from "@ombrelay/foundation/async/first-of";
+import { memberCanMend } from "@ombrelay/foundation/files/explain-failure";
+import { messageOf } from "@ombrelay/foundation/values/errors";
 import type { AppUpdater, BaseUpdater } from "electron-updater";
+import { isReadOnlyVolumeError } from "./move-to-applications.ts";
 import type { OfferedUpdate } from "./release-files.ts";
 
 const CHECK_LIMIT_MS = 30_000;
 const STALL_LIMIT_MS = 60_000;
 /** The client reports no progress when the server names no length, so this covers a whole file. */
 const FIRST_PROGRESS_LIMIT_MS = 20 * 60_000;
+
+const DAMAGED = "The update arrived damaged. Download it again.";
+const NO_USABLE_ANSWER =
+  "The update server couldn't be reached, or gave no usable answer. Check this computer's connection, or try again later.";
 
 /** On macOS the client lacks `install`, which only an AppImage needs. */
 export type UpdateClient = AppUpdater & Pick<BaseUpdater, "install">;
@@ -22,7 +29,7 @@ export async function askFeed(
   client: UpdateClient,
   download: () => Promise<unknown> | undefined,
 ): Promise<OfferedUpdate | undefined> {
-  const result = await firstOf(client.checkForUpdates(), {
+  const result = await firstOf(client.checkForUpdates().catch(throwInPlainWords), {
     ms: CHECK_LIMIT_MS,
     async onTimeout() {
       // The client would wait for ever, and hand the same pending check to every later caller. A
@@ -56,10 +63,17 @@ export async function downloadFromFeed(client: UpdateClient): Promise<string[]> 
   try {
     return await client.downloadUpdate();
   } catch (cause) {
-    if (!stalled) throw cause;
+    if (!stalled) throwInPlainWords(cause);
     throw new Error("The download of the update stalled. Try again later.", { cause });
   } finally {
     clearTimeout(timer);
     client.off("download-progress", noteProgress);
   }
+}
+
+/** The client's own errors are for developers, such as "terminated". Its error event logs them. */
+function throwInPlainWords(cause: unknown): never {
+  if (memberCanMend(cause) || isReadOnlyVolumeError(cause)) throw cause;
+  const isDamaged = /checksum mismatch/i.test(messageOf(cause));
+  throw new Error(isDamaged ? DAMAGED : NO_USABLE_ANSWER, { cause });
 }

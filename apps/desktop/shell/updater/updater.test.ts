@@ -84,7 +84,7 @@ test("a verified AppImage installs at an orderly quit, until the channel changes
     app.client.emit("error", new Error("Offline"));
     throw new Error("Offline");
   });
-  has(await app.check(), { available: false, reason: "Offline" });
+  has(await app.check(), { available: false });
   app.installAtQuit(0);
   has(await app.setChannel("alpha"), { channel: "stable" });
   app.installAtQuit(0);
@@ -111,11 +111,18 @@ test("a channel change during the download takes the update back", async (t) => 
   has(await app.install(), { reason: "update-not-downloaded" });
 });
 
-test("a download that finds the disk full says so", async (t) => {
-  const app = scene(t);
-  app.client.downloadUpdate = () => Promise.reject(Object.assign(new Error(), { code: "ENOSPC" }));
-  assert.match(JSON.stringify(await app.download()), /"reason":"The disk is full\./);
-});
+for (const { error, reason } of [
+  { error: Object.assign(new Error(), { code: "ENOSPC" }), reason: /^The disk is full\./ },
+  { error: new TypeError("terminated"), reason: /^The update server couldn't be reached/ },
+  { error: new Error("sha512 checksum mismatch, expected a, got b"), reason: /^The .* damaged\./ },
+]) {
+  test(`a download that fails with "${error.message}" says what to do`, async (t) => {
+    const app = scene(t);
+    app.client.downloadUpdate = () => Promise.reject(error);
+    const answer = await app.download();
+    assert.match("reason" in answer ? answer.reason : "", reason);
+  });
+}
 
 test("a download that stalls ends with a reason, and the next one works", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
