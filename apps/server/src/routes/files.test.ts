@@ -56,8 +56,8 @@ test("a remote workspace's path opens no folder of this computer", async (t) => 
   assert.equal(await textOf("diary.md"), "mine");
 });
 
-test("a save doesn't make a project's missing folder anew", async (t) => {
-  const { write, ask, site } = await runFileServer(t);
+test("a project's folder that is gone is named, and a save doesn't make it anew", async (t) => {
+  const { read, write, ask, site } = await runFileServer(t);
   const { body } = await write("POST files/sessions", {});
   const { id } = body["session"] as { id: string };
   await rm(site, { recursive: true });
@@ -66,6 +66,8 @@ test("a save doesn't make a project's missing folder anew", async (t) => {
   const operations = [{ type: "mkdir", path: "a" }];
   const made = await ask(`POST /files/sessions/${id}/ops`, { as: "window", body: { operations } });
   assert.equal(outcome(made), gone);
+  const missing = outcome(await read("GET files/content?path=a.md"));
+  assert.equal(missing.startsWith(`404 file_not_found: The folder ${site} isn't there.`), true);
   await assert.rejects(stat(site), { code: "ENOENT" });
 });
 

@@ -171,3 +171,9 @@ export const entryExists = (path: string): Promise<boolean> =>
     () => true,
     () => false,
   );
+
+/** What to say of a file that isn't there. Its whole root may be gone, with the drive it lies on. */
+export const missingMessage = async (root: string, usual: string): Promise<string> =>
+  (await entryExists(root))
+    ? usual
+    : `The folder ${root} isn't there. If it lies on a drive, connect that drive, then try again.`;

@@ -12,7 +12,7 @@ import {
 } from "../../core/artifacts/targets.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { isProject } from "../../core/config/workspace-info.ts";
-import { isInsideFolder } from "../../core/real-paths/real-paths.ts";
+import { isInsideFolder, missingMessage } from "../../core/real-paths/real-paths.ts";
 import { canonicalRelativePath } from "../../core/state/published-artifacts.ts";
 import { artifactError, notFoundError } from "./failures.ts";
 
@@ -68,7 +68,11 @@ export async function realPlaceOf(
 ): Promise<RealPlace> {
   const target = await targetOf(config, named, kind);
   const [path, root] = await Promise.all([realpath(target.absolute), realpath(target.root)]).catch(
-    () => Promise.reject(notFoundError(kind, target.relative)),
+    async () => {
+      const missing = notFoundError(kind, target.relative);
+      missing.message = await missingMessage(target.root, missing.message);
+      throw missing;
+    },
   );
   const holds = kind === "file" ? isInsideFolder : isOrLiesIn;
   if (!holds(root, path)) throw artifactError(400, "outside_workspace", onlyInsideWorkspace(kind));

@@ -8,12 +8,17 @@ import { otherEncodingOf } from "../../agent/attachment-extractors/text-in-utf8.
 import { createResponse } from "../../core/http/answers.ts";
 import { ApiError } from "../../core/http/errors.ts";
 import type { HttpResponse } from "../../core/http/messages.ts";
-import { openInside, resolveRealReadPath } from "../../core/real-paths/real-paths.ts";
+import {
+  missingMessage,
+  openInside,
+  resolveRealReadPath,
+} from "../../core/real-paths/real-paths.ts";
 import { assertWithinLimit } from "./file-state.ts";
 
 export type OpenedFile = { handle: FileHandle; stats: Stats };
 
-export const fileNotFound = () => new ApiError(404, "file_not_found", "File not found");
+export const fileNotFound = async (root: string) =>
+  new ApiError(404, "file_not_found", await missingMessage(root, "File not found"));
 
 /** Undefined when no regular file is there. The caller closes the handle. */
 export async function openFile(root: string, path: string): Promise<OpenedFile | undefined> {
@@ -31,7 +36,7 @@ export async function openFile(root: string, path: string): Promise<OpenedFile |
 /** Throws 404 for a missing file and 413 for one over the limit. */
 export async function readWholeFile(root: string, path: string) {
   const file = await openFile(root, path);
-  if (!file) throw fileNotFound();
+  if (!file) throw await fileNotFound(root);
   await using handle = file.handle;
   assertWithinLimit(file.stats.size);
   return { bytes: await handle.readFile(), stats: file.stats };

@@ -39,7 +39,7 @@ export async function statEntry(root: string, path: string) {
 
 export async function streamBytes(root: string, path: string) {
   const file = await openFile(root, path);
-  if (!file) throw fileNotFound();
+  if (!file) throw await fileNotFound(root);
   return fileResponse(file, { path, type: contentTypeForPath(path), disposition: "inline" });
 }
 
