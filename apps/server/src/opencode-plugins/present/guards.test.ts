@@ -192,6 +192,8 @@ test("an attached program runs through its own tool alone, which asks the member
   for (const [command, isRefused] of [
     [`sh '${file}' --now`, true],
     [`cd ${dirname(file)} && sh fresh.sh`, true],
+    [`'${dirname(file)}/my tool.sh' --now`, true],
+    [`sh -c 'wc -l ${dirname(file)}/a.csv'; bash -c '/usr/bin/wc ${file}'`, false],
     [`chmod +x ${file}; ${file}`, true],
     [`python3 ${unpacked}`, true],
     [`cat ${file}; wc -l ${unpacked}`, false],

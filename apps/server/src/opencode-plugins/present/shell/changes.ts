@@ -1,6 +1,6 @@
 // Which of its words name what a program deletes, moves or renames, and which what it writes.
 import { gitCall, gitGone, gitLooks, gitWritesConfig } from "./git-calls.ts";
-import { type Call, isOperand, isOption, named, optionOf } from "./programs.ts";
+import { type Call, isOperand, isOperandOf, isOption, named, optionOf } from "./programs.ts";
 import { lastName } from "./values.ts";
 
 /** Which of its operands a program takes away, as the arguments of "slice". */
@@ -52,10 +52,6 @@ const REMOVALS: [programs: Set<string>, taken: keyof typeof TAKEN, only?: RegExp
     ],
   ];
 
-/** These have switches of several letters, as in "/MIR" and "/XD". */
-const HAS_LONG_SWITCHES = named("robocopy xcopy");
-const LONG_SWITCH = /^\/[a-z][\w+-]*(?::\S*)?$/i;
-
 const NAMES_TARGET = named("destination t target-directory target newname");
 const NAMES_PATH = named("path literalpath lp");
 
@@ -67,9 +63,8 @@ function operandsOf({ program, args }: Pick<Call, "program" | "args">) {
     const word = args[at] ?? "";
     const { key, value } = optionOf(word);
     const list = NAMES_TARGET.has(key) ? targets : NAMES_PATH.has(key) ? operands : undefined;
-    if (HAS_LONG_SWITCHES.has(program) && LONG_SWITCH.test(word)) continue;
     if (isOption(word) && list) list.push(value || (args[(at += 1)] ?? ""));
-    else if (isOperand(word)) operands.push(word);
+    else if (isOperandOf(program, word)) operands.push(word);
   }
   return { targets, operands };
 }

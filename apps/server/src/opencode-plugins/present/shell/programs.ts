@@ -24,7 +24,8 @@ for (const [programs, operands, values] of [
   ["sh bash zsh dash ksh fish source .", 0, "-o -O"],
   ["cmd powershell pwsh", 0, "-ExecutionPolicy -ep"],
   ["invoke-expression iex invoke-command icm", 0, ""],
-  ["start-process saps", 0, "-Verb -WindowStyle -WorkingDirectory"],
+  ["start-process saps invoke-item ii explorer", 0, "-Verb -WindowStyle -WorkingDirectory"],
+  ["wscript cscript mshta msiexec rundll32 regsvr32 regedit", 0, ""],
   ["forfiles", 0, "/p /m /d /P /M /D"],
   ["not", 0, ""], // as in "if not exist x mkdir x"
   ["exist defined errorlevel", 1, ""],
@@ -33,7 +34,12 @@ for (const [programs, operands, values] of [
 }
 
 /** They also run what they are given on their input. */
-export const SHELLS = named("at sh bash zsh dash ksh fish cmd powershell pwsh");
+export const SHELLS = named(
+  "at sh bash zsh dash ksh fish cmd powershell pwsh iex invoke-expression",
+);
+
+/** They open a document too, in the program that it belongs to. */
+const OPENS = named("start start-process saps invoke-item ii explorer");
 
 /** They add words to the command that are only known at run time. */
 const ADDS_WORDS = named("xargs parallel");
@@ -52,6 +58,13 @@ const BEFORE_PROGRAM = [ASSIGNMENT, /^\/[cik]$/i, /==/];
 export const isOption = (word: string): boolean => word.length > 1 && word.startsWith("-");
 
 export const isOperand = (word: string): boolean => !isOption(word) && !SWITCH.test(word);
+
+/** These have switches of several letters, as in "/MIR" and "//nologo". */
+const HAS_LONG_SWITCHES = named("robocopy xcopy wscript cscript msiexec");
+const LONG_SWITCH = /^\/\/?[a-z][\w+-]*(?::\S*)?$/i;
+
+export const isOperandOf = (program: string, word: string): boolean =>
+  isOperand(word) && !(HAS_LONG_SWITCHES.has(program) && LONG_SWITCH.test(word));
 
 /**
  * What a word runs: "C:\Windows\System32\CMD.EXE" runs "cmd", "[IO.File]::Delete" and "$file.Delete"
@@ -95,7 +108,8 @@ export function callOf(words: readonly string[]): Call | undefined {
     // "command -v" only looks a program up.
     if (program === "command" && /^-[vV]+$/.test(words[start] ?? "")) return undefined;
     wrappers.push(program);
-    const isOwn = (one = "x") => !isOperand(one) || (program === "env" && ASSIGNMENT.test(one));
+    const isOwn = (one = "x") =>
+      !isOperandOf(program, one) || (program === "env" && ASSIGNMENT.test(one));
     const skipOptions = () => {
       while (isOwn(words[at]) && words[at - 1] !== "--") {
         // The last of joined letters may take a value, as in "-euo pipefail".
@@ -112,7 +126,8 @@ export function callOf(words: readonly string[]): Call | undefined {
 }
 
 const NAMES_SCRIPT =
-  /[\\/][^\\/]*\.(?:sh|bash|py|[cm]?js|rb|pl|ps1|bat|cmd|exe|com|run|command|appimage)$/i;
+  /[\\/][^\\/]*\.(?:sh|bash|py|[cm]?js|rb|pl|ps1|bat|cmd|exe|com|run|command|appimage|vb[es]|ws[fh]|hta|ms[ip]|reg|scr|jar|lnk)$/i;
+const BEGINS_AS_PATH = /^(?:~|\.{0,2}[\\/]|[A-Za-z]:[\\/])/;
 
 /**
  * The script or program file that the call starts, as in "./tool", "sh tool.sh" and "python tool.py".
@@ -123,7 +138,10 @@ export function startedBy(call: Call, isGuessed = false): string[] {
   const runsFile = wrappers.some((one) => SHELLS.has(one) || one === "." || one === "source");
   // As behind "sh -c". One with arguments is read by itself.
   const isCommand = /^[-/]\w*c(?:ommand)?$/i.test(before.at(-2) ?? "");
-  const isPath = !/\s/.test(word) && (isGuessed ? NAMES_SCRIPT : /[\\/]/).test(word);
+  const mayBeDocument = isGuessed || wrappers.some((one) => OPENS.has(one));
+  // With a blank it may also be a command, as behind "sh -c".
+  const isWhole = !/\s/.test(word) || (BEGINS_AS_PATH.test(word) && !isGuessed);
+  const isPath = isWhole && (mayBeDocument ? NAMES_SCRIPT : /[\\/]/).test(word);
   const file = isPath || (runsFile && !isCommand) ? word : scriptOf(program, args);
   return file && file.length < LONGEST_PATH ? [file] : [];
 }

@@ -69,6 +69,7 @@ for (const command of [
   "D:; del x",
   "cd..; cd D:\\y; cd..; del x",
   "robocopy C:\\a D:\\x *.txt /MIR",
+  "Set-Content r.ps1 'del D:\\x'; .\\r.ps1",
   // An apostrophe in a comment or a text hides nothing.
   "# don't keep it\nRemove-Item D:\\x",
   "@'\r\nI don't know\r\n'@ | Set-Content a.txt\r\nRemove-Item D:\\x",
@@ -78,6 +79,26 @@ for (const command of [
     assert.ok(gone.includes("d:\\x"), gone.join());
   });
 }
+
+test("on Windows, a program is started by its path, an opener or a script host; a document isn't", () => {
+  for (const [command, isStarted] of [
+    [`& "D:\\in\\my x.ps1" -a 1`, true],
+    ["Start-Process -FilePath D:\\in\\x.exe -Wait", true],
+    ["ii D:\\in\\x.lnk", true],
+    ["cscript //nologo D:\\in\\x.vbs", true],
+    ["msiexec /i D:\\in\\x.msi /quiet", true],
+    ["Get-Content D:\\in\\x.ps1 | iex", true],
+    ["start D:\\in\\report.docx", false],
+    ["Get-Content D:\\in\\x.ps1", false],
+  ] as const) {
+    const started = [...readCommand(command, windows).started];
+    assert.equal(
+      started.some((path) => path.startsWith("D:\\in\\")),
+      isStarted,
+      command,
+    );
+  }
+});
 
 test("on Windows, a list, a comparison and a commit message take nothing away", () => {
   for (const command of [

@@ -44,6 +44,9 @@ const PRINTED = new Map<string, (operands: string[], input: string[]) => string[
   ["printf", ([format = "", ...values]) => [format.replace(/%[sq]/g, () => values.join(" "))]],
   ["cat", (operands, input) => (operands.length > 0 ? [] : input)],
   ["tee", (_, input) => input],
+  ...["set-content", "add-content", "out-file"].map(
+    (name) => [name, ([, ...texts]: string[], input: string[]) => [...texts, ...input]] as const,
+  ),
   ["pwd", () => ["$PWD"]],
   ["mktemp", () => [TEMPORARY_FILE]],
   ["dirname", ([path = ""]) => [`${path}/..`]],
