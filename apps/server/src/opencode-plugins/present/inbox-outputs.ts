@@ -1,8 +1,9 @@
 // The inbox holds only what the member attached. The file tools can't write there, but a shell command
 // can: what it adds is moved to the top of the chat's folder, where the member will look for it.
-import { readdir, rm } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { isExistingDirectory } from "@ombrelay/foundation/files/private-files";
+import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { areaOf, areasFor } from "./areas.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
@@ -40,7 +41,7 @@ export function createInboxOutputs({
   async function moveOut(entry: string): Promise<string> {
     try {
       const moved = await copyUnderFreeName(entry, directory);
-      await rm(entry, { recursive: true });
+      await removeRetrying(entry);
       return `The inbox is for attached files only, so ${entry} was moved to ${moved}. Use that path from now on.`;
     } catch (error) {
       return `${entry} lies in the inbox, which is for attached files only, and could not be moved (${messageOf(error)}). Save it at the top of ${directory} instead.`;

@@ -1,8 +1,9 @@
 // The tool with which the agent hands the member a finished file, and the prompt section about it.
 import { constants } from "node:fs";
-import { copyFile, lstat, rm } from "node:fs/promises";
+import { copyFile, lstat } from "node:fs/promises";
 import { basename, join, relative, sep } from "node:path";
 import { digestOfFile } from "@ombrelay/foundation/files/digest";
+import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { textOf } from "@ombrelay/foundation/values/texts";
@@ -91,7 +92,8 @@ export async function placeInWorkspace({ path, area, areas }: OwnFile): Promise<
       );
     }
   }
-  if (area === "scratch") await rm(path);
+  // A virus scanner holds new files for a moment on Windows.
+  if (area === "scratch") await removeRetrying(path);
   return target;
 }
 
