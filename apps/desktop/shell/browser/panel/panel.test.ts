@@ -332,6 +332,25 @@ test("after a pop-up has closed itself, or was a file, the member is back on the
   assert.equal(ask("listTabs").length, 3);
 });
 
+test("an agent whose pop-up was a file works on in the page that opened it", async (t) => {
+  const { panel, agentsTab, views, partition } = await fakePanel(t);
+  const { tabId, contents, view } = await agentsTab("chat");
+  panel.inputForAgent(contents);
+  const { createWindow } = view.page.onOpen({ url: "https://tea.example/may.csv" });
+  (createWindow as (options: object) => void)({ webContents: {} });
+  const chat = { id: "chat", agent: "chat", directory: "" };
+  assert.notEqual(panel.currentTabOf(chat), contents);
+  const item = Object.assign(new EventEmitter(), {
+    getFilename: () => "may.csv",
+    getTotalBytes: () => 1,
+    getReceivedBytes: () => 1,
+    setSavePath() {},
+  });
+  partition.emit("will-download", {}, item, views.at(-1)!.webContents);
+  assert.equal(panel.currentTabOf(chat), contents);
+  assert.match(String(panel.takeNotices(chat)), new RegExp(`current tab is ${tabId} again`));
+});
+
 test("an app link takes the tab that followed it off the screen, and no other", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const { panel, ask, membersTab, agentsTab, views, windows } = await fakePanel(t);

@@ -88,11 +88,18 @@ export function createSelection(needs: Needs) {
     },
 
     /** For one whose address is a file. The web view may need the tab until the download has ended. */
-    async closeEmptyPopup(tab: BrowserTab, downloaded: Promise<unknown>) {
+    async leaveEmptyPopup(tab: BrowserTab, downloaded: Promise<unknown>) {
       if (tab === store.active()) returnFrom(tab, views.isShown(tab));
-      await downloaded;
-      if (!closeBrowserTab(tab) || !isAgentsTab(tab)) return;
-      const line = `The pop-up in browser tab ${tab.tabId} was a file, so that tab is closed again.`;
+      if (!isAgentsTab(tab) || tab.holder === "member") {
+        await downloaded;
+        closeBrowserTab(tab);
+        return;
+      }
+      // The agent may be waiting in it, so it stays.
+      const opener = store.byId(tab.openerId);
+      if (!opener) return;
+      store.markUsed(opener);
+      const line = `The pop-up in browser tab ${tab.tabId} is a file and shows no page. This chat's current tab is ${opener.tabId} again.`;
       needs.notices.tell(tab, `opened ${tab.tabId}`, line);
     },
 
