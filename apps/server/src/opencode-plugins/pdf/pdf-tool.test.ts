@@ -65,6 +65,17 @@ test("a print replaces only the PDF that the chat made, while nobody has changed
   assert.deepEqual(await pdfsIn(folder), kept);
 });
 
+test("a page that scripts draw is not passed off as whole", async (t) => {
+  const { print } = await openChat(t);
+  for (const [page, isWhole] of [
+    ['<canvas></canvas><SCRIPT src="chart.js"></SCRIPT>', false],
+    ['<svg></svg><script type="application/json">{}</script>', true],
+  ] as const) {
+    await disk.put("A/dash/page.html", page);
+    assert.equal(/scripts did not run/.test(String(await print("dash/page.html"))), !isWhole);
+  }
+});
+
 test("two chats may print the same page at once", async (t) => {
   const { print, whilePrinting } = await openChat(t);
   await disk.put("A/twice/page.html");

@@ -21,6 +21,11 @@ const DESCRIPTION = `Prints an HTML file to a PDF, on A4 unless its CSS sets "@p
 Scripts don't run, so draw charts as SVG. Only files in the page's folder and data: addresses load; nothing comes from the network.
 For fonts that print alike everywhere, add <link rel="stylesheet" href="/_fonts/fonts.css"> and use "Inter", "Source Serif 4" or "JetBrains Mono".`;
 
+/** Of code, not of data. */
+const SCRIPT_TAG = /<script\b(?![^>]*\bjson\b)/i;
+const SCRIPTS_LEFT_OUT =
+  "The page's scripts did not run, so charts, tables and words that they make are missing from it. If there are any, put them into a copy of the page as SVG and HTML, and print that.";
+
 const PDF_SIGNATURE = "%PDF-";
 
 const printOutcomeSchema = z.object({
@@ -92,7 +97,10 @@ export function createPdfTool(context: PresentContext): PluginTool {
     call.metadata({ path: out, digest: hash("sha256", bytes) });
     const refused = outcome.refused.map(({ url, why }) => `- ${url}: ${why}`);
     const leftOut = refused.length > 0 ? ["These addresses were left out of it:", ...refused] : [];
-    return [`Made the PDF ${out}.`, ...leftOut].join("\n");
+    const hasScripts = SCRIPT_TAG.test(await readFile(page.path, "utf8").catch(() => ""));
+    return [`Made the PDF ${out}.`, ...(hasScripts ? [SCRIPTS_LEFT_OUT] : []), ...leftOut].join(
+      "\n",
+    );
   }
 
   return {
