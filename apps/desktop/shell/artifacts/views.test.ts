@@ -166,6 +166,16 @@ test("a view lies in one window, which alone moves or closes it, or ends it by l
   assert.deepEqual(windows[1].children, []);
 });
 
+test("a page that is published again is loaded again, wherever its tab is", async () => {
+  const { views, opened, pushes, log } = fakeArtifactViews();
+  await opened("a");
+  views.noteChange("b");
+  views.noteChange("a");
+  assert.deepEqual(pushes, [{ id: "a", state: "expired" }]);
+  await views.open({ id: "a" });
+  assert.deepEqual(log, ["redeem code=2"]);
+});
+
 test("the keys that close and reload reach no menu, which would close or reload the whole window", async (t) => {
   const { webContents: page } = await fakeArtifactViews().opened("a");
   const reload = t.mock.method(page, "reload").mock;

@@ -41,9 +41,13 @@ export function createPublishedArtifactViews(needs: ViewNeeds) {
     // A refusal during a new entry is the old page's.
     if (!record || record.expired || opening.has(id)) return;
     if (!isArtifactContentUrl(url, record.origin, id)) return;
-    if (nowWithSleep() - record.enteredAt < EXPIRED_MIN_AGE_MS) return;
+    if (nowWithSleep() - record.enteredAt >= EXPIRED_MIN_AGE_MS) expire(record);
+  }
+
+  /** The tab then opens its view again, which loads it anew. */
+  function expire(record: ViewRecord) {
     record.expired = true;
-    store.pushState({ id, state: "expired" });
+    store.pushState({ id: record.id, state: "expired" });
   }
 
   function reusableRecord(id: string, origin: string) {
@@ -118,6 +122,11 @@ export function createPublishedArtifactViews(needs: ViewNeeds) {
     ...store.placing,
     open,
     close: (id: string) => void end(id),
+    /** The member has published the page again, or has withdrawn it. */
+    noteChange(id: string) {
+      const record = store.liveRecord(id);
+      if (record) expire(record);
+    },
     stop: (id: string) => end(id, { atOnce: true }),
     destroy: () => destroy(),
 

@@ -1,22 +1,37 @@
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type { EmbeddedServerOptions } from "ombrelay-server";
 import type { Account } from "./account.ts";
 import { consoleOriginOf } from "./addresses.ts";
 
-type Needs = Pick<Account, "session" | "vantor"> & { memberKey: string; consoleUrl(): string };
+type Needs = Pick<Account, "session" | "vantor"> & {
+  memberKey: string;
+  consoleUrl(): string;
+  /** Called with the artifact's id once it has a new version, or is withdrawn. */
+  onArtifactChanged(id: string): void;
+};
 
 /** The local server's way to the cloud's artifacts, as the member. */
-export const createArtifactsPort = ({ session, vantor, memberKey, consoleUrl }: Needs) =>
+export const createArtifactsPort = ({ session, vantor, onArtifactChanged, ...needs }: Needs) =>
   ({
-    memberKey,
+    memberKey: needs.memberKey,
     memberId: async () => (await session.getState()).user?.sub ?? null,
     capabilities: vantor.getArtifactCapabilities,
     desktopConfig: vantor.getDesktopConfig,
-    publish: vantor.publishArtifact,
+    async publish(...upload) {
+      const answer = await vantor.publishArtifact(...upload);
+      const { id } = fieldsOf(answer.json);
+      if (answer.status < 300 && typeof id === "string") onArtifactChanged(id);
+      return answer;
+    },
     importRecords: vantor.importArtifactRecords,
-    withdraw: ({ id, via }) => vantor.withdrawArtifact(id, via),
+    async withdraw({ id, via }) {
+      const answer = await vantor.withdrawArtifact(id, via);
+      if (answer.status < 300) onArtifactChanged(id);
+      return answer;
+    },
     findByPath: vantor.findArtifactByPath,
     read: {
-      consoleOrigin: () => consoleOriginOf(consoleUrl()),
+      consoleOrigin: () => consoleOriginOf(needs.consoleUrl()),
       get: vantor.readArtifact,
       content: vantor.readArtifactContent,
       files: vantor.listArtifactFiles,

@@ -38,6 +38,7 @@ type Needs = {
   serverInfo(): Promise<ServerInfo>;
   /** Made later, but before the first call to the cloud. */
   telemetry(): DesktopTelemetry;
+  onArtifactChanged(id: string): void;
 };
 
 export type WiredAccount = ReturnType<typeof wireAccount>;
@@ -99,7 +100,12 @@ export function wireAccount(launch: Launch, needs: Needs) {
     serverPorts: {
       getBrivaneAccessToken: account.session.getAccessToken,
       readPluginFile: account.vantor.readPluginFileBytes,
-      artifacts: createArtifactsPort({ ...account, memberKey, consoleUrl: configuredConsoleUrl }),
+      artifacts: createArtifactsPort({
+        ...account,
+        memberKey,
+        consoleUrl: configuredConsoleUrl,
+        onArtifactChanged: needs.onArtifactChanged,
+      }),
       tesselApiOrigins: () =>
         resolveTesselApiOrigins({
           vantorBaseUrl: configuredVantorBaseUrl(),

@@ -83,6 +83,7 @@ export function wireArtifacts(launch: Launch, { system, windows, account, browse
 
   return {
     handleLink: views.handleLink,
+    noteChange: views.noteChange,
     viewChannels: createArtifactViewChannels({
       views,
       senderWindowName: ({ sender }) => registry.appWindowName(sender),

@@ -68,6 +68,7 @@ export async function wireParts(launch: Launch) {
     memberKey,
     serverInfo: () => runtime.manager.ombrelayServerInfo(),
     telemetry: () => telemetry,
+    onArtifactChanged: (id) => artifacts.noteChange(id),
   });
   const telemetry: Telemetry = await wireTelemetry(launch, {
     mainLog,
