@@ -506,6 +506,27 @@ describe("the member", () => {
     assert.match(await agent.text("snapshot"), /RootWebArea "plan\.md"/);
   });
 
+  test("is asked before unsaved text is left, and finds no empty tab after a download", async (t) => {
+    const url = site.page(
+      `<textarea style="position: absolute; top: 0"></textarea><a href="/file?name=tea.txt" target="_blank" style="position: absolute; top: 100px">Tea</a>
+       <script>onbeforeunload = (event) => document.querySelector("textarea").value && event.preventDefault()</script>`,
+    );
+    await app.page.evaluate(`location = "${url}"`);
+    const { pageId } = await shownView(url);
+    t.after(() => app.callBridge("browser.closeTab"));
+    await app.control.click(pageId, { x: 20, y: 110 });
+    await app.control.nextShown("picker", ({ picks }) => picks === "save");
+    await waitFor("the empty tab to close", async () => (await listTabs()).at(-1)?.url === url);
+    await shownView(url);
+
+    await app.control.click(pageId, { x: 20, y: 10 });
+    await app.control.evaluate(pageId, `document.querySelector("textarea").value = "Dear Ann"`);
+    await app.callBridge("browser.reload");
+    await app.control.nextShown("message-box", ({ message }) => message === "Leave this page?");
+    const text = await app.control.evaluate(pageId, `document.querySelector("textarea").value`);
+    assert.equal(text, "Dear Ann");
+  });
+
   test("answers a site's request for a password, of which the agent only hears", async (t) => {
     const agent = await newAgent(t);
     await agent.visit(site.page("<h1>Door</h1>"));
