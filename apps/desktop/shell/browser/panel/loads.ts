@@ -87,7 +87,11 @@ export function createLoads({ store, tabs, selection, life, downloads, ...needs 
   }
 
   function newTabFor(chat: Chat | undefined) {
-    if (!chat) return tabs.createBrowserTab(undefined, { select: false });
+    if (!chat) {
+      const tab = tabs.createBrowserTab(undefined, { select: false });
+      tab.isArriving = true;
+      return tab;
+    }
     return tabs.createBrowserTab(undefined, { chatId: chat.id, owner: "agent", select: false });
   }
 

@@ -55,7 +55,8 @@ export function createLinkRules(needs: Needs) {
       select: false,
       popup,
     });
-    Object.assign(tab, { openerId: opener.tabId, isArriving: url !== BROWSER_DEFAULT_URL });
+    tab.openerId = opener.tabId;
+    tab.isArriving = url !== BROWSER_DEFAULT_URL;
     tab.holder = opener.holder;
     tab.askedAt = opener.askedAt;
     if (disposition !== "background-tab" && (chatId === null || selection.mayComeForward(chatId))) {

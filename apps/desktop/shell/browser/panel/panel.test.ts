@@ -301,7 +301,7 @@ test("a page with unsaved text is left when the member agrees, whichever way the
 });
 
 test("after a pop-up has closed itself, or was a file, the member is back on the page that opened it", async (t) => {
-  const { ask, membersTab, views, partition } = await fakePanel(t);
+  const { panel, ask, membersTab, views, partition } = await fakePanel(t);
   const [, opener] = [membersTab(), membersTab(), membersTab()];
   const front = () => ask("state").activeTabId;
   function openPopup(url: string) {
@@ -327,6 +327,13 @@ test("after a pop-up has closed itself, or was a file, the member is back on the
   const file = openPopup("blob:https://shop.example/7d1e");
   partition.emit("will-download", {}, download, file);
   assert.deepEqual([front(), ask("listTabs").length], [opener, 4]);
+  download.emit("done");
+  await nextTurn();
+  assert.equal(ask("listTabs").length, 3);
+
+  // A link in a chat, which has no page to lead back to.
+  await panel.openForAgent("https://shop.example/list.csv");
+  partition.emit("will-download", {}, download, views.at(-1)!.webContents);
   download.emit("done");
   await nextTurn();
   assert.equal(ask("listTabs").length, 3);

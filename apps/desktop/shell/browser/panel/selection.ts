@@ -87,8 +87,11 @@ export function createSelection(needs: Needs) {
       return chatId === screen.chatId && screen.panel !== "other";
     },
 
-    /** For one whose address is a file. The web view may need the tab until the download has ended. */
-    async leaveEmptyPopup(tab: BrowserTab, downloaded: Promise<unknown>) {
+    /**
+     * For a tab that was opened for an address which is a file. The web view may need the tab until
+     * the download has ended.
+     */
+    async leaveEmptyTab(tab: BrowserTab, downloaded: Promise<unknown>) {
       if (tab === store.active()) returnFrom(tab, views.isShown(tab));
       if (!isAgentsTab(tab) || tab.holder === "member") {
         await downloaded;

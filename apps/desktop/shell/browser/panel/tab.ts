@@ -45,7 +45,7 @@ export type BrowserTab = {
 
   /** The tab whose page opened this one as a pop-up. */
   openerId?: string;
-  /** The pop-up's address hasn't become a page yet, and may still turn out to be a file. */
+  /** The address it was opened for hasn't become a page yet, and may turn out to be a file. */
   isArriving?: boolean;
 
   /** What the view was last given, in its window's pixels. */

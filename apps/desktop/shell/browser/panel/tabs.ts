@@ -92,7 +92,10 @@ export function createTabs(needs: Needs) {
     if (select || (!store.active() && tab.chatId === null)) selection.selectBrowserTab(tab);
     else sendBrowserState();
     const url = normalizeBrowserUrl(address);
-    if (tab.contents && url !== BROWSER_DEFAULT_URL) void startLoad(tab.contents, url);
+    if (tab.contents && url !== BROWSER_DEFAULT_URL) {
+      tab.isArriving = true;
+      void startLoad(tab.contents, url);
+    }
     return tab;
   }
 

@@ -34,7 +34,7 @@ const NAMES_TOLD = 5;
 type Needs = {
   store: Pick<TabStore, "browserTabOf">;
   notices: Notices;
-  selection: Pick<Selection, "leaveEmptyPopup">;
+  selection: Pick<Selection, "leaveEmptyTab">;
   asksMember(page: WebContents): boolean;
 };
 
@@ -176,7 +176,7 @@ export function createDownloads({ store, notices, selection, asksMember }: Needs
         if (isRefused) event.preventDefault();
         // A link to a file that opens a new tab would leave that tab behind, empty.
         if (tab?.isArriving) {
-          void selection.leaveEmptyPopup(tab, isRefused ? nextTurn() : once(item, "done"));
+          void selection.leaveEmptyTab(tab, isRefused ? nextTurn() : once(item, "done"));
         }
       });
       partition.webRequest.onHeadersReceived(
