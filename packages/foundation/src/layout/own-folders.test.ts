@@ -94,7 +94,7 @@ test("the member's own commands get the member's own environment back", () => {
     OPENCODE_CONFIG_DIR: "",
     OPENCODE_CONFIG: "",
     OPENCODE_TEST_MANAGED_CONFIG_DIR: "",
-    TMPDIR: "",
+    TMPDIR: "/tmp",
     npm_config_cache: "  ",
     npm_config_fetch_timeout: "",
     npm_config_fetch_retries: "",

@@ -171,7 +171,8 @@ export function shellRestoreEnv(
 ): Record<string, string> {
   const windows = platform === "win32";
   const asSet = (name: string) => [name, memberEnv[name] ?? ""] as const;
-  const temporaryFolder = ["TMPDIR", "TEMP", "TMP"]
+  // Windows sets no TMPDIR.
+  const temporaryFolder = (windows ? ["TMPDIR", "TEMP", "TMP"] : ["TMPDIR"])
     .map((name) => environmentValue(memberEnv, name))
     .find((folder) => folder !== undefined);
   const installCache = memberInstallCache(memberEnv, platform);
@@ -184,15 +185,15 @@ export function shellRestoreEnv(
     OPENCODE_TEST_MANAGED_CONFIG_DIR: "",
     ...Object.fromEntries(
       [
-        "TMPDIR",
         ...(windows ? ["TEMP", "TMP"] : []),
         "npm_config_cache",
         ...Object.keys(INSTALLER_LIMITS),
         "BUN_RUNTIME_TRANSPILER_CACHE_PATH",
       ].map(asSet),
     ),
-    // Windows sets no TMPDIR, and some shells make a broken folder of an empty one.
-    ...(windows && temporaryFolder ? { TMPDIR: temporaryFolder } : {}),
+    // Never empty where a folder is known: LibreOffice then converts nothing, and some shells make a
+    // broken folder of it.
+    TMPDIR: temporaryFolder ?? (windows ? "" : "/tmp"),
     // Left out when unknown: an empty value would mean the current folder.
     ...(installCache ? { BUN_INSTALL_CACHE_DIR: installCache } : {}),
   };
