@@ -45,7 +45,10 @@ test("a run's chat gets a dated title, the prompt and the variables' names, and 
   assert.equal(desk.engine.bodyOf("POST /session")?.title, "Report · 2026-10-05 08:30");
   const { system, ...prompt } = desk.engine.bodyOf("POST /session/chat1/prompt_async")!;
   assert.deepEqual(prompt, { parts: [{ type: "text", text: "Write it" }], model });
-  assert.match(String(system), /configured:\n- A\n- b\nOnly names/);
+  assert.match(
+    String(system),
+    /nobody is there to answer.*\n\n.*configured:\n- A\n- b\nOnly names/,
+  );
 
   assert.equal(await markOf(desk), true);
   desk.engine.emit("session.status", { ...own, status: { type: "idle" } });

@@ -20,6 +20,13 @@ import { BRIVANE_PROVIDER_ID } from "../../core/state/model-provider.ts";
 import { logFailure, type ScheduledTaskNeeds } from "./needs.ts";
 import { type Failure, FOLDER_REMOVED, failed, failureMessage } from "./outcome.ts";
 
+/** The first question or request for permission ends a run, which the agent can't know otherwise. */
+const NOBODY_IS_THERE = [
+  "This message comes from a scheduled task, and nobody is there to answer.",
+  "Ask the member nothing, since a question ends the task: choose what they most likely meant, and say in your reply what you assumed.",
+  "What needs their permission ends it too, until they allow it, so do that only when the task can't be done without it, and after everything else.",
+].join(" ");
+
 type FoundFolder = { id: string; failure?: undefined } | { id: string | null; failure: Failure };
 
 export type RunChats = ReturnType<typeof createRunChats>;
@@ -85,7 +92,10 @@ export function createRunChats({ config, clock, envKeys, ...needs }: ScheduledTa
       return resolveOfferedModel(usable, model, BRIVANE_PROVIDER_ID);
     },
 
-    systemText: async () => envSystemContext(await envKeys().catch(() => [])),
+    async systemText(): Promise<string> {
+      const variables = envSystemContext(await envKeys().catch(() => []));
+      return [NOBODY_IS_THERE, ...(variables ? [variables] : [])].join("\n\n");
+    },
   };
 }
 
