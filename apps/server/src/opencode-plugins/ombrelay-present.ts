@@ -6,7 +6,6 @@ import { composeOmbrelaySystemPrompt, isOmbrelayAgentRequest } from "../agent/pr
 import { type EngineHooks, idleChatOf, type PluginInput } from "./engine-hooks.ts";
 import { createCutReplies } from "./present/cut-replies.ts";
 import { createDocumentReads } from "./present/document-reads.ts";
-import { guardEncoding } from "./present/encoding-guard.ts";
 import { createPresentContext, type PresentFeature } from "./present/feature.ts";
 import { createFirstCopies } from "./present/first-copies.ts";
 import { createFolderSections } from "./present/folder-sections.ts";
@@ -16,6 +15,7 @@ import { createGuards } from "./present/guards.ts";
 import { createInboxOutputs } from "./present/inbox-outputs.ts";
 import { createLostConnectors } from "./present/lost-connectors.ts";
 import { createNewConnectors } from "./present/new-connectors.ts";
+import { guardPlainText } from "./present/plain-text-guard.ts";
 import { createPresenting } from "./present/presenting.ts";
 import { shellVariables } from "./present/shell-variables.ts";
 import type { BeforeToolCall } from "./present/tool-calls.ts";
@@ -29,7 +29,7 @@ export async function ombrelayPresent(input: PluginInput) {
     createLostConnectors(context),
     createFirstCopies(context),
     createInboxOutputs(context),
-    { beforeCall: guardEncoding },
+    { beforeCall: guardPlainText },
     createCutReplies(),
     createGoals(context),
   ];

@@ -90,6 +90,19 @@ test("what the engine can't read is read from a text copy, or refused with the r
     const change = hooks["tool.execute.before"]({ tool, sessionID: "one" }, { args });
     await assert.rejects(change, /export\.csv was not changed: it isn't saved in UTF-8/);
   }
+  // Written back as the text that it was read as, a document would be lost.
+  await disk.put("A/photo.png", "\0\0\0");
+  for (const [filePath, isWritten] of [
+    ["lease.docx", false],
+    ["new.pdf", false],
+    ["photo.png", false],
+    ["export.csv", true],
+    ["Pose.msg", true],
+  ] as const) {
+    const call = { tool: "write", sessionID: "one" };
+    const written = hooks["tool.execute.before"](call, { args: { filePath, content: "text" } });
+    await (isWritten ? written : assert.rejects(written, /writes only plain text/));
+  }
   await disk.put("A/noise.xlsx", "noise");
   await assert.rejects(read("noise.xlsx"), /can't be read: damaged, or not an Excel file\./);
   // The engine would ask the member, and then find that it isn't text.

@@ -110,6 +110,9 @@ export const copyFailedRefusal = (path: string, reason: string) =>
 export const otherEncodingRefusal = (path: string) =>
   `${path} was not changed: it isn't saved in UTF-8, and an edit would break its umlauts and other letters. Change it with a script that reads and writes the file in its own encoding (Windows programs use windows-1252 or UTF-16). Only if no other program needs that encoding, write the whole file anew.`;
 
+export const noPlainTextRefusal = (path: string) =>
+  `${path} was not written: this tool writes only plain text, and the file would no longer open. Make or change such a file with a script or a program instead. The office skill says how for Office files, and the pdf tool prints an HTML page.`;
+
 export const connectorNotReadyRefusal = (connector: string) =>
   `The connector ${connector} has only just been added, so this tool was not used. Its tools will be ready shortly. Carry on with the rest of the task, and tell the member to ask again in their next message.`;
 

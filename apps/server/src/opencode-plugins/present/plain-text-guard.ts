@@ -1,0 +1,30 @@
+// The engine takes every file for text in UTF-8. The agent reads a document as text, but one that it
+// writes back is no document any more; and an edit of a text in another encoding would save each of
+// its umlauts as a broken letter, also far from the edited line.
+import { readFile, stat } from "node:fs/promises";
+import { FILE_SESSION_MAX_FILE_BYTES } from "@ombrelay/types/limits";
+import { kindOf } from "../../agent/attachment-extractors/copies/kinds.ts";
+import { textInUtf8 } from "../../agent/attachment-extractors/text-in-utf8.ts";
+import { looksLikeText } from "../../agent/attachment-extractors/zip-listing.ts";
+import { noPlainTextRefusal, otherEncodingRefusal } from "./refusals.ts";
+import { type Guard, judgePlaces, WRITE_TOOLS } from "./tool-calls.ts";
+
+/** Other programs' texts may end in ".msg", and a mail in ".eml" is text. */
+const NEVER_TEXT = ["docx", "xlsx", "pptx", "pdf"];
+
+export const guardPlainText: Guard = async (call) => {
+  if (!WRITE_TOOLS.includes(call.tool)) return;
+  const changed = call.written.filter((path) => !call.gone.includes(path));
+  await judgePlaces(call, changed, async (file, path) => {
+    if (NEVER_TEXT.includes(kindOf(path) ?? "")) throw new Error(noPlainTextRefusal(path));
+    // A missing file is made anew, and the engine has its own words for one that can't be read.
+    const found = await stat(file).catch(() => undefined);
+    if (!found?.isFile() || found.size > FILE_SESSION_MAX_FILE_BYTES) return;
+    const bytes = await readFile(file).catch(() => undefined);
+    if (!bytes) return;
+    const isOtherText = textInUtf8(bytes) !== undefined;
+    if (!isOtherText && !looksLikeText(bytes)) throw new Error(noPlainTextRefusal(path));
+    // A write replaces the whole file, with nothing left to break.
+    if (isOtherText && call.tool !== "write") throw new Error(otherEncodingRefusal(path));
+  });
+};
