@@ -37,7 +37,7 @@ function adviceFor(status: unknown): string {
   }
   if (status === 403) return " Tell the member that their organisation doesn't allow this.";
   if (status !== 429 && Number(status) < 500) {
-    return " Tell the member, who can see why under Settings, Connectors, and repair them there.";
+    return " Tell the member, who can see why under Extensions, Connectors, and repair them there.";
   }
   return " Try once more in a moment; if that fails too, tell the member that they are unavailable for now.";
 }

@@ -185,7 +185,7 @@ test("when the rail fails, the agent is told what to do, and when the call may h
     ["cut=0", /may still have been carried out/],
     ["rail-expired", /answered 401\. .* sign in again under Settings/],
     ["rail-forbidden", /answered 403\. .* organisation doesn't allow this/],
-    ["rail-membership", /answered 400\. .* under Settings, Connectors/],
+    ["rail-membership", /answered 400\. .* under Extensions, Connectors/],
     ["status=503", /answered 503\. Try once more/],
   ] as const) {
     cloud.changeFaults(`${fault},only=${new URL(cloud.rail.url).pathname}`);
