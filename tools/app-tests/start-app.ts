@@ -1,8 +1,9 @@
 // Starts the whole app for the tests of one file, as `npm start -- --headless --json` does.
-import { mkdir, mkdtemp, realpath, rm } from "node:fs/promises";
+import { mkdir, mkdtemp, realpath } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, afterEach, beforeEach } from "node:test";
+import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { type LaunchedApp, waitFor, waitLimitMs } from "desktop-stand-in";
 import { readOptions } from "../start/options.ts";
 import { signInMember } from "../start/sign-in.ts";
@@ -78,7 +79,7 @@ export async function startApp({ args = [], ...options }: Options = {}) {
 export async function runApp(started: AsyncDisposableStack, asked: Options = {}) {
   const { args = [], env = {}, signedIn = true, packaged, prepare } = asked;
   const data = await realpath(await mkdtemp(join(tmpdir(), "app-")));
-  started.defer(() => rm(data, { recursive: true, force: true, maxRetries: 10 }));
+  started.defer(() => removeRetrying(data));
   await mkdir(join(data, "home"));
   await prepare?.(join(data, "home"));
 
