@@ -5,6 +5,7 @@ import type { UpstreamFetch } from "../agent/models/model-api.ts";
 import { orgSkillCopiesOf } from "../agent/skills/org-copies/upkeep.ts";
 import { createReloadEventStore } from "../core/changes/reload-events.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
+import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
 import { createWorkspaceOpencodeClient } from "../core/engine-client/client.ts";
 import { externalFetch } from "../core/http/outbound.ts";
 import type { Route } from "../core/http/routing.ts";
@@ -87,6 +88,8 @@ export type RouteServices = {
   resolveWorkspace: ResolveWorkspace;
   /** Called after each change of the server's list of workspaces. */
   onWorkspacesChanged(): void;
+  /** Called when the member has removed the last project that has this folder. */
+  onFolderLeft(workspace: WorkspaceInfo): void;
   /** Called once the engine has deleted a chat. */
   onChatDeleted(chat: string): Promise<void>;
   /** The client that reaches the maker's model API. */
@@ -95,7 +98,7 @@ export type RouteServices = {
 
 export function createRoutes(services: RouteServices): Route[] {
   const { config, tokens, rail, resolveWorkspace, brivaneFetch } = services;
-  const { onWorkspacesChanged, onChatDeleted } = services;
+  const { onWorkspacesChanged, onFolderLeft, onChatDeleted } = services;
   const workspaceOf: WorkspaceOf = ({ params }) => resolveWorkspace(config, params["id"] ?? "");
   /** For routes that open the workspace's folder: a remote one's path would name another here. */
   const projectOf: WorkspaceOf = async (context) => {
@@ -119,7 +122,13 @@ export function createRoutes(services: RouteServices): Route[] {
     createSavedVariableRoutes({ env }),
     createVoiceRoutes({ env }),
     createAddedWorkspaceRoutes({ config, list }),
-    createWorkspaceRoutes({ config, workspaceOf, list, reloadEngine: reloadAtRest }),
+    createWorkspaceRoutes({
+      config,
+      workspaceOf,
+      list,
+      reloadEngine: reloadAtRest,
+      onFolderLeft,
+    }),
     createChatRoutes({
       config,
       workspaceOf,
@@ -188,6 +197,7 @@ export const listRoutes = (config: ServerConfig): Pick<Route, "method" | "path" 
     reloads: createProjectReloads({ config, reloadEvents: createReloadEventStore() }),
     resolveWorkspace: createWorkspaceResolver(),
     onWorkspacesChanged() {},
+    onFolderLeft() {},
     async onChatDeleted() {},
     brivaneFetch: externalFetch,
   }).map(({ method, path, auth }) => ({ method, path, auth }));

@@ -31,6 +31,8 @@ type Needs = {
   workspaceOf: WorkspaceOf;
   list: WorkspaceList;
   reloadEngine: ReloadEngine;
+  /** Called when the member has removed the last project that has this folder. */
+  onFolderLeft(workspace: WorkspaceInfo): void;
 };
 
 /** The list is there after two seconds at most, together with its search for repositories. */
@@ -43,7 +45,7 @@ type EntryChange = {
 };
 
 export function createWorkspaceRoutes(needs: Needs): RouteHandlers {
-  const { config, workspaceOf, list, reloadEngine } = needs;
+  const { config, workspaceOf, list, reloadEngine, onFolderLeft } = needs;
   const changeEntry = (
     plan: (workspace: WorkspaceInfo, context: WriteContext) => Promise<EntryChange>,
   ): RouteHandler =>
@@ -163,7 +165,7 @@ export function createWorkspaceRoutes(needs: Needs): RouteHandlers {
           config.authorizedRoots = config.authorizedRoots.filter(isBroader);
         }
       });
-      if (deleted) await deleteBelongings(config, workspace);
+      if (deleted) await deleteBelongings(config, workspace, onFolderLeft);
       await auditChange(context, workspace, {
         action: "workspace.delete",
         target: "workspace",

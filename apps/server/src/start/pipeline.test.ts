@@ -8,6 +8,7 @@ import { createServerLogger } from "../core/http/server-log.ts";
 import { createTokenService } from "../core/http/tokens.ts";
 import { createWorkspaceResolver } from "../core/workspaces/resolve.ts";
 import { createPermissionAnswers } from "../engine/proxy/permission-answers.ts";
+import { createWaitingMessages } from "../engine/proxy/waiting-messages.ts";
 import { resolveServerConfig } from "./configuration.ts";
 import { createPipeline } from "./pipeline.ts";
 
@@ -37,6 +38,7 @@ async function createFixture() {
     reloadEvents: createReloadEventStore(),
     resolveWorkspace: createWorkspaceResolver(),
     reloads: { async readCurrentSettings() {} },
+    waitingMessages: createWaitingMessages(),
     messages: { watch: (_, proxy) => proxy() },
     modelProxy: async () => jsonResponse({}),
     permissions: createPermissionAnswers(async () => false),

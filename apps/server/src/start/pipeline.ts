@@ -6,6 +6,7 @@ import { memberCanMend } from "@ombrelay/foundation/files/explain-failure";
 import { isErrorType } from "@ombrelay/telemetry";
 import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
 import { isMemberRequest } from "../core/desktop-slots/member-request.ts";
+import { engineStateAfterRestart } from "../core/engine-client/restarts.ts";
 import { authenticate, requireClient } from "../core/http/authentication.ts";
 import { ApiError, formatError, jsonResponse, type RequestCall } from "../core/http/errors.ts";
 import { validateHostHeader, withCors } from "../core/http/host-and-cors.ts";
@@ -28,6 +29,7 @@ import {
   parseWorkspaceOpencodeMount,
   proxyOpencodeRequest,
 } from "../engine/proxy/proxy.ts";
+import type { WaitingMessages } from "../engine/proxy/waiting-messages.ts";
 import type { MessageSpans } from "../features/telemetry/message-spans.ts";
 import type { UsageInsights } from "../features/usage/counter.ts";
 import { noteMemberMessage } from "../features/usage/sources.ts";
@@ -37,6 +39,7 @@ type Needs = Pick<RouteContext, "config" | "approvals" | "reloadEvents" | "token
   routes: readonly Route[];
   resolveWorkspace: ResolveWorkspace;
   reloads: Pick<ProjectReloads, "readCurrentSettings">;
+  waitingMessages: WaitingMessages;
   modelProxy: ModelProxy;
   permissions: PermissionAnswers;
   logger: ServerLogger;
@@ -61,6 +64,7 @@ export function createPipeline(needs: Needs) {
     routes,
     resolveWorkspace,
     reloads,
+    waitingMessages,
     modelProxy,
     permissions,
     logger,
@@ -142,7 +146,14 @@ export function createPipeline(needs: Needs) {
         const chat = workspace && chatPostOf(sent.method, sent.path, TURN_ACTIONS);
         const isHandedOver = chatPostOf(sent.method, sent.path, HANDED_OVER);
         const forwarded = isHandedOver ? await keptRequest(request) : request;
-        if (chat) await reloads.readCurrentSettings(workspace);
+        const stopped = chatPostOf(sent.method, sent.path, ["abort"]);
+        if (stopped) waitingMessages.stop((message) => message.chat === stopped);
+        if (chat) {
+          await waitingMessages.hold({ chat, workspaceId: workspace.id }, async (signal) => {
+            await engineStateAfterRestart(config, signal);
+            await reloads.readCurrentSettings(workspace);
+          });
+        }
         const input = { config, request: forwarded, url, workspace, proxyPath, permissions, call };
         const answer = await messages.watch(sent, () => proxyOpencodeRequest(input));
         if (counter && workspace)

@@ -71,3 +71,40 @@ test("a message is sent even when its window closes while the engine starts agai
   await sent.promise;
   assert.equal(asked.find(({ request }) => request.endsWith(prompt))?.body, body);
 });
+
+test("a message that still waits for the engine is never sent after Stop, a sign-out or its project's removal", async (t) => {
+  const prompt = "/session/ses_1/prompt_async";
+  const { baseUrl, asked } = await startRecordingEngine(t, { [`POST ${prompt}`]: true });
+  let state: "running" | "restarting" = "running";
+  let onHeld = () => {};
+  const managedEngineState = () => {
+    if (state === "restarting") onHeld();
+    return state;
+  };
+  const { config, ask, memberLeft } = await runServer(t, {
+    options: { opencodeBaseUrl: baseUrl },
+    config: { managedEngineState },
+  });
+  const { id } = config.workspaces[0]!;
+  const engine = `POST /workspace/${id}/opencode`;
+  for (const end of [
+    () => ask(`${engine}/session/ses_1/abort`),
+    () => memberLeft(),
+    () => ask(`DELETE /workspaces/${id}`, { as: "host" }),
+  ]) {
+    state = "restarting";
+    const held = new Promise<void>((resolve) => {
+      onHeld = resolve;
+    });
+    const message = ask(engine + prompt, { body: { parts: [] } });
+    await held;
+    const ending = end();
+    assert.partialDeepStrictEqual(await message, {
+      status: 409,
+      body: { code: "message_stopped" },
+    });
+    state = "running";
+    await ending;
+  }
+  assert.ok(!asked.some(({ request }) => request.endsWith(prompt)));
+});

@@ -23,6 +23,7 @@ import {
   createWorkspaceOpencodeClient,
   stopRunningSessions,
 } from "../core/engine-client/client.ts";
+import { resolveOpencodeDirectory } from "../core/engine-client/engine-folder.ts";
 import { externalFetch } from "../core/http/outbound.ts";
 import { createServerLogger } from "../core/http/server-log.ts";
 import { createTokenService } from "../core/http/tokens.ts";
@@ -43,6 +44,7 @@ import {
 import { endSignInsOfOthers } from "../engine/hosting/mcp-sign-out.ts";
 import { createProjectReloads } from "../engine/hosting/project-reloads.ts";
 import { createPermissionAnswers } from "../engine/proxy/permission-answers.ts";
+import { createWaitingMessages } from "../engine/proxy/waiting-messages.ts";
 import { memberApprovals } from "../features/artifacts/approvals.ts";
 import { forgetRailToken } from "../features/rail/desired/stored.ts";
 import { joinRail, type Rail } from "../features/rail/rail.ts";
@@ -107,6 +109,7 @@ export async function startServer(
   const permissions = createPermissionAnswers(isAmbiguous, async (permission) =>
     refusalOf(orgControlRefusals(await readStoredOrgControls(config)), permission),
   );
+  const waitingMessages = createWaitingMessages();
   const engineMcp = beginEngineMcpServerState(config);
   const reloadEvents = createReloadEventStore();
   let telemetry: ReturnType<typeof startServerTelemetry> | undefined;
@@ -202,6 +205,11 @@ export async function startServer(
       home: options.home,
       resolveWorkspace,
       onWorkspacesChanged: () => emitWorkspaceListChange(config),
+      onFolderLeft(workspace) {
+        waitingMessages.stop(({ workspaceId }) => workspaceId === workspace.id);
+        const folder = resolveOpencodeDirectory(workspace) ?? workspace.path;
+        permissions.forgetFolder(createWorkspaceOpencodeClient(config, workspace), folder);
+      },
       onChatDeleted,
       brivaneFetch,
     });
@@ -213,6 +221,7 @@ export async function startServer(
       routes,
       resolveWorkspace,
       reloads,
+      waitingMessages,
       modelProxy,
       permissions,
       logger,
@@ -247,6 +256,7 @@ export async function startServer(
       ),
     async memberLeft(leaving) {
       // What the member asked for must not go on as whoever signs in next.
+      waitingMessages.stop(() => true);
       const endings = await Promise.allSettled([
         forgetRailToken(config),
         endWhatWasAllowed(leaving?.hasLapsed).then(() => stopRunningSessions(config)),

@@ -93,5 +93,6 @@ export async function runServer(t: TestContext, { options, config, artifactsPort
     return { status, headers: response.headers, body: isJson ? JSON.parse(text) : text };
   }
 
-  return { config: settings, address, folder, site, ask, stop: server.stop };
+  const { memberLeft, stop } = server;
+  return { config: settings, address, folder, site, ask, memberLeft, stop };
 }

@@ -15,15 +15,18 @@ const STOP_WAIT_MS = 2000;
 
 /**
  * Deletes what the app kept for a workspace that the member removed. Besides Reset, nothing else
- * may: a project that no list names can be one whose list was lost.
+ * may: a project that no list names can be one whose list was lost. `onFolderLeft` lets go of what
+ * higher layers hold in memory for the folder.
  */
 export async function deleteBelongings(
   config: ServerConfig,
   workspace: WorkspaceInfo,
+  onFolderLeft: (workspace: WorkspaceInfo) => void,
 ): Promise<void> {
   await deleteArtifacts(config, workspace.id);
   const { path } = workspace;
   if (!isProject(workspace) || isProjectFolder(config.workspaces, path)) return;
+  onFolderLeft(workspace);
   if (config.engineInstances.has(workspace)) {
     await firstOf(endWork(config, workspace), { ms: STOP_WAIT_MS });
   }

@@ -133,6 +133,19 @@ test("always ends for the permissions that are forgotten, and never begins for a
   assert.deepEqual(covered, [false, true, false]);
 });
 
+test("nothing stays allowed in a folder that was left, and what is allowed there later holds", async (t) => {
+  const { answers, client, answer, reply } = playEngine(t);
+  await answer("1", "web");
+  await reply("1", "always");
+  answers.forgetFolder(client, "/elsewhere");
+  assert.equal(await answer("2", "web"), true);
+  answers.forgetFolder(client, "/project");
+  assert.equal(await answer("3", "web"), false);
+  await reply("3", "always");
+  await new Promise(setImmediate); // the former listening has ended
+  assert.equal(await answer("4", "web"), true);
+});
+
 test("the window sees the other events as they came, whole or cut", async (t) => {
   const { answers, client, answer, reply, request } = playEngine(t);
   await answer("1", "web");

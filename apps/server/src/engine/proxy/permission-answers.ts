@@ -14,6 +14,7 @@ import { ruleAction } from "../../opencode-plugins/present/engine-permission.ts"
 
 export type PermissionRequest = Extract<ChatEvent, { kind: "permission" }>;
 type Heard = { request: PermissionRequest; isAnswered: Promise<boolean> };
+type Allowed = { rules: PermissionRule[]; stop: AbortController };
 type Reply = { body: Uint8Array; onTaken?: (() => Promise<void>) | undefined };
 
 const replyBody = (reply: object) => Buffer.from(JSON.stringify(reply));
@@ -43,7 +44,7 @@ export function createPermissionAnswers(
   /** By the chat of each active run. */
   const runs = new Map<string, readonly PermissionRule[]>();
   /** By engine and folder. */
-  const always = new Map<string, PermissionRule[]>();
+  const always = new Map<string, Allowed>();
   /** By id, the oldest first. */
   const heard = new Map<string, Heard>();
   const closing = new AbortController();
@@ -59,7 +60,7 @@ export function createPermissionAnswers(
     const isRun = (chat: string) => runs.has(chat);
     const run = runs.size > 0 ? await findChatUpwards(client, sessionID, isRun) : undefined;
     const directory = await folderOf(client, sessionID);
-    const rules = run ? runs.get(run) : always.get(keyOf(client, directory));
+    const rules = run ? runs.get(run) : always.get(keyOf(client, directory))?.rules;
     const actions = patterns.map((pattern) => ruleAction(rules ?? [], permission, pattern));
     const isRefused = actions.includes("deny");
     if (!isRefused && (actions.length === 0 || actions.includes("ask"))) return false;
@@ -89,8 +90,8 @@ export function createPermissionAnswers(
   }
 
   /** Listens as long as the engine lives, since the agent also works while no window is open. */
-  async function keepAnswering(client: EngineClient, key: string, folder: string) {
-    const { signal } = closing;
+  async function keepAnswering(client: EngineClient, folder: string, allowed: Allowed) {
+    const signal = AbortSignal.any([closing.signal, allowed.stop.signal]);
     try {
       for (;;) {
         for await (const event of client.event.subscribe(signal, folder)) {
@@ -100,7 +101,8 @@ export function createPermissionAnswers(
         await wait(LISTEN_AGAIN_AFTER_MS, undefined, { signal, ref: false });
       }
     } catch {
-      always.delete(key);
+      const key = keyOf(client, folder);
+      if (always.get(key) === allowed) always.delete(key);
     }
   }
 
@@ -115,8 +117,10 @@ export function createPermissionAnswers(
     );
     return async () => {
       const before = always.get(key);
-      always.set(key, [...(before ?? []), ...added]);
-      if (!before) void keepAnswering(client, key, folder);
+      const allowed = before ?? { rules: [], stop: new AbortController() };
+      allowed.rules = [...allowed.rules, ...added];
+      always.set(key, allowed);
+      if (!before) void keepAnswering(client, folder, allowed);
       // What other calls wait for may be allowed by this too.
       for (const other of await waitingIn(client, folder)) {
         if (other.id !== id) await hear(client, other);
@@ -133,12 +137,16 @@ export function createPermissionAnswers(
 
     /** Ends what was always allowed under these permissions. */
     forget(isMeant: (permission: string) => boolean): void {
-      for (const [key, rules] of always) {
-        always.set(
-          key,
-          rules.filter(({ permission }) => !isMeant(permission)),
-        );
+      for (const allowed of always.values()) {
+        allowed.rules = allowed.rules.filter(({ permission }) => !isMeant(permission));
       }
+    },
+
+    /** Ends all that was always allowed in the folder, and lets the engine drop it. */
+    forgetFolder(client: EngineClient, folder: string): void {
+      const key = keyOf(client, folder);
+      always.get(key)?.stop.abort();
+      always.delete(key);
     },
 
     /**
