@@ -338,6 +338,18 @@ test("a task that is deleted while its run waits for the engine doesn't run", as
   assert.equal(desk.engine.bodyOf("POST /session"), undefined);
 });
 
+test("deleting a task stops its run, unless the member has gone on with the run's chat", async (t) => {
+  for (const isContinued of [false, true]) {
+    const desk = await openTaskDesk(t);
+    const { id } = await desk.create();
+    const { workspaceId } = await desk.runNow(id);
+    if (isContinued) await desk.service.chatContinued(workspaceId!, "chat1");
+    await desk.service.use((tasks) => tasks.delete(id));
+    assert.deepEqual(posts(desk), isContinued ? [] : ["POST /session/chat1/abort"]);
+    assert.deepEqual(await desk.list(), []);
+  }
+});
+
 test("a broken stream is opened again, and one that the engine ends fails the run", async (t) => {
   const desk = await openTaskDesk(t);
   const { id } = await desk.create();

@@ -46,6 +46,8 @@ type Start = RunOrder & {
 type ActiveRun = {
   task: ScheduledTask;
   startedAt: number;
+  /** Whether the member has written in its chat, which is theirs since. */
+  isContinued(): boolean;
   /** Resolves when the run has ended. */
   end(outcome: RunOutcome): Promise<void>;
 };
@@ -206,12 +208,12 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
       stopped.throwIfAborted();
       active = follow(task, run, sessionID, watch, span);
       const isInScope = await readScope(hooks);
-      if (isInScope(task)) {
+      if (isInScope(task) && store.getTask(task.id)) {
         const { error } = await client.session.promptAsync(prompt);
         if (error === undefined) return run;
         failure = failed("model_error", failureMessage(error));
       } else {
-        // The member has signed out while the run was being started.
+        // The member has signed out, or deleted the task, while the run was being started.
         failure = outOfScope;
       }
     } catch (error) {
@@ -239,9 +241,10 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
     span?: RunSpan,
   ): ActiveRun {
     const ending = Promise.withResolvers<RunOutcome>();
+    const isContinued = () => !store.runChatsIn(run.workspaceId ?? "").has(sessionID);
     const options = {
       isAnswered: permissions.answerIfDecided,
-      isContinued: () => !store.runChatsIn(run.workspaceId ?? "").has(sessionID),
+      isContinued,
       observe: telemetry?.observe,
       hasPlugins: !runsHarness(config),
     };
@@ -258,6 +261,7 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
     const active: ActiveRun = {
       task,
       startedAt: run.startedAt,
+      isContinued,
       end(outcome) {
         const aborted = watch.client().session.abort({ sessionID });
         // Settled before the abort's error comes, which would be taken for the member's Stop. The
@@ -311,6 +315,15 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
         endAll(going.values().filter(isLate), TOOK_TOO_LONG),
         ...tooLate.map(({ giveUp }) => giveUp()),
       ]);
+    },
+
+    /** Stops what the task has at work, before it is deleted. */
+    async endRunsOf(taskId: string): Promise<void> {
+      const own = going.values().filter(({ task }) => task.id === taskId);
+      await endAll(
+        own.filter((run) => !run.isContinued()),
+        STOPPED,
+      );
     },
 
     /** Ends the runs of whoever has signed out or left the organisation. */

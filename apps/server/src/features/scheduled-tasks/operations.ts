@@ -145,9 +145,10 @@ export function createOperations(context: TaskContext, { dueTimes, scheduler, wa
       return saved(task);
     },
 
-    /** The chats of its runs stay, as ordinary chats. */
+    /** A run at work is stopped. The chats of its runs stay, as ordinary chats. */
     async delete(taskId: string): Promise<void> {
       await taskInScope(taskId);
+      await scheduler.endRunsOf(taskId);
       store.deleteTask(taskId);
       dueTimes.forget(taskId);
     },

@@ -75,6 +75,8 @@ export function createScheduler(needs: Needs) {
       }
     },
 
+    endRunsOf: async (taskId: string) => executor?.endRunsOf(taskId),
+
     endRunsOutOfScope: async (hasSignInLapsed: boolean) =>
       executor?.endRunsOutOfScope(hasSignInLapsed),
 

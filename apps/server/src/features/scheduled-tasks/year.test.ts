@@ -84,6 +84,7 @@ test("in a year, each time runs once that was due while the app could look, and 
       await setImmediate();
       for (const run of cutOff.splice(0)) store.endRun(run, TOOK_TOO_LONG, now);
     },
+    async endRunsOf() {},
     async endRunsOutOfScope() {},
     async startRun(task, trigger, occurrence = null) {
       ran.push(named(task, occurrence!));
