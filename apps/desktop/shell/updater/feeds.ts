@@ -81,10 +81,15 @@ export function createFeeds({ config, platform, currentVersion, channelFile }: N
   return {
     hasFeed: Boolean(config.stable || config.alpha),
 
-    writeUpdaterChannel(value: unknown) {
-      const record = { channel: normalize(value), writtenAt: new Date().toISOString() };
-      const text = jsonText(record);
-      return writes.run(() => replaceFileWhole(channelFile, text, { mode: 0o666 }));
+    /** Resolves to whether it was another channel before. */
+    writeUpdaterChannel(value: unknown): Promise<boolean> {
+      const channel = normalize(value);
+      return writes.run(async () => {
+        const before = await readChannel();
+        const text = jsonText({ channel, writtenAt: new Date().toISOString() });
+        await replaceFileWhole(channelFile, text, { mode: 0o666 });
+        return channel !== before;
+      });
     },
 
     /** The state of the stored channel. A client that is given is pointed at its feed. */

@@ -124,6 +124,18 @@ for (const { error, reason } of [
   });
 }
 
+test("an alpha version isn't installed at the quit once a check has gone back to the stable channel", async (t) => {
+  const app = scene(t, { platform: "darwin" });
+  app.client.offer = release("1.1.0-alpha.1", "brivane-work-1.1.0-alpha.1.dmg");
+  await app.check("alpha");
+  assert.deepEqual(await app.download(), { ok: true });
+  await app.check("alpha");
+  assert.equal(app.client.autoInstallOnAppQuit, true);
+  app.client.offer = release("1.0.0", "brivane-work-1.0.0.dmg");
+  has(await app.check("stable"), { available: false });
+  assert.equal(app.client.autoInstallOnAppQuit, false);
+});
+
 test("a download that stalls ends with a reason, and the next one works", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const app = scene(t);

@@ -147,18 +147,23 @@ export function createUpdater(needs: UpdaterNeeds) {
     return update;
   }
 
-  async function setChannel(channel: unknown) {
-    await feeds.writeUpdaterChannel(channel);
+  /** What was downloaded from the former channel must not install at the quit. */
+  async function leaveChannel() {
     generation++;
     forgetUpdate();
-    waiting = null;
     const client = (await loading) ?? null;
-    if (client) client.autoInstallOnAppQuit = false;
-    return feeds.applyUpdaterFeed(client);
+    await letGoOfWaiting();
+    return client;
+  }
+
+  async function setChannel(channel: unknown) {
+    await feeds.writeUpdaterChannel(channel);
+    return feeds.applyUpdaterFeed(await leaveChannel());
   }
 
   async function check(channel: unknown, targetVersion: unknown): Promise<UpdateCheckAnswer> {
-    if (channel !== undefined && channel !== null) await feeds.writeUpdaterChannel(channel);
+    const isGiven = channel !== undefined && channel !== null;
+    if (isGiven && (await feeds.writeUpdaterChannel(channel))) await leaveChannel();
     const client = await ensureAutoUpdater();
     try {
       const isPinned = targetVersion !== undefined && targetVersion !== null;
