@@ -217,6 +217,17 @@ test("each start has the engine, the variables and the proxy of its own time", a
   assert.equal(await commands.setOrgAgentEngine(undefined, false), false);
 });
 
+test("a saved variable that ends the engine keeps no member from the settings, where it is deleted", async (t) => {
+  const app = await createApp(t, 'if ("BREAKS" in process.env) process.exit(3);');
+  const variables = ["BREAKS", "KEPT"].map((key) => ({ key, value: "1", updatedAt: 1 }));
+  await put(app.roots.server.envFile, { variables });
+  assert.equal((await app.commands.runtimeBootstrap(undefined)).ok, true);
+  assert.equal("KEPT" in (await app.engine()).env, false);
+  await app.ask("DELETE /env/BREAKS");
+  await app.commands.engineRestart(undefined);
+  assert.equal((await app.engine()).env.KEPT, "1");
+});
+
 test("an engine that fails is told with its last words, and Try again recovers", async (t) => {
   const { commands, ship } = await createApp(t, 'console.error("disk full"); process.exit(3);');
   const failure = await commands.runtimeBootstrap(undefined);

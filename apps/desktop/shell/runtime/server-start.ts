@@ -6,18 +6,45 @@ import type { EmbeddedServerHandle, EmbeddedServerOptions } from "ombrelay-serve
 import { syncChatsIntoOpencode } from "./chat-sync.ts";
 import type { EnginePrograms } from "./engine-programs.ts";
 import type { StartEnvironment } from "./start-environment.ts";
+import { describeStartFailure } from "./startup-outcome.ts";
 
 type Needs = { roots: Roots; programs: EnginePrograms; environment: StartEnvironment };
 
 /** Rejects with the server's own error, by whose fields the boot tells what failed. */
 export async function startServerWithEngine(
-  { roots, programs, environment }: Needs,
+  needs: Needs,
   isHarness: boolean,
   options: EmbeddedServerOptions,
 ): Promise<EmbeddedServerHandle> {
   // Loaded here, so that the server's code is not read before the app is ready.
-  const { readForInjection, startEmbeddedServer } = await import("ombrelay-server");
-  await environment.prepare(await readForInjection(roots.server.envFile), isHarness);
+  const { readForInjection } = await import("ombrelay-server");
+  const saved = await readForInjection(needs.roots.server.envFile);
+  const start = (variables: Record<string, string>) =>
+    startWith(variables, needs, isHarness, options);
+  try {
+    return await start(saved);
+  } catch (error) {
+    const names = Object.keys(saved);
+    if (names.length === 0 || describeStartFailure(error).kind !== "engine_exited") throw error;
+    // One of them may be what ends the engine, and the member can only take it back in a running app.
+    const handle = await start({}).catch(() => {
+      throw error;
+    });
+    console.error(
+      `[runtime] the engine ends at once with the variables that the member saved, so it runs without them: ${names.join(", ")}`,
+    );
+    return handle;
+  }
+}
+
+async function startWith(
+  variables: Record<string, string>,
+  { roots, programs, environment }: Needs,
+  isHarness: boolean,
+  options: EmbeddedServerOptions,
+): Promise<EmbeddedServerHandle> {
+  const { startEmbeddedServer } = await import("ombrelay-server");
+  await environment.prepare(variables, isHarness);
   if (!isHarness) {
     const { harnessDb: store, xdg: folders } = roots.engine;
     await syncChatsIntoOpencode({ harness: programs.choose(true).path, store, folders });
