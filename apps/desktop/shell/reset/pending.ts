@@ -7,6 +7,7 @@ import { jsonText } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { textsIn } from "@ombrelay/foundation/values/texts";
 import type { NukeOptions, NukeReceipt } from "@ombrelay/types/desktop/reset";
+import { type Language, shippedLanguage } from "@ombrelay/types/languages";
 import { replaceFileNow } from "../runtime/replace-file-now.ts";
 import {
   createDeleter,
@@ -24,43 +25,50 @@ export type PendingCleanupResult = Omit<NukeReceipt, "preservedBootstrap"> & {
   ran: boolean;
   /** There was a pending file, but it could not be read. */
   invalid: boolean;
+  language?: Language | undefined;
 };
 
-/** The two choices in a record or in what a page sent. Only the exact values delete more. */
-export function choicesIn(value: unknown): Required<NukeOptions> {
-  const { preserveBootstrap, deleteContent } = fieldsOf(value);
-  return { preserveBootstrap: preserveBootstrap !== false, deleteContent: deleteContent === true };
+export type ResetChoices = Required<NukeOptions> & {
+  /** In which the next start tells the member what it could not delete. The setting is gone then. */
+  language?: Language | undefined;
+};
+
+/** The choices in a record or in what a page sent. Only the exact values delete more. */
+export function choicesIn(value: unknown): ResetChoices {
+  const { preserveBootstrap, deleteContent, language } = fieldsOf(value);
+  return {
+    preserveBootstrap: preserveBootstrap !== false,
+    deleteContent: deleteContent === true,
+    language: shippedLanguage(language),
+  };
 }
 
 /** What the next start is to delete. Without any path there is no file. */
-export function writePendingNukeFile(
-  file: string,
-  paths: string[],
-  choices: Required<NukeOptions>,
-) {
+export function writePendingNukeFile(file: string, paths: string[], choices: ResetChoices) {
   if (paths.length === 0) return rmSync(file, { force: true });
-  const { preserveBootstrap } = choices;
+  const { preserveBootstrap, language } = choices;
   const deleteContent = choices.deleteContent || undefined;
   const createdAt = new Date().toISOString();
-  const record = { paths, preserveBootstrap, deleteContent, createdAt, attemptedAt: createdAt };
-  replaceFileNow(file, jsonText(record));
+  const choice = { preserveBootstrap, deleteContent, language };
+  replaceFileNow(file, jsonText({ paths, ...choice, createdAt, attemptedAt: createdAt }));
 }
 
 type Options = Pick<DeletionOptions, "unlink" | "onLeftover"> & {
-  /** The start's command line asks for a Reset. */
+  /** The start's command line asks for a Reset, and the member speaks this language. */
   reset?: boolean;
+  language?: Language | undefined;
 };
 
 /** Synchronous, because it must end before the web view opens the files again. */
 export function runPendingNukeCleanup(
   input: NukeInput,
-  { reset = false, unlink, onLeftover }: Options = {},
+  { reset = false, language, unlink, onLeftover }: Options = {},
 ): PendingCleanupResult {
   const { pendingPath, manifest } = resolveNukePlan(input);
   if (reset) {
     // An earlier Reset that is still pending keeps its choices.
     const earlier = readPending(pendingPath)?.record;
-    writePendingNukeFile(pendingPath, manifest.deletePaths, choicesIn(earlier));
+    writePendingNukeFile(pendingPath, manifest.deletePaths, choicesIn({ language, ...earlier }));
   }
   const nothing = { ran: false, invalid: false, deleted: [], pendingRetry: [], errors: [] };
   const pending = readPending(pendingPath);
@@ -76,7 +84,8 @@ export function runPendingNukeCleanup(
     removePending();
     return { ...nothing, invalid: true };
   }
-  const plan = resolveNukePlan({ ...input, ...choicesIn(record) });
+  const choices = choicesIn(record);
+  const plan = resolveNukePlan({ ...input, ...choices });
   const paths = pathsToFinish(record, plan);
   if (paths.length === 0) {
     removePending();
@@ -99,7 +108,7 @@ export function runPendingNukeCleanup(
       failure,
     );
   }
-  return { ran: true, invalid: false, ...outcome };
+  return { ran: true, invalid: false, ...outcome, language: choices.language };
 }
 
 function pathsToFinish(record: Record<string, unknown>, plan: NukePlan): string[] {

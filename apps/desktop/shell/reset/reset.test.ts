@@ -77,6 +77,7 @@ async function reset(input: NukeInput, options?: object, needs: Partial<ResetNee
     uiControlServer: { stop: done },
     removeWindowsBrandShortcut: done,
     sessionOf: () => ({ clearStorageData: done, flushStorageData() {} }),
+    readLanguage: () => "fi",
     stopSavingWindows() {},
     relaunch: relaunched.resolve,
     atExit(work) {
@@ -124,7 +125,7 @@ test("folders that are named through links are judged by where they lie", async 
   assert.deepEqual(left(), ["content/AGENTS.md", "logs/main.log"]);
 });
 
-test("what is held open goes at the next start, with the same choices, and only at that one", async (t) => {
+test("what is held open goes at the next start, in the member's language and with the same choices, and only at that one", async (t) => {
   const { app, input, left } = await usedApp(t);
   const unlink = (file: string) => {
     if (/sqlite$|AGENTS/.test(file)) throw Object.assign(new Error("held"), { code: "EBUSY" });
@@ -138,7 +139,7 @@ test("what is held open goes at the next start, with the same choices, and only 
     "logs/main.log",
     "server/runtime.sqlite",
   ]);
-  assert.deepEqual(runPendingNukeCleanup(input).deleted, [app]);
+  assert.partialDeepStrictEqual(runPendingNukeCleanup(input), { deleted: [app], language: "fi" });
   put(join(app, "new"));
   assert.deepEqual([runPendingNukeCleanup(input).ran, left()], [false, ["logs/main.log", "new"]]);
 });

@@ -3,6 +3,7 @@ import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { pathKeyOf } from "@ombrelay/foundation/files/paths";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import type { NukeError, NukeOptions, NukeReceipt } from "@ombrelay/types/desktop/reset";
+import type { Language } from "@ombrelay/types/languages";
 import type { Session } from "electron";
 import { sanitizeDesktopBootstrapFiles } from "./bootstrap-file.ts";
 import {
@@ -27,6 +28,7 @@ export type ResetNeeds = Pick<DeletionOptions, "unlink"> & {
   uiControlServer: { stop(): Promise<unknown> };
   removeWindowsBrandShortcut(): unknown;
   sessionOf(partition: string): Pick<Session, "clearStorageData" | "flushStorageData">;
+  readLanguage(): Language;
   /** Ends the saving of the open windows, which the quit would write into the emptied folder. */
   stopSavingWindows(): void;
   relaunch(): void;
@@ -38,8 +40,9 @@ export type ResetNeeds = Pick<DeletionOptions, "unlink"> & {
 /** Never rejects: each failure is an entry of the receipt, and the app starts again in any case. */
 export async function executeNukeFreshStart(
   needs: ResetNeeds,
-  choices: Required<NukeOptions>,
+  chosen: Required<NukeOptions>,
 ): Promise<NukeReceipt> {
+  const choices = { ...chosen, language: needs.readLanguage() };
   const { manifest, pendingPath, preservePaths, platform } = resolveNukePlan({
     ...needs.input,
     ...choices,

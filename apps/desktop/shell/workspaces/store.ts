@@ -10,6 +10,7 @@ import { nonBlank } from "@ombrelay/foundation/values/texts";
 import { defaultWorkspaceOmbrelayConfig } from "@ombrelay/foundation/workspaces/folder-record";
 import { findProjectOfFolder } from "@ombrelay/foundation/workspaces/ids";
 import type { WorkspaceEntry, WorkspaceList } from "@ombrelay/types/desktop/workspaces";
+import { readAppLanguage } from "../runtime/app-language.ts";
 import type { ShowMessageBox } from "./archive/consent.ts";
 import { type BootstrapSettingsNeeds, createBootstrapSettings } from "./bootstrap-settings.ts";
 import {
@@ -46,7 +47,10 @@ export function createWorkspaceStore({ fetch, showMessageBox, ...needs }: Needs)
   const records = createFolderRecords(roots);
   const bootstrap = createBootstrapSettings(needs);
   const startedFolders = createStartedFolders(roots);
-  const tellOfLoss = createLostListNotice(showMessageBox);
+  const tellOfLoss = createLostListNotice({
+    showMessageBox,
+    readLanguage: () => readAppLanguage(roots),
+  });
   const list = createListFile({ path: roots.desktop.workspacesFile, recover, tellOfLoss });
 
   async function recover({ found }: JsonFile): Promise<WorkspaceEntry[]> {
