@@ -35,14 +35,17 @@ test("only web and mail links are opened, and a refusal logs nothing but the sch
     "?subject=a&attach=/secret",
     "?subject=a,attachment='/secret'",
     "%27,%61ttach=/secret",
+    "?body=a%252C%20attach=/secret",
+    "?body=a%0Aattach=/secret",
   ]) {
     const { ok, error } = { error: "", ...(await open(`mailto:a@example.com${fields}`)) };
     assert.deepEqual([ok, error], [false, "attaches a file"], fields);
   }
   assert.doesNotMatch(logged.join(), /secret/);
   assert.deepEqual(await open(), { ok: true, via: "main" });
-  await open("mailto:a@example.com");
-  assert.deepEqual(opened, [LINK, "mailto:a@example.com"]);
+  const mail = "mailto:a@example.com?body=Set%20attachment=none%20there";
+  await open(mail);
+  assert.deepEqual(opened, [LINK, mail]);
 });
 
 for (const { name, platform, more, result, started } of [

@@ -64,10 +64,13 @@ export async function openExternalUrl(
 
 /**
  * Some systems attach the file of this computer that a mail link names, and any page can make such a
- * link. They also read it out of another field's text.
+ * link. They also read it out of another field's text, behind anything that may separate two fields.
+ * Only behind a word it is sure to be text.
  */
 const namesAttachment = (link: string) =>
-  /attach(?:ment)?=/i.test(link.replace(/%[0-7][0-9a-f]/gi, decodeURIComponent));
+  /(?:[^\w ]|%[0-7][0-9a-f]) *attach(?:ment)?=/i.test(
+    link.replace(/%[0-7][0-9a-f]/gi, decodeURIComponent),
+  );
 
 /** Watches an attempt that the caller was already told had started. */
 async function followUp(opening: Promise<Outcome>, hangMs: number, fallback?: () => unknown) {
