@@ -98,6 +98,8 @@ test("a secret inside an argument is masked, and the rest of it shown", () => {
     ["postgres://me:pw@db.example/tea", `postgres://me:${masked}@db.example/tea`],
     ["https://mcp.example/?api_key=abc&v=1", `https://mcp.example/?api_key=${masked}&v=1`],
     ["token-server:latest", "token-server:latest"],
+    ["--keyboard=de", "--keyboard=de"],
+    ["--keyboard-token=abc", `--keyboard-token=${masked}`],
     ["--key={env:KEY}", "--key={env:KEY}"],
   ]) {
     const entry = { command: ["run", "-e", argument] };
@@ -109,13 +111,15 @@ test("a secret inside an argument is masked, and the rest of it shown", () => {
 
 test("keys in an address and among the arguments are masked, and kept when they come back", () => {
   const key = `sk-${"k".repeat(24)}`;
-  const crm = { command: ["crm", "--api-key", "short", `--token=${key}`, key, "--port", "80"] };
+  const crm = {
+    command: ["crm", "--api-key", "short", `--token=${key}`, key, "--max-tokens", "400"],
+  };
   const wiki = { url: `https://me:pw@wiki.example/${key}?token=t&page=1` };
   const shown = [crm, wiki].map(redactMcpConfig);
   assert.deepEqual(shown, [
     {
       config: {
-        command: ["crm", "--api-key", masked, `--token=${masked}`, masked, "--port", "80"],
+        command: ["crm", "--api-key", masked, `--token=${masked}`, masked, "--max-tokens", "400"],
       },
       redactedKeys: ["command.2", "command.3", "command.4"],
     },

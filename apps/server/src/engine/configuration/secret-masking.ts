@@ -11,6 +11,12 @@ const SECRET_RECORD_KEYS = ["headers", "environment", "env"];
 const OAUTH_SECRET_KEY_RE = /secret|token|password/i;
 /** Names of settings whose text is a secret. */
 export const SECRET_OPTION_KEY = /key|secret|token|password|credential|authorization/i;
+/** Words with one of those in them that name no secret in an argument or address. */
+const HARMLESS_WORD =
+  /hotkey|key(?:board|frame|map|word)|tokeniz|(?:max|new|context|input|output|completion|thinking)[_-]?tokens/gi;
+
+const namesSecret = (name: string) => SECRET_OPTION_KEY.test(name.replace(HARMLESS_WORD, ""));
+
 /** Also a command's template, since a credential in free text can't be detected. */
 const DEEP_SECRET_KEY = new RegExp(`${SECRET_OPTION_KEY.source}|template`, "i");
 /** A reference to a credential, which is not itself a secret. */
@@ -54,29 +60,27 @@ function maskedAddress(url: string, redactedKeys: string[]): string {
       (_all, before) => before + masked("url.password"),
     )
     .replace(/([?&])([^=&#]+)=([^&#]+)/g, (pair, mark, name, value) =>
-      SECRET_OPTION_KEY.test(name) && value !== REDACTED_VALUE
+      namesSecret(name) && value !== REDACTED_VALUE
         ? `${mark}${name}=${masked(`url.query.${name}`)}`
         : pair,
     )
     .replace(anyToken(), () => masked("url"));
 }
 
-const SECRET_FLAG = new RegExp(`^--?[\\w-]*(?:${SECRET_OPTION_KEY.source})[\\w-]*$`, "i");
+const FLAG = /^--?[\w-]+$/;
 /** Such as "--api-key=x", "API_KEY=x" for a container, or "Authorization: Bearer x". */
-const SECRET_ASSIGNMENT = new RegExp(
-  `^([\\w.-]*(?:${SECRET_OPTION_KEY.source})[\\w.-]*(?:=|:\\s+))(.+)$`,
-  "is",
-);
+const ASSIGNMENT = /^([\w.-]+(?:=|:\s+))(.+)$/s;
 
 /** Masks the argument behind a flag such as "--api-key", and what looks like a secret in the others. */
 function maskedCommand(command: readonly unknown[], redactedKeys: string[]): unknown[] {
   return command.map((word, at) => {
     if (typeof word !== "string") return word;
-    const isValue = SECRET_FLAG.test(String(command[at - 1])) && !word.startsWith("-");
-    const [, name, value] = SECRET_ASSIGNMENT.exec(word) ?? [];
+    const before = String(command[at - 1]);
+    const isValue = FLAG.test(before) && namesSecret(before) && !word.startsWith("-");
+    const [, name, value] = ASSIGNMENT.exec(word) ?? [];
     const masked = isValue
       ? maskTexts(word)
-      : name
+      : name && namesSecret(name)
         ? `${name}${maskTexts(value)}`
         : maskedAddress(word, []);
     if (masked !== word) redactedKeys.push(`command.${at}`);
