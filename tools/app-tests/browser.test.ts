@@ -514,6 +514,8 @@ describe("the member", () => {
     await app.page.evaluate(`location = "${url}"`);
     const { pageId } = await shownView(url);
     t.after(() => app.callBridge("browser.closeTab"));
+    const isReady = `document.readyState === "complete" && document.links.length > 0`;
+    await waitFor("the page", () => app.control.evaluate(pageId, isReady));
     await app.control.click(pageId, { x: 20, y: 110 });
     await app.control.nextShown("picker", ({ picks }) => picks === "save");
     await waitFor("the empty tab to close", async () => (await listTabs()).at(-1)?.url === url);
