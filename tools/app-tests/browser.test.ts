@@ -511,6 +511,7 @@ describe("the member", () => {
       `<textarea style="position: absolute; top: 0"></textarea><a href="/file?name=tea.txt" target="_blank" style="position: absolute; top: 100px">Tea</a>
        <script>onbeforeunload = (event) => document.querySelector("textarea").value && event.preventDefault()</script>`,
     );
+    await app.newChat();
     await app.page.evaluate(`location = "${url}"`);
     const { pageId } = await shownView(url);
     t.after(() => app.callBridge("browser.closeTab"));
