@@ -39,6 +39,11 @@ type ChatContext = Pick<GuardOptions, "directory" | "worktree"> & {
   sessionID?: string;
 };
 
+/** A tool of the app's own can't use the file, though the agent may have got at it by asking. */
+export class OutsideChat extends Error {
+  override name = "OutsideChat";
+}
+
 /**
  * For the server's routes that act for the agent: returns the real path of a file that a file tool
  * may reach and that is the chat's own. Throws the sentence for the model. `env` is the server's
@@ -57,5 +62,5 @@ export async function guardedPath(
   const isWithoutProject = servesChatsWithoutProject(directory, env);
   const { added, copies } = await readChatReach(isWithoutProject ? sessionID : undefined, env);
   if (await ownPlacesChecker(directory, env, added, copies)(target)) return target;
-  throw new Error(outside(target, scratchDirFor(directory, env)));
+  throw new OutsideChat(outside(target, scratchDirFor(directory, env)));
 }

@@ -55,6 +55,7 @@ test("nothing is presented over a different file, or from outside the chat's fol
     [clash, /is not the same file/],
     [join(scratchDirFor(disk.a), "link/notes.md"), /^Error: \[/],
     [await disk.put("Extra/x.md"), /is not in this chat's own folder/],
+    [await disk.put("Desktop/x.md"), /tell them its path\. Otherwise copy it into/],
     ["none.md", /doesn't exist/],
     [".", /is not a file/],
   ] as const) {

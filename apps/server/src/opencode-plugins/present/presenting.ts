@@ -13,6 +13,7 @@ import type { EngineClient, ToolContext } from "../engine-hooks.ts";
 import { callLocalServer } from "../loopback-call.ts";
 import { createPublishSentences } from "../publish/prompt-sentences.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
+import { OutsideChat } from "./guards.ts";
 import { type OwnFile, ownFile } from "./own-file.ts";
 import { inboxDirFor, scratchWording } from "./scratch-and-inbox.ts";
 
@@ -21,7 +22,13 @@ export function createPresenting(context: PresentContext): PresentFeature {
   const publishSentences = createPublishSentences(context);
 
   async function present(args: Record<string, unknown>, call: ToolContext): Promise<string> {
-    const file = await ownFile(context, String(args["path"]), call);
+    const given = String(args["path"]);
+    const file = await ownFile(context, given, call).catch((error) => {
+      if (!(error instanceof OutsideChat)) throw error;
+      throw new Error(
+        `${given} is not in this chat's own folder, ${directory}. If the member wants it where it is, tell them its path. Otherwise copy it into that folder and present the copy.`,
+      );
+    });
     const placed = await placeInWorkspace(file);
     const path = relative(file.areas.workspace, placed).replaceAll(sep, "/");
     const chat = {

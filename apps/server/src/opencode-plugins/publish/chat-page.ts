@@ -20,9 +20,10 @@ import { toolFailure } from "./tool-failures.ts";
 
 /** The real path and the area of something that the chat may read. It needn't exist. */
 export async function chatPath(context: PresentContext, given: string, call: ToolContext) {
-  const path = absolutePublishPath({ path: given, directory: context.directory });
-  if (!path) throw toolFailure("invalid_path", "The path is not valid.");
-  return await ownPath(context, path, call).catch((error: unknown) => {
+  if (!absolutePublishPath({ path: given, directory: context.directory })) {
+    throw toolFailure("invalid_path", "The path is not valid.");
+  }
+  return await ownPath(context, given.trim(), call).catch((error: unknown) => {
     throw toolFailure("outside_workspace", messageOf(error));
   });
 }
