@@ -27,7 +27,8 @@ export async function ombrelayVisionPrepass(input: PluginInput) {
   return {
     tools: {
       look_at_image: {
-        description: "Answers a question about an image that the member attached.",
+        description:
+          "Answers a question about an image that the member attached. To put the image itself into a document or page, search the inbox for the file that is named by its reference.",
         args: {
           image: z.string().describe('The reference in the image\'s line, such as "img_1a2b3c4d"'),
           question: z.string().min(1).describe("What you need to know, as specifically as you can"),
