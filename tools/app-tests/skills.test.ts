@@ -55,6 +55,8 @@ test("a draft is saved only by the member, and only as it was shown", async () =
   await app.button("Save").click();
   await app.page.getByText("Saved", { exact: true }).waitFor();
   assert.match(await readFile(join(skillsFolder, "weekly-report/SKILL.md"), "utf8"), /One more/);
+  const byFile = await app.ask('call create_skill with {"path": "weekly-report/SKILL.md"}');
+  assert.match(byFile, /weekly-report is shown to the member/);
   const outside = await app.ask(`call create_skill with ${JSON.stringify({ path: app.project })}`);
   assert.match(outside, /A draft must be a folder inside/);
 });

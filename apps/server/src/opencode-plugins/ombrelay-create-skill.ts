@@ -42,7 +42,8 @@ export const createSkill: EnginePlugin = async ({ directory }) => {
 };
 
 async function showDraft(scratch: string, path: string, context: ToolContext): Promise<string> {
-  const draftPath = resolve(scratch, path);
+  // The agent has just written that file, and often names it.
+  const draftPath = resolve(scratch, path.replace(/[\\/]SKILL\.md$/, ""));
   const [realScratch, real] = [realPathNow(scratch, "."), realPathNow(draftPath, ".")];
   if (!isOrLiesIn(realScratch, real) || isOrLiesIn(real, realScratch)) {
     throw new Error(`A draft must be a folder inside ${scratch}; write the skill there.`);
