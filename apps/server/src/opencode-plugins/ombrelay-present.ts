@@ -14,10 +14,10 @@ import { createGoals } from "./present/goals.ts";
 import { createGuards } from "./present/guards.ts";
 import { createInboxOutputs } from "./present/inbox-outputs.ts";
 import { createLostConnectors } from "./present/lost-connectors.ts";
-import { createNewConnectors } from "./present/new-connectors.ts";
 import { guardPlainText } from "./present/plain-text-guard.ts";
 import { createPresenting } from "./present/presenting.ts";
 import { shellVariables } from "./present/shell-variables.ts";
+import { createStricterRules } from "./present/stricter-rules.ts";
 import type { BeforeToolCall } from "./present/tool-calls.ts";
 
 export async function ombrelayPresent(input: PluginInput) {
@@ -25,7 +25,7 @@ export async function ombrelayPresent(input: PluginInput) {
   const features: PresentFeature[] = [
     createFolderSections(context),
     createPresenting(context),
-    createNewConnectors(context),
+    createStricterRules(context),
     createLostConnectors(context),
     createFirstCopies(context),
     createInboxOutputs(context),

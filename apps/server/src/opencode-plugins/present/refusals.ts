@@ -116,6 +116,15 @@ export const noPlainTextRefusal = (path: string) =>
 export const connectorNotReadyRefusal = (connector: string) =>
   `The connector ${connector} has only just been added, so this tool was not used. Its tools will be ready shortly. Carry on with the rest of the task, and tell the member to ask again in their next message.`;
 
+export const toolTakenBackRefusal = (tool: string) =>
+  `The rules for ${tool} have become stricter since you began to work, so it was not used. Do not do the same in another way. Carry on with the rest of the task, and tell the member what you wanted to use it for.`;
+
+export const folderTakenOffRefusal = (path: string) =>
+  outsideFolders(
+    path,
+    `is in a folder that the member has taken off this project since you began to work, so it was not read or changed. ${NOT_ANOTHER_WAY} ${carryOn(path)} the member can give the folder back on the project's page.`,
+  );
+
 export const outsideDocumentRefusal = (path: string, scratch: string) =>
   `${path} is outside this chat's folders, where this tool reads only plain text. Copy it into the scratch directory ${scratch} with a shell command, which asks the member, and read the copy. If you have no shell, ask the member to attach the file.`;
 
