@@ -136,6 +136,15 @@ test("an alpha version isn't installed at the quit once a check has gone back to
   assert.equal(app.client.autoInstallOnAppQuit, false);
 });
 
+test("on Windows an earlier run's failed installer isn't forgotten when the channel is set again", async (t) => {
+  const app = scene(t, { platform: "win32" });
+  await app.setChannel("stable");
+  assert.deepEqual(app.steps, []);
+  await app.download();
+  await app.setChannel("stable");
+  assert.deepEqual(app.steps, ["check", "pinned: false", "forget"]);
+});
+
 test("a download that stalls ends with a reason, and the next one works", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const app = scene(t);

@@ -117,9 +117,11 @@ export function createUpdater(needs: UpdaterNeeds) {
   }
 
   async function letGoOfWaiting() {
+    // An earlier run's record stays: it may say that its installer has failed.
+    const isRemembered = isWindows && waiting !== null;
     waiting = null;
     if (loaded) loaded.autoInstallOnAppQuit = false;
-    if (isWindows) await needs.nextLaunch.forgetUpdate();
+    if (isRemembered) await needs.nextLaunch.forgetUpdate();
   }
 
   /** Asks the feed, and keeps its update if this app should have it. Throws for a refused one. */
