@@ -146,7 +146,8 @@ export function createPipeline(needs: Needs) {
         const chat = workspace && chatPostOf(sent.method, sent.path, TURN_ACTIONS);
         const isHandedOver = chatPostOf(sent.method, sent.path, HANDED_OVER);
         const forwarded = isHandedOver ? await keptRequest(request) : request;
-        const stopped = chatPostOf(sent.method, sent.path, ["abort"]);
+        const stopped =
+          chatPostOf(sent.method, sent.path, ["abort"]) ?? deletedChatOf(request.method, proxyPath);
         if (stopped) waitingMessages.stop((message) => message.chat === stopped);
         if (chat) {
           await waitingMessages.hold({ chat, workspaceId: workspace.id }, async (signal) => {

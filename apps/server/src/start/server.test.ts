@@ -72,7 +72,7 @@ test("a message is sent even when its window closes while the engine starts agai
   assert.equal(asked.find(({ request }) => request.endsWith(prompt))?.body, body);
 });
 
-test("a message that still waits for the engine is never sent after Stop, a sign-out or its project's removal", async (t) => {
+test("a message that still waits for the engine is never sent after Stop, its chat's deletion, a sign-out or its project's removal", async (t) => {
   const prompt = "/session/ses_1/prompt_async";
   const { baseUrl, asked } = await startRecordingEngine(t, { [`POST ${prompt}`]: true });
   let state: "running" | "restarting" = "running";
@@ -89,6 +89,7 @@ test("a message that still waits for the engine is never sent after Stop, a sign
   const engine = `POST /workspace/${id}/opencode`;
   for (const end of [
     () => ask(`${engine}/session/ses_1/abort`),
+    () => ask(`DELETE /workspace/${id}/opencode/session/ses_1`),
     () => memberLeft(),
     () => ask(`DELETE /workspaces/${id}`, { as: "host" }),
   ]) {
