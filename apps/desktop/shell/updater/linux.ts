@@ -5,6 +5,9 @@ import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import type { App } from "electron";
 
+const MOVED =
+  "The app's file was moved or renamed while the app was running. Quit the app, start it from its new place, and update it there.";
+
 /** Why this install can't update itself, or null. `appImage` is the running AppImage's path. */
 export function linuxUpdateBlocker(appImage: string | undefined, packageProgram: string | null) {
   if (!appImage) return "package-managed";
@@ -13,10 +16,10 @@ export function linuxUpdateBlocker(appImage: string | undefined, packageProgram:
   try {
     // The client replaces an AppImage by deleting it.
     accessSync(dirname(appImage), constants.W_OK);
-    return null;
   } catch {
     return "appimage-not-writable";
   }
+  return existsSync(appImage) ? null : MOVED;
 }
 
 /**

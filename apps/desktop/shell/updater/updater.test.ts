@@ -25,6 +25,8 @@ function scene(t: TestContext, given: Partial<UpdaterNeeds> & { currentVersion?:
   const steps: string[] = [];
   const downloaded = join(folder, "new.AppImage");
   writeFileSync(downloaded, "");
+  const appImage = join(folder, "app.AppImage");
+  writeFileSync(appImage, "");
   const client = Object.assign(new EventEmitter(), {
     offer: release("1.1.0"),
     isOffered: true,
@@ -44,7 +46,7 @@ function scene(t: TestContext, given: Partial<UpdaterNeeds> & { currentVersion?:
   const config = { stable: FEED, alpha: `${FEED}/alpha`, releaseDownloadBase: FEED };
   const { channels, installAtQuit } = createUpdater({
     platform,
-    env: { APPIMAGE: join(folder, "app.AppImage") },
+    env: { APPIMAGE: appImage },
     isPackaged: true,
     identity: { ...APP_IDENTITY, linuxPackageInstall: null },
     feeds: createFeeds({ config, platform, currentVersion, channelFile: join(folder, "channel") }),
@@ -64,6 +66,7 @@ function scene(t: TestContext, given: Partial<UpdaterNeeds> & { currentVersion?:
     client,
     steps,
     downloaded,
+    appImage,
     installAtQuit,
     setChannel: (channel: string) => channels["ombrelay:updater:setChannel"](null, channel),
     check: (...args: unknown[]) => channels["ombrelay:updater:check"](null, args[0], args[1]),
@@ -262,6 +265,16 @@ test("an AppImage stays when its download has been deleted meanwhile", async (t)
   app.installAtQuit(0);
   assert.match(JSON.stringify(await app.install()), /The downloaded update is gone/);
   assert.deepEqual(new Set(app.steps), new Set(["check"]));
+});
+
+test("an AppImage that was moved while it runs isn't updated, and the member learns why", async (t) => {
+  const app = scene(t);
+  await app.download();
+  rmSync(app.appImage);
+  const reason = /^The app's file was moved .*start it from its new place/;
+  for (const answer of [await app.check(), await app.download(), await app.install()]) {
+    assert.match("reason" in answer ? answer.reason : "", reason);
+  }
 });
 
 for (const [reason, given] of [
