@@ -400,6 +400,17 @@ test("after 30 minutes, also of a clock set back, a run is aborted and has timed
   assert.deepEqual(posts(desk), ["POST /session/chat1/abort"]);
 });
 
+test("the time limit doesn't cut off what the member has asked in the run's chat", async (t) => {
+  const desk = await openTaskDesk(t);
+  const { id } = await desk.create();
+  const { workspaceId } = await desk.runNow(id);
+  await desk.service.chatContinued(workspaceId!, "chat1");
+  desk.now += 31 * MINUTE;
+  await desk.lookAt(desk.now);
+  assert.equal((await desk.ended(id)).failureCode, "timed_out");
+  assert.deepEqual(posts(desk), []);
+});
+
 const ann = { memberId: "ann", organisationId: "org" };
 for (const [what, next, hasLapsed, end] of [
   ["a sign-out", null, false, ["stopped", null]],

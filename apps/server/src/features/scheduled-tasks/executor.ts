@@ -46,8 +46,6 @@ type Start = RunOrder & {
 type ActiveRun = {
   task: ScheduledTask;
   startedAt: number;
-  /** Whether the member has written in its chat, which is theirs since. */
-  isContinued(): boolean;
   /** Resolves when the run has ended. */
   end(outcome: RunOutcome): Promise<void>;
 };
@@ -241,6 +239,7 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
     span?: RunSpan,
   ): ActiveRun {
     const ending = Promise.withResolvers<RunOutcome>();
+    /** Whether the member has written in the chat, which is theirs since. */
     const isContinued = () => !store.runChatsIn(run.workspaceId ?? "").has(sessionID);
     const options = {
       isAnswered: permissions.answerIfDecided,
@@ -261,9 +260,10 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
     const active: ActiveRun = {
       task,
       startedAt: run.startedAt,
-      isContinued,
       end(outcome) {
-        const aborted = watch.client().session.abort({ sessionID });
+        const aborted = isContinued()
+          ? Promise.resolve(undefined)
+          : watch.client().session.abort({ sessionID });
         // Settled before the abort's error comes, which would be taken for the member's Stop. The
         // task's rules hold until the agent has stopped.
         ending.resolve(firstOf(aborted, { ms: ABORT_WAIT_MS }).then(() => outcome));
@@ -319,9 +319,8 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
 
     /** Stops what the task has at work, before it is deleted. */
     async endRunsOf(taskId: string): Promise<void> {
-      const own = going.values().filter(({ task }) => task.id === taskId);
       await endAll(
-        own.filter((run) => !run.isContinued()),
+        going.values().filter(({ task }) => task.id === taskId),
         STOPPED,
       );
     },
