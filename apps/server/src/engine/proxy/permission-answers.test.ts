@@ -96,12 +96,16 @@ test("an always that comes after Stop, or after another window's no, allows noth
 });
 
 test("a yes to what the organisation has switched off since is a refusal", async (t) => {
-  const { answer, reply, waiting, request } = playEngine(t);
+  const { answers, client, answer, reply, waiting, request } = playEngine(t);
   await answer("1", "bash");
   assert.equal(await reply("1", "once"), "reject");
   waiting.push(request("2", "bash"));
   assert.equal(await reply("2", "always"), "reject");
   assert.equal(await answer("3", "bash"), false);
+  const ofOlderRoute = Buffer.from('{"response":"once"}');
+  const { body } = await answers.replyFor(client, "3", ofOlderRoute);
+  const message = "Shell commands are off.";
+  assert.deepEqual(JSON.parse(Buffer.from(body).toString()), { response: "reject", message });
 });
 
 test("a request is answered also when no window listens", async (t) => {

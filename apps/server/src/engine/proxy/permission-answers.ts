@@ -17,8 +17,6 @@ type Heard = { request: PermissionRequest; isAnswered: Promise<boolean> };
 type Allowed = { rules: PermissionRule[]; stop: AbortController };
 type Reply = { body: Uint8Array; onTaken?: (() => Promise<void>) | undefined };
 
-const replyBody = (reply: object) => Buffer.from(JSON.stringify(reply));
-
 const MOST_HEARD = 500;
 const LISTEN_AGAIN_AFTER_MS = 100;
 
@@ -156,23 +154,26 @@ export function createPermissionAnswers(
     async replyFor(client: EngineClient, id: string, body: Uint8Array): Promise<Reply> {
       const known = heard.get(id)?.request;
       heard.delete(id);
-      const reply = Object.entries(fieldsOf(jsonIn(new TextDecoder().decode(body))));
       // The member's words to the agent may be any.
-      const says = (word: string) =>
-        reply.some((field) => field[0] !== "message" && field[1] === word);
+      const { message, ...fields } = fieldsOf(jsonIn(new TextDecoder().decode(body)));
+      const says = (word: string) => Object.values(fields).includes(word);
       if (says("reject")) return { body };
+      /** The same reply with another word. The engine's routes name its field differently. */
+      const saying = (word: string, toAgent = message) => {
+        const others = Object.entries(fields).map(([name, value]) => [
+          name,
+          value === "once" || value === "always" ? word : value,
+        ]);
+        return Buffer.from(JSON.stringify({ ...Object.fromEntries(others), message: toAgent }));
+      };
       // A window also shows what was asked while nobody listened.
       const asked = known ?? (await waitingIn(client)).find((request) => request.id === id);
       // The engine's plugin refuses such a call, but only before the member is asked.
       const refusal = asked && (await switchedOff(asked.permission));
-      if (refusal) return { body: replyBody({ reply: "reject", message: refusal }) };
+      if (refusal) return { body: saying("reject", refusal) };
       if (!says("always")) return { body };
-      const once = reply.map(([name, word]) => [
-        name,
-        name !== "message" && word === "always" ? "once" : word,
-      ]);
       return {
-        body: replyBody(Object.fromEntries(once)),
+        body: saying("once"),
         onTaken:
           asked && !(await isAmbiguous(asked.permission))
             ? await allowanceFor(client, asked)
