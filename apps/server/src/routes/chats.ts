@@ -12,7 +12,7 @@ import {
 } from "../core/http/bodies.ts";
 import { invalidPayload, jsonResponse } from "../core/http/errors.ts";
 import type { RouteContext } from "../core/http/routing.ts";
-import type { ProjectReloads } from "../engine/hosting/project-reloads.ts";
+import type { WaitingMessages } from "../engine/proxy/waiting-messages.ts";
 import type { WorkspaceOf } from "./needs.ts";
 import type { RouteHandlers } from "./table.ts";
 
@@ -25,7 +25,7 @@ const loadReads = () => import("../core/engine-client/chat-reads.ts");
 type Needs = {
   config: ServerConfig;
   workspaceOf: WorkspaceOf;
-  reloads: Pick<ProjectReloads, "readCurrentSettings">;
+  waitingMessages: Pick<WaitingMessages, "hold">;
   /** The chats that scheduled runs made in the workspace. */
   runChats(workspaceId: string): Promise<ReadonlySet<string>>;
   onChatDeleted(chat: string): Promise<void>;
@@ -34,7 +34,7 @@ type Needs = {
 export function createChatRoutes({
   config,
   workspaceOf,
-  reloads,
+  waitingMessages,
   runChats,
   onChatDeleted,
 }: Needs): RouteHandlers {
@@ -56,7 +56,7 @@ export function createChatRoutes({
         title: readRequiredText(body, "title", LONGEST_TITLE),
         prompt: promptIn(body),
       };
-      if (asked.prompt) await reloads.readCurrentSettings(workspace);
+      if (asked.prompt) await waitingMessages.hold(workspace);
       const client = createWorkspaceOpencodeClient(config, workspace);
       const { createWorkspaceSession } = await import("../core/engine-client/create-chat.ts");
       return jsonResponse(await createWorkspaceSession(client, asked), 201);

@@ -20,6 +20,7 @@ import {
   createPermissionAnswers,
   type PermissionAnswers,
 } from "../engine/proxy/permission-answers.ts";
+import type { WaitingMessages } from "../engine/proxy/waiting-messages.ts";
 import { createRail, type Rail } from "../features/rail/rail.ts";
 import { createScheduledTasks, type ScheduledTasks } from "../features/scheduled-tasks/service.ts";
 import type { ServerTelemetry } from "../features/telemetry/start.ts";
@@ -83,6 +84,7 @@ export type RouteServices = {
   usage?: UsageInsights;
   scheduledTasks: ScheduledTasks;
   reloads: ProjectReloads;
+  waitingMessages: Pick<WaitingMessages, "hold">;
   /** In place of the member's home folder. */
   home?: string;
   resolveWorkspace: ResolveWorkspace;
@@ -132,7 +134,7 @@ export function createRoutes(services: RouteServices): Route[] {
     createChatRoutes({
       config,
       workspaceOf,
-      reloads,
+      waitingMessages: services.waitingMessages,
       runChats: scheduledTasks.runChats,
       onChatDeleted,
     }),
@@ -195,6 +197,7 @@ export const listRoutes = (config: ServerConfig): Pick<Route, "method" | "path" 
       envKeys: async () => [],
     }),
     reloads: createProjectReloads({ config, reloadEvents: createReloadEventStore() }),
+    waitingMessages: { async hold() {} },
     resolveWorkspace: createWorkspaceResolver(),
     onWorkspacesChanged() {},
     onFolderLeft() {},

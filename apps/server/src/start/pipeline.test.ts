@@ -37,8 +37,10 @@ async function createFixture() {
     approvals: createApprovalService(config.approval),
     reloadEvents: createReloadEventStore(),
     resolveWorkspace: createWorkspaceResolver(),
-    reloads: { async readCurrentSettings() {} },
-    waitingMessages: createWaitingMessages(),
+    waitingMessages: createWaitingMessages({
+      config,
+      reloads: { async readCurrentSettings() {} },
+    }),
     messages: { watch: (_, proxy) => proxy() },
     modelProxy: async () => jsonResponse({}),
     permissions: createPermissionAnswers(async () => false),

@@ -6,7 +6,6 @@ import { memberCanMend } from "@ombrelay/foundation/files/explain-failure";
 import { isErrorType } from "@ombrelay/telemetry";
 import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
 import { isMemberRequest } from "../core/desktop-slots/member-request.ts";
-import { engineStateAfterRestart } from "../core/engine-client/restarts.ts";
 import { authenticate, requireClient } from "../core/http/authentication.ts";
 import { ApiError, formatError, jsonResponse, type RequestCall } from "../core/http/errors.ts";
 import { validateHostHeader, withCors } from "../core/http/host-and-cors.ts";
@@ -15,7 +14,6 @@ import { type AuthMode, matchRoute, type Route, type RouteContext } from "../cor
 import { logRequest, type ServerLogger } from "../core/http/server-log.ts";
 import { BRIVANE_PROXY_PREFIX } from "../core/state/model-provider.ts";
 import type { ResolveWorkspace } from "../core/workspaces/resolve.ts";
-import type { ProjectReloads } from "../engine/hosting/project-reloads.ts";
 import {
   assertOpencodeProxyAllowed,
   chatPostOf,
@@ -38,7 +36,6 @@ import type { ModelProxy } from "./model-proxy.ts";
 type Needs = Pick<RouteContext, "config" | "approvals" | "reloadEvents" | "tokens"> & {
   routes: readonly Route[];
   resolveWorkspace: ResolveWorkspace;
-  reloads: Pick<ProjectReloads, "readCurrentSettings">;
   waitingMessages: WaitingMessages;
   modelProxy: ModelProxy;
   permissions: PermissionAnswers;
@@ -63,7 +60,6 @@ export function createPipeline(needs: Needs) {
   const {
     routes,
     resolveWorkspace,
-    reloads,
     waitingMessages,
     modelProxy,
     permissions,
@@ -149,12 +145,7 @@ export function createPipeline(needs: Needs) {
         const stopped =
           chatPostOf(sent.method, sent.path, ["abort"]) ?? deletedChatOf(request.method, proxyPath);
         if (stopped) waitingMessages.stop((message) => message.chat === stopped);
-        if (chat) {
-          await waitingMessages.hold({ chat, workspaceId: workspace.id }, async (signal) => {
-            await engineStateAfterRestart(config, signal);
-            await reloads.readCurrentSettings(workspace);
-          });
-        }
+        if (chat) await waitingMessages.hold(workspace, chat);
         const input = { config, request: forwarded, url, workspace, proxyPath, permissions, call };
         const answer = await messages.watch(sent, () => proxyOpencodeRequest(input));
         if (counter && workspace)

@@ -72,40 +72,41 @@ test("a message is sent even when its window closes while the engine starts agai
   assert.equal(asked.find(({ request }) => request.endsWith(prompt))?.body, body);
 });
 
-test("a message that still waits for the engine is never sent after Stop, its chat's deletion, a sign-out or its project's removal", async (t) => {
-  const prompt = "/session/ses_1/prompt_async";
-  const { baseUrl, asked } = await startRecordingEngine(t, { [`POST ${prompt}`]: true });
-  let state: "running" | "restarting" = "running";
-  let onHeld = () => {};
-  const managedEngineState = () => {
-    if (state === "restarting") onHeld();
-    return state;
-  };
-  const { config, ask, memberLeft } = await runServer(t, {
-    options: { opencodeBaseUrl: baseUrl },
-    config: { managedEngineState },
-  });
-  const { id } = config.workspaces[0]!;
-  const engine = `POST /workspace/${id}/opencode`;
-  for (const end of [
-    () => ask(`${engine}/session/ses_1/abort`),
-    () => ask(`DELETE /workspace/${id}/opencode/session/ses_1`),
-    () => memberLeft(),
-    () => ask(`DELETE /workspaces/${id}`, { as: "host" }),
-  ]) {
+test("a message that still waits for the engine is never sent after Stop, its chat's deletion, a sign-out, its project's removal or the server's end", async (t) => {
+  const { baseUrl, asked } = await startRecordingEngine(t, {});
+  const chat = "opencode/session/ses_1";
+  const toChat = { path: `${chat}/prompt_async`, body: { parts: [] } };
+  const toNewChat = { path: "sessions", body: { title: "Beds", prompt: "Water them" } };
+  type Server = Awaited<ReturnType<typeof runServer>>;
+  type Ending = (server: Server, id: string) => Promise<unknown>;
+  const ends: [typeof toChat | typeof toNewChat, Ending][] = [
+    [toChat, ({ stop }) => stop()],
+    [toChat, ({ ask }, id) => ask(`POST /workspace/${id}/${chat}/abort`)],
+    [toChat, ({ ask }, id) => ask(`DELETE /workspace/${id}/${chat}`)],
+    [toChat, ({ memberLeft }) => memberLeft()],
+    [toNewChat, ({ memberLeft }) => memberLeft()],
+    [toChat, ({ ask }, id) => ask(`DELETE /workspaces/${id}`, { as: "host" })],
+  ];
+  for (const [{ path, body }, end] of ends) {
+    let state: "running" | "restarting" = "running";
+    const held = Promise.withResolvers<void>();
+    const managedEngineState = () => {
+      if (state === "restarting") held.resolve();
+      return state;
+    };
+    const server = await runServer(t, {
+      options: { opencodeBaseUrl: baseUrl },
+      config: { managedEngineState },
+    });
+    const { id } = server.config.workspaces[0]!;
     state = "restarting";
-    const held = new Promise<void>((resolve) => {
-      onHeld = resolve;
-    });
-    const message = ask(engine + prompt, { body: { parts: [] } });
-    await held;
-    const ending = end();
-    assert.partialDeepStrictEqual(await message, {
-      status: 409,
-      body: { code: "message_stopped" },
-    });
+    // A server that ends may close the connection before it has answered.
+    const message = server.ask(`POST /workspace/${id}/${path}`, { body }).catch(() => undefined);
+    await held.promise;
+    const ending = end(server, id);
+    assert.equal((await message)?.body.code ?? "message_stopped", "message_stopped");
     state = "running";
     await ending;
   }
-  assert.ok(!asked.some(({ request }) => request.endsWith(prompt)));
+  assert.ok(!asked.some(({ request }) => request.endsWith("prompt_async")));
 });

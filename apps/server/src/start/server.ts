@@ -109,15 +109,17 @@ export async function startServer(
   const permissions = createPermissionAnswers(isAmbiguous, async (permission) =>
     refusalOf(orgControlRefusals(await readStoredOrgControls(config)), permission),
   );
-  const waitingMessages = createWaitingMessages();
   const engineMcp = beginEngineMcpServerState(config);
   const reloadEvents = createReloadEventStore();
+  const reloads = createProjectReloads({ config, reloadEvents });
+  const waitingMessages = createWaitingMessages({ config, reloads });
   let telemetry: ReturnType<typeof startServerTelemetry> | undefined;
   let usage: UsageInsights | undefined;
   let stopFolderRules: (() => Promise<void>) | undefined;
   let scheduledTasks: ScheduledTasks | undefined;
   let stopFollowingServers: (() => void) | undefined;
   const stop = async () => {
+    waitingMessages.stop(() => true);
     stopFollowingServers?.();
     await Promise.all([stopFolderRules?.(), scheduledTasks?.stop()]);
     permissions.close();
@@ -148,7 +150,6 @@ export async function startServer(
     });
     const { modelCalls, messages } = telemetry;
     const { request: inSpan } = telemetry.telemetry;
-    const reloads = createProjectReloads({ config, reloadEvents });
     const resolveWorkspace = createWorkspaceResolver({
       async repair(workspace) {
         // Not awaited: the engine may take long, and the request that came can do without it.
@@ -202,6 +203,7 @@ export async function startServer(
       usage,
       scheduledTasks,
       reloads,
+      waitingMessages,
       home: options.home,
       resolveWorkspace,
       onWorkspacesChanged: () => emitWorkspaceListChange(config),
@@ -220,7 +222,6 @@ export async function startServer(
       ...services,
       routes,
       resolveWorkspace,
-      reloads,
       waitingMessages,
       modelProxy,
       permissions,

@@ -1,22 +1,35 @@
 // A message waits here until its project has read the current settings and connected its servers. The
 // engine hears of it only then, so what ends a chat's work must end its waiting messages, too.
 import { firstOf } from "@ombrelay/foundation/async/first-of";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
+import { engineStateAfterRestart } from "../../core/engine-client/restarts.ts";
 import { ApiError } from "../../core/http/errors.ts";
+import type { ProjectReloads } from "../hosting/project-reloads.ts";
 
-type Message = { chat: string; workspaceId: string };
+type Needs = { config: ServerConfig; reloads: Pick<ProjectReloads, "readCurrentSettings"> };
+
+/** The first message of a new chat has no chat yet. */
+type Message = { workspaceId: string; chat: string | undefined };
 
 export type WaitingMessages = ReturnType<typeof createWaitingMessages>;
 
-export function createWaitingMessages() {
+export function createWaitingMessages({ config, reloads }: Needs) {
   const waiting = new Map<AbortController, Message>();
+
+  async function getReady(workspace: WorkspaceInfo, signal: AbortSignal) {
+    await engineStateAfterRestart(config, signal);
+    await reloads.readCurrentSettings(workspace);
+  }
+
   return {
     /** Rejects as soon as the message is stopped. It must not be sent then. */
-    async hold(message: Message, getReady: (signal: AbortSignal) => Promise<void>): Promise<void> {
+    async hold(workspace: WorkspaceInfo, chat?: string): Promise<void> {
       const stop = new AbortController();
       const { signal } = stop;
-      waiting.set(stop, message);
+      waiting.set(stop, { workspaceId: workspace.id, chat });
       try {
-        await firstOf(getReady(signal), { signal });
+        await firstOf(getReady(workspace, signal), { signal });
       } finally {
         waiting.delete(stop);
       }
