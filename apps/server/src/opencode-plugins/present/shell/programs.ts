@@ -38,6 +38,12 @@ export const SHELLS = named(
   "at sh bash zsh dash ksh fish cmd powershell pwsh iex invoke-expression",
 );
 
+/** They read a word with blanks as a whole command, as in "sh -c 'a=1; rm x'". */
+const READ_COMMAND = new Set([...SHELLS, "eval", "trap"]);
+
+/** The option behind which a shell's command stands. */
+export const GIVES_COMMAND = /^[-/]\w*c(?:ommand)?$/i;
+
 /** They open a document too, in the program that it belongs to. */
 const OPENS = named("start start-process saps invoke-item ii explorer");
 
@@ -93,7 +99,9 @@ export type Call = {
 export function callOf(words: readonly string[]): Call | undefined {
   const wrappers: string[] = [];
   for (let at = 0; wrappers.length < MOST_WRAPPERS; ) {
-    while (BEFORE_PROGRAM.some((form) => form.test(words[at] ?? ""))) at += 1;
+    const isWhole = (one: string) => /\s/.test(one) && READ_COMMAND.has(wrappers.at(-1) ?? "");
+    const isBefore = (one = "") => !isWhole(one) && BEFORE_PROGRAM.some((form) => form.test(one));
+    while (isBefore(words[at])) at += 1;
     const word = words[at] ?? "";
     const program = programOf(word);
     const wrapper = WRAPPERS.get(program);
@@ -136,8 +144,8 @@ const BEGINS_AS_PATH = /^(?:~|\.{0,2}[\\/]|[A-Za-z]:[\\/])/;
 export function startedBy(call: Call, isGuessed = false): string[] {
   const { program, word, args, wrappers, before } = call;
   const runsFile = wrappers.some((one) => SHELLS.has(one) || one === "." || one === "source");
-  // As behind "sh -c". One with arguments is read by itself.
-  const isCommand = /^[-/]\w*c(?:ommand)?$/i.test(before.at(-2) ?? "");
+  // One with arguments is read by itself.
+  const isCommand = GIVES_COMMAND.test(before.at(-2) ?? "");
   const mayBeDocument = isGuessed || wrappers.some((one) => OPENS.has(one));
   // With a blank it may also be a command, as behind "sh -c".
   const isWhole = !/\s/.test(word) || (BEGINS_AS_PATH.test(word) && !isGuessed);

@@ -6,7 +6,16 @@ import { takenBy, writtenBy } from "./changes.ts";
 import { readProgram } from "./code.ts";
 import { isCode, isInterpreter, stringsIn } from "./code-strings.ts";
 import { isPath } from "./named-paths.ts";
-import { ASSIGNMENT, type Call, callOf, isOperand, named, SHELLS, startedBy } from "./programs.ts";
+import {
+  ASSIGNMENT,
+  type Call,
+  callOf,
+  GIVES_COMMAND,
+  isOperand,
+  named,
+  SHELLS,
+  startedBy,
+} from "./programs.ts";
 import { createCollector, emptyReach, type Reach } from "./reach.ts";
 import { searchStarts } from "./searches.ts";
 import { printedBy, textsOf } from "./texts.ts";
@@ -151,7 +160,8 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
       setAll(words[from - 2], words.slice(from, end < 0 ? undefined : end));
     }
     if (second === "=") setAll(first, words.slice(2));
-    for (const word of words) {
+    for (const [at, word] of words.entries()) {
+      if (GIVES_COMMAND.test(words[at - 1] ?? "")) continue; // as in "sh -c 'a=1; rm x'"
       const [, variable, value = ""] = ASSIGNMENT.exec(word) ?? [];
       if (variable) setAll(variable, [value]);
     }
