@@ -70,7 +70,7 @@ const GONE: [command: string, place: string][] = [
   ["rm link.txt", "link.txt"],
   ["eval 'rm x'", "x"],
   ["bash -c '[ 1 == 1 ] && rm x'", "x"],
-  ["bash -c 'f=x; rm $f'", "x"],
+  ["eval 'R=rm; $R x'", "x"],
   ["trap 'rm x' EXIT", "x"],
   ["find . -exec sh -c 'rm \"$1\"' _ {} \\;", ""],
   [`python3 -c "import os; os.remove('x')"`, "x"],

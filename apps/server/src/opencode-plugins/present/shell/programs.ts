@@ -38,11 +38,8 @@ export const SHELLS = named(
   "at sh bash zsh dash ksh fish cmd powershell pwsh iex invoke-expression",
 );
 
-/** They read a word with blanks as a whole command, as in "sh -c 'a=1; rm x'". */
-const READ_COMMAND = new Set([...SHELLS, "eval", "trap"]);
-
 /** The option behind which a shell's command stands. */
-export const GIVES_COMMAND = /^[-/]\w*c(?:ommand)?$/i;
+const GIVES_COMMAND = /^[-/]\w*c(?:ommand)?$/i;
 
 /** They open a document too, in the program that it belongs to. */
 const OPENS = named("start start-process saps invoke-item ii explorer");
@@ -84,6 +81,13 @@ const programOf = (word: string): string =>
       "",
     );
 
+/** Whether the word is a command for a shell, as in "sh -c 'a=1; rm x'" and "eval 'a=1; rm x'". */
+export function isCommand(words: readonly string[], at: number): boolean {
+  const [before = "", word = ""] = [words[at - 1], words[at]];
+  const runsText = GIVES_COMMAND.test(before) || /^(?:eval|trap)$/.test(before);
+  return /\s/.test(word) && (runsText || SHELLS.has(programOf(before)));
+}
+
 export type Call = {
   program: string;
   /** The word that names the program. */
@@ -99,9 +103,9 @@ export type Call = {
 export function callOf(words: readonly string[]): Call | undefined {
   const wrappers: string[] = [];
   for (let at = 0; wrappers.length < MOST_WRAPPERS; ) {
-    const isWhole = (one: string) => /\s/.test(one) && READ_COMMAND.has(wrappers.at(-1) ?? "");
-    const isBefore = (one = "") => !isWhole(one) && BEFORE_PROGRAM.some((form) => form.test(one));
-    while (isBefore(words[at])) at += 1;
+    while (BEFORE_PROGRAM.some((form) => form.test(words[at] ?? "")) && !isCommand(words, at)) {
+      at += 1;
+    }
     const word = words[at] ?? "";
     const program = programOf(word);
     const wrapper = WRAPPERS.get(program);
@@ -145,12 +149,12 @@ export function startedBy(call: Call, isGuessed = false): string[] {
   const { program, word, args, wrappers, before } = call;
   const runsFile = wrappers.some((one) => SHELLS.has(one) || one === "." || one === "source");
   // One with arguments is read by itself.
-  const isCommand = GIVES_COMMAND.test(before.at(-2) ?? "");
+  const isText = GIVES_COMMAND.test(before.at(-2) ?? "");
   const mayBeDocument = isGuessed || wrappers.some((one) => OPENS.has(one));
   // With a blank it may also be a command, as behind "sh -c".
   const isWhole = !/\s/.test(word) || (BEGINS_AS_PATH.test(word) && !isGuessed);
   const isPath = isWhole && (mayBeDocument ? NAMES_SCRIPT : /[\\/]/).test(word);
-  const file = isPath || (runsFile && !isCommand) ? word : scriptOf(program, args);
+  const file = isPath || (runsFile && !isText) ? word : scriptOf(program, args);
   return file && file.length < LONGEST_PATH ? [file] : [];
 }
 

@@ -10,7 +10,7 @@ import {
   ASSIGNMENT,
   type Call,
   callOf,
-  GIVES_COMMAND,
+  isCommand,
   isOperand,
   named,
   SHELLS,
@@ -161,9 +161,8 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
     }
     if (second === "=") setAll(first, words.slice(2));
     for (const [at, word] of words.entries()) {
-      if (GIVES_COMMAND.test(words[at - 1] ?? "")) continue; // as in "sh -c 'a=1; rm x'"
       const [, variable, value = ""] = ASSIGNMENT.exec(word) ?? [];
-      if (variable) setAll(variable, [value]);
+      if (variable && !isCommand(words, at)) setAll(variable, [value]);
     }
   }
 
