@@ -96,6 +96,7 @@ export function createLeaving({ views, showMessageBox, language }: Needs) {
         steps.delete(tab);
         agreedUntil.delete(tab);
       });
+      page.on("did-navigate-in-page", () => steps.delete(tab));
 
       // Preventing this event leaves the page.
       page.on("will-prevent-unload", (event) => {
@@ -104,7 +105,7 @@ export function createLeaving({ views, showMessageBox, language }: Needs) {
         const clicked = isWebAddress(link) ? () => startLoad(page, link) : undefined;
         const step = steps.get(tab) ?? clicked;
         // A page that leaves by itself again and again can't keep the member busy.
-        if (asking.has(tab) || !(steps.has(tab) || tab.popups.isOpen())) return;
+        if (asking.has(tab) || !(steps.delete(tab) || tab.popups.isOpen())) return;
         mayLeave(tab, page).then(
           (agreed) => {
             if (!agreed) return;

@@ -280,6 +280,10 @@ test("a page with unsaved text is left when the member agrees, whichever way the
     assert.equal(isLeft(), false);
     await nextTurn();
     assert.equal(load.callCount(), step === "stay" ? 1 : 3);
+    if (step === "leave") break;
+    // The page goes on to leave by itself.
+    assert.equal(isLeft(), false);
+    assert.equal(showMessageBox.mock.callCount(), 1);
   }
   assert.equal(isLeft(), true);
   page.emit("did-navigate", {}, "https://milk.example/");
@@ -330,6 +334,16 @@ test("after a pop-up has closed itself, or was a file, the member is back on the
   download.emit("done");
   await nextTurn();
   assert.equal(ask("listTabs").length, 3);
+
+  // The member goes on in the empty tab while the download lasts.
+  const slow = openPopup("https://shop.example/film.mp4");
+  partition.emit("will-download", {}, download, slow);
+  slow.emit("did-navigate", {}, "https://shop.example/order");
+  download.emit("done");
+  await nextTurn();
+  assert.equal(ask("listTabs").length, 4);
+  slow.close();
+  await nextTurn();
 
   // A link in a chat, which has no page to lead back to.
   await panel.openForAgent("https://shop.example/list.csv");

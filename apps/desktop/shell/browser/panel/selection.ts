@@ -95,7 +95,8 @@ export function createSelection(needs: Needs) {
       if (tab === store.active()) returnFrom(tab, views.isShown(tab));
       if (!isAgentsTab(tab) || tab.holder === "member") {
         await downloaded;
-        closeBrowserTab(tab);
+        // The member may have gone on to a page in it meanwhile.
+        if (tab.isArriving) closeBrowserTab(tab);
         return;
       }
       // The agent may be waiting in it, so it stays.
