@@ -56,6 +56,12 @@ function scene(t: TestContext, given: Partial<UpdaterNeeds> & { currentVersion?:
         void steps.push(`pinned: ${isPinned}`),
       forgetUpdate: async () => void steps.push("forget"),
     },
+    ...(platform === "darwin" && {
+      installAgent: {
+        enableInPlaceBundleWrites: async () => {},
+        cleanStaleUpdaterState: async () => void steps.push("clean"),
+      },
+    }),
     verifyAppImage: async () => {},
     onProgress() {},
     beforeInstall: async () => void steps.push("shut down"),
@@ -218,7 +224,8 @@ for (const [what, version, target] of [
   test(`a downloaded version that ${what} isn't installed unasked`, async (t) => {
     for (const [platform, steps] of [
       ["linux", []],
-      ["darwin", []],
+      // Before the download, and to take it back from the system's install agent.
+      ["darwin", ["clean", "clean"]],
       ["win32", ["pinned: false", "forget"]],
     ] as const) {
       const app = scene(t, { platform });
@@ -228,6 +235,8 @@ for (const [what, version, target] of [
       await app.check(undefined, target);
       app.installAtQuit(0);
       assert.equal(app.client.autoInstallOnAppQuit, false);
+      // From another window, which still offers it.
+      has(await app.install(), { reason: "update-not-downloaded" });
       assert.deepEqual(
         app.steps.filter((step) => step !== "check"),
         steps,

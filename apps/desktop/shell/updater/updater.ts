@@ -117,11 +117,15 @@ export function createUpdater(needs: UpdaterNeeds) {
   }
 
   async function letGoOfWaiting() {
-    // An earlier run's record stays: it may say that its installer has failed.
-    const isRemembered = isWindows && waiting !== null;
+    const hadWaiting = waiting !== null;
     waiting = null;
+    ready = null;
     if (loaded) loaded.autoInstallOnAppQuit = false;
-    if (isRemembered) await needs.nextLaunch.forgetUpdate();
+    if (!hadWaiting) return;
+    // The system's install agent already has the update, and would install it whatever the client says.
+    await installAgent?.cleanStaleUpdaterState();
+    // An earlier run's record stays: it may say that its installer has failed.
+    if (isWindows) await needs.nextLaunch.forgetUpdate();
   }
 
   /** Asks the feed, and keeps its update if this app should have it. Throws for a refused one. */
