@@ -74,6 +74,6 @@ export async function downloadFromFeed(client: UpdateClient): Promise<string[]> 
 /** The client's own errors are for developers, such as "terminated". Its error event logs them. */
 function throwInPlainWords(cause: unknown): never {
   if (memberCanMend(cause) || isReadOnlyVolumeError(cause)) throw cause;
-  const isDamaged = /checksum mismatch/i.test(messageOf(cause));
+  const isDamaged = /checksum mismatch|not signed by|code signature/i.test(messageOf(cause));
   throw new Error(isDamaged ? DAMAGED : NO_USABLE_ANSWER, { cause });
 }

@@ -124,6 +124,7 @@ for (const { error, reason } of [
   { error: Object.assign(new Error(), { code: "ENOSPC" }), reason: /^The disk is full\./ },
   { error: new TypeError("terminated"), reason: /^The update server couldn't be reached/ },
   { error: new Error("sha512 checksum mismatch, expected a, got b"), reason: /^The .* damaged\./ },
+  { error: new Error("New version 2 is not signed by the owner"), reason: /^The .* damaged\./ },
 ]) {
   test(`a download that fails with "${error.message}" says what to do`, async (t) => {
     const app = scene(t);
