@@ -3,14 +3,19 @@ import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { temporaryFolder } from "@ombrelay/foundation/testing/temporary-folder";
+import { readChatReach } from "./chat-reach.ts";
 import { connectorNotReadyRefusal } from "./refusals.ts";
 import { createStricterRules } from "./stricter-rules.ts";
 import { readToolCall } from "./tool-calls.ts";
 
+/** As of a chat that was given these folders. */
+const reachOf = async (...added: string[]) => ({ ...(await readChatReach(undefined, {})), added });
+
 test("until the engine asks about a new connector, it can't pass as the app's browser either", async () => {
   const answers: Record<string, object> = { "/config": { permission: {} }, "/mcp": {} };
   const client = { call: async (_: string, path: string) => ({ data: answers[path] }) };
-  const { beforeCall } = createStricterRules({ client, env: {}, directory: "/" });
+  const needs = { client, env: {}, directory: "/", reachOf: () => reachOf() };
+  const { beforeCall } = createStricterRules(needs);
   const call = await readToolCall({ tool: "web_open", args: {} }, "/", { home: "/", env: {} });
   const open = async () => beforeCall?.(call);
   await open();
@@ -30,10 +35,12 @@ test("a tool or folder that was taken back is closed to the turn at work, and a 
     external_directory: { [`${shared}/*`]: "allow", [`${open}/*`]: "allow" },
   };
   const client = { call: async () => ({ data: { permission } }) };
+  let given: string[] = [];
   const { beforeCall } = createStricterRules({
     client,
     env: { OPENCODE_CONFIG: file },
     directory: "/",
+    reachOf: () => reachOf(...given),
   });
   const refused = async (tool: string, filePath?: string) => {
     const call = await readToolCall({ tool, args: { filePath } }, "/", { home: "/", env: {} });
@@ -62,4 +69,6 @@ test("a tool or folder that was taken back is closed to the turn at work, and a 
   };
   await writeFile(file, JSON.stringify({ permission: stricter }));
   assert.deepEqual(await outcome(), [true, true, false, true, false]);
+  given = [shared];
+  assert.equal(await refused("read", join(shared, "a.txt")), false, "the chat's own all the same");
 });

@@ -11,6 +11,7 @@ import {
   isAskedAboutMcpServer,
   isEngineBuiltInPermission,
 } from "@ombrelay/types/mcp-tool-names";
+import { isInsideAny } from "../../core/added-folders/inside.ts";
 import { externalDirectoryKey } from "../../core/engine-client/folder-pattern.ts";
 import { ruleAction, rulesFor } from "./engine-permission.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
@@ -23,9 +24,9 @@ import { commandFolder, judgePlaces, type ToolCall } from "./tool-calls.ts";
 
 const FOLDERS = "external_directory";
 
-type Needs = Pick<PresentContext, "client" | "env" | "directory">;
+type Needs = Pick<PresentContext, "client" | "env" | "directory" | "reachOf">;
 
-export function createStricterRules({ client, env, directory }: Needs): PresentFeature {
+export function createStricterRules({ client, env, directory, reachOf }: Needs): PresentFeature {
   async function read(path: string) {
     const { data, error } = await client.call("GET", path);
     if (isRecord(data)) return data;
@@ -63,9 +64,12 @@ export function createStricterRules({ client, env, directory }: Needs): PresentF
     const allows = (rules: typeof now, path: string) =>
       ruleAction(rules, FOLDERS, externalDirectoryKey(path)) === "allow";
     const paths = call.tool === "bash" ? [commandFolder(call.args), ...call.paths] : call.paths;
-    await judgePlaces(call, paths, (place, path) => {
+    await judgePlaces(call, paths, async (place, path) => {
       const isOpen = allows(now, place) || allows(now, resolve(directory, path));
-      if (!isOpen && allows(before, place)) throw new Error(folderTakenOffRefusal(place));
+      if (isOpen || !allows(before, place)) return;
+      // The member may have given the folder to this chat as well.
+      const { added } = await reachOf(call.sessionID);
+      if (!(await isInsideAny(added, place))) throw new Error(folderTakenOffRefusal(place));
     });
   }
 
