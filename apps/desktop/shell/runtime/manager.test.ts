@@ -6,9 +6,11 @@ import { once } from "node:events";
 import { existsSync } from "node:fs";
 import { chmod, readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
 import { type TestContext, test } from "node:test";
 import { setImmediate, setTimeout as wait } from "node:timers/promises";
 import { targetTriple } from "@ombrelay/foundation/build/target-triple";
+import { RUNTIME_TABLE } from "@ombrelay/foundation/database/tables";
 import { ROOTS_ENV_NAMES } from "@ombrelay/foundation/layout/folder-layout";
 import { isRunning } from "@ombrelay/foundation/process/is-running";
 import { patient } from "desktop-stand-in";
@@ -215,6 +217,15 @@ test("each start has the engine, the variables and the proxy of its own time", a
   await until(() => !isRunning(first.pid));
   assert.ok(isRunning(second.pid));
   assert.equal(await commands.setOrgAgentEngine(undefined, false), false);
+});
+
+test("a server that starts after the sign-in learns whose sign-ins at connectors it has", async (t) => {
+  const { roots, commands, runtimeManager } = await createApp(t);
+  await runtimeManager.memberSignedIn("ann");
+  await commands.runtimeBootstrap(undefined);
+  using database = new DatabaseSync(roots.server.runtimeDb, { readOnly: true });
+  const rows = database.prepare(`SELECT config_json FROM ${RUNTIME_TABLE}`);
+  await until(() => JSON.stringify(rows.all()).includes("ann"));
 });
 
 test("a saved variable that ends the engine keeps no member from the settings, where it is deleted", async (t) => {

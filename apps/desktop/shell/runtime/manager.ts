@@ -85,6 +85,7 @@ export function createRuntimeManager({
   let startAttempt: EngineInfo["startAttempt"] = null;
   let startedHarness: boolean | null = null;
   let disposed = false;
+  let memberId: string | undefined;
 
   const runsHarness = () => trustSwitch.engineHarness() ?? orgChoosesHarness();
   const engineInfo = (): EngineInfo => ({ ...engineInfoOf(server), startAttempt });
@@ -122,6 +123,8 @@ export function createRuntimeManager({
         },
       });
       server = { handle, program, projectDir: workDir };
+      // They may have signed in while no server ran.
+      if (memberId) void handle.memberSignedIn(memberId);
     } finally {
       state = server ? "running" : "idle";
     }
@@ -201,7 +204,10 @@ export function createRuntimeManager({
     },
     engineInstall: programs.install,
     wakeScheduledTasks: async () => await server?.handle.wakeScheduledTasks(),
-    memberSignedIn: async (id: string) => await server?.handle.memberSignedIn(id),
+    async memberSignedIn(id: string) {
+      memberId = id;
+      await server?.handle.memberSignedIn(id);
+    },
     memberLeft: async (leaving: Leaving) => await server?.handle.memberLeft(leaving),
     organisationChanged: async () => await server?.handle.organisationChanged(),
     telemetryLevel: () => server?.handle.telemetryLevel() ?? null,

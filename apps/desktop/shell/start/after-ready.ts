@@ -2,6 +2,7 @@
 // its failure is one that the app can do without.
 import { optionalStep } from "@ombrelay/foundation/async/optional-step";
 import { messageOf } from "@ombrelay/foundation/values/errors";
+import type { BrivaneAuthState } from "@ombrelay/types/desktop/sign-in";
 import { app, nativeTheme, powerMonitor, session } from "electron";
 import { runGuardedSteps } from "../lifecycle/guarded-steps.ts";
 import type { QuitHold } from "../lifecycle/quit-hold.ts";
@@ -37,9 +38,10 @@ async function runStartupAfterReady(parts: Parts, quit: QuitHold) {
   await optionalStep("clearing a former member's browser", browser.clearWithoutMember, undefined);
   wakeSchedulerOnResume(powerMonitor, runtime.manager.wakeScheduledTasks);
   parts.account.onMemberLeft(runtime.manager.memberLeft);
-  parts.account.session.subscribe(({ user }) => {
+  const noteMember = ({ user }: BrivaneAuthState) => {
     if (user) void runtime.manager.memberSignedIn(user.sub);
-  });
+  };
+  parts.account.session.subscribe(noteMember);
   parts.account.onOrganisationChanged(runtime.manager.organisationChanged);
   nativeTheme.on("updated", windows.appearance.applyWindowsTitleBarOverlay);
 
@@ -65,11 +67,11 @@ async function runStartupAfterReady(parts: Parts, quit: QuitHold) {
     parts.skills.folder.restore,
     undefined,
   );
-  void runtime.bootstrap.ensure().then(async () => {
-    // Without secure storage nobody is signed in.
-    const state = await parts.account.session.getState().catch(() => undefined);
-    if (state?.user) await runtime.manager.memberSignedIn(state.user.sub);
-  });
+  // Without secure storage nobody is signed in.
+  runtime.bootstrap
+    .ensure()
+    .then(parts.account.session.getState)
+    .then(noteMember, () => {});
 
   windows.registry.queueDeepLinks(forwardedDeepLinks(process.argv));
   await windows.saved.restoreAppWindows(windows.createAppWindow);

@@ -61,7 +61,7 @@ export type EmbeddedServerHandle = {
   /** What was run as the first engine. */
   managedOpencodeExecution: ManagedOpencodeServer["execution"] | null;
   wakeScheduledTasks(): Promise<void>;
-  /** Call it with whoever has signed in, and once after the start. */
+  /** Call it with whoever has signed in, and once after each start. */
   memberSignedIn(memberId: string): Promise<void>;
   /**
    * Call it when the member's sign-in has ended, or another member's has replaced it. `hasLapsed`

@@ -83,7 +83,7 @@ export type ServerHandle = {
   wakeScheduledTasks(): Promise<void>;
   /** Null until the stored level has been read: a default must not override the member's "off". */
   telemetryLevel(): TelemetryLevel | null;
-  /** Call it with whoever has signed in, and once after the start. */
+  /** Call it with whoever has signed in, and once after each start. */
   memberSignedIn(memberId: string): Promise<void>;
   /**
    * Call it when the member's sign-in has ended, or another member's has replaced it. `hasLapsed`
