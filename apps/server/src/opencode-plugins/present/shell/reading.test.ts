@@ -44,6 +44,12 @@ for (const [shell, command, named] of [
   });
 }
 
+test("a long page that code writes is no path", () => {
+  const page = "<style>p {color: red}</style><img src='/a.png'>\n".repeat(100);
+  const { paths } = readCommand(`python3 - <<'E'\nopen('/p', 'w').write("""${page}""")\nE`, linux);
+  assert.deepEqual([...paths], ["/p"]);
+});
+
 test("a shell in the fourth shell is no longer read as a command", () => {
   const nested = (depth: number): string => {
     const inner = depth > 1 ? nested(depth - 1) : "cd /end/x";

@@ -19,7 +19,7 @@ import {
 import { createCollector, emptyReach, type Reach } from "./reach.ts";
 import { searchStarts } from "./searches.ts";
 import { printedBy, textsOf } from "./texts.ts";
-import { createVariables, isOpen, lastName, type Shell } from "./values.ts";
+import { createVariables, isOpen, LONGEST_PATH, lastName, type Shell } from "./values.ts";
 import { type Dialect, literal, parseCommand, type Statement, UNKNOWN } from "./words.ts";
 
 /** A command that keeps entering subfolders is followed no further than this many characters. */
@@ -299,7 +299,8 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
   function readCode(code: string, scope: Scope) {
     if (!mayRead(code, scope)) return;
     const { paths, removed, written, folders, commands } = readProgram(literal(code));
-    const named = paths.filter((path) => isPath(path, windows));
+    // A page that it writes may be long, and judging that as a path would take seconds.
+    const named = paths.filter((path) => path.length <= LONGEST_PATH && isPath(path, windows));
     for (const path of named.flatMap((one) => placesOf(one, scope.folder))) reach.paths.add(path);
     for (const folder of [scope.folder, ...folders.flatMap((to) => placesOf(to, scope.folder))]) {
       if (removed) takeAway(removed, folder);
