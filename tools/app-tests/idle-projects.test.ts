@@ -5,6 +5,7 @@ import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { fileURLToPath } from "node:url";
+import { isDeepStrictEqual } from "node:util";
 import { isRunning } from "@ombrelay/foundation/process/is-running";
 import { waitFor } from "desktop-stand-in";
 import { startApp } from "./start-app.ts";
@@ -43,6 +44,12 @@ async function running() {
   for (const greetings of Object.values(found)) greetings.sort();
   return found;
 }
+
+/** Waits, since a reload ends a project's connectors and starts them again. */
+const untilRunning = (expected: Record<string, string[]>) =>
+  waitFor(`only ${JSON.stringify(expected)} to run`, async () =>
+    isDeepStrictEqual(await running(), expected),
+  );
 
 type Project = { id: string; path: string };
 let projects: Project[] = [];
@@ -91,7 +98,7 @@ test("after a start, only the open project's connectors run", async () => {
       return usable && delivery.updatedAt !== null;
     });
   }
-  assert.deepEqual(await running(), { garden: ["Hello", "Hello"] });
+  await untilRunning({ garden: ["Hello", "Hello"] });
   const { engine, delivery } = await railIn(named("barn"));
   assert.deepEqual([engine.status, delivery.state], ["not_checked", "pending"]);
 });
@@ -101,7 +108,7 @@ test("the first message in another project finds its connectors and the rail", a
   assert.match(await ask(barn, 'call notes_say_hello with {"name": "Ada"}'), /Hello Ada/);
   const { engine, delivery } = await railIn(barn);
   assert.deepEqual([engine.status, delivery.state], ["connected", "ready"]);
-  assert.deepEqual(await running(), { garden: ["Hello", "Hello"], barn: ["Hello", "Hello"] });
+  await untilRunning({ garden: ["Hello", "Hello"], barn: ["Hello", "Hello"] });
 });
 
 test("a changed connector reaches the projects in use, and starts in no other", async () => {
@@ -111,5 +118,5 @@ test("a changed connector reaches the projects in use, and starts in no other", 
     assert.match(await ask(project, 'call notes_say_hello with {"name": "Ada"}'), /Good day Ada/);
   }
   const both = ["Good day", "Hello"];
-  assert.deepEqual(await running(), { garden: both, barn: both });
+  await untilRunning({ garden: both, barn: both });
 });
