@@ -107,8 +107,8 @@ test("the organisation's rail, lost at a reload, is back at a message once the c
   t.after(() => cloud.changeFaults(""));
   cloud.changeFaults(`drop,only=${new URL(cloud.rail.url).pathname}`);
   await ask("POST ~/engine/reload");
-  cloud.changeFaults("");
   await until(async () => (await server.health()).engine.status === "failed");
+  cloud.changeFaults("");
   letAMinutePass(t);
   await say("hello");
   assert.equal((await server.health()).usable, true);
