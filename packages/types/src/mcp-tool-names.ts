@@ -40,10 +40,8 @@ export const APP_TOOLS: readonly string[] = [
   "ombrelay_execute",
 ];
 
-const BUILT_IN_PERMISSIONS = new Set([
-  ...APP_TOOLS,
-  EXECUTE_LOCKED_CAPABILITY_PERMISSION,
-  RUN_OUTSIDE_SANDBOX_PERMISSION,
+/** The engine's own tools that every agent may use unasked. */
+export const FREE_ENGINE_TOOLS: readonly string[] = [
   "read",
   "edit",
   "glob",
@@ -51,20 +49,27 @@ const BUILT_IN_PERMISSIONS = new Set([
   "list",
   "bash",
   "task",
-  "external_directory",
   "todowrite",
-  "question",
   "webfetch",
   "websearch",
   "codesearch",
   "lsp",
-  "doom_loop",
   "skill",
   "write",
   "patch",
   "apply_patch",
   "multiedit",
   "todoread",
+];
+
+const BUILT_IN_PERMISSIONS = new Set([
+  ...APP_TOOLS,
+  ...FREE_ENGINE_TOOLS,
+  EXECUTE_LOCKED_CAPABILITY_PERMISSION,
+  RUN_OUTSIDE_SANDBOX_PERMISSION,
+  "external_directory",
+  "question",
+  "doom_loop",
   "search_capabilities",
 ]);
 

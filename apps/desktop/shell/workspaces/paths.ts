@@ -1,13 +1,13 @@
 // The three forms of a folder's path: as a project is named, as another program stored it, and as
 // two paths are compared.
-import { join, resolve } from "node:path";
+import { resolve } from "node:path";
 import { eventualRealPath } from "@ombrelay/foundation/files/look-up";
+import { withHome } from "@ombrelay/foundation/files/paths";
 import { assertDriveAnswers } from "@ombrelay/foundation/files/patient-looks";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 
 /** The path with "~" expanded. */
-export const absoluteFolder = (path: string, home: string): string =>
-  resolve(/^~(?:$|[\\/])/.test(path) ? join(home, path.slice(2)) : path);
+export const absoluteFolder = (path: string, home: string): string => resolve(withHome(path, home));
 
 /**
  * A new project's folder as the app names it: absolute, and with its links followed. That goes for a

@@ -9,6 +9,10 @@ export function pathKeyOf(path: string, platform: NodeJS.Platform = process.plat
   return platform === "win32" ? full.toLowerCase() : full;
 }
 
+/** The path with a "~" at its start read as a shell reads it. */
+export const withHome = (path: string, home: string): string =>
+  path.replace(/^~(?=$|[\\/])/, () => home);
+
 /** Whether `path` is `folder` or lies in it, by the platform's rules; Windows ignores case. */
 export function isOrLiesIn(
   folder: string,

@@ -1,7 +1,7 @@
 // Validates the names and entries that clients send, before anything is written.
 import { homedir } from "node:os";
 import { dirname, resolve } from "node:path";
-import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
+import { isOrLiesIn, withHome } from "@ombrelay/foundation/files/paths";
 import { plenvoFolders, serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { MAX_DESCRIPTION, MAX_NAME } from "@ombrelay/skills/draft-rules";
 import { isSkillName } from "@ombrelay/skills/names";
@@ -94,7 +94,7 @@ function asksForOwnSecret(configText: string): boolean {
     if (kind?.toLowerCase() === "env") {
       return ENGINE_SECRET_ENV_NAMES.some((secret) => secret === name.toUpperCase());
     }
-    const path = name.replaceAll("\\\\", "\\").replace(/^~(?=[\\/])/, homedir());
+    const path = withHome(name.replaceAll("\\\\", "\\"), homedir());
     return own.some((root) => isOrLiesIn(root, resolve(folder, path)));
   });
 }

@@ -3,24 +3,17 @@
 import { readFile } from "node:fs/promises";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { buildFrontmatter, parseFrontmatter } from "@ombrelay/skills/front-matter";
+import { FREE_ENGINE_TOOLS } from "@ombrelay/types/mcp-tool-names";
 import { opensWithLanguage } from "../../agent/skills/walks.ts";
 import { replaceFile } from "../../core/real-paths/replace-file.ts";
 
 export const commandMayStay = async (copy: string) => !(await opensWithLanguage(copy));
 
 /**
- * The engine's tools that every agent may use unasked. An agent's file may forbid all tools and allow
- * some of these again. What the organisation has switched off is refused at the call itself.
- */
-const FREE_TOOLS: readonly string[] = [
-  ...["read", "list", "glob", "grep", "lsp", "skill", "task", "todoread", "todowrite", "bash"],
-  ...["edit", "write", "patch", "apply_patch", "multiedit", "webfetch", "websearch", "codesearch"],
-];
-
-/**
  * Leaves an agent's file no rule that allows what the member is asked about: the engine lays an agent's
- * own rules over all others. The front matter is written anew, since the engine may read more into it
- * than we do.
+ * own rules over all others. The file may forbid all tools and allow the free ones again: what the
+ * organisation has switched off is refused at the call itself. The front matter is written anew, since
+ * the engine may read more into it than we do.
  */
 export async function limitAgent(copy: string): Promise<true> {
   if (!copy.endsWith(".md")) return true;
@@ -30,8 +23,8 @@ export async function limitAgent(copy: string): Promise<true> {
   );
   const head = {
     ...Object.fromEntries(plain),
-    tools: limitedRules(data["tools"], FREE_TOOLS),
-    permission: limitedRules(data["permission"], FREE_TOOLS),
+    tools: limitedRules(data["tools"], FREE_ENGINE_TOOLS),
+    permission: limitedRules(data["permission"], FREE_ENGINE_TOOLS),
   };
   await replaceFile(copy, `${buildFrontmatter(head)}\n${body.trimStart()}`);
   return true;

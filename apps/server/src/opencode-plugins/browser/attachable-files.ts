@@ -2,6 +2,7 @@
 // `read` tool may read without asking anyone.
 import { stat } from "node:fs/promises";
 import { resolve } from "node:path";
+import { withHome } from "@ombrelay/foundation/files/paths";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import { homeFolder } from "@ombrelay/foundation/process/home-folder";
 import { FOLDER_BOUNDARY_REFUSAL_TAG } from "@ombrelay/types/refusal-tags";
@@ -10,7 +11,7 @@ import { realPathOf } from "../../core/added-folders/real-place.ts";
 import { ruleAction } from "../present/engine-permission.ts";
 import { ownPlacesChecker } from "../present/own-places.ts";
 import { createPlenvoFoldersGuard } from "../present/plenvo-folders-guard.ts";
-import { readToolCall, withHome } from "../present/tool-calls.ts";
+import { readToolCall } from "../present/tool-calls.ts";
 
 const permissionRules = z.array(
   z.object({ permission: z.string(), pattern: z.string(), action: z.string() }),

@@ -4,7 +4,7 @@ import { access } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
-import { pathRulesOf } from "@ombrelay/foundation/files/paths";
+import { pathRulesOf, withHome } from "@ombrelay/foundation/files/paths";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { createInsideCheck } from "../../core/added-folders/inside.ts";
@@ -141,10 +141,6 @@ export async function changePaths(
   });
   args["patchText"] = (await Promise.all(lines)).join("\n");
 }
-
-/** With a "~" at its start read as a shell reads it. */
-export const withHome = (path: string, home: string): string =>
-  path.replace(/^~(?=$|[\\/])/, () => home);
 
 /**
  * Spells the paths in a tool's arguments as the disk does. The engine opens them as written, and a
