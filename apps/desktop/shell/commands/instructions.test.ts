@@ -1,10 +1,12 @@
 import assert from "node:assert/strict";
 import { existsSync } from "node:fs";
-import { chmod, readFile, rm, stat, symlink } from "node:fs/promises";
+import { chmod, readFile, rm, stat, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { temporaryFolder } from "@ombrelay/foundation/testing/temporary-folder";
 import { createInstructionCommands } from "./instructions.ts";
+
+const PAGE = { sender: {} };
 
 async function setUp(t: TestContext, platform: NodeJS.Platform = "linux") {
   const root = await temporaryFolder(t, { "project/NOTES.md": "inside", "secret.md": "outside" });
@@ -16,22 +18,24 @@ async function setUp(t: TestContext, platform: NodeJS.Platform = "linux") {
     agentsFile,
     listProjectFolders: async () => nextLists.shift() ?? [project],
   });
-  const read = async (folder = project) => commands.readProjectInstructions(null, folder);
-  const write = async (text: string) => commands.writeProjectInstructions(null, project, text);
+  const read = async (folder = project, page = PAGE) =>
+    commands.readProjectInstructions(page, folder);
+  const write = async (text: string, page = PAGE) =>
+    commands.writeProjectInstructions(page, project, text);
   return { commands, read, write, root, project, agentsFile, nextLists };
 }
 
 test("instructions are saved with a final newline, and the last save wins", async (t) => {
   const { commands, agentsFile: path } = await setUp(t);
-  const read = () => commands.readCustomInstructions(null);
+  const read = () => commands.readCustomInstructions(PAGE);
   assert.deepEqual(await read(), { path, content: "", exists: false });
   for (const [given, content] of [
     ["abc", "abc\n"],
     ["abc\n", "abc\n"],
     [undefined, ""],
   ]) {
-    const earlier = commands.writeCustomInstructions(null, "x".repeat(1_000_000));
-    const { stdout } = await commands.writeCustomInstructions(null, given);
+    const earlier = commands.writeCustomInstructions(PAGE, "x".repeat(1_000_000));
+    const { stdout } = await commands.writeCustomInstructions(PAGE, given);
     await earlier;
     assert.equal(stdout, `Saved instructions to ${path}`);
     assert.deepEqual(await read(), { path, content, exists: true });
@@ -70,6 +74,28 @@ for (const target of ["../secret.md", "missing.md", "."]) {
     await assert.rejects(write("x"), /link to a file outside this folder/);
   });
 }
+
+test("a save replaces no text that its page has not been shown", async (t) => {
+  const { read, write, project } = await setUp(t);
+  const [file, otherPage] = [join(project, "AGENTS.md"), { sender: {} }];
+  await read();
+  await write("mine");
+  await write("mine, longer");
+  await read(project, otherPage);
+
+  await writeFile(file, "a colleague's\n");
+  for (const page of [PAGE, otherPage]) {
+    await assert.rejects(write("mine", page), /changed by somebody else/);
+  }
+  assert.equal((await read()).content, "a colleague's\n");
+  await write("both");
+  await assert.rejects(write("mine", otherPage), /changed by somebody else/);
+  assert.equal(await readFile(file, "utf8"), "both\n");
+
+  await rm(file);
+  await write("again");
+  assert.equal(await readFile(file, "utf8"), "again\n");
+});
 
 test("a save does not bring back a project folder that is gone", async (t) => {
   const { write, project } = await setUp(t);

@@ -14,6 +14,9 @@ import { saveMemberFile } from "./member-text-file.ts";
 
 const SECOND_READ_AFTER_MS = 150;
 
+/** The page that asks. */
+type Asking = { sender: object };
+
 type Needs = {
   platform: NodeJS.Platform;
   /** The instructions that the engine reads for every folder. */
@@ -21,32 +24,53 @@ type Needs = {
   listProjectFolders(): Promise<readonly string[]>;
 };
 
-export function createInstructionCommands(needs: Needs): Handlers<InstructionCommands, unknown> {
+export function createInstructionCommands(needs: Needs): Handlers<InstructionCommands, Asking> {
   // Saves run one at a time, so that the one asked for last is the one that stays.
   const saves = createJobQueue();
+  /** Each page's files, with the text that it was shown last or saved itself. */
+  const known = new WeakMap<object, Map<string, string>>();
+
+  function textsKnownTo({ sender }: Asking): Map<string, string> {
+    const texts = known.get(sender) ?? new Map<string, string>();
+    known.set(sender, texts);
+    return texts;
+  }
+
+  async function read(asking: Asking, path: string): Promise<Instructions> {
+    const content = await readIfPresent(path);
+    textsKnownTo(asking).set(path, content ?? "");
+    return { path, content: content ?? "", exists: content !== undefined };
+  }
+
+  async function write(asking: Asking, path: string, content: unknown) {
+    const given = rawText(content);
+    const text = given === "" || given.endsWith("\n") ? given : `${given}\n`;
+    const texts = textsKnownTo(asking);
+    const found = await readIfPresent(path);
+    // The agent writes here too, and so do colleagues who share the folder.
+    if (found && texts.has(path) && ![texts.get(path), text].includes(found)) {
+      throw new Error(
+        "Not saved: AGENTS.md was changed by somebody else, or by the agent, since you opened it here. Copy your text, open the instructions again, and add it there.",
+      );
+    }
+    await saveMemberFile(path, text);
+    texts.set(path, text);
+    return execResult(true, `Saved instructions to ${path}`);
+  }
+
   return {
-    readCustomInstructions: () => read(needs.agentsFile),
-    writeCustomInstructions: (_event, content) => saves.run(() => write(needs.agentsFile, content)),
-    readProjectInstructions: async (_event, folder) =>
-      read(await projectInstructionsFileFor(trimmedText(folder), needs)),
-    writeProjectInstructions: (_event, folder, content) =>
+    readCustomInstructions: (asking) => read(asking, needs.agentsFile),
+    writeCustomInstructions: (asking, content) =>
+      saves.run(() => write(asking, needs.agentsFile, content)),
+    readProjectInstructions: async (asking, folder) =>
+      read(asking, await projectInstructionsFileFor(trimmedText(folder), needs)),
+    writeProjectInstructions: (asking, folder, content) =>
       saves.run(async () => {
         const path = await projectInstructionsFileFor(trimmedText(folder), needs);
         await access(dirname(path)); // A project whose folder is gone must not get a new one.
-        return write(path, content);
+        return write(asking, path, content);
       }),
   };
-}
-
-async function read(path: string): Promise<Instructions> {
-  const content = await readIfPresent(path);
-  return { path, content: content ?? "", exists: content !== undefined };
-}
-
-async function write(path: string, content: unknown) {
-  const text = rawText(content);
-  await saveMemberFile(path, text === "" || text.endsWith("\n") ? text : `${text}\n`);
-  return execResult(true, `Saved instructions to ${path}`);
 }
 
 async function projectInstructionsFileFor(folder: string, needs: Needs): Promise<string> {
