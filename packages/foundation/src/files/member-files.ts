@@ -1,6 +1,6 @@
 // Changes the member's own files: those of a project, of Your content, or wherever they save one.
 import { constants, type Stats } from "node:fs";
-import { access, type FileHandle, lstat, open, readFile } from "node:fs/promises";
+import { access, type FileHandle, lstat, open, readFile, stat } from "node:fs/promises";
 import { createJobQueues } from "../async/job-queue.ts";
 import { openWithoutFollowing } from "./opened-file.ts";
 import { moveRetrying } from "./private-files.ts";
@@ -33,16 +33,16 @@ export async function replaceMemberFile(
 
   return withTemporaryFile(path, async (temporary) => {
     const file = await open(temporary, "wx", old ? 0o600 : mode);
-    let written: Stats;
     let canReplace = true;
     try {
       if (old) canReplace = await takeAccessOf(old, file);
       await file.writeFile(data);
       await file.sync();
-      written = await file.stat();
     } finally {
       await file.close();
     }
+    // A network share sets a file's time once more when it is closed.
+    const written = await stat(temporary);
     return changesByPath.run(path, async () => {
       if (!canReplace) return overwrite(path, await readFile(temporary), beforeChange);
       await beforeChange?.();
