@@ -10,6 +10,9 @@ const read = (text: string, maxBodyChars?: number) =>
 const multipart = (boundary: string, ...parts: string[]) =>
   `Content-Type: multipart/mixed;\n boundary="${boundary}"\n\npreamble\n${parts.map((part) => `--${boundary} \n${part}\n`).join("")}--${boundary}--\n\nepilogue`;
 
+const alternative = (...parts: string[]) =>
+  multipart("b", ...parts).replace("multipart/mixed", "multipart/alternative");
+
 test("headers are unfolded and decoded, and the first of a name counts", () => {
   const mail = read(`Subject: =?utf-8?Q?Hall=C3=A5?=
  =?ISO-8859-1?b?IHbkcmxkZW4=?= voilà
@@ -24,6 +27,8 @@ Subject: body`);
   assert.deepEqual(mail.to.slice(49), ["49@x.se", "and 10 more"]);
   assert.equal(mail.date, "Tue, 10 May 2005 11:26:39 -0600");
   assert.equal(read("\ufeff\nSubject: late\n\nbody").subject, "late");
+  const unnamed = readEmlMessage(Buffer.from("Subject: Grüße\n\n5 Stück", "latin1"));
+  assert.deepEqual([unnamed.subject, unnamed.body], ["Grüße", "5 Stück"]);
   assert.throws(() => read("To: a@x.se\n\nSubject: no"), { message: "Not an email message." });
 });
 
@@ -37,12 +42,13 @@ for (const [what, content, body] of [
     "åsa €",
   ],
   ["an unknown charset", 'Content-Type: text/plain; charset="none"\n\nåsa', "åsa"],
-  ["plain text before HTML", multipart("b", "A: b\n\nplain", HTML), "plain"],
-  ["HTML after a blank plain part", multipart("b", "A: b\n\n ", HTML), "rich"],
+  ["the plain one of two forms", alternative("A: b\n\nplain", HTML), "plain"],
+  ["HTML after a blank plain part", alternative("A: b\n\n ", HTML), "rich"],
+  ["HTML above the plain lines of a mailing list", multipart("b", HTML, "\nlist"), "rich\n\nlist"],
   ["a part without headers", multipart("b", "\nfirst\n\nsecond"), "first\n\nsecond"],
   [
     "an inner boundary that begins with the outer one",
-    multipart("b", multipart("b_alt", "\nsee --b here", HTML), "\nafter"),
+    multipart("b", multipart("b_alt", "\nsee --b here"), "\nafter"),
     "see --b here\n\nafter",
   ],
   [
@@ -73,8 +79,8 @@ test("attachments are named and never read, and a long body is cut", () => {
 });
 
 test("HTML shows what a mail program would", () => {
-  const html = `<HEAD><title>no</title></head ><header>Hi</header> <BR/>1 < 2&nbsp;&Auml;&#x1F600;&foo;&amp;lt;</p></div></li><td>2</td><td>50</td></tr>end<script>rest`;
-  assert.equal(tidy(htmlText(html)), "Hi\n1 < 2 Ä😀&foo;&lt;\n\n2\t50\nend");
+  const html = `<HEAD><title>no</title></head ><header>Hi</header> <BR/>1 < 2&nbsp;&sect;&#x1F600;&foo;&amp;lt;</p></div></li><td>2</td><td>50</td></tr>end<script>rest`;
+  assert.equal(tidy(htmlText(html)), "Hi\n1 < 2 §😀&foo;&lt;\n\n2\t50\nend");
 });
 
 // A pattern that went back over its text would need many minutes for each of these.

@@ -21,7 +21,8 @@ type Part = {
   body: string;
 };
 
-type Content = { partsMet: number; plain: string[]; html: string[]; attachments: string[] };
+type Text = { isHtml: boolean; text: string };
+type Content = { partsMet: number; texts: Text[]; attachments: string[] };
 
 export function readEmlMessage(
   bytes: Uint8Array,
@@ -37,10 +38,10 @@ export function readEmlMessage(
   if (["from", "subject", "date"].every((name) => message.header(name) === undefined)) {
     throw new Error("Not an email message.");
   }
-  const content: Content = { partsMet: 1, plain: [], html: [], attachments: [] };
+  const content: Content = { partsMet: 1, texts: [], attachments: [] };
   collect(message, 0, content);
-  // Some mailers leave the plain part blank and say everything in HTML.
-  const body = tidy(content.plain.join("\n\n")) || tidy(content.html.map(htmlText).join("\n\n"));
+  const shown = content.texts.map(({ isHtml, text }) => (isHtml ? htmlText(text) : text));
+  const body = tidy(shown.join("\n\n"));
   return {
     subject: headerText(message.header("subject")),
     from: addresses(message.header("from")).join(", ") || undefined,
@@ -71,10 +72,14 @@ function collect(part: Part, depth: number, content: Content): void {
   const type = contentType?.split(";", 1)[0]?.trim().toLowerCase() || "text/plain";
   const boundary = type.startsWith("multipart/") ? parameter(contentType, "boundary") : undefined;
   if (boundary) {
+    const before = content.texts.length;
     for (const piece of piecesOf(part.body, boundary)) {
       content.partsMet += 1;
-      if (content.partsMet > MAX_PARTS) return;
+      if (content.partsMet > MAX_PARTS) break;
       if (depth < MAX_DEPTH) collect(splitPart(piece), depth + 1, content);
+    }
+    if (type === "multipart/alternative") {
+      content.texts.push(...onlyPlain(content.texts.splice(before)));
     }
     return;
   }
@@ -85,7 +90,13 @@ function collect(part: Part, depth: number, content: Content): void {
     return;
   }
   const text = decodeText(bodyBytes(part), parameter(contentType, "charset"));
-  (type === "text/html" ? content.html : content.plain).push(text);
+  content.texts.push({ isHtml: type === "text/html", text });
+}
+
+/** Of the forms in which a mail says the same. Some mailers leave the plain one blank. */
+function onlyPlain(texts: Text[]): Text[] {
+  const plain = texts.filter(({ isHtml }) => !isHtml);
+  return plain.some(({ text }) => tidy(text)) ? plain : texts;
 }
 
 /** A delimiter is a whole line: an inner part's boundary may begin with the outer one. */

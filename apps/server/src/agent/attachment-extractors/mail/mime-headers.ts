@@ -1,4 +1,5 @@
 // The values of MIME headers. A raw value has one character for each byte of the file.
+import { isUtf8 } from "node:buffer";
 import { replaceEach } from "../replace-each.ts";
 import { decodeCharset, headerLine, listed } from "./mail-text.ts";
 
@@ -9,13 +10,15 @@ const MAX_RAW_HEADER_CHARS = 64 * 1024;
 const ENCODED_WORD = /=\?([^?]+)\?([bq])\?([^?]*)\?=(?:\s+(?==\?))?/gi;
 
 export function headerText(raw: string | undefined): string | undefined {
-  const text = Buffer.from(raw?.slice(0, MAX_RAW_HEADER_CHARS) ?? "", "latin1")
-    .toString("utf8")
-    .replace(ENCODED_WORD, (_, charset: string, encoding: string, data: string) => {
+  const bytes = Buffer.from(raw?.slice(0, MAX_RAW_HEADER_CHARS) ?? "", "latin1");
+  const text = decodeText(bytes).replace(
+    ENCODED_WORD,
+    (_, charset: string, encoding: string, data: string) => {
       const isBase64 = encoding.toLowerCase() === "b";
       const bytes = isBase64 ? Buffer.from(data, "base64") : unescapeBytes(data.replace(/_/g, " "));
       return decodeText(bytes, charset);
-    });
+    },
+  );
   return headerLine(text.replace(/[\x00-\x1f\x7f]/g, " "));
 }
 
@@ -43,8 +46,11 @@ export function unescapeBytes(text: string): Buffer {
   return Buffer.from(raw, "latin1");
 }
 
-export const decodeText = (bytes: Buffer, charset = "utf-8"): string =>
-  decodeCharset(bytes, charset.trim().replace(/^"|"$/g, ""), "utf-8");
+/** Scanners and old programs name no charset, and write that of Windows. */
+export const decodeText = (
+  bytes: Buffer,
+  charset = isUtf8(bytes) ? "utf-8" : "windows-1252",
+): string => decodeCharset(bytes, charset.trim().replace(/^"|"$/g, ""), "utf-8");
 
 function percentDecoded(value: string): string {
   try {
