@@ -1,4 +1,5 @@
 import { isUtf8 } from "node:buffer";
+import { replaceEach } from "./replace-each.ts";
 import { looksLikeText } from "./zip-listing.ts";
 
 /**
@@ -9,7 +10,7 @@ export function textInUtf8(bytes: Buffer): Buffer | undefined {
   const encoding = otherEncodingOf(bytes);
   if (!encoding) return undefined;
   try {
-    const text = Buffer.from(new TextDecoder(encoding, { fatal: true }).decode(bytes));
+    const text = Buffer.from(decodeIn(encoding, bytes, { fatal: true }));
     return looksLikeText(text) ? text : undefined;
   } catch {
     return undefined;
@@ -25,7 +26,38 @@ export function otherEncodingOf(bytes: Buffer): string | undefined {
   const whole = text.replaceAll("\ufffd", "");
   const brokenOnes = text.length - whole.length;
   if (brokenOnes <= Buffer.byteLength(whole) - whole.length) return undefined;
-  return isShiftJis(bytes) ? "shift_jis" : "windows-1252";
+  return isShiftJis(bytes) ? "shift_jis" : europeanEncodingOf(bytes.toString("latin1"));
+}
+
+/** `encoding` is one that `otherEncodingOf` returned, or UTF-8. */
+export const decodeIn = (encoding: string, bytes: Buffer, options?: { fatal: boolean }): string =>
+  encoding === DOS
+    ? replaceEach(
+        bytes.toString("latin1"),
+        /[\x80-\xff]/g,
+        (byte) => DOS_CHARACTERS[byte.charCodeAt(0) - 0x80]!,
+      )
+    : new TextDecoder(encoding, options).decode(bytes);
+
+/** Many programs for bookkeeping still write it, and no standard decoder knows it. */
+const DOS = "cp850";
+const DOS_CHARACTERS =
+  "ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜø£Ø×ƒáíóúñÑªº¿®¬½¼¡«»░▒▓│┤ÁÂÀ©╣║╗╝¢¥┐└┴┬├─┼ãÃ╚╔╩╦╠═╬¤ðÐÊËÈıÍÎÏ┘┌█▄¦Ì▀ÓßÔÒõÕµþÞÚÛÙýÝ¯´\u00ad±‗¾¶§÷¸°¨·¹³²■\u00a0";
+
+/** Bytes that are a letter inside a word in one encoding, and a sign or a capital in the others. */
+const INSIDE_WORDS = new Map([
+  ["windows-1252", /[a-z][\xdf-\xff][a-z]/g],
+  [DOS, /[a-z][\x81\x84\x86\x91\x94\x9b][a-z]/g],
+  ["macintosh", /[a-z][\x8a\x8c\x9a\x9f\xbe\xbf][a-z]/g],
+]);
+
+function europeanEncodingOf(text: string): string {
+  let [best, most] = ["windows-1252", 0];
+  for (const [encoding, letters] of INSIDE_WORDS) {
+    const count = text.match(letters)?.length ?? 0;
+    if (count > most) [best, most] = [encoding, count];
+  }
+  return best;
 }
 
 /** Most texts in Windows-1252 are invalid as Shift-JIS, and the others hold no kana. */

@@ -4,7 +4,7 @@ import { isUtf8 } from "node:buffer";
 import type { Stats } from "node:fs";
 import type { FileHandle } from "node:fs/promises";
 import { posix } from "node:path";
-import { otherEncodingOf } from "../../agent/attachment-extractors/text-in-utf8.ts";
+import { decodeIn, otherEncodingOf } from "../../agent/attachment-extractors/text-in-utf8.ts";
 import { createResponse } from "../../core/http/answers.ts";
 import { ApiError } from "../../core/http/errors.ts";
 import type { HttpResponse } from "../../core/http/messages.ts";
@@ -46,8 +46,7 @@ export async function readWholeFile(root: string, path: string) {
 export function decodeText(bytes: Buffer): { content: string; editable: boolean } {
   // Unlike TextDecoder, `toString` keeps a byte-order mark, so that a save writes it back.
   if (isUtf8(bytes)) return { content: bytes.toString("utf8"), editable: true };
-  const decoder = new TextDecoder(otherEncodingOf(bytes) ?? "utf-8");
-  return { content: decoder.decode(bytes), editable: false };
+  return { content: decodeIn(otherEncodingOf(bytes) ?? "utf-8", bytes), editable: false };
 }
 
 type Disposition = "attachment" | "inline";

@@ -4,7 +4,7 @@
 import { readFile, stat } from "node:fs/promises";
 import { FILE_SESSION_MAX_FILE_BYTES } from "@ombrelay/types/limits";
 import { kindOf } from "../../agent/attachment-extractors/copies/kinds.ts";
-import { textInUtf8 } from "../../agent/attachment-extractors/text-in-utf8.ts";
+import { otherEncodingOf, textInUtf8 } from "../../agent/attachment-extractors/text-in-utf8.ts";
 import { looksLikeText } from "../../agent/attachment-extractors/zip-listing.ts";
 import { noPlainTextRefusal, otherEncodingRefusal } from "./refusals.ts";
 import { type Guard, judgePlaces, WRITE_TOOLS } from "./tool-calls.ts";
@@ -22,9 +22,11 @@ export const guardPlainText: Guard = async (call) => {
     if (!found?.isFile() || found.size > FILE_SESSION_MAX_FILE_BYTES) return;
     const bytes = await readFile(file).catch(() => undefined);
     if (!bytes) return;
-    const isOtherText = textInUtf8(bytes) !== undefined;
-    if (!isOtherText && !looksLikeText(bytes)) throw new Error(noPlainTextRefusal(path));
+    const otherEncoding = textInUtf8(bytes) && otherEncodingOf(bytes);
+    if (!otherEncoding && !looksLikeText(bytes)) throw new Error(noPlainTextRefusal(path));
     // A write replaces the whole file, with nothing left to break.
-    if (isOtherText && call.tool !== "write") throw new Error(otherEncodingRefusal(path));
+    if (otherEncoding && call.tool !== "write") {
+      throw new Error(otherEncodingRefusal(path, otherEncoding));
+    }
   });
 };

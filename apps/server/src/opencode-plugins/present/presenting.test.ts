@@ -89,7 +89,7 @@ test("what the engine can't read is read from a text copy, or refused with the r
   ]) {
     const tool = "filePath" in args ? "edit" : "apply_patch";
     const change = hooks["tool.execute.before"]({ tool, sessionID: "one" }, { args });
-    await assert.rejects(change, /export\.csv was not changed: it isn't saved in UTF-8/);
+    await assert.rejects(change, /export\.csv was not changed: it is saved in windows-1252/);
   }
   // Written back as the text that it was read as, a document would be lost.
   await disk.put("A/photo.png", "\0\0\0");

@@ -107,8 +107,8 @@ export const missingFolderRefusal = (folder: string) =>
 export const copyFailedRefusal = (path: string, reason: string) =>
   `${path} was not changed, because a copy of it as it is now could not be kept first (${reason}). Do not change it with another tool or a command. Tell the member, who may have to close the file in another program or free some disk space.`;
 
-export const otherEncodingRefusal = (path: string) =>
-  `${path} was not changed: it isn't saved in UTF-8, and an edit would break its umlauts and other letters. Change it with a script that reads and writes the file in its own encoding (Windows programs use windows-1252 or UTF-16). Only if no other program needs that encoding, write the whole file anew.`;
+export const otherEncodingRefusal = (path: string, encoding: string) =>
+  `${path} was not changed: it is saved in ${encoding} and not in UTF-8, and an edit would break its umlauts and other letters. Change it with a script that reads and writes the file in its own encoding. Only if no other program needs that encoding, write the whole file anew.`;
 
 export const noPlainTextRefusal = (path: string) =>
   `${path} was not written: this tool writes only plain text, and the file would no longer open. Make or change such a file with a script or a program instead. The office skill says how for Office files, and the pdf tool prints an HTML page.`;
