@@ -55,6 +55,13 @@ for (const [name, tool, args] of [
   ["f.txt", "bash", { command: "wget --output-document=f.txt https://x", workdir: added }],
   ["g.docx", "bash", { command: "pandoc -o g.docx notes.md", workdir: added }],
   ["h.mp4", "bash", { command: "ffmpeg -i x.mp4 h.mp4 -loglevel error", workdir: added }],
+  [
+    "i.pdf",
+    "bash",
+    { command: "soffice --headless --convert-to pdf:writer_pdf_Export i.docx", workdir: added },
+  ],
+  ["j.pdf", "bash", { command: `soffice --convert-to pdf --outdir '${added}' x/*.docx` }],
+  ["k.docx", "bash", { command: "textutil -convert docx ./k.rtf", workdir: added }],
   ["d.xlsx", "bash", { command: "python3 - <<'EOF'\nbook.save('d.xlsx')\nEOF", workdir: added }],
 ] as const) {
   test(`${name} is copied before its first change, and not again`, async () => {

@@ -121,8 +121,34 @@ const CONVERTERS = new Map([
   ["unzip", "-d"],
 ]);
 
+/** Office programs that are told only the format to write, and the option before it. */
+const OFFICE_CONVERTERS = new Map([
+  ["soffice", "--convert-to"],
+  ["libreoffice", "--convert-to"],
+  ["textutil", "-convert"],
+]);
+
+/** What they write: a file named after each source, in the folder given, or of textutil beside it. */
+function convertedBy({ program, args }: Call): string[] | undefined {
+  const wordBehind = (option: string) => args.find((_, at) => args[at - 1] === option);
+  const format = wordBehind(OFFICE_CONVERTERS.get(program) ?? "")?.split(":", 1)[0];
+  if (!format) return undefined;
+  const written = args.filter(isOperand).map((source) => {
+    const name = lastName(source);
+    const folder = program === "textutil" ? source.slice(0, -name.length) : "";
+    return `${folder}${name.replace(/\.[^.]*$/, "")}.${format}`;
+  });
+  const outdir = wordBehind("--outdir");
+  const output = wordBehind("-output");
+  return [
+    ...(output ? [output] : []),
+    ...written.map((one) => (outdir ? `${outdir}/${one}` : one)),
+  ];
+}
+
 /** The words that name what the program may write: each one of an unknown program's. */
-export function writtenBy({ program, args }: Call): string[] {
+export function writtenBy(call: Call): string[] {
+  const { program, args } = call;
   if (program === "git") {
     const call = gitCall(args);
     const settings = gitWritesConfig(call) ? [".git/config"] : [];
@@ -131,6 +157,8 @@ export function writtenBy({ program, args }: Call): string[] {
   }
   const isTold = args.some((word) => TELLS_TO_WRITE.test(word));
   if (READERS.has(program) || (PRINTERS.has(program) && !isTold)) return [];
+  const converted = convertedBy(call);
+  if (converted) return converted;
   const targetOptions = CONVERTERS.get(program);
   if (targetOptions !== undefined) {
     const isSource = (word: string, before = "") =>
