@@ -24,8 +24,18 @@ export const MAX_SOURCE_BYTES: Readonly<Record<CopyKind, number>> = {
   eml: MAX_OUTLOOK_MESSAGE_BYTES,
 };
 
+/** With macros, as a template or as a slide show, a document has the same format. */
+const EXTENSIONS: Readonly<Record<CopyKind, string[]>> = {
+  docx: [".docx", ".docm", ".dotx", ".dotm"],
+  xlsx: [".xlsx", ".xlsm", ".xltx", ".xltm"],
+  pptx: [".pptx", ".pptm", ".ppsx", ".ppsm", ".potx", ".potm"],
+  pdf: [".pdf"],
+  msg: [".msg"],
+  eml: [".eml"],
+};
+
 /** By the MIME type first, then by the extension; undefined for a file that gets no copy. */
 export function kindOf(name: string, mime = ""): CopyKind | undefined {
   const extension = extname(name).toLowerCase();
-  return MIMES.get(mime) ?? MIMES.values().find((kind) => extension === `.${kind}`);
+  return MIMES.get(mime) ?? MIMES.values().find((kind) => EXTENSIONS[kind].includes(extension));
 }
