@@ -9,7 +9,7 @@ import { NOT_INSTRUCTIONS, openingLine } from "./text-layout.ts";
 import { wrap } from "./wrap.ts";
 
 /** Raise it when a change to the reader alters what a copy says: older copies are then made again. */
-const EXCEL_READER = 4;
+const EXCEL_READER = 5;
 const MAX_EXCEL_COPY_CHARS = 256 * 1024 * 1024;
 const MAX_STEM_NAME_CHARS = 40;
 const CHUNK_CHARS = 1024 * 1024;
@@ -18,7 +18,8 @@ const MAX_READ_LINE_CHARS = 2000;
 const FORMULAS_HEADING = "cell,formula,saved value\n";
 
 const HOW_TO_READ = [
-  "Each sheet is a CSV file with every cell as Excel shows it: line N is row N and the first value is column A.",
+  "Each sheet is a CSV file with every cell as Excel shows it, but numbers as they are stored: line N is row N and the first value is column A.",
+  "Where Excel adds a currency, a unit, a percent sign (0.19 is 19%) or leading zeros to a number, the format is listed below with its cells.",
   "Dates are written YYYY-MM-DD and times of day HH:MM:SS, to the nearest second.",
   "A duration is written as hours, hours:minutes or hours:minutes:seconds (36:00 is 36 hours, 0:36:00 is 36 minutes), rounded to the second and then cut to its last unit: 36:00 is anything from 36:00:00 to 36:00:59.",
   "A line break inside a cell is written as \\n.",
@@ -54,6 +55,9 @@ export function excelLayout(sheets: SheetText[], filename: string, folder: strin
     const cutOff: PlacedCell[] = [];
     files.push({ path: `${stem}.csv`, chunks: encode(cellPieces(sheet.cells, cutOff)) });
     lines.push(`${at + 1}. ${sheetFacts(sheet)}`, `   CSV: ${stem}.csv`);
+    for (const [code, cells] of sheet.numberFormats) {
+      lines.push(`   Shown as ${code}: ${cells}`);
+    }
     if (cutOff.length > 0) {
       const path = `${stem}.cut-off.txt`;
       files.push({ path, chunks: encode(cutOff.values().map(cutOffLine)) });
@@ -64,7 +68,7 @@ export function excelLayout(sheets: SheetText[], filename: string, folder: strin
     if (sheet.comments.length > 0) {
       const path = `${stem}.comments.txt`;
       files.push({ path, chunks: encode(sheet.comments.values().map(cellLine)) });
-      lines.push(`   Comments on cells: ${path}`);
+      lines.push(`   Comments on cells, and text boxes: ${path}`);
     }
     if (sheet.formulas.length === 0) continue;
     const formulas = encode(sheet.formulas.values().map(formulaLine));
@@ -114,11 +118,12 @@ function createBudgetedEncoder(): (pieces: Iterable<string>) => Buffer[] {
 }
 
 function sheetFacts(sheet: SheetText): string {
-  const { name, rows, columns, dimension, hasFormulas, mergedRanges } = sheet;
+  const { name, rows, columns, dimension, hasFormulas, mergedRanges, hidden } = sheet;
   const ranges = [
     dimension ? ` (${dimension})` : "",
     `; formulas: ${hasFormulas ? "yes" : "none"}`,
     mergedRanges.length > 0 ? `; merged cells: ${mergedRanges.join(" ")}` : "",
+    hidden.length > 0 ? `; hidden: ${hidden.join(", ")}` : "",
   ].join("");
   // The ranges are the file's own text, and must not add lines to the header.
   return `${JSON.stringify(name)}: ${rows} rows x ${columns} columns${replaceEach(ranges, /\s+/g, " ")}`;

@@ -35,14 +35,14 @@ for (const { kind, bytes, pages, estimated = false, text } of [
 
 [page 1]
 Åsa & Jörg rent the plot behind the old mill from March to October.
-Rent:\t120 € a year
+Rent:\t120 € a year[footnote 1]
 
 [page 2]
 Either side may end the lease
 with one month's notice in writing.
 
 [headers, footers, footnotes and comments]
-Water included.`,
+[footnote 1] Water included.`,
   },
   {
     kind: "docx",
@@ -110,9 +110,9 @@ Bye`,
     assert.deepEqual(await copy(kind, bytes, directory, "second"), made);
     const written = await readFile(made.path, "utf8");
     const [description, ...rest] = text.split("\n");
-    const expected = [`Text copy of "my 'first'", ${description}`, "Reader: 1", ...rest, ""];
+    const expected = [`Text copy of "my 'first'", ${description}`, "Reader: 2", ...rest, ""];
     assert.deepEqual(written.split("\n"), expected);
-    await writeFile(made.path, written.replace("\nReader: 1", ""));
+    await writeFile(made.path, written.replace("\nReader: 2", ""));
     assert.deepEqual(await copy(kind, bytes, directory, 'my "first"'), made);
     assert.equal(await readFile(made.path, "utf8"), written);
     assert.match((await readdir(directory)).join(), /^[\da-f]{64}\.txt$/);
@@ -132,7 +132,7 @@ test("a workbook gets a CSV file for each sheet, and an older reader's copy is m
   assert.deepEqual(header.split("\n").toSpliced(4, 1), [
     'Text copy of "file", an Excel workbook.',
     "Sheets: 2",
-    "Reader: 4",
+    "Reader: 5",
     NOTICE,
     "",
     '1. "Harvest 2024": 4 rows x 3 columns (A1:C4); formulas: yes',
@@ -149,7 +149,7 @@ test("a workbook gets a CSV file for each sheet, and an older reader's copy is m
 
   for (const [found, expected] of [
     [header, "old"],
-    [header.replace("Reader: 4", "Reader: 1"), csv],
+    [header.replace("Reader: 5", "Reader: 1"), csv],
     [header.slice(0, header.indexOf('2. "Empty"')), csv],
   ] as const) {
     await writeFile(`${stem}.csv`, "old");
@@ -186,15 +186,22 @@ test("cells that a plain read of the CSV cuts off are named, and lie in a file o
 
 test("what was written beside a cell lies in a file of its own", async (t) => {
   const bytes = makeWorkbook(['<c r="A1"><v>7</v></c>'], {
-    "xl/worksheets/_rels/sheet1.xml.rels": '<Relationship Id="r" Target="../comments1.xml"/>',
+    "xl/worksheets/_rels/sheet1.xml.rels":
+      '<Relationship Id="r" Target="../comments1.xml"/><Relationship Id="d" Target="../drawings/drawing1.xml"/>',
+    "xl/drawings/drawing1.xml":
+      "<from><col>2</col><row>4</row></from><a:p><a:t>In thousands</a:t></a:p></twoCellAnchor><pic/></twoCellAnchor>",
     "xl/comments1.xml":
       '<comment ref="A1"><text><r><t>Ada:\n</t></r><r><t>until May</t></r></text></comment>',
   });
   const made = await copy("xlsx", bytes, await attachmentsFolder(t));
   assert.ok(made.ok);
   const path = join(dirname(made.path), "1-Sheet1.comments.txt");
-  assert.ok((await readFile(made.path, "utf8")).endsWith(`\n   Comments on cells: ${path}\n`));
-  assert.equal(await readFile(path, "utf8"), "A1: Ada: until May\n");
+  assert.ok(
+    (await readFile(made.path, "utf8")).endsWith(
+      `\n   Comments on cells, and text boxes: ${path}\n`,
+    ),
+  );
+  assert.equal(await readFile(path, "utf8"), "A1: Ada: until May\nC5: In thousands\n");
 });
 
 const compoundFile = makeOutlookFile({});

@@ -8,13 +8,14 @@ import {
   xmlStartTags,
   xmlText,
 } from "../office/xml.ts";
-import type { DateFormat } from "./date-formats.ts";
+import { replaceEach } from "../replace-each.ts";
+import type { CellFormat } from "./date-formats.ts";
 import { dateOfSerial } from "./serial-dates.ts";
 
 /** What all the sheets of a workbook look their values up in. */
 export type WorkbookTables = {
   sharedStrings: string[];
-  dateFormats: (DateFormat | undefined)[];
+  formats: (CellFormat | undefined)[];
   date1904: boolean;
 };
 
@@ -30,14 +31,21 @@ export function sharedStringText(item: string): string {
   const xml = item.slice(0, xmlStartTags(item, "rPh").next().value?.offset);
   let text = "";
   for (const run of xmlBlockSpans(xml, "t")) text += decodeXmlEntities(stripTags(run.inner, ""));
-  return collapseSpace(text) || xmlText(xml);
+  return collapseSpace(unescaped(text)) || xmlText(xml);
 }
+
+/** Excel writes a character that XML can't hold by its code: a Windows line end begins with "_x000D_". */
+const unescaped = (text: string): string =>
+  text.includes("_x")
+    ? replaceEach(text, /_x([\dA-F]{4})_/gi, (_, code) => String.fromCharCode(Number(`0x${code}`)))
+    : text;
 
 /** Empty for a cell that shows nothing. */
 export function displayedCellValue(
   attributes: CellAttributes,
   content: string,
   tables: WorkbookTables,
+  format: CellFormat | undefined,
 ): string {
   const type = attributes.type || "n";
   if (type === "inlineStr") return sharedStringText(content);
@@ -45,8 +53,8 @@ export function displayedCellValue(
   if (raw === undefined) return "";
   if (type === "s") return tables.sharedStrings[Number.parseInt(raw, 10)] ?? "";
   if (type === "b") return raw === "1" ? "TRUE" : "FALSE";
+  if (type === "str") return unescaped(raw);
   if (type !== "n" || raw === "") return raw;
-  const format = tables.dateFormats[Number.parseInt(attributes.style ?? "", 10)];
-  if (!format || !Number.isFinite(Number(raw))) return raw;
+  if (!format || format.shows === "number" || !Number.isFinite(Number(raw))) return raw;
   return dateOfSerial(Number(raw), tables.date1904, format) ?? raw;
 }

@@ -1,4 +1,4 @@
-// Which cell styles show a number as a date, a time of day or a duration.
+// Which cell styles show a number as a date, a time of day or a duration, or add something to it.
 
 import { firstXmlSpan, xmlStartTagAttributes } from "../office/xml.ts";
 import { replaceEach } from "../replace-each.ts";
@@ -10,9 +10,13 @@ export type DurationFormat = {
   seconds: boolean;
 };
 export type DateFormat = { shows: "date" | "time" } | DurationFormat;
+/** `code` adds a currency, a unit, a percent sign or leading zeros, as in "0.00 €". */
+export type CellFormat = DateFormat | { shows: "number"; code: string };
 
-/** Of the formats that a style names by number alone (ECMA-376 §18.8.30), those with a date or time. */
+/** Of the formats that a style names by number alone (ECMA-376 §18.8.30), those that matter here. */
 const BUILTIN_NUMBER_FORMATS: ReadonlyMap<string, string> = new Map([
+  ["9", "0%"],
+  ["10", "0.00%"],
   ["14", "mm-dd-yy"],
   ["15", "d-mmm-yy"],
   ["16", "d-mmm"],
@@ -34,18 +38,18 @@ const ELAPSED_UNIT = /\[(h+|m+|s+)\]/i;
 /** A file may write a million h's, which every cell would then be padded to. */
 const MAX_HOUR_DIGITS = 4;
 
-/** The date format of each cell style by its index. Each format code is read once. */
-export function parseXlsxDateFormats(stylesXml: string): (DateFormat | undefined)[] {
-  const formats = new Map<string, DateFormat | undefined>();
+/** The format of each cell style by its index. Each format code is read once. */
+export function parseCellFormats(stylesXml: string): (CellFormat | undefined)[] {
+  const formats = new Map<string, CellFormat | undefined>();
   for (const custom of xmlStartTagAttributes(stylesXml, "numFmt")) {
     const id = custom.get("numFmtId");
     const code = custom.get("formatCode");
-    if (id && code) formats.set(id, dateFormatOf(code));
+    if (id && code) formats.set(id, cellFormatOf(code));
   }
   const styles = xmlStartTagAttributes(firstXmlSpan(stylesXml, "cellXfs")?.inner ?? "", "xf");
   return Array.from(styles, (style) => {
     const id = style.get("numFmtId") ?? "0";
-    if (!formats.has(id)) formats.set(id, dateFormatOf(builtinNumberFormat(id)));
+    if (!formats.has(id)) formats.set(id, cellFormatOf(builtinNumberFormat(id)));
     return formats.get(id);
   });
 }
@@ -57,9 +61,9 @@ function builtinNumberFormat(id: string): string {
   return BUILTIN_NUMBER_FORMATS.get(id) ?? (isLocalDate ? "yyyy-mm-dd" : "");
 }
 
-function dateFormatOf(format: string): DateFormat | undefined {
+function cellFormatOf(format: string): CellFormat | undefined {
   const codes = formatCodes(format);
-  if (!/[dmyhs]/i.test(codes)) return undefined;
+  if (!/[dmyhs]/i.test(codes)) return numberFormatOf(format);
   const unit = ELAPSED_UNIT.exec(codes)?.[1];
   if (!unit) {
     // An "m" is a minute beside an hour or a second, and a month anywhere else.
@@ -76,6 +80,21 @@ function dateFormatOf(format: string): DateFormat | undefined {
     minutes: seconds || /m/i.test(shown),
     seconds,
   };
+}
+
+/** A file may hold megabytes there, and the code goes into the copy's header. */
+const MAX_CODE_CHARS = 200;
+
+/** Undefined for a format that shows only the number's digits and separators. */
+function numberFormatOf(format: string): CellFormat | undefined {
+  const plain = replaceEach(
+    format,
+    /\[\$([^\]-]*)[^\]]*\]|[_*].|\\(.)|\s+/gs,
+    (found, currency, escaped) => (found.startsWith("[") ? (currency ?? "") : (escaped ?? " ")),
+  ).trim();
+  const addsText = /[^\s\d#?.,;:()/E+@-]/i.test(replaceEach(plain, /\[[^\]]*\]|general|"/gi, ""));
+  if (!addsText && !plain.startsWith("00")) return undefined;
+  return { shows: "number", code: plain.slice(0, MAX_CODE_CHARS) };
 }
 
 /** A format without its literal text, padding, colours, conditions and locale marks. */

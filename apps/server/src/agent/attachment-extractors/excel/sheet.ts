@@ -8,6 +8,7 @@ import {
   xmlText,
 } from "../office/xml.ts";
 import { type CellPlace, createCellLocator, referenceOf } from "./cell-places.ts";
+import { createCellRanges } from "./cell-ranges.ts";
 import { type CellAttributes, displayedCellValue, type WorkbookTables } from "./cell-values.ts";
 
 export type PlacedCell = CellPlace & { text: string };
@@ -27,6 +28,8 @@ export type SheetContent = {
   formulas: SheetFormula[];
   /** True also when cells only share a formula, and `formulas` has no text for them. */
   hasFormulas: boolean;
+  /** The ranges of each number format that adds something to the digits. */
+  numberFormats: Map<string, string>;
 };
 
 /** `budget.cells` is how many cell elements the workbook may still have; this sheet's are taken off. */
@@ -38,6 +41,7 @@ export function readSheet(
   const locate = createCellLocator(xml);
   const placed: PlacedCell[] = [];
   const formulas: SheetFormula[] = [];
+  const numberFormats = createCellRanges();
   let hasFormulas = false;
   let count = 0;
   for (const cell of xmlBlockSpans(xml, "c")) {
@@ -48,8 +52,13 @@ export function readSheet(
     const attributes = cellAttributes(cell.attributes);
     const { reference } = attributes;
     const place = locate(cell.offset, reference);
-    const text = displayedCellValue(attributes, cell.inner, tables);
-    if (place && text) placed.push(cellAt(place, text));
+    const format = tables.formats[Number.parseInt(attributes.style ?? "", 10)];
+    const text = displayedCellValue(attributes, cell.inner, tables, format);
+    if (place && text) {
+      placed.push(cellAt(place, text));
+      const isNumber = (attributes.type || "n") === "n";
+      if (isNumber) numberFormats.add(place, format?.shows === "number" ? format.code : undefined);
+    }
     const element = firstXmlSpan(cell.inner, "f");
     if (!element) continue;
     hasFormulas = true;
@@ -68,6 +77,7 @@ export function readSheet(
     cells,
     formulas,
     hasFormulas,
+    numberFormats: numberFormats.texts(),
   };
 }
 

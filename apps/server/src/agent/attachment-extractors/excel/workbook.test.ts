@@ -42,6 +42,31 @@ for (const [value, format, text] of [
   });
 }
 
+test("what Excel adds to numbers and what it hides is told with its place", () => {
+  const codes = ["[$-409]00000", '#,##0.00\\ [$€-407];[Red]-0"€"', "#,##0.00_);(#,##0)", "General"];
+  const formats = codes.map((code, at) => `<numFmt numFmtId="${170 + at}" formatCode='${code}'/>`);
+  const styles = [170, 171, 172, 173, 9].map((id) => `<xf numFmtId="${id}"/>`).join("");
+  const rows = [
+    cell("A1", 1067, 's="0"') + cell("B1", 5, 's="1"') + cell("C1", 0.19, 's="4"'),
+    cell("A2", "none", 't="str"') + cell("B2", 6, 's="2"'),
+    cell("A3", 4109, 's="0"') + cell("B3", 7, 's="1"') + cell("C3", 8, 's="3"'),
+  ];
+  const hidden = ["", ' hidden="1"', ' hidden="true"'];
+  const sheet = `<col min="2" max="3" hidden="1"/>${rows.map((row, at) => `<row r="${at + 1}"${hidden[at]}>${row}</row>`).join("")}`;
+  const [found] = extractWorkbook(
+    makeWorkbook([sheet], {
+      "xl/workbook.xml": '<sheet name="Pay" state="veryHidden"/>',
+      "xl/styles.xml": `${formats.join("")}<cellXfs>${styles}</cellXfs>`,
+    }),
+  );
+  assert.deepEqual(Object.fromEntries(found!.numberFormats), {
+    "00000": "A1:A3",
+    '#,##0.00 €;[Red]-0"€"': "B1 B3",
+    "0%": "C1",
+  });
+  assert.deepEqual(found!.hidden, ["sheet", "rows 2-3", "columns B-C"]);
+});
+
 test("the 1904 system is known by either spelling", () => {
   assert.deepEqual([shown(1, 14, "1"), shown(1, 14, "true")], ["1904-01-02", "1904-01-02"]);
 });
@@ -57,7 +82,7 @@ test("each type of cell shows its text, in grid order, and the later of two writ
     cell("B2", "#DIV/0!", 't="e"'),
     cell("A3", "two\nlines", 't="str"'),
   ].join("");
-  const strings = "<si><r><t>R&amp;D\n</t></r><r><t>team</t></r><rPh><t>said</t></rPh></si>";
+  const strings = "<si><r><t>R&amp;D_x000D_\n</t></r><r><t>team</t></r><rPh><t>said</t></rPh></si>";
   assert.deepEqual(placesOf(makeWorkbook([sheet], { "xl/sharedStrings.xml": strings })), [
     "1:2 FALSE",
     "1:27 R&D team",

@@ -1,4 +1,5 @@
 // An Excel workbook as its sheets. When a change here alters what a copy says, raise `EXCEL_READER`.
+import { paragraphsOf } from "../office/drawings.ts";
 import {
   type OfficePackage,
   openOfficePackage,
@@ -7,13 +8,16 @@ import {
 } from "../office/package.ts";
 import {
   firstXmlAttribute,
+  firstXmlText,
   xmlAttributes,
   xmlBlockSpans,
   xmlStartTagAttributes,
 } from "../office/xml.ts";
 import { WORKBOOK_LIMITS } from "../office/zip.ts";
+import { referenceOf } from "./cell-places.ts";
 import { parseSharedStrings, sharedStringText, type WorkbookTables } from "./cell-values.ts";
-import { parseXlsxDateFormats } from "./date-formats.ts";
+import { parseCellFormats } from "./date-formats.ts";
+import { hiddenParts } from "./hidden-parts.ts";
 import { readSheet, type SheetContent } from "./sheet.ts";
 
 const MAX_WORKBOOK_SHEETS = 100;
@@ -22,11 +26,16 @@ const MAX_WORKBOOK_CELLS = 4_000_000;
 /** Excel allows 31. A file may hold megabytes there, and the name goes into the model's line. */
 const MAX_SHEET_NAME_CHARS = 200;
 
-/** What members wrote beside a cell. Excel calls some of them notes. */
+/** A comment, which Excel may call a note, or a text box that begins at the cell. */
 export type CellComment = { cell: string; text: string };
-export type SheetText = SheetContent & { name: string; comments: CellComment[] };
+export type SheetText = SheetContent & {
+  name: string;
+  comments: CellComment[];
+  /** What a look at the workbook doesn't show, as in "sheet" or "rows 3-7". */
+  hidden: string[];
+};
 
-type WorkbookSheet = { name: string; path: string };
+type WorkbookSheet = { name: string; path: string; isHidden: boolean };
 
 export function extractWorkbook(bytes: Uint8Array, maxCells = MAX_WORKBOOK_CELLS): SheetText[] {
   const file = openOfficePackage(bytes, WORKBOOK_LIMITS);
@@ -36,16 +45,30 @@ export function extractWorkbook(bytes: Uint8Array, maxCells = MAX_WORKBOOK_CELLS
   const date1904 = firstXmlAttribute(workbookXml, "workbookPr", "date1904");
   const tables: WorkbookTables = {
     sharedStrings: parseSharedStrings(file.read("xl/sharedStrings.xml")),
-    dateFormats: parseXlsxDateFormats(file.read("xl/styles.xml")),
+    formats: parseCellFormats(file.read("xl/styles.xml")),
     date1904: date1904 === "1" || date1904 === "true",
   };
   const budget = { cells: maxCells };
   const readPaths = new Set<string>();
-  return sheets.map((sheet) => ({
-    name: sheet.name,
-    ...readSheet(worksheetXml(file, sheet, readPaths), tables, budget),
-    comments: commentsOn(file, sheet),
-  }));
+  return sheets.map((sheet) => {
+    const xml = worksheetXml(file, sheet, readPaths);
+    return {
+      name: sheet.name,
+      ...readSheet(xml, tables, budget),
+      comments: [...commentsOn(file, sheet), ...textBoxesOn(file, sheet)],
+      hidden: [...(sheet.isHidden ? ["sheet"] : []), ...hiddenParts(xml)],
+    };
+  });
+}
+
+function textBoxesOn(file: OfficePackage, { path }: WorkbookSheet): CellComment[] {
+  const part = partsNamedBy(file, path).find((name) => /\/drawings\/drawing\d*\.xml$/.test(name));
+  const drawings = part ? file.read(part).split(/<\/(?:\w+:)?\w+Anchor>/) : [];
+  return drawings.flatMap((xml) => {
+    const text = paragraphsOf(xml).join("\n");
+    const [column, row] = ["col", "row"].map((name) => Number(firstXmlText(xml, name) ?? 0) + 1);
+    return text ? { cell: referenceOf({ row: row!, column: column! }), text } : [];
+  });
 }
 
 function commentsOn(file: OfficePackage, { path }: WorkbookSheet): CellComment[] {
@@ -68,6 +91,7 @@ function parseWorkbookSheets(workbookXml: string, relsXml: string): WorkbookShee
   }
   return tags.map((tag, at) => ({
     name: tag.get("name")?.slice(0, MAX_SHEET_NAME_CHARS) ?? `Sheet${at + 1}`,
+    isHidden: /hidden/i.test(tag.get("state") ?? ""),
     path: targets.get(tag.get("r:id") ?? tag.get("id") ?? "") ?? `xl/worksheets/sheet${at + 1}.xml`,
   }));
 }

@@ -71,6 +71,12 @@ for (const { what, body, pages, estimated } of [
     estimated: true,
   },
   {
+    what: "a raised number, a fraction and a symbol keep their meaning, and a reading isn't repeated",
+    body: `<w:p><w:r><w:t>10</w:t></w:r><w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:t>-6</w:t></w:r><w:r><w:t> m</w:t></w:r><m:f><m:num><m:t>1</m:t></m:num><m:den><m:t>2</m:t></m:den></m:f><w:rt><w:t>said</w:t></w:rt><w:sym w:font="Symbol" w:char="F0A3"/><w:rFonts w:ascii="Wingdings"/><w:t>\uf0fe</w:t></w:p>`,
+    pages: ["10⁻⁶ m(1)/(2)≤☑"],
+    estimated: true,
+  },
+  {
     what: "without marks a page ends with the paragraph that fills it",
     body: p(long(2000)) + p(long(2000)) + p("end"),
     pages: [`${long(2000)}\n${long(2000)}`, "end"],
@@ -116,6 +122,21 @@ test("Word: each comment has a line, with its words whole, and a cut is told", (
     lines.slice(-2).map((line) => line.slice(0, 52)),
     [long(52), "(These notes were cut at 1,000,000 characters.)"],
   );
+});
+
+test("Word: notes and comments are tied to their places, and a deleted footnote is gone", () => {
+  const note = (kind: string, id: number, text: string) =>
+    `<w:${kind} w:id="${id}">${p(text)}</w:${kind}>`;
+  const to = (kind: string, id: number) => `<w:${kind}Reference w:id="${id}"/>`;
+  const body = `<w:p><w:t>Rent</w:t>${to("footnote", 7)}<w:del>${to("footnote", 3)}</w:del><w:t> is due</w:t>${to("footnote", 2)}${to("comment", 0)}</w:p>`;
+  const { pages, notes } = extractWordPages(
+    word(body, {
+      "word/footnotes.xml": [2, 3, 7].map((id) => note("footnote", id, `${id}`)).join(""),
+      "word/comments.xml": note("comment", 0, "When?").replace(" ", ' w:author="Ada &amp; Co" '),
+    }),
+  );
+  assert.deepEqual(pages, ["Rent[footnote 1] is due[footnote 2][comment 1]"]);
+  assert.equal(notes, "[footnote 2] 2\n[footnote 1] 7\n[comment 1, Ada & Co] When?");
 });
 
 test("Word: the body is found under the name that Word on the web gives it", () => {

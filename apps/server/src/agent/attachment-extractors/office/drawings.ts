@@ -15,7 +15,7 @@ export function drawingLines(file: OfficePackage, part: string): string[] {
   return [`[chart] ${[...titles.flat(), ...series].join("; ")}`];
 }
 
-function paragraphsOf(xml: string): string[] {
+export function paragraphsOf(xml: string): string[] {
   const paragraphs = [""];
   for (const event of scanRunningText(xml)) {
     if ("text" in event) paragraphs.push(paragraphs.pop() + event.text);

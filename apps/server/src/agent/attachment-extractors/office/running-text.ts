@@ -1,4 +1,5 @@
 // What the Word and PowerPoint readers share: the scan of running text, its limit and its errors.
+import { raisedNumber, symbolOf, withSymbols } from "./characters.ts";
 import { decodeXmlEntities, upToLastTag } from "./xml.ts";
 
 export const NO_TEXT_PARTS = "No supported Office XML text entries were found.";
@@ -16,30 +17,50 @@ export function checkTextLength(length: number): void {
 type TextEvent = { text: string } | { tag: string; attributes: string };
 
 /**
- * What stands elsewhere in the file, too: text at the place it was moved from with tracked changes,
- * and a drawing's form for older programs.
+ * What isn't read: what tracked changes delete, text at the place it was moved from, a drawing's form
+ * for older programs, and how a Japanese word is pronounced.
  */
-const REPEATED = /^\/?(?:moveFrom|Fallback)$/;
+const SKIPPED = /^\/?(?:del|moveFrom|Fallback|rt)$/;
+const RAISED = /\bval="superscript"|\bbaseline="[1-9]/;
+
+/** What keeps a formula's numbers apart, as in "(1)/(2)" and "10^(6)". */
+const FORMULA_SIGNS = new Map(
+  Object.entries({ num: "(", "/num": ")/", den: "(", "/den": ")", sup: "^(", "/sup": ")" }),
+);
 
 /** The text and the layout tags of a part, in document order and in one pass. */
 export function* scanRunningText(xml: string): Generator<TextEvent> {
   const tagged = upToLastTag(xml);
   const tags =
-    /<(\/?)(?:\w+:)?(t|p|br|cr|tab|tr|tc|fld|gridSpan|noBreakHyphen|lastRenderedPageBreak|pageBreakBefore|moveFrom|Fallback)\b(?!:)([^>]*)>/g;
+    /<(\/?)(?:\w+:)?(t|p|r|rPr|rFonts|vertAlign|br|cr|tab|sym|tr|tc|fld|num|den|sup|gridSpan|noBreakHyphen|lastRenderedPageBreak|pageBreakBefore|(?:footnote|endnote|comment)Reference|del|moveFrom|Fallback|rt)\b(?!:)([^>]*)>/g;
   // Matched apart from its start tag, so that an unclosed element does not undo that tag's match.
   const content = /([^<]*)<\/(?:\w+:)?t>/y;
-  let repeated = 0;
+  let skipped = 0;
+  let isRaised = false;
+  let font = "";
   for (const found of tagged.matchAll(tags)) {
     const [whole, slash, name, attributes = ""] = found;
     const tag = `${slash}${name}`;
-    if (REPEATED.test(tag) && !attributes.endsWith("/")) {
-      repeated = Math.max(0, repeated + (slash ? -1 : 1));
+    if (SKIPPED.test(tag) && !attributes.endsWith("/")) {
+      skipped = Math.max(0, skipped + (slash ? -1 : 1));
     }
-    if (repeated > 0) continue;
-    if (name !== "t") yield { tag, attributes };
+    if (skipped > 0) continue;
+    if (name === "r") isRaised = false;
+    else if (name === "rPr" || name === "vertAlign") isRaised ||= RAISED.test(attributes);
+    else if (name === "rFonts") font = /\bascii="([^"]*)"/.exec(attributes)?.[1] ?? "";
+    else if (name === "sym") yield { text: symbolIn(attributes) };
+    else if (FORMULA_SIGNS.has(tag)) yield { text: FORMULA_SIGNS.get(tag)! };
+    else if (name !== "t") yield { tag, attributes };
     if (tag !== "t" || /^\S|\/$/.test(attributes)) continue;
     content.lastIndex = found.index + whole.length;
-    const text = content.exec(tagged)?.[1];
-    if (text) yield { text: decodeXmlEntities(text) };
+    const text = decodeXmlEntities(content.exec(tagged)?.[1] ?? "");
+    if (text) yield { text: isRaised ? raisedNumber(text) : withSymbols(text, font) };
   }
+}
+
+/** As in `w:font="Wingdings" w:char="F0FE"`. */
+function symbolIn(attributes: string): string {
+  const [, font = ""] = /\bfont="([^"]*)"/.exec(attributes) ?? [];
+  const [, code = ""] = /\bchar="(?:F0|00)?([\dA-F]{2})"/i.exec(attributes) ?? [];
+  return symbolOf(font, code);
 }

@@ -4,6 +4,7 @@ import { cutAt } from "@ombrelay/foundation/values/cut";
 import { drawingLines } from "./drawings.ts";
 import { withFormFields } from "./form-fields.ts";
 import { createLines } from "./lines.ts";
+import { createNoteMarks, type NoteMarks } from "./note-marks.ts";
 import { type OfficePackage, openOfficePackage, titleOf } from "./package.ts";
 import { checkTextLength, NO_TEXT, NO_TEXT_PARTS, scanRunningText } from "./running-text.ts";
 
@@ -31,7 +32,8 @@ export function extractWordPages(bytes: Uint8Array): WordPages {
   const bodyPart = file.names.find((name) => WORD_BODY_PART.test(name));
   if (!bodyPart) throw new Error(NO_TEXT_PARTS);
   const xml = file.read(bodyPart);
-  const { pages, marked } = scanParagraphs(xml);
+  const marks = createNoteMarks();
+  const { pages, marked } = scanParagraphs(xml, marks);
   const paragraphs = pages.flat();
   const total = paragraphs.reduce((sum, paragraph) => sum + paragraph.length + 1, 0);
   checkTextLength(total);
@@ -39,7 +41,7 @@ export function extractWordPages(bytes: Uint8Array): WordPages {
   const estimated = !marked || total / pages.length > MAX_TRUSTED_PAGE_CHARS;
   return {
     pages: (estimated ? cutIntoPages(paragraphs) : pages).map((page) => page.join("\n")),
-    notes: notesOf(file),
+    notes: notesOf(file, marks),
     title: titleOf(file),
     hasDeletedText: /<(?:\w+:)?delText\b/.test(xml),
     estimated,
@@ -47,7 +49,7 @@ export function extractWordPages(bytes: Uint8Array): WordPages {
 }
 
 /** The paragraphs of each page by the file's own marks, and whether a mark closed any page. */
-function scanParagraphs(xml: string): { pages: string[][]; marked: boolean } {
+function scanParagraphs(xml: string, marks: NoteMarks) {
   const pages: string[][] = [];
   const lines = createLines();
   let text = "";
@@ -67,7 +69,10 @@ function scanParagraphs(xml: string): { pages: string[][]; marked: boolean } {
     else if (event.tag === "tab") text += "\t";
     else if (event.tag === "noBreakHyphen") text += "-";
     else if (event.tag === "br" || event.tag === "cr") text += "\n";
-    else lines.pass(event.tag, event.attributes);
+    else {
+      text += marks.at(event.tag, event.attributes);
+      lines.pass(event.tag, event.attributes);
+    }
   }
   endParagraph();
   const marked = pages.length > 0;
@@ -100,7 +105,12 @@ function cutIntoPages(paragraphs: string[]): string[][] {
  * One comment, note, header, footer, chart or diagram a line. A header that is repeated for even pages
  * counts once.
  */
-function notesOf(file: OfficePackage): string {
+function notesOf(file: OfficePackage, marks: NoteMarks): string {
+  const lineOf = (xml: string) => {
+    const before = marks.before(xml);
+    const line = scanParagraphs(xml, marks).pages.flat().join(" ").replace(/\s+/g, " ");
+    return line && before !== undefined ? before + line : "";
+  };
   const parts = file.names
     .filter((name) => WORD_NOTES_PART.test(name))
     .map((name) => {
@@ -112,6 +122,3 @@ function notesOf(file: OfficePackage): string {
   if (text.length <= MAX_NOTES_CHARS) return text;
   return `${cutAt(text, MAX_NOTES_CHARS)}\n(These notes were cut at ${groupedCount(MAX_NOTES_CHARS)} characters.)`;
 }
-
-const lineOf = (xml: string): string =>
-  scanParagraphs(xml).pages.flat().join(" ").replace(/\s+/g, " ");

@@ -47,16 +47,56 @@ export async function readPageText(page: PDFPageProxy): Promise<string> {
     if (item.hasEOL) lines.push([]);
   }
   const pieces = lines.flatMap(piecesOfLine);
-  // The library gives blanks as pieces too: one can also begin within a word, as at a ligature.
-  const text = withFieldValues(pieces, annotations)
-    .map((piece, at, all) => (isApart(piece, all[at - 1]) ? ` ${piece.str}` : piece.str))
-    .join("");
-  return text
+  const columnAt = columnsOf(pieces);
+  const shown: Piece[][] = [[]];
+  for (const piece of withFieldValues(pieces, annotations)) {
+    if (piece.str === "\n") shown.push([]);
+    else shown.at(-1)!.push(piece);
+  }
+  return shown
+    .map((line) => lineText(line, columnAt))
+    .filter(Boolean)
+    .join("\n")
     .replace(ARABIC_FORM, (form) => form.normalize("NFKC"))
-    .replace(/\s+/g, (blank) => (blank.includes("\n") ? "\n" : " "))
-    .replace(DIVIDED_WORD, "$1$2")
-    .trim();
+    .replace(DIVIDED_WORD, "$1$2");
 }
+
+/** Returns in which column of plain text a place of the page lies. */
+function columnsOf(pieces: Piece[]): (x: number) => number {
+  const words = pieces.filter(({ str, width }) => str.trim() && width > 0);
+  const left = Math.min(...words.map(({ x }) => x));
+  const sumOf = (size: (piece: Piece) => number) =>
+    words.reduce((sum, piece) => sum + size(piece), 0);
+  const charWidth = sumOf(({ width }) => width) / sumOf(({ str }) => str.length);
+  return (x) => Math.round((x - left) / charWidth);
+}
+
+/**
+ * In a table's row each cell stands below its heading: with an empty one before it, only that tells a
+ * debit from a credit.
+ */
+function lineText(line: Piece[], columnAt: (x: number) => number): string {
+  const words = line.filter(({ str }) => str.trim());
+  const isRow = words.some((piece, at) => isInNextColumn(piece, words[at - 1]));
+  let text = isRow ? " ".repeat(columnAt(words[0]!.x)) : "";
+  let last: Piece | undefined;
+  for (const piece of line) {
+    const str = piece.str.replace(/\s+/g, " ");
+    if (str.trim() && isInNextColumn(piece, last)) {
+      text = text.trimEnd();
+      text = text.padEnd(Math.max(text.length + 2, columnAt(piece.x))) + str.trimStart();
+    } else if (last && (str.startsWith(" ") || isApart(piece, last))) {
+      // The library gives blanks as pieces too: one can also begin within a word, as at a ligature.
+      text = `${text.trimEnd()} ${str.trimStart()}`;
+    } else text += text.endsWith(" ") ? str.trimStart() : str;
+    if (str.trim()) last = piece;
+  }
+  return isRow ? text.trimEnd() : text.trim();
+}
+
+/** Even a justified line has smaller gaps between its words. */
+const isInNextColumn = ({ x, height }: Piece, last: Piece | undefined): boolean =>
+  last !== undefined && last.width > 0 && height > 0 && x - last.x - last.width > 2 * height;
 
 function piecesOfLine(line: Piece[], at: number, all: Piece[][]): Piece[] {
   const end = at < all.length - 1 ? line.at(-1) : undefined;

@@ -32,6 +32,11 @@ for (const [what, content, text] of [
   ["a spaced heading is made of words", ") Tj 3 Tc (Annual report) Tj 0 Tc (", "Annual report"],
   ["lines stay apart", "Office) Tj 0 -14 Td (Ostholm", "Office\nOstholm"],
   ["text further back joins no word", ") Tj 90 0 Td (Plan) Tj -90 0 Td (Goal", "Plan Goal"],
+  [
+    "an amount stands below its heading, whatever cell before it is empty",
+    "For) Tj 60 0 Td (Debit) Tj 60 0 Td (Credit) Tj -120 -14 Td (Gift) Tj 120 0 Td (20) Tj -60 -14 Td (7) Tj 60 0 Td (8",
+    "For          Debit        Credit\nGift                      20\n             7            8",
+  ],
   ["a divided word is joined", "The offi-) Tj 0 -14 Td (cial report", "The official report"],
   ["an address keeps its hyphen", "See a.b/c-) Tj 0 -14 Td (d", "See a.b/c-\nd"],
   [
