@@ -46,9 +46,9 @@ const DOS_CHARACTERS =
 
 /** Bytes that are a letter inside a word in one encoding, and a sign or a capital in the others. */
 const INSIDE_WORDS = new Map([
-  ["windows-1252", /[a-z][\xdf-\xff][a-z]/g],
-  [DOS, /[a-z][\x81\x84\x86\x91\x94\x9b][a-z]/g],
-  ["macintosh", /[a-z][\x8a\x8c\x9a\x9f\xbe\xbf][a-z]/g],
+  ["windows-1252", /[A-Za-z][\xdf-\xff][a-z]/g],
+  [DOS, /[A-Za-z][\x81\x84\x86\x91\x94\x9b][a-z]/g],
+  ["macintosh", /[A-Za-z][\x8a\x8c\x9a\x9f\xbe\xbf][a-z]/g],
 ]);
 
 function europeanEncodingOf(text: string): string {

@@ -12,6 +12,9 @@ import { replaceEach } from "../replace-each.ts";
 import type { CellFormat } from "./date-formats.ts";
 import { dateOfSerial } from "./serial-dates.ts";
 
+/** Excel shows no more, but stores 19.99 as "19.989999999999998". */
+const SHOWN_DIGITS = 15;
+
 /** What all the sheets of a workbook look their values up in. */
 export type WorkbookTables = {
   sharedStrings: string[];
@@ -55,6 +58,10 @@ export function displayedCellValue(
   if (type === "b") return raw === "1" ? "TRUE" : "FALSE";
   if (type === "str") return unescaped(raw);
   if (type !== "n" || raw === "") return raw;
-  if (!format || format.shows === "number" || !Number.isFinite(Number(raw))) return raw;
-  return dateOfSerial(Number(raw), tables.date1904, format) ?? raw;
+  const number = Number(raw);
+  if (!Number.isFinite(number)) return raw;
+  if (!format || format.shows === "number") {
+    return raw.length > SHOWN_DIGITS ? String(Number(number.toPrecision(SHOWN_DIGITS))) : raw;
+  }
+  return dateOfSerial(number, tables.date1904, format) ?? raw;
 }

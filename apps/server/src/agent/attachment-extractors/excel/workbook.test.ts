@@ -10,7 +10,7 @@ const placesOf = (workbook: Buffer) =>
   extractWorkbook(workbook)[0]!.cells.map(({ row, column, text }) => `${row}:${column} ${text}`);
 
 /** A number names a built-in format, a text is a custom one. */
-function shown(value: number, format: number | string, date1904 = "0") {
+function shown(value: number | string, format: number | string, date1904 = "0") {
   const id = typeof format === "number" ? format : 164;
   const workbook = makeWorkbook([cell("A1", value, 's="1"')], {
     "xl/workbook.xml": `<workbookPr date1904="${date1904}"/><sheet/>`,
@@ -35,6 +35,7 @@ for (const [value, format, text] of [
   [2958465, 14, "9999-12-31"],
   [2958466, 14, "2958466"],
   [3, "[Red]0.00", "3"],
+  ["19.989999999999998", 0, "19.99"],
   [3, '0" days"\\h', "3"],
 ] as const) {
   test(`${value} in the format ${format} shows ${text}`, () => {

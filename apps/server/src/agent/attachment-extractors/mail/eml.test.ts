@@ -70,10 +70,10 @@ test("attachments are named and never read, and a long body is cut", () => {
     "Content-Disposition: inline; filename=voilà.txt\n\nsecret",
     "Content-Disposition: attachment; filename*=UTF-8''%C3%A5r.pdf\n\nsecret",
     'Content-Type: image/png; name="=?utf-8?Q?=C3=A5.png?="\n\nsecret',
-    "Content-Type: message/rfc822\n\nsecret",
+    "Content-Type: message/rfc822\n\nSubject: Offer\n\nsecret",
   );
   const { attachments, body, bodyCut } = read(`Date: today\n${content}`, 4);
-  assert.deepEqual(attachments, ["voilà.txt", "år.pdf", "å.png", "attachment"]);
+  assert.deepEqual(attachments, ["voilà.txt", "år.pdf", "å.png", "Offer"]);
   assert.deepEqual([body, bodyCut], ["hell", true]);
   assert.equal(read(`Date: today\n${content}`).body, "hello");
 });

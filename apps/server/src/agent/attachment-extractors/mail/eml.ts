@@ -86,7 +86,8 @@ function collect(part: Part, depth: number, content: Content): void {
   const disposition = part.header("content-disposition") ?? "";
   const name = parameter(disposition, "filename") ?? parameter(contentType, "name");
   if (name || /^\s*attachment/i.test(disposition) || !type.startsWith("text/")) {
-    content.attachments.push(headerText(name) ?? "attachment");
+    const mail = type === "message/rfc822" ? splitPart(part.body) : undefined;
+    content.attachments.push(headerText(name ?? mail?.header("subject")) ?? "attachment");
     return;
   }
   const text = decodeText(bodyBytes(part), parameter(contentType, "charset"));
