@@ -2,13 +2,14 @@
 import { once } from "node:events";
 import { type IncomingMessage, request } from "node:http";
 import { text } from "node:stream/consumers";
+import { pathKeyOf } from "@ombrelay/foundation/files/paths";
 import {
   type Environment,
   environmentValue,
 } from "@ombrelay/foundation/process/environment-values";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
-import { nonBlank } from "@ombrelay/foundation/values/texts";
+import { nonBlank, textFieldsOf } from "@ombrelay/foundation/values/texts";
 
 export type Listener = { baseUrl: string; token: string };
 
@@ -48,13 +49,28 @@ export async function callListener(
   throw Object.assign(thrown, { code, details });
 }
 
+type ServerCall = Call & { env?: Environment };
+
 /** Calls the local server that started the engine, and returns the response's fields. */
 export async function callLocalServer(
   path: string,
-  { env = process.env, ...call }: Call & { env?: Environment } = {},
+  { env = process.env, ...call }: ServerCall = {},
 ): Promise<Record<string, unknown>> {
   const baseUrl = environmentValue(env, "OMBRELAY_SERVER_URL");
   if (!baseUrl) throw new Error("The engine was started without the app's address.");
   const token = environmentValue(env, "OMBRELAY_SERVER_TOKEN") ?? "";
   return fieldsOf(await callListener({ baseUrl, token }, path, call));
+}
+
+/** The id by which the local server's routes name the project in the folder. */
+export async function projectIdOf(
+  directory: string,
+  call?: Omit<ServerCall, "body">,
+): Promise<string> {
+  const { items } = await callLocalServer("/workspaces", call);
+  const own = (Array.isArray(items) ? items : [])
+    .map((item) => textFieldsOf(item, "id", "path"))
+    .find((item) => item && pathKeyOf(item.path) === pathKeyOf(directory));
+  if (!own) throw new Error("This chat's folder is none of the app's projects.");
+  return own.id;
 }

@@ -1,12 +1,11 @@
 // The agent's tools for the app itself: its window, its extensions, and what it offers.
 import { readFile } from "node:fs/promises";
-import { pathKeyOf } from "@ombrelay/foundation/files/paths";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textFieldsOf } from "@ombrelay/foundation/values/texts";
 import * as z from "zod";
 import { PROMPT_SECTIONS } from "../../agent/prompts/section-texts.ts";
 import type { PluginTool, ToolContext } from "../engine-hooks.ts";
-import { callListener, callLocalServer } from "../loopback-call.ts";
+import { callListener, callLocalServer, projectIdOf } from "../loopback-call.ts";
 
 /** The window responds at once, unless its page hangs. */
 const WINDOW_WAIT_MS = 30_000;
@@ -73,17 +72,13 @@ function callAction(args: Args, { abort, directory, worktree, sessionID }: ToolC
 
 /** Only in the chat's own project: the new chat may change the files of the one that it is in. */
 async function createChat(args: Args, { abort: signal, directory, sessionID }: ToolContext) {
-  const { items } = await callLocalServer("/workspaces", { signal });
-  const own = (Array.isArray(items) ? items : [])
-    .map((item) => textFieldsOf(item, "id", "path"))
-    .find((item) => item && pathKeyOf(item.path) === pathKeyOf(directory));
-  if (!own) throw new Error("This chat's folder is none of the app's projects.");
+  const project = await projectIdOf(directory, { signal });
   const prompt = nonBlank(args?.prompt);
   const body = {
     title: nonBlank(args?.title) ?? prompt?.slice(0, 60) ?? "New chat",
     prompt: prompt && `[Written by the agent of chat ${sessionID}, not by the member]\n\n${prompt}`,
   };
-  const created = await callLocalServer(`/workspace/${own.id}/sessions`, { body, signal });
+  const created = await callLocalServer(`/workspace/${project}/sessions`, { body, signal });
   return { sessionId: fieldsOf(created.item).id, title: body.title, started: created.started };
 }
 

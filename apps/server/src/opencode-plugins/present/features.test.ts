@@ -13,6 +13,7 @@ import { ombrelayPresent } from "../ombrelay-present.ts";
 import { readChatReach } from "./chat-reach.ts";
 import { createFirstCopies, firstCopyPath } from "./first-copies.ts";
 import { attachmentsDirFor, inboxDirFor, scratchDirFor } from "./scratch-and-inbox.ts";
+import { fakeLocalServer } from "./testing/fake-server.ts";
 import { createMemberDisk } from "./testing/member-disk.ts";
 import { readToolCall } from "./tool-calls.ts";
 
@@ -197,7 +198,7 @@ test("what a command adds to the inbox is moved out under a free name, and attac
   assert.deepEqual([await readdir(mine), await readdir(other)], [["in.md"], ["new.md"]]);
 });
 
-test("a reply that was cut off is continued once each time, three times in a row at most", async () => {
+test("a reply that was cut off is continued once each time, three times in a row at most", async (t) => {
   const model = { providerID: "brivane", modelID: "zur" };
   const asked = {
     info: { role: "user", agent: "plan", model },
@@ -205,13 +206,18 @@ test("a reply that was cut off is continued once each time, three times in a row
   };
   const messages: object[] = [asked];
   const sent: object[] = [];
+  await fakeLocalServer(t, (body) => {
+    if (body === undefined) return Response.json({ items: [{ id: "a", path: disk.a }] });
+    sent.push(body as object);
+    messages.push({ info: { role: "user" }, ...(body as object) });
+    return Response.json(true);
+  });
+  let archived: number | undefined;
   const hooks = await load(disk.a, {
-    async call(method, path, { body } = {}) {
+    async call(method, path) {
       if (path.endsWith("/message")) return { data: [...messages] };
-      if (method === "GET") return chats.call(method, path);
-      sent.push(body as object);
-      messages.push({ info: { role: "user" }, ...(body as object) });
-      return {};
+      if (path === "/session/one") return { data: { time: { archived } } };
+      return chats.call(method, path);
     },
   });
   const sentAfter = async (finish: string, sessionID = "one") => {
@@ -225,6 +231,10 @@ test("a reply that was cut off is continued once each time, three times in a row
   messages.push(asked);
   assert.deepEqual([...counts, await sentAfter("length")], [0, 0, 1, 2, 3, 3, 4]);
   assert.partialDeepStrictEqual(sent[1], { agent: "plan", model, parts: [{ synthetic: true }] });
+
+  archived = 1;
+  messages.push(asked);
+  assert.equal(await sentAfter("length"), 4, "the member has put the chat away");
 });
 
 test("a program that is installed during a chat is on the next command's PATH", async () => {

@@ -1,18 +1,20 @@
 // When a chat goes idle, a feature may make the agent go on with a hidden message.
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { callLocalServer, projectIdOf } from "../loopback-call.ts";
 import { chatMessages, memberTarget } from "./chat-messages.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
 
 /** Returns the function to call for an idle chat. It sends at most one message and never throws. */
 export function createFollowUps(
-  { client, chatOfCall }: Pick<PresentContext, "client" | "chatOfCall">,
+  { client, chatOfCall, directory, env }: PresentContext,
   features: readonly PresentFeature[],
 ): (chat: string) => Promise<void> {
   /** By chat: the last reply that was followed up. The engine may report one idle moment twice. */
   const followedUp = new Map<string, unknown>();
 
-  async function call(method: string, path: string, body?: unknown) {
-    const { data, error } = await client.call(method, path, { body });
-    if (error) throw new Error(`${method} ${path} failed`, { cause: error });
+  async function read(path: string) {
+    const { data, error } = await client.call("GET", path);
+    if (error) throw new Error(`GET ${path} failed`, { cause: error });
     return data;
   }
 
@@ -20,13 +22,20 @@ export function createFollowUps(
     // An idle sub-agent has handed in its result: nobody would read what it added.
     if ((await chatOfCall(chat)) !== chat) return;
     const path = `/session/${encodeURIComponent(chat)}`;
-    const messages = chatMessages(await call("GET", `${path}/message`));
+    const messages = chatMessages(await read(`${path}/message`));
     const text = features.map(({ followUp }) => followUp?.(messages)).find(Boolean);
     const reply = messages.at(-1)?.info["id"];
     if (!text || followedUp.get(chat) === reply) return;
     followedUp.set(chat, reply);
+    // The member has put it away, perhaps while its agent was at work.
+    if (fieldsOf(fieldsOf(await read(path))["time"])["archived"]) return;
     const parts = [{ type: "text", text, synthetic: true }];
-    await call("POST", `${path}/prompt_async`, { ...memberTarget(messages), parts });
+    // Like the member's messages, it waits at the local server until the project has read changed
+    // settings. Sent to the engine directly, it would be cut off by a reload that begins just now.
+    await callLocalServer(
+      `/workspace/${await projectIdOf(directory, { env })}/opencode${path}/prompt_async`,
+      { env, body: { ...memberTarget(messages), parts } },
+    );
   }
 
   return (chat) =>
