@@ -52,9 +52,14 @@ export const localPathsOf = ({ workspaces }: WorkspaceList): string[] =>
 export const isSameFolder = (a: string, b: string): boolean =>
   normalizeWorkspacePathKey(a) === normalizeWorkspacePathKey(b);
 
-/** Whether the two entries have one id or name one folder. */
-export const isSameWorkspace = (a: WorkspaceEntry, b: WorkspaceEntry): boolean =>
-  a.id === b.id || isSameFolder(a.path, b.path);
+/** Empty for a remote workspace: the same path on another computer is another folder. */
+const folderKeyOf = (entry: WorkspaceEntry) => normalizeWorkspacePathKey(projectPathOf(entry));
+
+/** Whether the two entries have one id or name one folder of this computer. */
+export function isSameWorkspace(a: WorkspaceEntry, b: WorkspaceEntry): boolean {
+  const folder = folderKeyOf(a);
+  return a.id === b.id || (folder !== "" && folder === folderKeyOf(b));
+}
 
 /** The entries that are neither known nor a repeat of an earlier one. */
 export function newEntries(
@@ -62,12 +67,12 @@ export function newEntries(
   known: readonly WorkspaceEntry[] = [],
 ): WorkspaceEntry[] {
   const ids = new Set(known.map(({ id }) => id));
-  const keys = new Set(known.map(({ path }) => normalizeWorkspacePathKey(path)));
-  return entries.filter(({ id, path }) => {
-    const key = normalizeWorkspacePathKey(path);
-    if (ids.has(id) || keys.has(key)) return false;
-    ids.add(id);
-    keys.add(key);
+  const folders = new Set(known.map(folderKeyOf).filter(Boolean));
+  return entries.filter((entry) => {
+    const folder = folderKeyOf(entry);
+    if (ids.has(entry.id) || folders.has(folder)) return false;
+    ids.add(entry.id);
+    if (folder) folders.add(folder);
     return true;
   });
 }

@@ -1,7 +1,8 @@
 import assert from "node:assert/strict";
+import { join } from "node:path";
 import { test } from "node:test";
 import { workspaceIdForRemote } from "@ombrelay/foundation/workspaces/ids";
-import { createDesktop } from "./testing/desktop.ts";
+import { createDesktop, put } from "./testing/desktop.ts";
 
 const baseUrl = "https://far.example";
 
@@ -16,16 +17,17 @@ test("a server's workspace is discovered with its tokens, and a failure stores n
       requests.push({ address, ...init });
       return new Headers(init.headers).has("authorization")
         ? Response.json({ items, activeId: "b" })
-        : new Response(null, { status: 401, statusText: "Unauthorized" });
+        : Response.json({ message: "Ask Ada" }, { status: 401, statusText: "Unauthorized" });
     },
   });
   const input = { baseUrl: `${baseUrl}/`, ombrelayToken: "T", ombrelayHostToken: "H" };
-  for (const [change, message] of [
-    [{ ombrelayToken: " " }, /workspace discovery failed \(401 Unauthorized\)$/],
+  for (const [change, message, cause] of [
+    [{ ombrelayToken: " " }, /workspace discovery failed \(401 Unauthorized\)$/, "Ask Ada"],
     [{ directory: " /data " }, /server has no workspace matching \/data\.$/],
     [{ baseUrl: "ftp://far.example" }, /^baseUrl must start with/],
   ] as const) {
-    await assert.rejects(call("workspaceCreateRemote", { ...input, ...change }), { message });
+    const refused = call("workspaceCreateRemote", { ...input, ...change });
+    await assert.rejects(refused, cause ? { message, cause } : { message });
   }
   assert.deepEqual((await call("workspaceBootstrap")).workspaces, []);
 
@@ -41,6 +43,22 @@ test("a server's workspace is discovered with its tokens, and a failure stores n
   });
 });
 
+test("a project here and a remote workspace may have one path", async (t) => {
+  const { home, roots, store, call } = await createDesktop(t);
+  const [made, added] = [join(home, "made"), join(home, "added")];
+  for (const directory of [made, added]) {
+    const input = { baseUrl, directory, remoteType: "opencode", displayName: " " };
+    await call("workspaceCreateRemote", input);
+  }
+  await put(roots.server.configFile, { workspaces: [{ id: "ws_made", path: made }] });
+  assert.equal(await store.adoptServerFolders(), 1);
+  const { workspaces } = await call("workspaceCreate", { folderPath: added });
+  assert.deepEqual(
+    workspaces.map(({ name }) => name),
+    ["Remote workspace", "Remote workspace", "made", "added"],
+  );
+});
+
 test("a changed address moves a server's entry and its selection; an engine's keeps its id", async (t) => {
   const { call } = await createDesktop(t);
   await call("workspaceCreateRemote", { baseUrl: `${baseUrl}/workspace/abc/`, ombrelayToken: "T" });
@@ -48,6 +66,15 @@ test("a changed address moves a server's entry and its selection; an engine's ke
   const engine = workspaceIdForRemote(baseUrl, "/one");
   await call("workspaceSetSelected", "rem_abc");
   await call("workspaceUpdateRemote", { workspaceId: engine, id: "other", directory: "/two" });
+  const newHost = "http://new.example:1";
+  for (const [address, message] of [
+    [newHost, undefined],
+    ["new.example:2", /^baseUrl must start with/],
+  ] as const) {
+    const changed = call("workspaceUpdateRemote", { workspaceId: "rem_abc", baseUrl: address });
+    if (message) await assert.rejects(changed, { message });
+    else assert.equal((await changed).workspaces[0]?.ombrelayHostUrl, newHost);
+  }
   const moved = { workspaceId: "rem_abc", ombrelayHostUrl: `${baseUrl}/w/xyz` };
   assert.partialDeepStrictEqual(await call("workspaceUpdateRemote", moved), {
     selectedId: "rem_xyz",

@@ -1,6 +1,8 @@
 // Workspaces on other computers: an engine there, or a workspace of that computer's local server.
 // The desktop only stores them; the window connects.
+import { withBoundedBody } from "@ombrelay/foundation/async/bounded-read";
 import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import {
   ombrelayRemoteWorkspaceId,
@@ -32,11 +34,19 @@ export function createRemoteWorkspaces({ list, fetch }: { list: ListFile; fetch:
     const { address, headers } = discoveryRequest(hostUrl, credentials);
     const signal = AbortSignal.timeout(DISCOVERY_LIMIT_MS);
     const init = { headers, signal, credentials: "omit", cache: "no-store" } as const;
-    const response = await fetch(address, init);
-    if (response.ok) return response.json();
-    await response.body?.cancel();
+    const { displayName } = APP_IDENTITY;
+    let response: Response;
+    try {
+      response = withBoundedBody(await fetch(address, init));
+      if (response.ok) return await response.json();
+    } catch (cause) {
+      throw new Error(`${displayName} could not read the workspaces of ${hostUrl}`, { cause });
+    }
     const status = `${response.status} ${response.statusText || "HTTP error"}`;
-    throw new Error(`${APP_IDENTITY.displayName} workspace discovery failed (${status})`);
+    const refusal = fieldsOf(await response.json().catch(() => undefined));
+    throw new Error(`${displayName} workspace discovery failed (${status})`, {
+      cause: nonBlank(refusal.message),
+    });
   }
 
   async function discoverOmbrelayWorkspace(hostUrl: string, fields: Fields) {
@@ -67,8 +77,15 @@ export function createRemoteWorkspaces({ list, fetch }: { list: ListFile; fetch:
     };
   }
 
-  async function patchedEntry(patched: Fields): Promise<WorkspaceEntry> {
+  async function patchedEntry(old: WorkspaceEntry, patch: Fields): Promise<WorkspaceEntry> {
+    const patched: Fields = { ...old, ...patch };
     if (patched.remoteType === "opencode") return patched as WorkspaceEntry;
+    // The entry holds the address twice. When only this one is changed, the other is out of date.
+    const isMoved = nonBlank(patched.baseUrl) && patched.baseUrl !== old.baseUrl;
+    if (isMoved && patched.ombrelayHostUrl === old.ombrelayHostUrl) {
+      requiredAddress(patched);
+      patched.ombrelayHostUrl = null;
+    }
     // Here an address wins over the stored id: a changed address must move the entry.
     const knownId = mountedId(patched) ?? nonBlank(patched.ombrelayWorkspaceId);
     return buildEntry({ ...patched, ...(await serverWorkspaceOf(patched, knownId)) });
@@ -76,18 +93,17 @@ export function createRemoteWorkspaces({ list, fetch }: { list: ListFile; fetch:
 
   return {
     async createRemoteWorkspace(input: Fields): Promise<WorkspaceList> {
-      const baseUrl = requiredText(input, "baseUrl");
-      if (!/^https?:\/\//.test(baseUrl)) {
-        throw new Error("baseUrl must start with http:// or https://");
-      }
+      const baseUrl = requiredAddress(input);
       const remote =
         input.remoteType === "opencode"
           ? remoteEngineOf(baseUrl, input)
           : await serverWorkspaceOf(input, nonBlank(input.ombrelayWorkspaceId) ?? mountedId(input));
+      const displayName = nonBlank(input.displayName);
       const entry = buildEntry({
         ...input,
         ...remote,
-        name: input.displayName ?? remote.ombrelayWorkspaceName ?? "Remote workspace",
+        displayName,
+        name: displayName ?? nonBlank(remote.ombrelayWorkspaceName) ?? "Remote workspace",
         path: remote.directory,
         preset: "remote",
         workspaceType: "remote",
@@ -106,7 +122,7 @@ export function createRemoteWorkspaces({ list, fetch }: { list: ListFile; fetch:
       return list.change(async (current) => {
         const old = current.workspaces.find((entry) => entry.id === id);
         if (!old) return current;
-        const next = await patchedEntry({ ...old, ...patch });
+        const next = await patchedEntry(old, patch);
         const workspaces = current.workspaces
           .filter((entry) => entry === old || entry.id !== next.id)
           .map((entry) => (entry === old ? next : entry));
@@ -114,6 +130,12 @@ export function createRemoteWorkspaces({ list, fetch }: { list: ListFile; fetch:
       });
     },
   };
+}
+
+function requiredAddress(fields: Fields): string {
+  const baseUrl = requiredText(fields, "baseUrl");
+  if (/^https?:\/\//.test(baseUrl)) return baseUrl;
+  throw new Error("baseUrl must start with http:// or https://");
 }
 
 const mountedId = ({ ombrelayHostUrl, baseUrl }: Fields) =>
