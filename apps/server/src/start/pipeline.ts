@@ -1,11 +1,14 @@
 // The pipeline of every request: the Host check, then an engine's mount, the model API or a route,
 // and finally CORS and the log line.
 
+import { addAbortSignal, Readable } from "node:stream";
 import { BRIVANE_UPSTREAM_BASE } from "@ombrelay/foundation/build/build-settings";
 import { memberCanMend } from "@ombrelay/foundation/files/explain-failure";
 import { isErrorType } from "@ombrelay/telemetry";
 import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
-import { isMemberRequest } from "../core/desktop-slots/member-request.ts";
+import { isMemberRequest, mayAnswerAgent } from "../core/desktop-slots/member-request.ts";
+import { isEventStream } from "../core/engine-client/event-stream.ts";
+import { contentOf } from "../core/http/answers.ts";
 import { authenticate, requireClient } from "../core/http/authentication.ts";
 import { ApiError, formatError, jsonResponse, type RequestCall } from "../core/http/errors.ts";
 import { validateHostHeader, withCors } from "../core/http/host-and-cors.ts";
@@ -129,8 +132,10 @@ export function createPipeline(needs: Needs) {
       call.route = label;
       try {
         const actor = await requireClient(request, tokens);
+        const revocation = tokens.revocationOf(actor.tokenHash);
         const member = isMemberRequest(request);
-        assertOpencodeProxyAllowed(actor, request.method, proxyPath, member);
+        const mayAnswer = mayAnswerAgent(request, actor);
+        assertOpencodeProxyAllowed(actor, request.method, proxyPath, member, mayAnswer);
         const workspace = await findWorkspace();
         seen.proxyService = "opencode";
         seen.proxyBaseUrl = workspace?.baseUrl?.trim() || undefined;
@@ -148,6 +153,8 @@ export function createPipeline(needs: Needs) {
         if (chat) await waitingMessages.hold(workspace, chat);
         const input = { config, request: forwarded, url, workspace, proxyPath, permissions, call };
         const answer = await messages.watch(sent, () => proxyOpencodeRequest(input));
+        const events = isEventStream(answer) && contentOf(answer);
+        if (events instanceof Readable) addAbortSignal(revocation, events);
         if (counter && workspace)
           noteMemberMessage(counter, { ...sent, workspaceId: workspace.id, ok: answer.ok });
         if (chat && member && answer.ok) await onMemberMessage?.(workspace.id, chat);

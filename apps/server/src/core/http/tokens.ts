@@ -38,6 +38,8 @@ export function createTokenService(config: Pick<ServerConfig, "token" | "configP
   let loaded: Promise<Store> | undefined;
   /** Ids of revoked tokens, which stay revoked in this run even if the file can't be written. */
   const revoked = new Set<string>();
+  /** By the tokens' digests. */
+  const revocations = new Map<string, AbortController>();
 
   /** Read once; after a failure the next caller tries again. */
   function load(): Promise<Store> {
@@ -89,11 +91,20 @@ export function createTokenService(config: Pick<ServerConfig, "token" | "configP
     revoke(id: string): Promise<boolean> {
       return changes.run(async () => {
         const records = await recordsToChange();
-        if (!records.some((record) => record.id === id)) return false;
+        const record = records.find((one) => one.id === id);
+        if (!record) return false;
         revoked.add(id);
-        await save(records.filter((record) => record.id !== id));
+        revocations.get(record.hash)?.abort();
+        await save(records.filter((one) => one !== record));
         return true;
       });
+    },
+
+    /** Aborted when the token is revoked, for a response that can go on for days. */
+    revocationOf(hash: string): AbortSignal {
+      const revocation = revocations.get(hash) ?? new AbortController();
+      revocations.set(hash, revocation);
+      return revocation.signal;
     },
 
     async scopeForToken(text: string): Promise<TokenScope | undefined> {

@@ -86,6 +86,7 @@ export function assertOpencodeProxyAllowed(
   method: string,
   proxyPath: string,
   fromWindow: boolean,
+  mayAnswer = fromWindow,
 ): void {
   const write = isWrite(method);
   if (write && (actor?.scope ?? "viewer") === "viewer") {
@@ -93,16 +94,12 @@ export function assertOpencodeProxyAllowed(
   }
   const segments = routedSegments(proxyPath);
   const isPermissionRoute = segments.some(isPermissionName);
-  if (!fromWindow && write && isPermissionRoute) {
+  if (!mayAnswer && write && isPermissionRoute) {
     const message = "Only the desktop's own window can answer a permission request.";
     throw new ApiError(403, "forbidden", message);
   }
   // The agent takes the answer for the member's own words.
-  if (
-    !fromWindow &&
-    write &&
-    segments.some((name) => name === "question" || name === "questions")
-  ) {
+  if (!mayAnswer && write && segments.some((name) => name === "question" || name === "questions")) {
     const message = "Only the desktop's own window can answer the agent's question.";
     throw new ApiError(403, "forbidden", message);
   }
