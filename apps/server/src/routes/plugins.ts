@@ -12,9 +12,9 @@ import {
 } from "../engine/configuration/plugin-failures.ts";
 import {
   addPlugin,
-  closedPlugins,
   listPlugins,
   normalizePluginSpec,
+  pluginsLeftOut,
   removePlugin,
 } from "../engine/configuration/plugin-list.ts";
 import type { WorkspaceNeeds } from "./needs.ts";
@@ -66,8 +66,8 @@ export function createPluginRoutes({
       const { path } = await workspaceOf(context);
       const includeGlobal = context.url.searchParams.get("includeGlobal") === "true";
       const listed = await listPlugins(config, path, includeGlobal);
-      const closed = await closedPlugins(listed.items);
-      const downloadFailures = { ...pluginInstallFailures(config), ...closed };
+      const leftOut = await pluginsLeftOut(config, listed.items);
+      const downloadFailures = { ...pluginInstallFailures(config), ...leftOut };
       return jsonResponse({ ...listed, downloadFailures });
     },
 

@@ -6,10 +6,13 @@ import { environmentValue } from "@ombrelay/foundation/process/environment-value
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { findManagedEngineWorkspace, markMissingWorkspaces } from "../core/workspaces/registry.ts";
+import { runsHarness } from "../engine/configuration/file.ts";
 import { noteEngineRebuilt } from "../engine/configuration/offered-artifacts.ts";
+import { hasPlugins } from "../engine/configuration/plugin-list.ts";
 import { EngineIsolationError } from "../engine/hosting/isolation.ts";
 import { prepareManagedEngine, refreshEngineInputs } from "../engine/hosting/managed-engine.ts";
 import { syncRuntimeMcpToEngineAtStartup } from "../engine/hosting/mcp-registration.ts";
+import { ManagedOpencodeStartError } from "../engine/hosting/process.ts";
 import type { EngineSupervisionTimes } from "../engine/hosting/restart-plan.ts";
 import { type GaveUpReason, superviseEngine } from "../engine/hosting/supervision.ts";
 
@@ -64,6 +67,11 @@ export async function startEmbeddedEngine(config: ServerConfig, options: Embedde
       console.error(`[ombrelay-server] OpenCode engine did not start, trying once more: ${why}`);
       return start(2);
     })
+    .catch(async (error: unknown) => {
+      if (!hasEnded(error) || !(await leaveOutPlugins(config))) throw error;
+      await refreshEngineInputs(config);
+      return start(2);
+    })
     .catch((error: unknown) => {
       starter.release();
       throw error;
@@ -77,7 +85,8 @@ export async function startEmbeddedEngine(config: ServerConfig, options: Embedde
 
   const supervision = superviseEngine({
     engine: first,
-    async start(signal) {
+    async start(signal, attempt) {
+      if (attempt >= PLUGINS_OUT_AT) await leaveOutPlugins(config);
       // Callers who asked for a reload meanwhile were told that this start reads the current
       // settings.
       await refreshEngineInputs(config);
@@ -117,6 +126,25 @@ export async function startEmbeddedEngine(config: ServerConfig, options: Embedde
       await starter.stop(supervision.engine());
     },
   };
+}
+
+/** A single crash may have another cause, such as a computer without free memory. */
+const PLUGINS_OUT_AT = 3;
+
+const hasEnded = (error: unknown) =>
+  error instanceof EngineIsolationError
+    ? error.exited
+    : error instanceof ManagedOpencodeStartError && error.kind === "exited";
+
+/**
+ * The next engine gets none of the member's plugins. One of them may be what ends it, and the member
+ * can only remove it in a running app. Returns whether that changes anything.
+ */
+async function leaveOutPlugins(config: ServerConfig): Promise<boolean> {
+  if (config.leavesOutPlugins || runsHarness(config) || !(await hasPlugins(config))) return false;
+  config.leavesOutPlugins = true;
+  console.error("[ombrelay-server] the engine keeps ending, so it goes on without the plugins");
+  return true;
 }
 
 /** A development run has a catalogue of its own. */

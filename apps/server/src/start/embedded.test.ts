@@ -213,6 +213,24 @@ test("an engine that doesn't start is tried once more", async (t) => {
   assert.match(String(said.mock.calls[0]?.arguments[0]), /trying once more: .*code 3/);
 });
 
+for (const { when, plugin } of [
+  { when: "at once", plugin: "process.exit(3);" },
+  { when: "after a while", plugin: "setTimeout(() => process.exit(3), 500);" },
+]) {
+  test(`a plugin that ends the engine ${when} is left out, and can be removed`, async (t) => {
+    for (const name of ["error", "info"] as const) t.mock.method(console, name, () => {});
+    const { folder, start } = await createDesktop(t);
+    const file = join(folder, "machine", "agent", "plugins", "plugins", "broken.js");
+    await mkdir(dirname(file), { recursive: true });
+    await writeFile(file, `${plugin} export const Broken = async () => ({});`);
+    const { config, ask } = await start({ engineSupervision: { backoffMs: [0] } });
+    await until(() => config.leavesOutPlugins && config.managedEngineState?.() === "running");
+    assert.equal((await ask("GET /opencode/path")).status, 200);
+    const { downloadFailures } = (await ask("GET /plugins")).body;
+    assert.match(JSON.stringify(downloadFailures), /broken\.js":".*runs without them/);
+  });
+}
+
 test("without an engine to manage, the server is there with a scratch folder for each project", async (t) => {
   const { folder, start } = await createDesktop(t);
   const scratchRoot = join(folder, "scratch");

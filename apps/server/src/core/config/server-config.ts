@@ -87,6 +87,8 @@ export type ServerSettings = {
   chatRecord?: ChatRecord;
   /** Why it couldn't download a package, by the package's name. */
   pluginFailures?: Map<string, string>;
+  /** Whether the engine gets none of the member's plugins, since it kept ending with them. */
+  leavesOutPlugins?: boolean;
   engineChecks?: ConfigDiagnostics;
   trustedEngine?: TrustedEngine | undefined;
   engineMcp?: EngineMcpServerState | undefined;

@@ -3,13 +3,14 @@ import { chmod, mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { temporaryFolder } from "@ombrelay/foundation/testing/temporary-folder";
+import type { ServerConfig } from "../../core/config/server-config.ts";
 import { onRuntimeOpencodeConfigWrite } from "../../core/state/engine-record.ts";
 import { temporaryServer } from "../../core/state/testing/temporary-server.ts";
 import {
   addPlugin,
-  closedPlugins,
   listPlugins,
   normalizePluginSpec,
+  pluginsLeftOut,
   removePlugin,
 } from "./plugin-list.ts";
 
@@ -77,7 +78,7 @@ test("a plugin file that the member may not read has its failure", {
     source: "dir.project" as const,
     scope: "project" as const,
   }));
-  const [failure, ...others] = Object.entries(await closedPlugins(items));
+  const [failure, ...others] = Object.entries(await pluginsLeftOut({} as ServerConfig, items));
   assert.equal(failure?.[0], items[1]?.spec);
   assert.match(failure?.[1] ?? "", /closed\.js is closed to you/);
   assert.deepEqual(others, []);

@@ -64,8 +64,23 @@ export async function listPlugins(
   return { items: [...packages, ...ofProjects, ...global], loadOrder: LOAD_ORDER };
 }
 
+export const hasPlugins = async (config: ServerConfig): Promise<boolean> =>
+  (await listPlugins(config, "", false)).items.length > 0;
+
+/** Why the engine doesn't get them, by package name or file. */
+export async function pluginsLeftOut(
+  { leavesOutPlugins }: ServerConfig,
+  items: readonly PluginItem[],
+): Promise<Record<string, string>> {
+  if (!leavesOutPlugins) return closedPlugins(items);
+  return Object.fromEntries(items.map(({ spec }) => [normalizePluginSpec(spec), LEFT_OUT]));
+}
+
+const LEFT_OUT =
+  "The agent's engine kept stopping with your plugins, so it runs without them. Remove the one that is to blame, then start the app again.";
+
 /** What opens each listed file that the engine doesn't get because it is closed to the member. */
-export async function closedPlugins(items: readonly PluginItem[]): Promise<Record<string, string>> {
+async function closedPlugins(items: readonly PluginItem[]): Promise<Record<string, string>> {
   const files = items.filter(({ source }) => source === "dir.project");
   const closed = await mapBounded(files, async ({ spec }) => {
     const refusal = await access(spec.slice("file://".length), constants.R_OK).catch(

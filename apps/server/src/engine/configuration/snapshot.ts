@@ -35,7 +35,10 @@ export async function runtimeSnapshot(config: ServerConfig) {
   const agentArea = { scratchRoot, orgSkillsRoot, inboxRoot: roots.agent.inbox };
   return {
     roots,
-    record: withoutUnvouchedRail(config, record),
+    record: {
+      ...withoutUnvouchedRail(config, record),
+      ...(config.leavesOutPlugins && { plugin: [] }),
+    },
     options: {
       ownFolders: { ...claudeFolderDenials(roots), ...plenvoFolderPermissions(roots) },
       folders: workspaceFolderPermissions(workspaces, agentArea, realPaths),

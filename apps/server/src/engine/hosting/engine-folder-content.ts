@@ -43,12 +43,15 @@ export const ENGINE_CONFIG_LINKED_DIRS = [
   "tui",
 ] as const;
 
+/** Those whose files the engine runs. */
+const CODE_FOLDERS: readonly string[] = ["plugin", "plugins"];
+
 /** Each folder's files are copied several at once too, and open files are limited. */
 const FOLDERS_AT_ONCE = 8;
 
 type Sources = {
   roots: Roots;
-  config: Pick<ServerConfig, "bundledSkillsDir">;
+  config: Pick<ServerConfig, "bundledSkillsDir" | "leavesOutPlugins">;
   /** The names of the organisation's skills, which win over the member's own. */
   org: OrganisationNames;
   shares: Shares;
@@ -82,7 +85,10 @@ export async function fillEngineFolder(
   const inTheWay = copiesInTheWay([...shares.installed, ...ofPlugins], taken);
   const foldersLeftOut = [...sharesLeftOut, ...inTheWay].map(({ file }) => dirname(file));
   const leavesOut = (path: string) => foldersLeftOut.some((left) => isOrLiesIn(left, path));
-  await copyFolders(agent.plugins, ENGINE_CONFIG_LINKED_DIRS, folder, leavesOut);
+  const folders = ENGINE_CONFIG_LINKED_DIRS.filter(
+    (name) => !config.leavesOutPlugins || !CODE_FOLDERS.includes(name),
+  );
+  await copyFolders(agent.plugins, folders, folder, leavesOut);
   const agentsFileCopied = await copyIfThere(content.agentsFile, join(folder, "AGENTS.md"));
   return { ...own, sharesLeftOut, agentsFileCopied };
 }

@@ -15,8 +15,11 @@ export type GaveUpReason = "crashed" | "not_isolated";
 type Needs = {
   /** The engine that runs already. */
   engine: ManagedOpencodeServer;
-  /** Starts and checks the next one; the signal ends a start that is under way. */
-  start(signal: AbortSignal): Promise<ManagedOpencodeServer>;
+  /**
+   * Starts and checks the next one; the signal ends a start that is under way. `attempt` counts the
+   * restarts since an engine last ran for long, and is 0 for one that was asked for.
+   */
+  start(signal: AbortSignal, attempt: number): Promise<ManagedOpencodeServer>;
   onRestarted(): void;
   onGaveUp(reason: GaveUpReason): void;
   times?: EngineSupervisionTimes;
@@ -39,11 +42,11 @@ export function superviseEngine({ start, onRestarted, onGaveUp, times, ...needs 
     onGaveUp(reason);
   }
 
-  /** How long to wait before the restart; undefined when there won't be one. */
-  function waitAfter(exit: EngineExit, livedMs: number): number | undefined {
+  /** When to restart, and which restart that is; undefined when there won't be one. */
+  function nextAfter(exit: EngineExit, livedMs: number) {
     if (isRestartAsked) {
       isRestartAsked = false;
-      return 0;
+      return { waitMs: 0, attempt: 0 };
     }
     const next = planRestart({ now: performance.now(), livedMs });
     if (next.waitMs === undefined) {
@@ -59,18 +62,18 @@ export function superviseEngine({ start, onRestarted, onGaveUp, times, ...needs 
     const lastLines = exit.output.trimEnd().split("\n").slice(-LAST_LINES).join("\n");
     // Bypass the console, which feeds the main log: the engine may quote what the member typed.
     if (lastLines) process.stderr.write(`${lastLines}\n`);
-    return next.waitMs;
+    return next;
   }
 
   /** Resolves once an engine is running again, or the supervisor has given up. */
   async function startAgain(exit: EngineExit, livedMs: number): Promise<void> {
-    const waitMs = waitAfter(exit, livedMs);
-    if (waitMs === undefined) return giveUp("crashed");
+    const next = nextAfter(exit, livedMs);
+    if (!next) return giveUp("crashed");
     state = "restarting";
     try {
       // The last engine's child processes may still hold its database.
-      await Promise.all([engine.close(), wait(waitMs, undefined, { signal })]);
-      engine = await start(signal);
+      await Promise.all([engine.close(), wait(next.waitMs, undefined, { signal })]);
+      engine = await start(signal, next.attempt);
     } catch (error) {
       if (signal.aborted) return;
       if (error instanceof EngineIsolationError && !error.unanswered) {
