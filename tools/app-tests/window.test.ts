@@ -8,7 +8,7 @@ import { waitFor } from "desktop-stand-in";
 import { ROOT } from "../start/places.ts";
 import { startApp } from "./start-app.ts";
 
-const app = await startApp({ env: { SHELL: "/bin/sh" } });
+const app = await startApp({ env: { SHELL: "/bin/sh", ARGV0: "Plenvo.AppImage" } });
 const heading = (name: string | RegExp) => app.page.getByRole("heading", { name, level: 1 });
 const projectNames = async () =>
   (await app.invoke("workspaceBootstrap")).workspaces.map(({ name }) => name);
@@ -62,6 +62,12 @@ test("the terminal runs in the project, follows the panel's width and closes wit
   await panel.getByRole("separator").press("ArrowLeft");
   let turn = 0;
   await waitFor("a wider terminal", async () => (await columnsInto(`after${turn++}`)) > before);
+
+  await panel.getByRole("textbox").pressSequentially('echo "[$ARGV0]" > name\n');
+  const name = await waitFor("the name", () =>
+    readFile(join(app.project, "name"), "utf8").catch(() => ""),
+  );
+  assert.equal(name, "[]\n", "zsh would give every program the AppImage's name");
 
   await panel.getByRole("textbox").pressSequentially("exit\n");
   await panel.waitFor({ state: "hidden" });

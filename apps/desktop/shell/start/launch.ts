@@ -20,6 +20,9 @@ export type Launch = ReturnType<typeof beginLaunch>;
 
 export function beginLaunch(mainFolder: string) {
   const { platform, env } = process;
+  // An AppImage's runtime sets it, and zsh then starts every program under that name: neither Rust's
+  // tools nor a Python environment would work in the agent's commands and in the terminal.
+  delete env["ARGV0"];
   const isDevMode = trustSwitch.devMode();
   const appName = resolveAppName({ baked: BUILD_BRAND_NAME, env, isDevMode });
   const appIdentifier =
