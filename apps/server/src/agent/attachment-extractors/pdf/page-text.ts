@@ -61,14 +61,17 @@ export async function readPageText(page: PDFPageProxy): Promise<string> {
     .replace(DIVIDED_WORD, "$1$2");
 }
 
+/** A file may place text anywhere, and every line up to there would be filled with blanks. */
+const MAX_COLUMN = 300;
+
 /** Returns in which column of plain text a place of the page lies. */
 function columnsOf(pieces: Piece[]): (x: number) => number {
   const words = pieces.filter(({ str, width }) => str.trim() && width > 0);
-  const left = Math.min(...words.map(({ x }) => x));
+  const left = words.reduce((least, { x }) => Math.min(least, x), Number.POSITIVE_INFINITY);
   const sumOf = (size: (piece: Piece) => number) =>
     words.reduce((sum, piece) => sum + size(piece), 0);
   const charWidth = sumOf(({ width }) => width) / sumOf(({ str }) => str.length);
-  return (x) => Math.round((x - left) / charWidth);
+  return (x) => Math.min(Math.max(0, Math.round((x - left) / charWidth)), MAX_COLUMN);
 }
 
 /**

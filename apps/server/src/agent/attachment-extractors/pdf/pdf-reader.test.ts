@@ -85,6 +85,13 @@ test("what was filled into a form stands beside its labels, but nothing that is 
   );
 });
 
+test("a table's row may begin with a form's value", async () => {
+  const value = "<< /Subtype /Widget /FT /Tx /Rect [1 700 2 712] /V (7) >>";
+  const pdf = makePdf(["Debit) Tj 90 0 Td (Credit"], [value]);
+  const { text } = await createPdfReader().extractPdfText(pdf);
+  assert.match(text, /^\[page 1\]\n 7 Debit +Credit$/);
+});
+
 test("a PDF over a limit fails, and the queue goes on", async () => {
   const { extractPdfText } = createPdfReader();
   const pdf = makePdf(Array(12).fill("x".repeat(100)));
