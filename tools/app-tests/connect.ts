@@ -28,7 +28,7 @@ export async function connectPlaywright(debugging: string) {
 
   const windows = () => context.pages().filter((page) => page.url().includes("/index.html"));
   return {
-    /** The page of the first app window. */
+    /** The page of the app window that was found first, which needn't be the oldest one. */
     page: await waitFor("the app's page", () => windows()[0]),
     /** The pages of all app windows. */
     windows,

@@ -101,7 +101,11 @@ test("a quit ends the engine, and the next start puts both windows back where th
   await waitFor("both windows", () => app.windows().length === 2);
   assert.deepEqual(await places(), before);
   assert.equal(await app.invoke("__ranHereBefore"), true);
-  await app.control.actOnWindow((await appWindows())[1]!.id, "close");
+  await app.page.evaluate("window.isKept = true");
+  for (const { id, layers } of await appWindows()) {
+    const isKept = await app.control.evaluate(layers[0]!.pageId, "window.isKept === true");
+    if (!isKept) await app.control.actOnWindow(id, "close");
+  }
   await waitFor("one window", async () => (await appWindows()).length === 1);
 });
 
