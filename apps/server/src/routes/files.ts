@@ -108,7 +108,8 @@ export function createFileRoutes({ config, workspaceOf }: Needs): RouteHandlers 
     "GET /files/sessions/:sessionId/catalog/snapshot": async (context) => {
       const { session, workspace } = resolveFileSession(context);
       const query = parseCatalogQuery(context.url.searchParams);
-      await assertFolderAnswers(workspace.path);
+      // A folder that is away must not look like an empty one.
+      await assertFolder(workspace.path);
       const page = await readCatalogPage(workspace.path, query);
       const ids = { sessionId: session.id, workspaceId: workspace.id };
       const cursor = store.cursorOf(workspace.id);

@@ -4,6 +4,7 @@
 import { constants } from "node:fs";
 import { type FileHandle, lstat, mkdir, realpath } from "node:fs/promises";
 import { basename, dirname, join, resolve, sep } from "node:path";
+import { isOnDriveAway } from "@ombrelay/foundation/files/drive-away";
 import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
 import { mismatchOf, openWithoutFollowing } from "@ombrelay/foundation/files/opened-file";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
@@ -37,9 +38,11 @@ export class CannotLookAt extends ApiError {
   }
 }
 
-/** A refused access stays as it is, since the member is told how to open that path. */
+/** What the member can mend stays as it is, since they are told how. */
 const failedLook = (error: unknown) =>
-  isRefusedAccess(error) ? error : new CannotLookAt(errorCodeOf(error), error);
+  isRefusedAccess(error) || isOnDriveAway(error)
+    ? error
+    : new CannotLookAt(errorCodeOf(error), error);
 
 const isMissing = (error: unknown) => ["ENOENT", "ENOTDIR"].includes(errorCodeOf(error) ?? "");
 
