@@ -11,22 +11,29 @@ export const raisedNumber = (text: string): string =>
         .replace("+", "⁺")
     : text;
 
-/** By the code in the font. Forms are ticked with these, and old programs write "≤" so. */
+/** By the code in the font. Forms are ticked with these, Word makes an arrow of "-->", and so on. */
 const SYMBOLS: Record<string, Record<string, string>> = {
-  Wingdings: { "6C": "●", "6F": "☐", A8: "☐", FB: "✗", FC: "✓", FD: "☒", FE: "☑" },
-  "Wingdings 2": {
-    "2A": "☐",
-    "4F": "✗",
-    "50": "✓",
-    "51": "☒",
-    "52": "☑",
-    "53": "☒",
-    "54": "☒",
-    A3: "☐",
+  Wingdings: {
+    "4A": "☺",
+    "6C": "●",
+    "6E": "■",
+    "6F": "☐",
+    A7: "▪",
+    A8: "☐",
+    D8: "➢",
+    DF: "←",
+    E0: "→",
+    FB: "✗",
+    FC: "✓",
+    FD: "☒",
+    FE: "☑",
   },
+  "Wingdings 2": { "4F": "✗", "50": "✓", "51": "☒", "52": "☑", "53": "☒", "54": "☒", A3: "☐" },
   Symbol: {
+    "2D": "−",
     A3: "≤",
     A5: "∞",
+    AE: "→",
     B0: "°",
     B1: "±",
     B3: "≥",
@@ -35,29 +42,29 @@ const SYMBOLS: Record<string, Record<string, string>> = {
     B8: "÷",
     B9: "≠",
     BB: "≈",
-    AE: "→",
+    D6: "√",
     DE: "⇒",
     E5: "∑",
-    D6: "√",
+    ...greek("A", "ΑΒΧΔΕΦΓΗΙϑΚΛΜΝΟΠΘΡΣΤΥςΩΞΨΖ"),
+    ...greek("a", "αβχδεφγηιϕκλμνοπθρστυϖωξψζ"),
   },
 };
-/** Of the font Symbol, in the places of the Latin letters. */
-const GREEK = {
-  A: "ΑΒΧΔΕΦΓΗΙϑΚΛΜΝΟΠΘΡΣΤΥςΩΞΨΖ",
-  a: "αβχδεφγηιϕκλμνοπθρστυϖωξψζ",
-};
 
-/** A character by the hexadecimal code that it has in a font of symbols; empty when it isn't known. */
-export function symbolOf(font: string, code: string): string {
-  const known = SYMBOLS[font]?.[code.toUpperCase()];
-  if (known !== undefined || font !== "Symbol") return known ?? "";
-  const letter = String.fromCharCode(Number.parseInt(code, 16));
-  if (/[A-Z]/.test(letter)) return GREEK.A[letter.charCodeAt(0) - 65]!;
-  return /[a-z]/.test(letter) ? GREEK.a[letter.charCodeAt(0) - 97]! : "";
+/** The font has these letters in the places of the Latin ones. */
+function greek(first: string, letters: string): Record<string, string> {
+  const codes = Array.from(letters, (letter, at) => {
+    return [(first.charCodeAt(0) + at).toString(16).toUpperCase(), letter];
+  });
+  return Object.fromEntries(codes);
 }
 
-/** Text in such a font uses the codes from F020 to F0FF. */
-export const withSymbols = (text: string, font: string): string =>
+/** A character by the hexadecimal code that it has in a font of symbols; empty when it isn't known. */
+export const symbolOf = (font: string, code: string): string =>
+  SYMBOLS[font]?.[code.toUpperCase()] ?? "";
+
+/** Text in such a font has the codes from F020 to F0FF. Which font it was is mostly not known. */
+export const withSymbols = (text: string): string =>
   text.replace(/[\uf020-\uf0ff]/g, (character) => {
-    return symbolOf(font, (character.charCodeAt(0) - 0xf000).toString(16)) || character;
+    const code = (character.charCodeAt(0) - 0xf000).toString(16);
+    return symbolOf("Wingdings", code) || symbolOf("Symbol", code) || character;
   });

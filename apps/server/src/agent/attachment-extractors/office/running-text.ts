@@ -32,12 +32,11 @@ const FORMULA_SIGNS = new Map(
 export function* scanRunningText(xml: string): Generator<TextEvent> {
   const tagged = upToLastTag(xml);
   const tags =
-    /<(\/?)(?:\w+:)?(t|p|r|rPr|rFonts|vertAlign|br|cr|tab|sym|tr|tc|fld|num|den|sup|gridSpan|noBreakHyphen|lastRenderedPageBreak|pageBreakBefore|(?:footnote|endnote|comment)Reference|del|moveFrom|Fallback|rt)\b(?!:)([^>]*)>/g;
+    /<(\/?)(?:\w+:)?(t|p|r|rPr|vertAlign|br|cr|tab|sym|tr|tc|fld|num|den|sup|gridSpan|noBreakHyphen|lastRenderedPageBreak|pageBreakBefore|(?:footnote|endnote|comment)Reference|del|moveFrom|Fallback|rt)\b(?!:)([^>]*)>/g;
   // Matched apart from its start tag, so that an unclosed element does not undo that tag's match.
   const content = /([^<]*)<\/(?:\w+:)?t>/y;
   let skipped = 0;
   let isRaised = false;
-  let font = "";
   for (const found of tagged.matchAll(tags)) {
     const [whole, slash, name, attributes = ""] = found;
     const tag = `${slash}${name}`;
@@ -47,14 +46,13 @@ export function* scanRunningText(xml: string): Generator<TextEvent> {
     if (skipped > 0) continue;
     if (name === "r") isRaised = false;
     else if (name === "rPr" || name === "vertAlign") isRaised ||= RAISED.test(attributes);
-    else if (name === "rFonts") font = /\bascii="([^"]*)"/.exec(attributes)?.[1] ?? "";
     else if (name === "sym") yield { text: symbolIn(attributes) };
     else if (FORMULA_SIGNS.has(tag)) yield { text: FORMULA_SIGNS.get(tag)! };
     else if (name !== "t") yield { tag, attributes };
     if (tag !== "t" || /^\S|\/$/.test(attributes)) continue;
     content.lastIndex = found.index + whole.length;
     const text = decodeXmlEntities(content.exec(tagged)?.[1] ?? "");
-    if (text) yield { text: isRaised ? raisedNumber(text) : withSymbols(text, font) };
+    if (text) yield { text: isRaised ? raisedNumber(text) : withSymbols(text) };
   }
 }
 

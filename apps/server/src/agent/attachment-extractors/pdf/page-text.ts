@@ -1,5 +1,6 @@
 // A page's text as a person sees it, with what was filled into its form.
 import type { PDFPageProxy } from "unpdf/pdfjs";
+import { withSymbols } from "../office/characters.ts";
 import { inReadingOrder } from "./reading-order.ts";
 
 /** Text with the place where it begins on the page, whose lower left corner is 0, 0. */
@@ -53,10 +54,8 @@ export async function readPageText(page: PDFPageProxy): Promise<string> {
     if (piece.str === "\n") shown.push([]);
     else shown.at(-1)!.push(piece);
   }
-  return shown
-    .map((line) => lineText(line, columnAt))
-    .filter(Boolean)
-    .join("\n")
+  const lineTexts = shown.map((line) => lineText(line, columnAt)).filter(Boolean);
+  return withSymbols(lineTexts.join("\n"))
     .replace(ARABIC_FORM, (form) => form.normalize("NFKC"))
     .replace(DIVIDED_WORD, "$1$2");
 }
@@ -107,10 +106,12 @@ function piecesOfLine(line: Piece[], at: number, all: Piece[][]): Piece[] {
 }
 
 /** The cases for which the library gives no blank. */
-function isApart({ str, x, width, height }: Piece, last: Piece | undefined): boolean {
+function isApart({ str, x, y, width, height }: Piece, last: Piece | undefined): boolean {
   if (!last) return false;
   // Text that was laid out later, further back on the line. Words that run to the left adjoin.
   if (x + width < last.x - height / 4) return true;
+  // Turned text, which the library doesn't put on a line of its own.
+  if (Math.abs(y - last.y) > Math.max(height, last.height)) return true;
   // A raised footnote number must not become part of the amount before it.
   return height !== last.height && /\d$/.test(last.str) && /^\d/.test(str);
 }
