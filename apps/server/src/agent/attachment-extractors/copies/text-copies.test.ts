@@ -67,7 +67,7 @@ with one month's notice in writing.
 
 [page 1]
 Åsa & Jörg rent the plot behind the old mill from March to October.
-Rent: 120 € a year1
+Rent: 120 € a year¹
 1 Water included.
 
 [page 2]

@@ -1,6 +1,6 @@
 // A page's text as a person sees it, with what was filled into its form.
 import type { PDFPageProxy } from "unpdf/pdfjs";
-import { withSymbols } from "../office/characters.ts";
+import { raisedNumber, withSymbols } from "../office/characters.ts";
 import { inReadingOrder } from "./reading-order.ts";
 
 /** Text with the place where it begins on the page, whose lower left corner is 0, 0. */
@@ -82,8 +82,11 @@ function lineText(line: Piece[], columnAt: (x: number) => number): string {
   const isRow = words.some((piece, at) => isInNextColumn(piece, words[at - 1]));
   let text = isRow ? " ".repeat(columnAt(words[0]!.x)) : "";
   let last: Piece | undefined;
-  for (const piece of line) {
-    const str = piece.str.replace(/\s+/g, " ");
+  let base: Piece | undefined;
+  for (const written of line) {
+    const isRaised = base !== undefined && isAbove(written, base);
+    const str = isRaised ? raisedNumber(written.str) : written.str.replace(/\s+/g, " ");
+    const piece = { ...written, str };
     if (str.trim() && isInNextColumn(piece, last)) {
       text = text.trimEnd();
       text = text.padEnd(Math.max(text.length + 2, columnAt(piece.x))) + str.trimStart();
@@ -91,10 +94,16 @@ function lineText(line: Piece[], columnAt: (x: number) => number): string {
       // The library gives blanks as pieces too: one can also begin within a word, as at a ligature.
       text = `${text.trimEnd()} ${str.trimStart()}`;
     } else text += text.endsWith(" ") ? str.trimStart() : str;
-    if (str.trim()) last = piece;
+    if (!str.trim()) continue;
+    last = piece;
+    if (!isRaised) base = piece;
   }
   return isRow ? text.trimEnd() : text.trim();
 }
+
+/** Whether it is smaller and raised, as the number of a footnote or a power of ten. */
+const isAbove = ({ y, height }: Piece, base: Piece): boolean =>
+  height > 0 && height < 0.9 * base.height && y > base.y && y < base.y + base.height;
 
 /** Even a justified line has smaller gaps between its words. */
 const isInNextColumn = ({ x, height }: Piece, last: Piece | undefined): boolean =>

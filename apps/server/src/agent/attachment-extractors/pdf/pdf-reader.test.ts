@@ -42,7 +42,7 @@ for (const [what, content, text] of [
   [
     "a footnote's number joins no amount",
     "120) Tj 6 Ts /F1 6 Tf (1) Tj 0 Ts /F1 10 Tf ( euros",
-    "120 1 euros",
+    "120¹ euros",
   ],
 ] as const) {
   test(`a page reads as on paper: ${what}`, async () => {
