@@ -9,7 +9,7 @@ import { NOT_INSTRUCTIONS, openingLine } from "./text-layout.ts";
 import { wrap } from "./wrap.ts";
 
 /** Raise it when a change to the reader alters what a copy says: older copies are then made again. */
-const EXCEL_READER = 5;
+const EXCEL_READER = 6;
 const MAX_EXCEL_COPY_CHARS = 256 * 1024 * 1024;
 const MAX_STEM_NAME_CHARS = 40;
 const CHUNK_CHARS = 1024 * 1024;
@@ -25,6 +25,7 @@ const HOW_TO_READ = [
   "A line break inside a cell is written as \\n.",
   "A merged range shows its value in its top-left cell and is empty elsewhere.",
   "A formula cell shows the value Excel last saved; the formulas file gives the formula (cell, formula, saved value).",
+  "Where that file names several cells, the formula is that of the first, and its references move along with each of the others.",
 ].join(" ");
 
 const SHEET_LINE = /\n\d+\. ("[^"\\\n]*(?:\\[^\n][^"\\\n]*)*"): (\d+) rows x (\d+) columns/g;

@@ -13,7 +13,10 @@ import { type CellAttributes, displayedCellValue, type WorkbookTables } from "./
 
 export type PlacedCell = CellPlace & { text: string };
 
-/** `formula` has no leading "="; `value` is what the cell showed when the file was saved. */
+/**
+ * `formula` has no leading "="; `value` is what the cell showed when the file was saved. A formula that
+ * was filled down a column names all its cells, and is that of the first.
+ */
 export type SheetFormula = { cell: string; formula: string; value: string };
 
 export type SheetContent = {
@@ -41,6 +44,8 @@ export function readSheet(
   const locate = createCellLocator(xml);
   const placed: PlacedCell[] = [];
   const formulas: SheetFormula[] = [];
+  const sharing = createCellRanges();
+  const sharedBy: { formula: SheetFormula; key: string }[] = [];
   const numberFormats = createCellRanges();
   let hasFormulas = false;
   let count = 0;
@@ -60,12 +65,18 @@ export function readSheet(
       if (isNumber) numberFormats.add(place, format?.shows === "number" ? format.code : undefined);
     }
     const element = firstXmlSpan(cell.inner, "f");
+    const key = element && /\bsi="(\d+)"/.exec(element.attributes)?.[1];
+    if (place) sharing.add(place, key);
     if (!element) continue;
     hasFormulas = true;
     const formula = xmlText(element.inner);
     const name = reference ?? (place ? referenceOf(place) : `cell_${count}`);
-    if (formula) formulas.push({ cell: name, formula, value: text });
+    if (!formula) continue;
+    formulas.push({ cell: name, formula, value: text });
+    if (place && key) sharedBy.push({ formula: formulas.at(-1)!, key });
   }
+  const ranges = sharing.texts();
+  for (const { formula, key } of sharedBy) formula.cell = ranges.get(key) ?? formula.cell;
   budget.cells -= count;
   const cells = inGridOrder(placed);
   const merged = Array.from(xmlStartTagAttributes(xml, "mergeCell"), (tag) => tag.get("ref") ?? "");

@@ -43,6 +43,15 @@ for (const [value, format, text] of [
   });
 }
 
+test("a formula that was filled down names its cells, without one that was typed over", () => {
+  const shared = (row: number, text = "") =>
+    `<c r="C${row}"><f t="shared" si="0">${text}</f><v>${row}</v></c>`;
+  const rows = [shared(2, "A2*B2"), shared(3), cell("C4", 9), shared(5), shared(6)];
+  assert.deepEqual(extractWorkbook(makeWorkbook([rows.join("")]))[0]!.formulas, [
+    { cell: "C2:C3 C5:C6", formula: "A2*B2", value: "2" },
+  ]);
+});
+
 test("what Excel adds to numbers and what it hides is told with its place", () => {
   const codes = ["[$-409]00000", '#,##0.00\\ [$€-407];[Red]-0"€"', "#,##0.00_);(#,##0)", "General"];
   const formats = codes.map((code, at) => `<numFmt numFmtId="${170 + at}" formatCode='${code}'/>`);
