@@ -163,19 +163,29 @@ test("slides come in the presentation's order, with the notes that each one name
   ]);
 });
 
-test("charts and SmartArt are read with their slide, and after a Word file's body", () => {
+test("charts, SmartArt and comments are read with their slide, and after a Word file's body", () => {
   const points = (...values: unknown[]) =>
     values.map((value, at) => `<c:pt idx="${at}"><c:v>${value}</c:v></c:pt>`).join("");
   const chart = `<c:title>${p("Sales")}</c:title><c:ser><c:tx>${points("North")}</c:tx><c:cat>${points("May", "June")}</c:cat><c:val>${points("", 7).replace(/^.*?<\/c:pt>/, "")}</c:val></c:ser>`;
   const smartArt = `<dgm:t>${p("Chair")}</dgm:t><dgm:t>${p("Treasurer")}</dgm:t>`;
   const deck = makeOfficeFile({
-    "ppt/slides/slide1.xml": p("Results"),
-    "ppt/slides/_rels/slide1.xml.rels": rels("../charts/chart1.xml", "../diagrams/data1.xml"),
+    "ppt/slides/slide1.xml": `<p:sld show="0">${p("Results")}</p:sld>`,
+    "ppt/slides/_rels/slide1.xml.rels": rels(
+      "../charts/chart1.xml",
+      "../diagrams/data1.xml",
+      "../comments/comment1.xml",
+      "../comments/modernComment_1.xml",
+    ),
+    "ppt/comments/comment1.xml": "<p:cm><p:pos/><p:text>Why &lt; 9?</p:text></p:cm>",
+    "ppt/comments/modernComment_1.xml": `<p188:cm>${p("Check")}<p188:reply>${p("Done")}</p188:reply></p188:cm>`,
     "ppt/charts/chart1.xml": chart,
     "ppt/diagrams/data1.xml": smartArt,
   });
   const lines = "[chart] Sales; North: June 7\n[diagram] Chair; Treasurer";
-  assert.equal(extractSlides(deck).slides[0]?.text, `Results\n${lines}`);
+  assert.equal(
+    extractSlides(deck).slides[0]?.text,
+    `(This slide is hidden in the show.)\nResults\n${lines}\n[comment] Why < 9?\n[comment] Check; Done`,
+  );
   const parts = { "word/charts/chart1.xml": chart, "word/diagrams/data1.xml": smartArt };
   assert.equal(extractWordPages(word(p("A"), parts)).notes, lines);
 });

@@ -1,5 +1,5 @@
 // A PowerPoint file's slides in the order they are shown, each with its speaker notes.
-import { drawingLines } from "./drawings.ts";
+import { drawingLines, paragraphsOf } from "./drawings.ts";
 import { createLines } from "./lines.ts";
 import {
   compareEntryName,
@@ -10,7 +10,7 @@ import {
   titleOf,
 } from "./package.ts";
 import { checkTextLength, NO_TEXT, NO_TEXT_PARTS, scanRunningText } from "./running-text.ts";
-import { xmlStartTagAttributes } from "./xml.ts";
+import { firstXmlAttribute, firstXmlText, xmlBlockSpans, xmlStartTagAttributes } from "./xml.ts";
 
 export const SLIDE_PART = /^ppt\/slides\/slide\d+\.xml$/;
 
@@ -28,7 +28,10 @@ export function extractSlides(bytes: Uint8Array): SlideDeck {
     const named = partsNamedBy(file, path);
     const drawings = named.flatMap((part) => drawingLines(file, part));
     const notes = named.find((part) => /^ppt\/notesSlides\/[^/]+\.xml$/.test(part));
-    const text = [linesOf(path), ...drawings].filter(Boolean).join("\n");
+    const comments = named.flatMap((part) => commentLines(file, part));
+    const isHidden = firstXmlAttribute(file.read(path), "sld", "show") === "0";
+    const hidden = isHidden ? "(This slide is hidden in the show.)" : "";
+    const text = [hidden, linesOf(path), ...drawings, ...comments].filter(Boolean).join("\n");
     return { text, notes: notes ? notesOf(notes) : "" };
   });
   let total = 0;
@@ -40,6 +43,14 @@ export function extractSlides(bytes: Uint8Array): SlideDeck {
   });
   if (total === 0) throw new Error(NO_TEXT);
   return { title: titleOf(file), slides };
+}
+
+/** Newer files lay a comment and its replies out like text on a slide. */
+function commentLines(file: OfficePackage, part: string): string[] {
+  if (!part.startsWith("ppt/comments/")) return [];
+  return Array.from(xmlBlockSpans(file.read(part), "cm"), ({ inner }) => {
+    return `[comment] ${firstXmlText(inner, "text") ?? paragraphsOf(inner).join("; ")}`;
+  });
 }
 
 /** The presentation's own order; without one, the slide parts by their numbers. */
