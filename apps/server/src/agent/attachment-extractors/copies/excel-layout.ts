@@ -9,7 +9,7 @@ import { NOT_INSTRUCTIONS, openingLine } from "./text-layout.ts";
 import { wrap } from "./wrap.ts";
 
 /** Raise it when a change to the reader alters what a copy says: older copies are then made again. */
-const EXCEL_READER = 6;
+const EXCEL_READER = 7;
 const MAX_EXCEL_COPY_CHARS = 256 * 1024 * 1024;
 const MAX_STEM_NAME_CHARS = 40;
 const CHUNK_CHARS = 1024 * 1024;
@@ -24,7 +24,7 @@ const HOW_TO_READ = [
   "A duration is written as hours, hours:minutes or hours:minutes:seconds (36:00 is 36 hours, 0:36:00 is 36 minutes), rounded to the second and then cut to its last unit: 36:00 is anything from 36:00:00 to 36:00:59.",
   "A line break inside a cell is written as \\n.",
   "A merged range shows its value in its top-left cell and is empty elsewhere.",
-  "A formula cell shows the value Excel last saved; the formulas file gives the formula (cell, formula, saved value).",
+  "A formula cell shows the value Excel last saved, or the formula itself where none was calculated yet; the formulas file gives the formula (cell, formula, saved value).",
   "Where that file names several cells, the formula is that of the first, and its references move along with each of the others.",
 ].join(" ");
 
@@ -59,6 +59,7 @@ export function excelLayout(sheets: SheetText[], filename: string, folder: strin
     for (const [code, cells] of sheet.numberFormats) {
       lines.push(`   Shown as ${code}: ${cells}`);
     }
+    if (sheet.struckThrough) lines.push(`   Struck through: ${sheet.struckThrough}`);
     if (cutOff.length > 0) {
       const path = `${stem}.cut-off.txt`;
       files.push({ path, chunks: encode(cutOff.values().map(cutOffLine)) });

@@ -1,4 +1,5 @@
 // The text that a cell shows. No formula is computed, and only date and time formats are applied.
+import { scanRunningText } from "../office/running-text.ts";
 import {
   collapseSpace,
   decodeXmlEntities,
@@ -9,7 +10,7 @@ import {
   xmlText,
 } from "../office/xml.ts";
 import { replaceEach } from "../replace-each.ts";
-import type { CellFormat } from "./date-formats.ts";
+import type { CellFormat } from "./cell-styles.ts";
 import { dateOfSerial } from "./serial-dates.ts";
 
 /** Excel shows no more, but stores 19.99 as "19.989999999999998". */
@@ -19,7 +20,11 @@ const SHOWN_DIGITS = 15;
 export type WorkbookTables = {
   sharedStrings: string[];
   formats: (CellFormat | undefined)[];
+  /** The cell styles that strike their text through. */
+  struckStyles: ReadonlySet<number>;
   date1904: boolean;
+  /** Written by a program that calculates no formulas: it saves none of their values, or 0 for each. */
+  calculatesOnLoad: boolean;
 };
 
 /** A cell's `r`, `s` and `t`. */
@@ -33,7 +38,12 @@ export function sharedStringText(item: string): string {
   // How Japanese words are pronounced stands after them, and no cell shows it.
   const xml = item.slice(0, xmlStartTags(item, "rPh").next().value?.offset);
   let text = "";
-  for (const run of xmlBlockSpans(xml, "t")) text += decodeXmlEntities(stripTags(run.inner, ""));
+  if (xml.includes('"superscript"')) {
+    for (const event of scanRunningText(xml)) text += "text" in event ? event.text : "";
+  } else {
+    // Faster, and a workbook may have a million of them.
+    for (const run of xmlBlockSpans(xml, "t")) text += decodeXmlEntities(stripTags(run.inner, ""));
+  }
   return collapseSpace(unescaped(text)) || xmlText(xml);
 }
 

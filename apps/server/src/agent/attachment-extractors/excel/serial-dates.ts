@@ -1,5 +1,5 @@
 // Excel keeps a date as a serial: the days since its epoch, with the time of day as the fraction.
-import type { DateFormat, DurationFormat } from "./date-formats.ts";
+import type { DateFormat, DurationFormat } from "./cell-styles.ts";
 
 /** Two days before 1900: Excel counts from 1, and counts a 29 February 1900 that never was. */
 const EPOCH_1900 = Date.UTC(1899, 11, 30);

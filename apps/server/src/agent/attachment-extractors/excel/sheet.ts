@@ -33,6 +33,8 @@ export type SheetContent = {
   hasFormulas: boolean;
   /** The ranges of each number format that adds something to the digits. */
   numberFormats: Map<string, string>;
+  /** The cells whose text is struck through, as in "A5:A6 C5"; undefined when there are none. */
+  struckThrough: string | undefined;
 };
 
 /** `budget.cells` is how many cell elements the workbook may still have; this sheet's are taken off. */
@@ -47,6 +49,7 @@ export function readSheet(
   const sharing = createCellRanges();
   const sharedBy: { formula: SheetFormula; key: string }[] = [];
   const numberFormats = createCellRanges();
+  const struck = createCellRanges();
   let hasFormulas = false;
   let count = 0;
   for (const cell of xmlBlockSpans(xml, "c")) {
@@ -57,22 +60,28 @@ export function readSheet(
     const attributes = cellAttributes(cell.attributes);
     const { reference } = attributes;
     const place = locate(cell.offset, reference);
-    const format = tables.formats[Number.parseInt(attributes.style ?? "", 10)];
-    const text = displayedCellValue(attributes, cell.inner, tables, format);
+    const style = Number.parseInt(attributes.style ?? "", 10);
+    const format = tables.formats[style];
+    const value = displayedCellValue(attributes, cell.inner, tables, format);
+    const element = firstXmlSpan(cell.inner, "f");
+    const formula = element && xmlText(element.inner);
+    const isCalculated = value
+      ? value !== "0" || !tables.calculatesOnLoad
+      : attributes.type === "str";
+    const text = formula && !isCalculated ? `=${formula}` : value;
     if (place && text) {
       placed.push(cellAt(place, text));
+      struck.add(place, tables.struckStyles.has(style) ? "struck" : undefined);
       const isNumber = (attributes.type || "n") === "n";
       if (isNumber) numberFormats.add(place, format?.shows === "number" ? format.code : undefined);
     }
-    const element = firstXmlSpan(cell.inner, "f");
     const key = element && /\bsi="(\d+)"/.exec(element.attributes)?.[1];
     if (place) sharing.add(place, key);
     if (!element) continue;
     hasFormulas = true;
-    const formula = xmlText(element.inner);
     const name = reference ?? (place ? referenceOf(place) : `cell_${count}`);
     if (!formula) continue;
-    formulas.push({ cell: name, formula, value: text });
+    formulas.push({ cell: name, formula, value });
     if (place && key) sharedBy.push({ formula: formulas.at(-1)!, key });
   }
   const ranges = sharing.texts();
@@ -89,6 +98,7 @@ export function readSheet(
     formulas,
     hasFormulas,
     numberFormats: numberFormats.texts(),
+    struckThrough: struck.texts().get("struck"),
   };
 }
 

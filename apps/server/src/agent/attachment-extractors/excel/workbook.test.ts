@@ -52,13 +52,32 @@ test("a formula that was filled down names its cells, without one that was typed
   ]);
 });
 
+test("a formula that no program has calculated yet stands in its cell", () => {
+  const formula = (reference: string, value: string, type = "") =>
+    `<c r="${reference}"${type}><f>SUM(B1:B9)</f>${value}</c>`;
+  const sheet = [
+    formula("A1", "<v/>"),
+    formula("A2", "<v>0</v>"),
+    formula("A3", "<v>7</v>"),
+    formula("A4", "<v></v>", ' t="str"'),
+  ].join("");
+  const placesWith = (calculation: string) =>
+    placesOf(makeWorkbook([sheet], { "xl/workbook.xml": `<sheet/>${calculation}` }));
+  assert.deepEqual(placesWith(""), ["1:1 =SUM(B1:B9)", "2:1 0", "3:1 7"]);
+  assert.deepEqual(placesWith('<calcPr fullCalcOnLoad="1"/>'), [
+    "1:1 =SUM(B1:B9)",
+    "2:1 =SUM(B1:B9)",
+    "3:1 7",
+  ]);
+});
+
 test("what Excel adds to numbers and what it hides is told with its place", () => {
   const codes = ["[$-409]00000", '#,##0.00\\ [$€-407];[Red]-0"€"', "#,##0.00_);(#,##0)", "General"];
   const formats = codes.map((code, at) => `<numFmt numFmtId="${170 + at}" formatCode='${code}'/>`);
   const styles = [170, 171, 172, 173, 9].map((id) => `<xf numFmtId="${id}"/>`).join("");
   const rows = [
     cell("A1", 1067, 's="0"') + cell("B1", 5, 's="1"') + cell("C1", 0.19, 's="4"'),
-    cell("A2", "none", 't="str"') + cell("B2", 6, 's="2"'),
+    cell("A2", "gone", 's="5" t="str"') + cell("B2", 6, 's="2"'),
     cell("A3", 4109, 's="0"') + cell("B3", 7, 's="1"') + cell("C3", 8, 's="3"'),
   ];
   const hidden = ["", ' hidden="1"', ' hidden="true"'];
@@ -66,7 +85,7 @@ test("what Excel adds to numbers and what it hides is told with its place", () =
   const [found] = extractWorkbook(
     makeWorkbook([sheet], {
       "xl/workbook.xml": '<sheet name="Pay" state="veryHidden"/>',
-      "xl/styles.xml": `${formats.join("")}<cellXfs>${styles}</cellXfs>`,
+      "xl/styles.xml": `${formats.join("")}<fonts><font><strike val="0"/></font><font><strike/></font></fonts><cellXfs>${styles}<xf fontId="1"/></cellXfs>`,
     }),
   );
   assert.deepEqual(Object.fromEntries(found!.numberFormats), {
@@ -74,6 +93,7 @@ test("what Excel adds to numbers and what it hides is told with its place", () =
     '#,##0.00 €;[Red]-0"€"': "B1 B3",
     "0%": "C1",
   });
+  assert.equal(found!.struckThrough, "A2");
   assert.deepEqual(found!.hidden, ["sheet", "rows 2-3", "columns B-C"]);
 });
 
@@ -92,10 +112,11 @@ test("each type of cell shows its text, in grid order, and the later of two writ
     cell("B2", "#DIV/0!", 't="e"'),
     cell("A3", "two\nlines", 't="str"'),
   ].join("");
-  const strings = "<si><r><t>R&amp;D_x000D_\n</t></r><r><t>team</t></r><rPh><t>said</t></rPh></si>";
+  const strings =
+    '<si><r><t>R&amp;D_x000D_&#10;</t></r><r><t>team 10</t></r><r><rPr><vertAlign val="superscript"/></rPr><t>6</t></r><rPh><t>said</t></rPh></si>';
   assert.deepEqual(placesOf(makeWorkbook([sheet], { "xl/sharedStrings.xml": strings })), [
     "1:2 FALSE",
-    "1:27 R&D team",
+    "1:27 R&D team 10⁶",
     "2:1 inline",
     "2:2 #DIV/0!",
     "3:1 two\nlines",

@@ -15,8 +15,8 @@ import {
 } from "../office/xml.ts";
 import { WORKBOOK_LIMITS } from "../office/zip.ts";
 import { referenceOf } from "./cell-places.ts";
+import { parseCellFormats, parseStruckStyles } from "./cell-styles.ts";
 import { parseSharedStrings, sharedStringText, type WorkbookTables } from "./cell-values.ts";
-import { parseCellFormats } from "./date-formats.ts";
 import { hiddenParts } from "./hidden-parts.ts";
 import { readSheet, type SheetContent } from "./sheet.ts";
 
@@ -42,11 +42,15 @@ export function extractWorkbook(bytes: Uint8Array, maxCells = MAX_WORKBOOK_CELLS
   const workbookXml = file.read("xl/workbook.xml");
   if (!workbookXml) throw new Error("XLSX workbook.xml was not found.");
   const sheets = parseWorkbookSheets(workbookXml, file.read("xl/_rels/workbook.xml.rels"));
-  const date1904 = firstXmlAttribute(workbookXml, "workbookPr", "date1904");
+  const isSet = (name: string, attribute: string) =>
+    /^(?:1|true)$/.test(firstXmlAttribute(workbookXml, name, attribute) ?? "");
+  const styles = file.read("xl/styles.xml");
   const tables: WorkbookTables = {
     sharedStrings: parseSharedStrings(file.read("xl/sharedStrings.xml")),
-    formats: parseCellFormats(file.read("xl/styles.xml")),
-    date1904: date1904 === "1" || date1904 === "true",
+    formats: parseCellFormats(styles),
+    struckStyles: parseStruckStyles(styles),
+    date1904: isSet("workbookPr", "date1904"),
+    calculatesOnLoad: isSet("calcPr", "fullCalcOnLoad"),
   };
   const budget = { cells: maxCells };
   const readPaths = new Set<string>();

@@ -22,6 +22,8 @@ type TextEvent = { text: string } | { tag: string; attributes: string };
  */
 const SKIPPED = /^\/?(?:del|moveFrom|Fallback|rt)$/;
 const RAISED = /\bval="superscript"|\bbaseline="[1-9]/;
+const STRUCK = /\bstrike="(?:sng|dbl)Strike"/;
+const SWITCHED_OFF = /\bval="(?:0|false)"/;
 
 /** What keeps a formula's numbers apart, as in "(1)/(2)" and "10^(6)". */
 const FORMULA_SIGNS = new Map(
@@ -32,11 +34,19 @@ const FORMULA_SIGNS = new Map(
 export function* scanRunningText(xml: string): Generator<TextEvent> {
   const tagged = upToLastTag(xml);
   const tags =
-    /<(\/?)(?:\w+:)?(t|p|r|rPr|vertAlign|br|cr|tab|sym|tr|tc|fld|num|den|sup|gridSpan|noBreakHyphen|lastRenderedPageBreak|pageBreakBefore|(?:footnote|endnote|comment)Reference|del|moveFrom|Fallback|rt)\b(?!:)([^>]*)>/g;
+    /<(\/?)(?:\w+:)?(t|p|r|rPr|vertAlign|d?strike|br|cr|tab|sym|tr|tc|fld|num|den|sup|gridSpan|noBreakHyphen|lastRenderedPageBreak|pageBreakBefore|(?:footnote|endnote|comment)Reference|del|moveFrom|Fallback|rt)\b(?!:)([^>]*)>/g;
   // Matched apart from its start tag, so that an unclosed element does not undo that tag's match.
   const content = /([^<]*)<\/(?:\w+:)?t>/y;
   let skipped = 0;
   let isRaised = false;
+  let isStruck = false;
+  let isMarked = false;
+  /** Text that was struck through by hand stands between two marks, as in "Pay ~~99~~ 79". */
+  const strikeMark = (isNow: boolean) => {
+    const mark = isNow === isMarked ? "" : "~~";
+    isMarked = isNow;
+    return mark;
+  };
   for (const found of tagged.matchAll(tags)) {
     const [whole, slash, name, attributes = ""] = found;
     const tag = `${slash}${name}`;
@@ -44,15 +54,26 @@ export function* scanRunningText(xml: string): Generator<TextEvent> {
       skipped = Math.max(0, skipped + (slash ? -1 : 1));
     }
     if (skipped > 0) continue;
-    if (name === "r") isRaised = false;
-    else if (name === "rPr" || name === "vertAlign") isRaised ||= RAISED.test(attributes);
-    else if (name === "sym") yield { text: symbolIn(attributes) };
-    else if (FORMULA_SIGNS.has(tag)) yield { text: FORMULA_SIGNS.get(tag)! };
-    else if (name !== "t") yield { tag, attributes };
+    if (name === "r") {
+      isRaised = isStruck = false;
+    } else if (name === "rPr" || name === "vertAlign") {
+      isRaised ||= RAISED.test(attributes);
+      isStruck ||= STRUCK.test(attributes);
+    } else if (name === "strike" || name === "dstrike") {
+      isStruck ||= !SWITCHED_OFF.test(attributes);
+    } else if (name === "sym") {
+      yield { text: symbolIn(attributes) };
+    } else if (FORMULA_SIGNS.has(tag)) {
+      yield { text: FORMULA_SIGNS.get(tag)! };
+    } else if (name !== "t") {
+      if (name === "p" && isMarked) yield { text: strikeMark(false) };
+      yield { tag, attributes };
+    }
     if (tag !== "t" || /^\S|\/$/.test(attributes)) continue;
     content.lastIndex = found.index + whole.length;
     const text = decodeXmlEntities(content.exec(tagged)?.[1] ?? "");
-    if (text) yield { text: isRaised ? raisedNumber(text) : withSymbols(text) };
+    if (text)
+      yield { text: strikeMark(isStruck) + (isRaised ? raisedNumber(text) : withSymbols(text)) };
   }
 }
 

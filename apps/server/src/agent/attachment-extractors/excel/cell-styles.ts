@@ -1,6 +1,6 @@
-// Which cell styles show a number as a date, a time of day or a duration, or add something to it.
+// What cell styles do to their cells: show a number as a date, add something to it, or strike it through.
 
-import { firstXmlSpan, xmlStartTagAttributes } from "../office/xml.ts";
+import { firstXmlSpan, xmlBlockSpans, xmlStartTagAttributes } from "../office/xml.ts";
 import { replaceEach } from "../replace-each.ts";
 
 export type DurationFormat = {
@@ -52,6 +52,16 @@ export function parseCellFormats(stylesXml: string): (CellFormat | undefined)[] 
     if (!formats.has(id)) formats.set(id, cellFormatOf(builtinNumberFormat(id)));
     return formats.get(id);
   });
+}
+
+export function parseStruckStyles(stylesXml: string): Set<number> {
+  const fonts = Array.from(
+    xmlBlockSpans(firstXmlSpan(stylesXml, "fonts")?.inner ?? "", "font"),
+    ({ inner }) => /<(?:\w+:)?strike(?! val="(?:0|false)")\b/.test(inner),
+  );
+  const styles = xmlStartTagAttributes(firstXmlSpan(stylesXml, "cellXfs")?.inner ?? "", "xf");
+  const struck = Array.from(styles, (style) => fonts[Number(style.get("fontId"))]);
+  return new Set(struck.flatMap((isStruck, at) => (isStruck ? [at] : [])));
 }
 
 function builtinNumberFormat(id: string): string {
