@@ -60,6 +60,7 @@ async function call({ path = "/chat/completions", body, method, answers, ...more
 
 const TURN = { "x-ombrelay-agent": "ombrelay" };
 const hello = { role: "user", content: "hello" };
+const long = { role: "user", content: "word".repeat(50_000) };
 const ENVIRONMENT =
   "Here is some useful information about the environment you are running in:\n<env>\n  Folder: $& a\n</env>";
 const temporary = "Use `/tmp/a` for temporary work outside the workspace.";
@@ -79,9 +80,21 @@ for (const { what, headers, body, becomes } of [
     becomes: { model: "large-cache", max_tokens: 100_000, reasoning_effort: "high" },
   },
   {
-    what: "keeps a limit above the room left, and a level of its own",
+    what: "asks for no more than the room left, and keeps a level of its own",
     headers: TURN,
     body: { model: "small", max_tokens: 59_999, reasoning_effort: null, messages: [hello] },
+    becomes: { max_tokens: 59_998 },
+  },
+  {
+    what: "that summarises a full chat gets the room left, too",
+    headers: { "x-ombrelay-agent": "compaction" },
+    body: { model: "small", max_tokens: 32_000, reasoning_effort: "low", messages: [long] },
+    becomes: { max_tokens: 10_000 },
+  },
+  {
+    what: "whose messages alone fill the window is left to the model API's refusal",
+    headers: TURN,
+    body: { model: "small", max_tokens: 9, reasoning_effort: "low", messages: [long, long] },
   },
   {
     what: "of a title keeps the engine's limit",

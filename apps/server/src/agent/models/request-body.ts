@@ -92,9 +92,10 @@ async function prepareChat(request: HttpRequest, received: ChatBody, settings: C
       return resolveReasoningEffortToSend({ facts, model, stored: chosen ?? usual?.effort });
     },
     resolveWindow(model) {
-      const known = isTurn && typeof model === "string" && facts.get(model);
+      const known = typeof model === "string" && facts.get(model);
       return known ? enforcedContextWindow(known) : null;
     },
+    mayRaiseLimit: isTurn,
     resolveModel: (model) => sentModelId(facts, model),
   });
 }

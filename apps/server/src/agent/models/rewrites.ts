@@ -50,23 +50,25 @@ const withModel = (body: ChatBody, model: unknown): ChatBody =>
 type Resolvers = {
   /** The reasoning level for a call of the model that names none. */
   resolveLevel(model: unknown): string | undefined;
-  /** The model's context window (prompt plus reply), when the reply limit may be raised. */
+  /** The model's context window, which holds the prompt and the reply. */
   resolveWindow?(model: unknown): number | null | undefined;
+  /** Whether the reply may get more room than the engine asks for. */
+  mayRaiseLimit?: boolean;
   /** The id that the model is billed by. */
   resolveModel?(model: unknown): unknown;
 };
 
 export function prepareChatRequest(
   body: ChatBody,
-  { resolveLevel, resolveWindow, resolveModel }: Resolvers,
+  { resolveLevel, resolveWindow, mayRaiseLimit, resolveModel }: Resolvers,
 ): ChatBody {
   const { model } = body;
   const ordered = withChatFactsAfterTools(body);
   const messages = withoutEmptyAssistantReplies(ordered["messages"]);
   const whole = messages === ordered["messages"] ? ordered : { ...ordered, messages };
   const levelled = withReasoningDefault(whole, resolveLevel);
-  const raised = withRoomForReply(levelled, resolveWindow?.(model));
-  return resolveModel ? withModel(raised, resolveModel(model)) : raised;
+  const fitting = withRoomForReply(levelled, resolveWindow?.(model), mayRaiseLimit);
+  return resolveModel ? withModel(fitting, resolveModel(model)) : fitting;
 }
 
 /** The sentence in a tool's description that names this computer's temporary folder. */
@@ -161,14 +163,20 @@ export function withReasoningDefault(
 const REPLY_CEILING = 100_000;
 
 /**
- * Raises the engine's reply limit, at which a model is cut off silently, to what the model API
- * accepts.
+ * Fits the reply limit to the window. The model API refuses a call whose prompt and limit together
+ * pass it: a chat that has come so far would never be answered again, nor could it be summarised. The
+ * engine's usual limit can also be too low, and a model is cut off there silently.
  */
-export function withRoomForReply(body: ChatBody, window: number | null | undefined): ChatBody {
+export function withRoomForReply(
+  body: ChatBody,
+  window: number | null | undefined,
+  mayRaiseLimit = false,
+): ChatBody {
   const { max_tokens: limit, messages } = body;
   if (!window || typeof limit !== "number") return body;
-  const available = Math.min(REPLY_CEILING, window - gatewayPromptTokens(messages));
-  return available > limit ? { ...body, max_tokens: available } : body;
+  const free = window - gatewayPromptTokens(messages);
+  const room = Math.min(free, mayRaiseLimit ? Math.max(limit, REPLY_CEILING) : limit);
+  return room > 0 && room !== limit ? { ...body, max_tokens: room } : body;
 }
 
 const BYTES_PER_TOKEN = 4;
