@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { cloud, runSignedInServer } from "../agent/models/testing/signed-in-server.ts";
+import { startRecordingEngine } from "../core/engine-client/testing/recording-engine.ts";
 import { REMOTE_ADDRESS_HEADER } from "../core/http/listener.ts";
 
 const CHAT = "POST /brivane/v1/chat/completions";
@@ -20,6 +21,32 @@ test("a chat reaches the model API as the member's, with the organisation's mode
   const streamed = await ask(CHAT, { body: { ...question, stream: true }, headers });
   assert.equal(streamed.headers.get("content-type"), "text/event-stream");
   assert.match(String(streamed.body), /^data: \{.*"usage":.*data: \[DONE\]\n\n$/s);
+});
+
+test("a sub-agent works at the level that the member chose for its chat", async (t) => {
+  const { ask, path, config } = await runSignedInServer(t);
+  const { baseUrl } = await startRecordingEngine(t, {
+    "GET /session/ses_sub": { parentID: "ses_top" },
+    "GET /session/ses_other": {},
+  });
+  const [project] = config.workspaces;
+  Object.assign(project!, { baseUrl });
+  config.engineInstances.begin(baseUrl, project!.path);
+  await ask(`GET ${path}/brivane-models`);
+  const choice = { level: "none", sessionId: "ses_top" };
+  assert.equal((await ask(`POST ${path}/brivane-reasoning`, { body: choice })).status, 200);
+
+  const body = {
+    model: "zur-5.3-udido",
+    messages: [{ role: "user", content: "list the files" }],
+    tools: [{ function: { name: "list" } }],
+  };
+  const reasons = async (chat: string) => {
+    const headers = { "x-ombrelay-agent": "general", "x-ombrelay-session": chat };
+    const answer = await ask(CHAT, { body, headers });
+    return JSON.stringify(answer.body).includes("reasoning_content");
+  };
+  assert.deepEqual(await Promise.all(["ses_sub", "ses_other"].map(reasons)), [false, true]);
 });
 
 test("a viewer has no models, and an organisation that isn't the member's none either", async (t) => {

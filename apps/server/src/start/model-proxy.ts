@@ -4,9 +4,14 @@ import { extractBrivaneOrganization, readBrivaneModelFacts } from "../agent/mode
 import { fetchBrivaneModels } from "../agent/models/fetch-models.ts";
 import { handleBrivaneProxy } from "../agent/models/gateway.ts";
 import type { ModelCalls } from "../agent/models/model-calls.ts";
-import { extractBrivaneReasoningEffort } from "../agent/models/reasoning-choices.ts";
+import {
+  extractBrivaneReasoningEffort,
+  readReasoningChoices,
+} from "../agent/models/reasoning-choices.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { getBrivaneAccessTokenProvider } from "../core/desktop-slots/access-token.ts";
+import { findChatUpwards } from "../core/engine-client/chat-ancestors.ts";
+import { createWorkspaceOpencodeClient } from "../core/engine-client/client.ts";
 import { requireClient } from "../core/http/authentication.ts";
 import { ApiError } from "../core/http/errors.ts";
 import type { HttpRequest, HttpResponse } from "../core/http/messages.ts";
@@ -40,8 +45,10 @@ export function createModelProxy({ config, tokens, logger, modelCalls }: Needs):
         throw new ApiError(403, "forbidden", "A viewer token cannot use the Brivane proxy.");
       },
       resolveOrganization: organisation,
-      resolveReasoningEffort: async ({ sessionID }) =>
-        extractBrivaneReasoningEffort(await settings(), sessionID),
+      async resolveReasoningEffort({ sessionID }) {
+        const read = await settings();
+        return extractBrivaneReasoningEffort(read, await chatWithLevel(config, read, sessionID));
+      },
       resolveModelFacts: async () => readBrivaneModelFacts(config, await settings()),
       async refreshModelFacts() {
         await fetchBrivaneModels({ config, brivaneFetch: externalFetch, signal: request.signal });
@@ -57,4 +64,20 @@ export function createModelProxy({ config, tokens, logger, modelCalls }: Needs):
       upstreamFetch: externalFetch,
     });
   };
+}
+
+/** A sub-agent works at the level that the member chose for the chat above it. */
+async function chatWithLevel(
+  config: ServerConfig,
+  settings: SettingsDocument,
+  chat: string | null,
+): Promise<string | null> {
+  const { bySession } = readReasoningChoices(settings);
+  const { engineInstances, workspaces } = config;
+  // Any folder in which the engine works will do, since it finds a chat by its id.
+  const used = workspaces.find((one) => engineInstances.isOurs(one) && engineInstances.has(one));
+  if (!chat || !used || Object.keys(bySession).length === 0) return chat;
+  const client = createWorkspaceOpencodeClient(config, used);
+  const found = findChatUpwards(client, chat, (one) => Object.hasOwn(bySession, one));
+  return (await found.catch(() => undefined)) ?? chat;
 }
