@@ -3,8 +3,9 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { EngineClient } from "../../core/engine-client/client.ts";
 
 const RECONNECT_AFTER_MS = 1000;
+const LISTEN_AGAIN_AFTER_MS = 100;
 
-/** Stands among the events where the connection broke. What happened meanwhile is not told. */
+/** Stands among the events where the stream ended or broke. What happened meanwhile is not told. */
 export const CONNECTION_BROKE = Symbol("the connection broke");
 
 type Needs = {
@@ -16,7 +17,7 @@ type Needs = {
 };
 
 export type EventWatch = {
-  /** Ends when the engine ends the stream or the watch is closed, not when the connection breaks. */
+  /** They end only when the watch is closed. */
   events: AsyncIterable<unknown>;
   /** The client of the engine that the events come from. */
   client(): EngineClient;
@@ -41,8 +42,8 @@ export async function watchChats(needs: Needs): Promise<EventWatch | undefined> 
   clearTimeout(silence);
   if (!first || first.done || signal.aborted) return void close();
 
-  async function* afterBreak() {
-    await wait(RECONNECT_AFTER_MS, undefined, { signal, ref: false });
+  async function* listenAgain(afterMs: number) {
+    await wait(afterMs, undefined, { signal, ref: false });
     client = await reconnect();
     const stream = client.event.subscribe(signal);
     // The first event says that the engine listens, so that nothing after it is missed.
@@ -51,12 +52,17 @@ export async function watchChats(needs: Needs): Promise<EventWatch | undefined> 
   }
 
   async function* events() {
-    for (let current = stream; !signal.aborted; current = afterBreak()) {
+    let current = stream;
+    while (!signal.aborted) {
+      // The engine ends the stream when it reads changed settings, as between a goal's rounds.
+      let afterMs = LISTEN_AGAIN_AFTER_MS;
       try {
-        return yield* current;
+        yield* current;
       } catch {
         // The engine crashed or is restarting. That ends no run: the time limit does.
+        afterMs = RECONNECT_AFTER_MS;
       }
+      current = listenAgain(afterMs);
     }
   }
 

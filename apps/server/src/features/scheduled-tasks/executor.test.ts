@@ -350,26 +350,24 @@ test("deleting a task stops its run, unless the member has gone on with the run'
   }
 });
 
-test("a broken stream is opened again, and one that the engine ends fails the run", async (t) => {
+test("a stream that breaks, or that the engine ends for a reload, is opened again", async (t) => {
   const desk = await openTaskDesk(t);
   const { id } = await desk.create();
   await desk.runNow(id);
-  desk.engine.endStreams(new Error("connection reset"));
-  await until(() => desk.engine.streams.size === 1);
-  assert.equal((await desk.task(id)).runs[0]?.status, "running");
-  desk.engine.endStreams();
-  assert.equal((await desk.ended(id)).failure, "The engine stopped before the chat ended.");
+  for (const error of [new Error("connection reset"), undefined]) {
+    desk.engine.endStreams(error);
+    await until(() => desk.engine.streams.size === 1);
+    assert.equal((await desk.task(id)).runs[0]?.status, "running");
+  }
 });
 
-for (const [what, info, parts, status, failure] of [
-  ["ended while the connection was broken", { finish: "stop" }, [], "completed", null],
-  [
-    "was cut off by a crash of the engine",
-    { finish: "tool-calls" },
-    [{ type: "tool" }],
-    "failed",
-    "The engine stopped before the chat ended.",
-  ],
+const broken = new Error("connection reset");
+const CUT_OFF = "The engine stopped before the chat ended.";
+const inCall = [{ type: "tool" }];
+for (const [what, error, info, parts, status, failure] of [
+  ["ended while the connection was broken", broken, { finish: "stop" }, [], "completed", null],
+  ["was cut off by a crash", broken, { finish: "tool-calls" }, inCall, "failed", CUT_OFF],
+  ["was cut off by a reload", undefined, { finish: "tool-calls" }, inCall, "failed", CUT_OFF],
 ] as const) {
   test(`a run ends soon when its chat ${what}`, async (t) => {
     const desk = await openTaskDesk(t);
@@ -378,7 +376,7 @@ for (const [what, info, parts, status, failure] of [
     desk.engine.answers["GET /session/status"] = {};
     const answer = { info: { role: "assistant", ...info }, parts };
     desk.engine.answers["GET /session/chat1/message"] = [answer];
-    desk.engine.endStreams(new Error("connection reset"));
+    desk.engine.endStreams(error);
     const run = await desk.ended(id);
     assert.deepEqual([run.status, run.failure], [status, failure]);
   });
