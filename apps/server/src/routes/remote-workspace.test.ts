@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { readFile } from "node:fs/promises";
 import { test } from "node:test";
+import { startRecordingEngine } from "../core/engine-client/testing/recording-engine.ts";
 import { type RunningServer, runServer } from "../testing/running-server.ts";
 
 const addRemote = ({ ask }: RunningServer, body: object) =>
@@ -37,12 +38,18 @@ test("another computer's project is found by its folder, and its token stays in 
   assert.equal(server.config.workspaces.length, 2);
 });
 
-test("an address that names its workspace is added without asking", async (t) => {
-  const server = await runServer(t);
+test("an address that names its workspace is added without asking, and takes no engine's place", async (t) => {
+  const ownEngine = await startRecordingEngine(t);
+  const server = await runServer(t, { options: { opencodeBaseUrl: ownEngine.baseUrl } });
   await addRemote(server, { baseUrl: "HTTP://far.invalid:8787/w/abc", displayName: "Far" });
   const baseUrl = "http://far.invalid:8787";
   const entry = { id: "rem_abc", name: "Far", path: "", baseUrl, ombrelayHostUrl: baseUrl };
   assert.partialDeepStrictEqual(server.config.workspaces[0], entry);
+  await server.ask("GET /opencode/global/event");
+  assert.deepEqual(
+    ownEngine.asked.map(({ request }) => request),
+    ["GET /global/event"],
+  );
 
   await addRemote(server, { baseUrl, remoteType: "opencode", directory: "/data" });
   const engine = { name: "Remote workspace", remoteType: "opencode", baseUrl, path: "/data" };

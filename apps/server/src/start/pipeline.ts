@@ -185,7 +185,8 @@ export function createPipeline(needs: Needs) {
       return finalize(await modelProxy(request, url));
     }
     if (path === "/opencode" || path.startsWith("/opencode/")) {
-      const [first] = config.workspaces;
+      // Another local server is no engine, and the window hears of all its chats through this mount.
+      const first = config.workspaces.find(({ remoteType }) => remoteType !== "ombrelay");
       // The log line of a refused request names it too.
       seen.proxyBaseUrl = first?.baseUrl?.trim();
       return forward("/opencode/*", path, async () => first);
