@@ -129,8 +129,10 @@ test("an export holds the project's settings and the commands, and can be import
   const refused = await read("GET export?sensitive=Exclude");
   assert.equal(refused.body["code"], "invalid_workspace_export_sensitive_mode");
   const { did } = await importAll((await read("GET export")).body);
-  // The made chats and the command's agent are in no export, so the import takes them away.
+  // The made chats are in no export, so the import takes them away.
   assert.deepEqual(did, ["unchanged OpenCode config", "update Ombrelay config", "update tidy"]);
+  // Nor is the command's agent, which is the member's own setting.
+  assert.match(await readFile(join(commands, "tidy.md"), "utf8"), /^agent: "?build"?$/m);
 });
 
 test("replacing removes the skills and commands that the document lacks, and no file elsewhere", async (t) => {

@@ -4,10 +4,10 @@ import { basename, dirname, join, relative } from "node:path";
 import { entriesIfPresent, unlessMissing } from "@ombrelay/foundation/files/look-up";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { skillFoldersIn } from "@ombrelay/skills/skill-folders";
-import type { CommandFileCommand } from "@ombrelay/types/desktop/command-files";
 import {
   buildCommandContent,
   findCommandFiles,
+  listCommands,
   removeCommandFile,
   upsertCommand,
 } from "../../agent/skills/commands.ts";
@@ -21,7 +21,7 @@ import {
 import { resolveRealChildPath } from "../../core/real-paths/real-paths.ts";
 import { replaceFile } from "../../core/real-paths/replace-file.ts";
 import { projectCommandsDir, projectSkillsDir } from "../../core/workspaces/chat-folders.ts";
-import type { Section } from "./payload.ts";
+import type { ImportedCommand, Section } from "./payload.ts";
 import { MISSING, type PlannedChange, stateOfFile, textState } from "./planned-change.ts";
 import type { PlannedPortableFile } from "./portable-files.ts";
 
@@ -69,13 +69,22 @@ export async function planSkills({
 export async function planCommands({
   content: commands,
   replaces,
-}: Section<CommandFileCommand[]>): Promise<PlannedChange[]> {
+}: Section<ImportedCommand[]>): Promise<PlannedChange[]> {
   const changes: PlannedChange[] = [];
   const reload = (name: string, action: "updated" | "removed", path: string) =>
     ({ reason: "commands", trigger: { type: "command", name, action, path } }) as const;
   const fileOf = await findCommandFiles();
-  for (const command of commands) {
-    const { name } = command;
+  const listed = await listCommands();
+  for (const { isWholeFile, ...imported } of commands) {
+    const { name } = imported;
+    // What the document can't say of a command stays as the member has set it.
+    const own = isWholeFile ? undefined : listed.find((one) => one.name === name);
+    const command = {
+      ...imported,
+      agent: imported.agent ?? own?.agent,
+      model: imported.model ?? own?.model ?? undefined,
+      subtask: imported.subtask ?? own?.subtask,
+    };
     const path = fileOf(name);
     changes.push({
       kind: "command",

@@ -76,8 +76,13 @@ function skillIn(skill: Fields): SkillToSave {
   return { name, content, description: textOf(skill["description"]) };
 }
 
+export type ImportedCommand = CommandFileCommand & {
+  /** An export has only the template and its description. */
+  isWholeFile: boolean;
+};
+
 /** A command comes as the text of its file, or as the fields of one. */
-function commandIn(command: Fields): CommandFileCommand {
+function commandIn(command: Fields): ImportedCommand {
   const file = textOf(command["content"]);
   const { data, body } = file?.trim()
     ? readable(file)
@@ -95,6 +100,7 @@ function commandIn(command: Fields): CommandFileCommand {
     agent: textOf(data["agent"]),
     model: textOf(data["model"]),
     subtask: typeof subtask === "boolean" ? subtask : undefined,
+    isWholeFile: data !== command,
   };
 }
 
