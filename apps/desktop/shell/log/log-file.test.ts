@@ -53,6 +53,17 @@ test("a full file is rolled, and the log goes on when somebody removes it", (t) 
   assert.match(read("main-2026-01-02.log"), /again\n$/);
 });
 
+test("of a loop of failures the last twenty full files are kept", (t) => {
+  const { dir, clock, log } = createLog(t, 20);
+  for (let line = 0; line < 50; line += 1) {
+    clock.ms = Date.now() + line;
+    log.write("ERROR", `failure ${line}`);
+  }
+  const texts = readdirSync(dir).map((name) => readFileSync(join(dir, name), "utf8"));
+  assert.equal(texts.length, 21);
+  assert.ok(texts.some((text) => text.endsWith("failure 49\n")));
+});
+
 test("an export holds every file of the log, oldest first", async (t) => {
   const { dir, put, read, log } = createLog(t);
   const path = join(dir, "out", "log.txt");

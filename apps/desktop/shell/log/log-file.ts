@@ -1,4 +1,5 @@
-// The main process's log. It stays on the member's computer: one file a day, kept for a week.
+// The main process's log. It stays on the member's computer: one file a day, kept for a week, or for
+// less when something fills it.
 import {
   appendFileSync,
   createReadStream,
@@ -15,6 +16,8 @@ import { scrubLogText } from "./scrub.ts";
 
 export const LOG_RETENTION_MS = 7 * 24 * 60 * 60 * 1000;
 export const LOG_FILE_MAX_BYTES = 5 * 1024 * 1024;
+/** Something that fails in a loop must not fill the disk. */
+const MAX_FILES = 20;
 
 const CONSOLE_LEVELS = {
   log: "INFO",
@@ -68,6 +71,7 @@ export function createLogFile({
     if (counted.bytes >= maxFileBytes) {
       renameSync(path, join(dir, `main-${day}.${time.getTime()}.log`));
       counted.bytes = 0;
+      prune();
     }
     appendFileSync(path, line, { mode: 0o600 });
     counted.bytes += Buffer.byteLength(line);
@@ -90,9 +94,10 @@ export function createLogFile({
   }
 
   function prune(): void {
-    for (const { path, modifiedAt } of files()) {
+    const found = files();
+    for (const [at, { path, modifiedAt }] of found.entries()) {
       try {
-        if (now() - modifiedAt > retentionMs) rmSync(path);
+        if (now() - modifiedAt > retentionMs || at < found.length - MAX_FILES) rmSync(path);
       } catch {
         // The next day's prune tries again.
       }
