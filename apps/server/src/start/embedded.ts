@@ -88,6 +88,8 @@ export async function startEmbeddedServer(
   const config = await resolveServerConfig(options, process.env, readDesktopServerFile);
   const { tesselApiOrigins, orgSkillsRoot, bundledSkillsDir, enginePluginDir } = options;
   Object.assign(config, { tesselApiOrigins, orgSkillsRoot, bundledSkillsDir, enginePluginDir });
+  config.noteFailure = (message, facts) =>
+    console.warn(`[ombrelay-server] ${message}`, JSON.stringify(facts));
   const { brivaneAccessToken } = options;
   // Wrapped, so that this start can tell its provider from a later start's, which may be the same
   // function.

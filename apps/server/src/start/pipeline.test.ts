@@ -41,7 +41,12 @@ async function createFixture() {
       config,
       reloads: { async readCurrentSettings() {} },
     }),
-    messages: { watch: (_, proxy) => proxy() },
+    messages: {
+      async watch({ path }, proxy) {
+        if (path === "/broken") throw new Error("the cause");
+        return proxy();
+      },
+    },
     modelProxy: async () => jsonResponse({}),
     permissions: createPermissionAnswers(async () => false),
     logger: createServerLogger(config, (line) => lines.push(line.replace(/\d+ms/, "in time"))),
@@ -84,15 +89,20 @@ for (const { asked, headers = client, status, code, line } of [
 test("the cause of an unexpected failure stays on this computer", async (t) => {
   const { ask } = await createFixture();
   const errors = t.mock.method(console, "error", () => {});
-  const { answer, call } = await ask("GET /broken", client);
-  const message = "Unexpected server error";
-  assert.deepEqual(await answer.json(), { code: "internal_error", message });
-  assert.deepEqual(call, { route: "/broken", errorType: "internal_error" });
-  assert.match(String(errors.mock.calls[0]?.arguments[1]), /the cause/);
+  for (const [path, route] of [
+    ["/broken", "/broken"],
+    ["/opencode/broken", "/opencode/*"],
+  ]) {
+    const { answer, call } = await ask(`GET ${path}`, client);
+    const message = "Unexpected server error";
+    assert.deepEqual(await answer.json(), { code: "internal_error", message });
+    assert.deepEqual(call, { route, errorType: "internal_error" });
+    assert.match(String(errors.mock.calls.at(-1)?.arguments[1]), /the cause/);
+  }
 
   // An unreachable engine is an expected failure, and the span gets a more specific error type.
   assert.equal((await ask("GET /opencode/path", client)).call.errorType, "engine_unreachable");
-  assert.equal(errors.mock.callCount(), 1);
+  assert.equal(errors.mock.callCount(), 2);
   // A service's own code may be any text, and so isn't an error type.
   assert.equal((await ask("GET /refused", client)).call.errorType, undefined);
 });

@@ -101,7 +101,13 @@ export function createPipeline(needs: Needs) {
       return sent;
     };
 
-    const refuse = (error: ApiError): HttpResponse => {
+    const refuse = (failure: unknown): HttpResponse => {
+      const isExpected = failure instanceof ApiError;
+      // The engine proxy has named the failures that it knows.
+      if (!isExpected && !call.errorType) {
+        console.error("[ombrelay-server] Unhandled error:", failure);
+      }
+      const error = isExpected ? failure : unexpected(failure);
       seen.error = error.message;
       // The engine proxy may already have recorded a more specific error type.
       // Telemetry takes only plain words, and a code can come from a service's answer.
@@ -162,7 +168,7 @@ export function createPipeline(needs: Needs) {
         if (deleted) await onChatDeleted?.(deleted);
         return finalize(answer);
       } catch (error) {
-        return refuse(error instanceof ApiError ? error : unexpected(error));
+        return refuse(error);
       }
     };
 
@@ -201,9 +207,7 @@ export function createPipeline(needs: Needs) {
       const context = { request, url, params: route.params, ...services, actor };
       return finalize(await route.handler(context));
     } catch (error) {
-      const isExpected = error instanceof ApiError;
-      if (!isExpected) console.error("[ombrelay-server] Unhandled error:", error);
-      const answer = refuse(isExpected ? error : unexpected(error));
+      const answer = refuse(error);
       if (route.path === DIAGNOSTICS_PATH) stopUploadAfter(answer, request);
       return answer;
     }

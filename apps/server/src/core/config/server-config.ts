@@ -99,6 +99,8 @@ export type ServerSettings = {
   rail?: RailHooks;
 
   // Set by the embedded start. The standalone one sets `stopManagedEngine` alone.
+  /** Writes into the desktop's log, since nobody reads an installed app's standard output. */
+  noteFailure?: (message: string, facts: Record<string, unknown>) => void;
   tesselApiOrigins?: () => string[];
   scratchRoot?: string;
   orgSkillsRoot?: string;

@@ -59,13 +59,19 @@ test("a collector reads one record a line, with the trace of the request it belo
   assert.deepEqual([second.traceId, second.attributes["run.id"]], [undefined, "mine"]);
 });
 
-test("a failed request becomes a record even when request lines are off; others never do", () => {
+test("a failed request becomes a record even when request lines are off, and can be found in the desktop's log; others never do", async () => {
   const { config, logger, lines } = createFixture("pretty");
   const records: unknown[] = [];
   const log = (...record: unknown[]) => void records.push(record);
   config.telemetry = { log, recordSpan() {} };
+  const noted: unknown[] = [];
+  config.noteFailure = (message, facts) => void noted.push(message, facts);
   logRequest(logger, answered({ status: 404 }), false);
-  logRequest(logger, answered({ status: 500, errorType: "internal_error", route: "/a" }), false);
+  const telemetry = createTelemetry({ service: "test", version: "1" });
+  const answer = await telemetry.request(new Request("http://127.0.0.1/"), () => {
+    logRequest(logger, answered({ status: 500, errorType: "internal_error", route: "/a" }), false);
+    return new Response();
+  });
   const attributes = {
     method: "GET",
     status: 500,
@@ -74,6 +80,8 @@ test("a failed request becomes a record even when request lines are off; others 
     "error.type": "internal_error",
   };
   assert.deepEqual([records, lines], [[["error", "request failed", attributes]], []]);
+  const reference = answer.headers.get("x-request-id");
+  assert.deepEqual(noted, ["request failed", { ...attributes, reference }]);
 });
 
 test("no line is lost when the process exits right after it", async () => {

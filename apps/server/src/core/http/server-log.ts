@@ -28,28 +28,39 @@ export function createServerLogger(config: ServerConfig, write = writeLine) {
   };
   const base = { "run.id": runId, "process.pid": process.pid };
 
+  /** Writes one line to standard output, whatever the level. */
+  function log(level: Level, message: string, attributes?: Attributes): void {
+    if (config.logFormat !== "json") {
+      write(message);
+      return;
+    }
+    const record = {
+      timeUnixNano: `${Date.now()}000000`,
+      severityText: level.toUpperCase(),
+      severityNumber: LOG_LEVEL_NUMBERS[level],
+      body: message,
+      attributes: { ...base, ...attributes },
+      resource,
+      ...activeTraceContext(),
+    };
+    write(JSON.stringify(record));
+  }
+
   return {
-    /** Writes one line to standard output, whatever the level. */
-    log(level: Level, message: string, attributes?: Attributes): void {
-      if (config.logFormat !== "json") {
-        write(message);
-        return;
-      }
-      const record = {
-        timeUnixNano: `${Date.now()}000000`,
-        severityText: level.toUpperCase(),
-        severityNumber: LOG_LEVEL_NUMBERS[level],
-        body: message,
-        attributes: { ...base, ...attributes },
-        resource,
-        ...activeTraceContext(),
-      };
-      write(JSON.stringify(record));
+    log,
+
+    /** Also for the log that the member hands to support. */
+    logFailure(level: "warn" | "error", message: string, attributes: Attributes): void {
+      log(level, message, attributes);
+      config.noteFailure?.(message, attributes);
     },
 
-    /** Hands a record to the server's telemetry, while there is one. */
+    /** Hands a record to the server's telemetry, while there is one, and to the desktop's log. */
     export(level: Level, { body, attributes }: { body: string; attributes: Attributes }): void {
       config.telemetry?.log(level, body, attributes);
+      // The window shows the member the same reference.
+      const { traceId: reference } = activeTraceContext() ?? {};
+      config.noteFailure?.(body, { ...attributes, reference });
     },
   };
 }

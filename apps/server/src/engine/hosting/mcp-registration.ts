@@ -92,8 +92,12 @@ export async function syncRuntimeMcpToOpencodeEngine(
       scheduleDeferredEngineMcpSync(config, workspace, again);
     }
     const message = `Engine MCP sync failed for workspace ${workspace.id}: ${failedNames.join(", ")}`;
-    const attributes = { "workspace.id": workspace.id, "mcp.failed": failedNames };
-    createServerLogger(config).log("warn", message, attributes);
+    const attributes = {
+      "workspace.id": workspace.id,
+      "mcp.failed": failedNames,
+      "mcp.failure.message": failures[0]?.message,
+    };
+    createServerLogger(config).logFailure("warn", message, attributes);
     return failures;
   }
 
@@ -157,14 +161,14 @@ function scheduleDeferredEngineMcpSync(
     // The connection may have changed, or another sync succeeded.
     const isNeeded = engineMcpEvidence(config, state, workspace) === evidence;
     if (!isNeeded || evidence.sync?.status === "ok") return;
-    const { log } = createServerLogger(config);
+    const { log, logFailure } = createServerLogger(config);
     const attributes = { "workspace.id": workspace.id };
     log("info", `Running deferred engine MCP sync for workspace ${workspace.id}.`, attributes);
     const options = { onlyNames, throwOnFailure: false, serverState: state, deferred: true };
     try {
       await syncRuntimeMcpToOpencodeEngine(config, workspace, options);
     } catch (error) {
-      log("warn", `Deferred engine MCP sync failed for workspace ${workspace.id}.`, {
+      logFailure("warn", `Deferred engine MCP sync failed for workspace ${workspace.id}.`, {
         ...attributes,
         "mcp.failure.code": "deferred_runtime_mcp_sync_failed",
         "mcp.failure.message": messageOf(error),
@@ -201,7 +205,7 @@ export function logRuntimeMcpSyncError(
   error: unknown,
 ): void {
   const message = `Runtime MCP ${trigger} sync crashed for workspace ${workspace.id}.`;
-  createServerLogger(config).log("error", message, {
+  createServerLogger(config).logFailure("error", message, {
     "workspace.id": workspace.id,
     "mcp.trigger": trigger,
     "mcp.failure.code": "runtime_mcp_sync_exception",

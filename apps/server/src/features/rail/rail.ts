@@ -43,7 +43,7 @@ export function joinRail(config: ServerConfig): Rail {
 
 async function reconcileAndLog(target: RailTarget, trigger: string) {
   const { config, workspace } = target;
-  const { log } = createServerLogger(config);
+  const { logFailure } = createServerLogger(config);
   const { id } = workspace;
   const about = { "workspace.id": id, "mcp.name": OMBRELAY_CLOUD_MCP_NAME, "mcp.trigger": trigger };
   try {
@@ -53,7 +53,7 @@ async function reconcileAndLog(target: RailTarget, trigger: string) {
     const { desired, firstFailure } = health;
     if (!desired.present || !firstFailure) return;
     const message = `Cloud MCP ${trigger} reconciliation left connected service tools unavailable for workspace ${id}.`;
-    log("warn", message, {
+    logFailure("warn", message, {
       ...about,
       "mcp.failure.code": firstFailure.code,
       "mcp.failure.stage": firstFailure.stage,
@@ -61,7 +61,7 @@ async function reconcileAndLog(target: RailTarget, trigger: string) {
       "mcp.failure.message": firstFailure.message,
     });
   } catch (error) {
-    log("error", `Cloud MCP ${trigger} reconciliation crashed for workspace ${id}.`, {
+    logFailure("error", `Cloud MCP ${trigger} reconciliation crashed for workspace ${id}.`, {
       ...about,
       "mcp.failure.code": "cloud_mcp_reconcile_exception",
       "mcp.failure.message": messageOf(error),
