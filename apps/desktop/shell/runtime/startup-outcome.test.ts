@@ -16,6 +16,7 @@ for (const [fields, kind, detail = "It failed"] of [
   [{ ...isolation, code: "EADDRINUSE" }, "engine_not_isolated"],
   [{ ...start, output: "failed" }, "engine_exited"],
   [{ ...start, output: "EADDRINUSE" }, "port_in_use", "It failed\nEADDRINUSE"],
+  [{ ...start, output: "bad token=abc" }, "engine_exited", "It failed\nbad token=[redacted]"],
   [{ code: "ELOOP", path: "/home/me/site/x" }, "folder"],
   [{ code: "ELOOP", path: "/home/me/sitemap" }, "unknown"],
   [{ kind: "timeout" }, "unknown"],

@@ -12,6 +12,7 @@ import type {
   StartupOutcome,
   StartupSuccess,
 } from "@ombrelay/types/desktop/runtime";
+import { scrubLogText } from "../log/scrub.ts";
 
 type Trigger = "start" | "retry";
 
@@ -124,10 +125,11 @@ export function describeStartFailure(
   const advice = memberCanMend(error)?.message ?? (saysDiskFull(detail) && DISK_FULL_MESSAGE);
   // The page has a sentence of its own for the engine's failures, which would blame the engine.
   const usual = advice ? "unknown" : kindOf(fields, detail);
+  // The window shows both, and sends them with a bug report. An engine may quote the member's keys.
   return {
-    error: advice || message,
+    error: scrubLogText(advice || message),
     kind: isAboutFolder(error, projectFolders) ? "folder" : usual,
-    detail: advice ? `${advice}\n${detail}` : detail,
+    detail: scrubLogText(advice ? `${advice}\n${detail}` : detail),
   };
 }
 
