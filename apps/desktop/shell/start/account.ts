@@ -14,6 +14,7 @@ import type { ServerInfo } from "../cloud/bound-org.ts";
 import { createCloudChannels } from "../cloud/channels.ts";
 import { createDesktopInstanceId } from "../cloud/platform/instance-id.ts";
 import type { LogFile } from "../log/log-file.ts";
+import { readStoredOrgId } from "../runtime/stored-settings.ts";
 import { createSignInChannels } from "../sign-in/channels.ts";
 import { resolveBrivaneAuthConfig } from "../sign-in/config.ts";
 import { passwordStoreToChoose } from "../sign-in/storage/password-store.ts";
@@ -138,7 +139,11 @@ function signInOptions(
   };
 }
 
-const supportOf = ({ display, version, platform }: Launch, { mainLog, telemetry }: Needs) => ({
+const supportOf = (
+  { display, version, platform, roots }: Launch,
+  { mainLog, telemetry }: Needs,
+) => ({
+  readStoredOrgId: () => readStoredOrgId(roots),
   supportInfo: createSupportInfo({
     log: mainLog,
     folder: () => app.getPath("downloads"),

@@ -21,7 +21,7 @@ import {
   presentPanelAsChrome,
 } from "../browser/partition.ts";
 import { createBrowserSwitches } from "../browser/switches.ts";
-import { readAppLanguage } from "../runtime/app-language.ts";
+import { readAppLanguage } from "../runtime/stored-settings.ts";
 import { installBrowserPanelPermissionHandlers } from "../windows/permissions.ts";
 import { nameOfAppWindow } from "../windows/registry.ts";
 import type { WiredAccount } from "./account.ts";

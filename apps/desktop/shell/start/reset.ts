@@ -3,7 +3,7 @@ import type { Language } from "@ombrelay/types/languages";
 import { app, dialog, session } from "electron";
 import { createReset } from "../reset/commands.ts";
 import { runPendingNukeCleanup } from "../reset/pending.ts";
-import { readAppLanguage } from "../runtime/app-language.ts";
+import { readAppLanguage } from "../runtime/stored-settings.ts";
 import type { Launch } from "./launch.ts";
 import type { Runtime } from "./runtime.ts";
 import type { System } from "./system.ts";

@@ -1,6 +1,6 @@
 // What ends with the app: in an orderly way at a quit, or at once when there is no time for that.
 import { createShutdown } from "../lifecycle/shutdown.ts";
-import { readAppLanguage } from "../runtime/app-language.ts";
+import { readAppLanguage } from "../runtime/stored-settings.ts";
 import { showShutdownScreenIn } from "../windows/shutdown-screen.ts";
 import type { WiredAccount } from "./account.ts";
 import type { Launch } from "./launch.ts";

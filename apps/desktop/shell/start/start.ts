@@ -9,7 +9,7 @@ import { rootsOf } from "@ombrelay/foundation/layout/folder-layout";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import type { Language } from "@ombrelay/types/languages";
 import { app, dialog } from "electron";
-import { readAppLanguage } from "../runtime/app-language.ts";
+import { readAppLanguage } from "../runtime/stored-settings.ts";
 import { wireAppEvents } from "./app-events.ts";
 import { registerChannels } from "./channels.ts";
 import { beginLaunch } from "./launch.ts";

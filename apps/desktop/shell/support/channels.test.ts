@@ -3,16 +3,24 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { isTraceId } from "@ombrelay/telemetry";
 import { createBrivaneApi } from "../cloud/account-api.ts";
-import { getAccessToken, scriptedFetch } from "../cloud/testing/scripted-fetch.ts";
+import { getAccessToken, json, scriptedFetch } from "../cloud/testing/scripted-fetch.ts";
 import { createSupportChannels } from "./channels.ts";
 import { createSupportInfo } from "./support-info.ts";
 
-function channelsWith(exportTo: (file: string) => Promise<unknown> = async () => {}) {
+type Given = {
+  exportTo?(file: string): Promise<unknown>;
+  storedOrgId?: string;
+  memberOf?: string[];
+};
+
+function channelsWith({ exportTo = async () => {}, storedOrgId, memberOf = [] }: Given = {}) {
   const done: string[] = [];
+  const orgs = memberOf.map((id) => ({ id, role: "member", name: id }));
+  const network = scriptedFetch(storedOrgId ? [] : [json(200, { orgs })]);
   let seconds = 0;
   const channels = createSupportChannels({
-    api: createBrivaneApi({ getAccessToken, ...scriptedFetch([]) }),
-    boundOrg: { read: async () => null },
+    api: createBrivaneApi({ getAccessToken, ...network }),
+    readStoredOrgId: () => storedOrgId,
     reportContext: () => ({ appName: "App", appVersion: "1.2.3", os: "Linux" }),
     supportInfo: createSupportInfo({
       log: { exportTo },
@@ -25,7 +33,14 @@ function channelsWith(exportTo: (file: string) => Promise<unknown> = async () =>
   });
   const note = (digit: string) =>
     channels["ombrelay:support:noteReference"](null, digit.repeat(32));
-  return { channels, note, done, prepare: async () => channels["ombrelay:support:prepare"](null) };
+  const { sent } = network;
+  return {
+    channels,
+    note,
+    done,
+    sent,
+    prepare: async () => channels["ombrelay:support:prepare"](null),
+  };
 }
 
 test("support gets the log and the last five references, each with the time it was first shown", async () => {
@@ -38,11 +53,21 @@ test("support gets the log and the last five references, each with the time it w
 });
 
 test("a log that cannot be saved is an error, not half an answer", async () => {
-  const { note, prepare, done } = channelsWith(() => Promise.reject(new Error("Disk full.")));
+  const { note, prepare, done } = channelsWith({
+    exportTo: () => Promise.reject(new Error("Disk full.")),
+  });
   note("1");
   await assert.rejects(prepare(), /Disk full/);
   assert.deepEqual(done, []);
 });
+
+for (const given of [{ storedOrgId: "a" }, { memberOf: ["a"] }]) {
+  test(`a report needs no local server, with ${JSON.stringify(given)}`, async () => {
+    const { channels, sent } = channelsWith(given);
+    await channels["ombrelay:brivane-auth:bugReport"](null, { text: "It doesn't start." });
+    assert.equal(sent.at(-1)?.headers["x-brivane-org"], "a");
+  });
+}
 
 for (const [channel, args, code] of [
   ["bugReport", [{ text: " \n" }], "empty_report"],
@@ -52,7 +77,9 @@ for (const [channel, args, code] of [
   ["interviewStep", [{ kind: "bug" }], "no_org"],
 ] as const) {
   test(`${channel} of ${JSON.stringify(args)} without an organisation is "${code}"`, async () => {
-    const result = await channelsWith().channels[`ombrelay:brivane-auth:${channel}`](null, ...args);
+    const result = await channelsWith({ memberOf: ["a", "b"] }).channels[
+      `ombrelay:brivane-auth:${channel}`
+    ](null, ...args);
     assert.equal(!result.ok && result.error.code, code);
   });
 }

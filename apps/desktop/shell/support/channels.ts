@@ -6,7 +6,6 @@ import type { ReportContext, SupportChannels } from "@ombrelay/types/desktop/sup
 import type { Handlers } from "../bridge/handlers.ts";
 import type { BrivaneApi } from "../cloud/account-api.ts";
 import { BrivaneApiError } from "../cloud/account-requests.ts";
-import type { BoundOrgReader } from "../cloud/bound-org.ts";
 import { invokeBrivaneApi } from "../cloud/channels.ts";
 import type { SupportInfo } from "./support-info.ts";
 
@@ -17,7 +16,8 @@ export const describeSystem = (platform: string, version: string, arch: string) 
 
 type Needs = {
   api: BrivaneApi;
-  boundOrg: Pick<BoundOrgReader, "read">;
+  /** Read without the local server, which may be what the report is about. */
+  readStoredOrgId(): string | undefined;
   supportInfo: SupportInfo;
   /** Shown in the dialog and sent with the report, so that the member sees all that is sent. */
   reportContext(): ReportContext;
@@ -25,14 +25,20 @@ type Needs = {
 
 export function createSupportChannels({
   api,
-  boundOrg,
+  readStoredOrgId,
   supportInfo,
   reportContext,
 }: Needs): Handlers<SupportChannels, unknown> {
   async function requireOrg() {
-    const orgId = await boundOrg.read();
+    const orgId = readStoredOrgId() ?? (await onlyMembership());
     if (!orgId) throw new BrivaneApiError("No organisation is bound yet.", { code: "no_org" });
     return orgId;
+  }
+
+  /** For a member whose settings are damaged. Among several the choice would be a guess. */
+  async function onlyMembership() {
+    const { orgs } = await api.memberships();
+    return orgs.length === 1 ? orgs[0]?.id : undefined;
   }
 
   async function sendReport(feedback: unknown) {

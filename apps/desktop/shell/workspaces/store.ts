@@ -10,7 +10,7 @@ import { nonBlank } from "@ombrelay/foundation/values/texts";
 import { defaultWorkspaceOmbrelayConfig } from "@ombrelay/foundation/workspaces/folder-record";
 import { findProjectOfFolder } from "@ombrelay/foundation/workspaces/ids";
 import type { WorkspaceEntry, WorkspaceList } from "@ombrelay/types/desktop/workspaces";
-import { readAppLanguage } from "../runtime/app-language.ts";
+import { readAppLanguage } from "../runtime/stored-settings.ts";
 import type { ShowMessageBox } from "./archive/consent.ts";
 import { type BootstrapSettingsNeeds, createBootstrapSettings } from "./bootstrap-settings.ts";
 import {

@@ -11,7 +11,7 @@ import {
   defaultWorkspaceName,
   defaultWorkspaceOmbrelayConfig,
 } from "@ombrelay/foundation/workspaces/folder-record";
-import { readAppLanguage } from "../../runtime/app-language.ts";
+import { readAppLanguage } from "../../runtime/stored-settings.ts";
 import type { FolderRecords } from "../folder-records.ts";
 import { replaceOrdinaryFile } from "../ordinary-file.ts";
 import { requireConsent, type ShowMessageBox } from "./consent.ts";
