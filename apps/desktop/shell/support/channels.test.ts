@@ -54,10 +54,10 @@ test("support gets the log and the last five references, each with the time it w
 
 test("a log that cannot be saved is an error, not half an answer", async () => {
   const { note, prepare, done } = channelsWith({
-    exportTo: () => Promise.reject(new Error("Disk full.")),
+    exportTo: () => Promise.reject(Object.assign(new Error("write"), { code: "ENOSPC" })),
   });
   note("1");
-  await assert.rejects(prepare(), /Disk full/);
+  await assert.rejects(prepare(), /The disk is full/);
   assert.deepEqual(done, []);
 });
 

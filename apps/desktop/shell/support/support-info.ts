@@ -2,12 +2,13 @@
 // the log as one file. The app sends neither anywhere.
 import { join } from "node:path";
 import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
+import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
 
 const REFERENCE_LIMIT = 5;
 const SUPPORT_LOG_NAME = APP_IDENTITY.supportLogName;
 
 type Needs = {
-  log: { exportTo(destination: string): unknown };
+  log: { exportTo(destination: string): Promise<unknown> };
   /** Where the log is saved. */
   folder(): string;
   writeClipboard(text: string): unknown;
@@ -39,7 +40,11 @@ export function createSupportInfo(needs: Needs) {
     /** The log comes first: when it cannot be saved, nothing is copied or shown. */
     async prepare() {
       const file = join(needs.folder(), SUPPORT_LOG_NAME);
-      await needs.log.exportTo(file);
+      try {
+        await needs.log.exportTo(file);
+      } catch (error) {
+        throw new Error(explainFailure(error), { cause: error });
+      }
       const lines = referenceLines();
       if (lines.length > 0) await needs.writeClipboard(lines.join("\n"));
       await needs.reveal(file);
