@@ -85,6 +85,8 @@ export async function executeNukeFreshStart(
   await notePending(outcome.pendingRetry);
 
   const receipt = { ...outcome, errors, preservedBootstrap };
+  // The log outlives the Reset. Without this line support would wonder where everything went.
+  console.info("[nuke] the member has reset the app:", JSON.stringify({ ...choices, errors }));
   await attempt("nuke-receipt", () => writeReceiptFile(receipt, needs.receiptFolder));
   // The windows are open until the quit, and a token's refresh ends with it. What they saved would
   // make the next start take this for an older installation.
