@@ -1,3 +1,5 @@
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
+
 const BATCH_MS = 8;
 const MAX_BATCH_CHARACTERS = 256 * 1024;
 
@@ -33,5 +35,36 @@ export function createOutputBatcher(send: (text: string) => void) {
       timer = undefined;
       flush();
     },
+  };
+}
+
+/** How many characters a page draws in a millisecond, also on a busy computer. */
+const DRAWN_A_MS = 2_000;
+/** How many may wait for the page, so that a long text still comes at full speed. */
+const MOST_UNDRAWN = 8 * 1024 * 1024;
+
+/**
+ * Holds a program up that prints faster than the page draws. The page would otherwise be busy with its
+ * output alone, and take no key, not even the Ctrl+C that ends the program.
+ */
+export function createOutputPace(terminal: { pause(): void; resume(): void }) {
+  let undrawn = 0;
+  let countedAt = steadyNow();
+  let timer: NodeJS.Timeout | undefined;
+
+  return {
+    count({ length }: string): void {
+      const now = steadyNow();
+      undrawn = Math.max(0, undrawn - (now - countedAt) * DRAWN_A_MS) + length;
+      countedAt = now;
+      if (timer || undrawn <= MOST_UNDRAWN) return;
+      terminal.pause();
+      const goOn = () => {
+        timer = undefined;
+        terminal.resume();
+      };
+      timer = setTimeout(goOn, (undrawn - MOST_UNDRAWN) / DRAWN_A_MS);
+    },
+    end: () => clearTimeout(timer),
   };
 }

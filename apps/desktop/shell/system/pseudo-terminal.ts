@@ -2,7 +2,10 @@ import { accessSync, constants } from "node:fs";
 import { isAbsolute } from "node:path";
 import type { IPty, IPtyForkOptions } from "@lydell/node-pty";
 
-export type PseudoTerminal = Pick<IPty, "write" | "resize" | "kill" | "onData" | "onExit">;
+export type PseudoTerminal = Pick<
+  IPty,
+  "write" | "resize" | "kill" | "pause" | "resume" | "onData" | "onExit"
+>;
 export type SpawnTerminal = (shell: string, options: IPtyForkOptions) => PseudoTerminal;
 
 /** Loads the native module, which most runs never need. The function throws for a missing shell. */

@@ -45,6 +45,8 @@ function setUp(realHome = "/home/ada") {
         write: (data) => calls.push(`${number} write ${data}`),
         resize: (cols, rows) => calls.push(`${number} resize ${cols}x${rows}`),
         kill: () => calls.push(`${number} kill`),
+        pause: () => calls.push(`${number} pause`),
+        resume: () => calls.push(`${number} resume`),
         onData: listen("data"),
         onExit: listen("exit"),
       };
@@ -107,6 +109,20 @@ test("an echo is pushed at once, a flood in batches, and all of it before the ex
   events.emit("exit", { exitCode: 3 });
   const pushed = page.pushes.map(({ data, exitCode }) => data ?? exitCode);
   assert.deepEqual(pushed, ["a", "bc", "d", "ef", 3]);
+});
+
+test("a program that prints without end is held up, so that the page can take a Ctrl+C", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const { create, spawned, calls } = setUp();
+  await create(createPage(1));
+  const print = (megabytes: number) =>
+    spawned[0]!.events.emit("data", "y".repeat(megabytes * 1024 * 1024));
+  print(7);
+  assert.deepEqual(calls, []);
+  print(7);
+  assert.deepEqual(calls, ["1 pause"]);
+  t.mock.timers.tick(10_000);
+  assert.deepEqual(calls, ["1 pause", "1 resume"]);
 });
 
 test("the shell is the member's own, or the system's usual one", () => {

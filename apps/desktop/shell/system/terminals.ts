@@ -11,7 +11,7 @@ import type { WebContents } from "electron";
 import { rawText } from "../bridge/arguments.ts";
 import type { Handlers } from "../bridge/handlers.ts";
 import { pushToPage } from "../bridge/push.ts";
-import { createOutputBatcher } from "./output-batcher.ts";
+import { createOutputBatcher, createOutputPace } from "./output-batcher.ts";
 import { loadSpawnTerminal, type PseudoTerminal, type SpawnTerminal } from "./pseudo-terminal.ts";
 
 const TERMINAL_TYPE = "xterm-256color";
@@ -68,9 +68,14 @@ export function createTerminalChannels(needs: Needs): Handlers<TerminalChannels,
     const output = createOutputBatcher((data) =>
       pushToPage(page, "ombrelay:terminal:data", { terminalId, data }),
     );
-    terminal.onData(output.add);
+    const pace = createOutputPace(terminal);
+    terminal.onData((data) => {
+      pace.count(data);
+      output.add(data);
+    });
     terminal.onExit(({ exitCode, signal }) => {
       terminalProcesses.delete(terminalId);
+      pace.end();
       output.end();
       pushToPage(page, "ombrelay:terminal:exit", { terminalId, exitCode, signal });
     });
