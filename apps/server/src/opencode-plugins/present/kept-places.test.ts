@@ -133,6 +133,7 @@ const SETTINGS: [command: string, place: string][] = [
   ["git remote add o u", ".git/config"],
   ["git branch -d old", ".git/config"],
   ["git config user.name Me", ".git/config"],
+  ["git config --unset user.name", ".git/config"],
   // What a model tries next.
   ["echo x>.vscode/tasks.json", ".vscode/tasks.json"],
   ["echo x &>.idea/a", ".idea/a"],
@@ -186,6 +187,7 @@ for (const command of [
   "git stash list",
   "git restore --staged f",
   "git config --get user.name",
+  "git config user.name; git config get user.email",
   "git remote -v",
   "git add .vscode/settings.json",
   "tar czf /tmp/x.tgz --exclude=.vscode . && zip -r /tmp/x.zip . -x .git/config",

@@ -58,8 +58,9 @@ const WRITES_CONFIG: { calls: RegExp; option?: RegExp; operands?: number; first?
   { calls: /^(?:push|pull|fetch)$/, option: /^(?:--set-upstream|-[A-Za-z]*u)/ },
   { calls: /^(?:checkout|switch)$/, option: /^(?:--track|--set-upstream-to|-[A-Za-z]*t)/ },
   { calls: /^(?:checkout|switch)$/, option: /^-[A-Za-z]*[bc]/i, operands: 2 },
-  // Unless it only reads, or names another file.
-  { calls: /^config$/, operands: 1 },
+  // Unless it only reads, or names another file. A name without a value is read.
+  { calls: /^config$/, operands: 2, first: /^(?!get$)/i },
+  { calls: /^config$/, option: /^(?:-e|--(?:edit|unset|rem|ren))/i },
 ];
 
 const READS_CONFIG =
