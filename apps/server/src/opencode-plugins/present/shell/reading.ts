@@ -70,7 +70,7 @@ type Given = {
 const NOTHING: Given = { texts: [], piped: [], isFed: false, mustSucceed: false };
 
 const CHANGES_FOLDER = named("cd chdir pushd popd set-location sl");
-const MOVES_SHELL = named("command builtin eval");
+const MOVES_SHELL = named("command builtin eval time");
 const READS_VARIABLE = named("read mapfile readarray");
 /** Their commands run on another computer or in a container. */
 const WORKS_ELSEWHERE = named("ssh docker podman kubectl");
