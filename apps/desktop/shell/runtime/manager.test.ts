@@ -3,7 +3,7 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { chmod, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
@@ -62,6 +62,7 @@ async function createApp(t: TestContext, script = "") {
     listProjects: store.listProjects,
     recordStartedFolder: store.recordStartedFolder,
     resolveProxy: async () => system.proxy,
+    tesselApiOrigins: () => ["https://rail.example"],
   });
   const parts = { roots, runtimeManager, agentEngine, setupStateStore: createSetupStateStore() };
   const runtimeConfigGate = createRuntimeConfigGate();
@@ -219,10 +220,16 @@ test("each start has the engine, the variables and the proxy of its own time", a
   assert.equal(await commands.setOrgAgentEngine(undefined, false), false);
 });
 
-test("a server that starts after the sign-in learns whose sign-ins at connectors it has", async (t) => {
+test("a server that starts after a sign-out and another sign-in learns of both", async (t) => {
   const { roots, commands, runtimeManager } = await createApp(t);
+  const copyOfRail = join(roots.server.dir, "connect-state.json");
+  const headers = { Authorization: "Bearer bob's" };
+  const rail = { type: "remote", url: "https://rail.example/mcp", headers };
+  await put(copyOfRail, { connectEnabled: true, cloudMcp: rail });
+  await runtimeManager.memberLeft({ hasLapsed: false });
   await runtimeManager.memberSignedIn("ann");
   await commands.runtimeBootstrap(undefined);
+  await until(() => !readFileSync(copyOfRail, "utf8").includes("bob's"));
   using database = new DatabaseSync(roots.server.runtimeDb, { readOnly: true });
   const rows = database.prepare(`SELECT config_json FROM ${RUNTIME_TABLE}`);
   await until(() => JSON.stringify(rows.all()).includes("ann"));

@@ -86,6 +86,8 @@ export function createRuntimeManager({
   let startedHarness: boolean | null = null;
   let disposed = false;
   let memberId: string | undefined;
+  /** How a member has left while no server ran: the next one still holds what was theirs. */
+  let missedLeaving: Leaving | undefined;
 
   const runsHarness = () => trustSwitch.engineHarness() ?? orgChoosesHarness();
   const engineInfo = (): EngineInfo => ({ ...engineInfoOf(server), startAttempt });
@@ -123,6 +125,8 @@ export function createRuntimeManager({
         },
       });
       server = { handle, program, projectDir: workDir };
+      if (missedLeaving) void handle.memberLeft(missedLeaving);
+      missedLeaving = undefined;
       // They may have signed in while no server ran.
       if (memberId) void handle.memberSignedIn(memberId);
     } finally {
@@ -208,7 +212,10 @@ export function createRuntimeManager({
       memberId = id;
       await server?.handle.memberSignedIn(id);
     },
-    memberLeft: async (leaving: Leaving) => await server?.handle.memberLeft(leaving),
+    async memberLeft(leaving: Leaving) {
+      if (server) await server.handle.memberLeft(leaving);
+      else missedLeaving = leaving;
+    },
     organisationChanged: async () => await server?.handle.organisationChanged(),
     telemetryLevel: () => server?.handle.telemetryLevel() ?? null,
     /** Whether the engine started last was the harness; null before the first. */
