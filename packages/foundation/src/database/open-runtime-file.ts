@@ -22,6 +22,8 @@ export async function openRuntimeFile(path: string): Promise<DatabaseSync> {
     sqlite = new DatabaseSync(path, { timeout: BUSY_TIMEOUT_MS });
     await useWriteAheadLog(sqlite);
     checkFormat(path, sqlite);
+    // Or the key of a removed connector, and the token of a member who has left, would stay in the file.
+    sqlite.exec("PRAGMA secure_delete = ON");
     return sqlite;
   } catch (error) {
     sqlite?.close();

@@ -24,6 +24,17 @@ test("a new database is the member's alone and lets others read while one writes
   for (const file of [path, `${path}-wal`, `${path}-shm`]) assert.ok(await ownerOnly(file), file);
 });
 
+test("what was deleted can't be read from the file", async (t) => {
+  const { config } = await temporaryServer(t);
+  const path = runtimeDbPath(config);
+  const database = await openRuntimeSqliteDatabase(path, "CREATE TABLE own (text)");
+  database.sqlite.exec("INSERT INTO own VALUES ('a key'), ('a title')");
+  database.sqlite.exec("DELETE FROM own WHERE text = 'a key'");
+  database.close();
+  const file = await readFile(path, "latin1");
+  assert.deepEqual([file.includes("a key"), file.includes("a title")], [false, true]);
+});
+
 test("an older or newer version's database keeps its tables", async (t) => {
   const { config } = await temporaryServer(t);
   const path = runtimeDbPath(config);
