@@ -2,13 +2,8 @@
 // is removed, switched off or signed out of must stop everywhere at once; what is new waits for the
 // projects' reloads.
 import { firstOf } from "@ombrelay/foundation/async/first-of";
-import { wasToolOf } from "@ombrelay/types/mcp-tool-names";
-import { forgetRemovedMcp } from "../../agent/connectors/entries.ts";
-import type { ReloadEventStore } from "../../core/changes/reload-events.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { isProject } from "../../core/config/workspace-info.ts";
-import { onMcpServersChange } from "../../core/state/engine-record.ts";
-import type { PermissionAnswers } from "../proxy/permission-answers.ts";
 import { deleteEngineMcpRegistration } from "./mcp-evidence.ts";
 import { disconnectMcpFromOpencodeEngine } from "./mcp-registration.ts";
 import { engineMcpEvidence } from "./mcp-server-state.ts";
@@ -30,25 +25,3 @@ export async function stopMcpServerEverywhere(config: ServerConfig, name: string
   });
   await firstOf(Promise.all(stopped), { ms: LONGEST_WAIT_MS });
 }
-
-/**
- * Follows every change of the servers, through whichever route it is made. Returns a function that
- * ends this.
- */
-export const keepMcpServersCurrent = (
-  config: ServerConfig,
-  reloadEvents: Pick<ReloadEventStore, "markChanged">,
-  permissions: Pick<PermissionAnswers, "forget">,
-): (() => void) =>
-  onMcpServersChange(async (changed, { ended, removed }) => {
-    if (changed !== config) return;
-    reloadEvents.markChanged();
-    for (const name of removed) {
-      // The next of its name may be another program.
-      permissions.forget((permission) => wasToolOf(name, permission));
-      await forgetRemovedMcp(config, name).catch((error: unknown) => {
-        console.error(`[connectors] could not forget what ${name} was allowed:`, error);
-      });
-    }
-    await Promise.all(ended.map((name) => stopMcpServerEverywhere(config, name)));
-  });

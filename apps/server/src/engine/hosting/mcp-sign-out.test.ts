@@ -2,13 +2,17 @@ import assert from "node:assert/strict";
 import { mkdir, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname } from "node:path";
-import { test } from "node:test";
+import { type TestContext, test } from "node:test";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { createReloadEventStore } from "../../core/changes/reload-events.ts";
 import { startRecordingEngine } from "../../core/engine-client/testing/recording-engine.ts";
+import { writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
 import { temporaryServer } from "../../core/state/testing/temporary-server.ts";
 import { endSignInsOfOthers } from "./mcp-sign-out.ts";
+import { keepMcpServersCurrent } from "./server-changes.ts";
 
-test("connectors stay signed in for the member who did it, and not for the next", async (t) => {
+/** An engine with a sign-in at the connector "mail". */
+async function signedInAtMail(t: TestContext) {
   const answers = { "DELETE /mcp/mail/auth": undefined as unknown };
   const { baseUrl, asked } = await startRecordingEngine(t, answers);
   const project = { id: "ws_1", name: "Site", path: tmpdir(), preset: "starter" };
@@ -20,13 +24,18 @@ test("connectors stay signed in for the member who did it, and not for the next"
   const { mcpAuthFile } = serverRoots({ configPath: config.configPath }).files;
   await mkdir(dirname(mcpAuthFile), { recursive: true });
   await writeFile(mcpAuthFile, '{ "mail": { "tokens": {} } }');
+  const signedOut = () =>
+    asked.filter(({ request }) => request.startsWith("DELETE /mcp/mail/auth")).length;
+  return { config, answers, signedOut };
+}
+
+test("connectors stay signed in for the member who did it, and not for the next", async (t) => {
+  const { config, answers, signedOut } = await signedInAtMail(t);
   const told: string[] = [];
   const server = {
     config,
     reloadEvents: { recordDebounced: (id: string) => void told.push(id) },
   };
-  const signedOut = () =>
-    asked.filter(({ request }) => request.startsWith("DELETE /mcp/mail/auth")).length;
 
   for (const member of ["ann", "ann"]) await endSignInsOfOthers(server, member);
   assert.equal(signedOut(), 0);
@@ -38,4 +47,18 @@ test("connectors stay signed in for the member who did it, and not for the next"
   await endSignInsOfOthers(server, "bo");
   assert.equal(signedOut(), 2);
   assert.deepEqual(told, ["ws_1"]);
+});
+
+test("the sign-in at a connector ends when the connector is removed, as by removing its plugin", async (t) => {
+  const { config, answers, signedOut } = await signedInAtMail(t);
+  const { promise: hasEnded, resolve } = Promise.withResolvers<void>();
+  answers["DELETE /mcp/mail/auth"] = (response: { end(): void }) => resolve(response.end());
+  t.after(keepMcpServersCurrent(config, createReloadEventStore(), { forget() {} }));
+  const mail = { type: "remote", url: "https://mail.example" };
+  for (const mcp of [{ mail, notes: mail }, { mail }, { mail: { ...mail, enabled: false } }]) {
+    await writeRuntimeOpencodeConfig(config, () => ({ mcp }));
+  }
+  assert.equal(signedOut(), 0);
+  await writeRuntimeOpencodeConfig(config, () => ({}));
+  await hasEnded;
 });

@@ -26,6 +26,18 @@ export async function readMcpSignIns({ configPath }: ServerConfig) {
   return fieldsOf(parseJsonObject(await readFile(mcpAuthFile, "utf8").catch(() => "")));
 }
 
+const reachableProject = ({ workspaces }: ServerConfig) =>
+  workspaces.find((one) => isProject(one) && !one.missing);
+
+/** For servers that were removed: the engine would keep the tokens for good. */
+export async function endSignInsAt(config: ServerConfig, names: readonly string[]): Promise<void> {
+  const workspace = reachableProject(config);
+  if (!workspace || names.length === 0) return;
+  const held = await readMcpSignIns(config);
+  const signedIn = names.filter((name) => Object.hasOwn(held, name));
+  await Promise.all(signedIn.map((name) => signOutOfMcpServer(config, workspace, name)));
+}
+
 /**
  * Call it with the member who is signed in. Where another one signed in at the connectors, the agent
  * would go on in that member's accounts, so those sign-ins end.
@@ -38,7 +50,7 @@ export async function endSignInsOfOthers(
   const former = await readConnectorsMember(config);
   if (former === memberId) return;
   if (former !== undefined) {
-    const workspace = config.workspaces.find((one) => isProject(one) && !one.missing);
+    const workspace = reachableProject(config);
     if (!workspace) return;
     const names = Object.keys(await readMcpSignIns(config));
     await Promise.all(

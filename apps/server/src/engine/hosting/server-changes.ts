@@ -1,0 +1,33 @@
+// Does what each change of the MCP servers asks for, through whichever route it is made.
+import { messageOf } from "@ombrelay/foundation/values/errors";
+import { wasToolOf } from "@ombrelay/types/mcp-tool-names";
+import { forgetRemovedMcp } from "../../agent/connectors/entries.ts";
+import type { ReloadEventStore } from "../../core/changes/reload-events.ts";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import { onMcpServersChange } from "../../core/state/engine-record.ts";
+import type { PermissionAnswers } from "../proxy/permission-answers.ts";
+import { stopMcpServerEverywhere } from "./every-project.ts";
+import { endSignInsAt } from "./mcp-sign-out.ts";
+
+/** Returns a function that ends this. */
+export const keepMcpServersCurrent = (
+  config: ServerConfig,
+  reloadEvents: Pick<ReloadEventStore, "markChanged">,
+  permissions: Pick<PermissionAnswers, "forget">,
+): (() => void) =>
+  onMcpServersChange(async (changed, { ended, removed }) => {
+    if (changed !== config) return;
+    reloadEvents.markChanged();
+    for (const name of removed) {
+      // The next of its name may be another program.
+      permissions.forget((permission) => wasToolOf(name, permission));
+      await forgetRemovedMcp(config, name).catch((error: unknown) => {
+        console.error(`[connectors] could not forget what ${name} was allowed:`, error);
+      });
+    }
+    await Promise.all(ended.map((name) => stopMcpServerEverywhere(config, name)));
+    // Not waited for, since the engine may hang.
+    void endSignInsAt(config, removed).catch((error: unknown) => {
+      console.warn("[connectors] could not end the sign-ins at removed ones:", messageOf(error));
+    });
+  });
