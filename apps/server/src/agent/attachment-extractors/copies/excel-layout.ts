@@ -18,14 +18,14 @@ const MAX_READ_LINE_CHARS = 2000;
 const FORMULAS_HEADING = "cell,formula,saved value\n";
 
 const HOW_TO_READ = [
-  "Each sheet is a CSV file with every cell as Excel shows it, but numbers as they are stored: line N is row N and the first value is column A.",
-  "Where Excel adds a currency, a unit, a percent sign (0.19 is 19%) or leading zeros to a number, the format is listed below with its cells.",
+  "Each sheet is a CSV file with every cell as Excel shows it: line N is row N and the first value is column A.",
   "Dates are written YYYY-MM-DD and times of day HH:MM:SS, to the nearest second.",
   "A duration is written as hours, hours:minutes or hours:minutes:seconds (36:00 is 36 hours, 0:36:00 is 36 minutes), rounded to the second and then cut to its last unit: 36:00 is anything from 36:00:00 to 36:00:59.",
   "A line break inside a cell is written as \\n.",
   "A merged range shows its value in its top-left cell and is empty elsewhere.",
-  "A formula cell shows the value Excel last saved, or the formula itself where none was calculated yet; the formulas file gives the formula (cell, formula, saved value).",
-  "Where that file names several cells, the formula is that of the first, and its references move along with each of the others.",
+  "A formula cell shows the value Excel last saved; the formulas file gives the formula (cell, formula, saved value).",
+  "Where that file names several cells, the formula is that of the first, and its references move along with each of the others. A formula that no program has calculated yet stands in its cell itself.",
+  "Numbers are written as they are stored: where Excel adds a currency, a unit, a percent sign (0.19 is 19%) or leading zeros, the format is listed below with its cells.",
 ].join(" ");
 
 const SHEET_LINE = /\n\d+\. ("[^"\\\n]*(?:\\[^\n][^"\\\n]*)*"): (\d+) rows x (\d+) columns/g;
