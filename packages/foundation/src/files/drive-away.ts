@@ -1,5 +1,5 @@
 // Explains a file whose network share, drive or synced folder is away for now.
-import { causeChainOf, errorCodeOf, fieldOf } from "../values/errors.ts";
+import { causeChainOf, fieldOf } from "../values/errors.ts";
 
 /**
  * What the systems answer then. Node has no name for some of it, such as a share that was mounted
@@ -10,7 +10,7 @@ const AWAY =
 
 /** Only a file's failure has a path. A connection's can have the same code. */
 export const isOnDriveAway = (failure: unknown): boolean =>
-  AWAY.test(errorCodeOf(failure) ?? "") && typeof fieldOf(failure, "path") === "string";
+  AWAY.test(String(fieldOf(failure, "code"))) && typeof fieldOf(failure, "path") === "string";
 
 /** A sentence for the member about the file; undefined when the failure is another one. */
 export function driveAwayMessage(failure: unknown): string | undefined {
