@@ -1,5 +1,4 @@
 import { isUtf8 } from "node:buffer";
-import { replaceEach } from "./replace-each.ts";
 import { looksLikeText } from "./zip-listing.ts";
 
 /**
@@ -17,32 +16,40 @@ export function textInUtf8(bytes: Buffer): Buffer | undefined {
   }
 }
 
+const SAMPLE_BYTES = 256 * 1024;
+
 /** Undefined for UTF-8, for UTF-8 with a broken character in it, and for what is no text. */
 export function otherEncodingOf(bytes: Buffer): string | undefined {
   const marked = { fffe: "utf-16le", feff: "utf-16be" }[bytes.toString("hex", 0, 2)];
   if (marked || isUtf8(bytes) || !looksLikeText(bytes)) return marked;
+  // A large file would take seconds as a whole, and its first letters outside ASCII tell enough.
+  const first = bytes.toString("latin1").search(/[\x80-\xff]/);
+  const sample = bytes.subarray(Math.max(0, first - 1), first + SAMPLE_BYTES);
   // UTF-8 with a broken character in it still has whole ones.
-  const text = bytes.toString();
+  const text = sample.toString();
   const whole = text.replaceAll("\ufffd", "");
   const brokenOnes = text.length - whole.length;
   if (brokenOnes <= Buffer.byteLength(whole) - whole.length) return undefined;
-  return isShiftJis(bytes) ? "shift_jis" : europeanEncodingOf(bytes.toString("latin1"));
+  return isShiftJis(bytes) ? "shift_jis" : europeanEncodingOf(sample.toString("latin1"));
 }
 
 /** `encoding` is one that `otherEncodingOf` returned, or UTF-8. */
-export const decodeIn = (encoding: string, bytes: Buffer, options?: { fatal: boolean }): string =>
-  encoding === DOS
-    ? replaceEach(
-        bytes.toString("latin1"),
-        /[\x80-\xff]/g,
-        (byte) => DOS_CHARACTERS[byte.charCodeAt(0) - 0x80]!,
-      )
-    : new TextDecoder(encoding, options).decode(bytes);
+export function decodeIn(encoding: string, bytes: Buffer, options?: { fatal: boolean }): string {
+  if (encoding !== DOS) return new TextDecoder(encoding, options).decode(bytes);
+  // Much faster than `Uint16Array.from`, and an attached file may have a hundred megabytes.
+  const codes = new Uint16Array(bytes.length);
+  for (let at = 0; at < bytes.length; at++) codes[at] = DOS_CODES[bytes[at]!]!;
+  return Buffer.from(codes.buffer).toString("utf16le");
+}
 
 /** Many programs for bookkeeping still write it, and no standard decoder knows it. */
 const DOS = "cp850";
 const DOS_CHARACTERS =
   "ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜø£Ø×ƒáíóúñÑªº¿®¬½¼¡«»░▒▓│┤ÁÂÀ©╣║╗╝¢¥┐└┴┬├─┼ãÃ╚╔╩╦╠═╬¤ðÐÊËÈıÍÎÏ┘┌█▄¦Ì▀ÓßÔÒõÕµþÞÚÛÙýÝ¯´\u00ad±‗¾¶§÷¸°¨·¹³²■\u00a0";
+
+const DOS_CODES = Uint16Array.from({ length: 256 }, (_, byte) =>
+  byte < 0x80 ? byte : DOS_CHARACTERS.charCodeAt(byte - 0x80),
+);
 
 /** Bytes that are a letter inside a word in one encoding, and a sign or a capital in the others. */
 const INSIDE_WORDS = new Map([

@@ -12,6 +12,8 @@ import { wrap } from "./wrap.ts";
 const EXCEL_READER = 7;
 const MAX_EXCEL_COPY_CHARS = 256 * 1024 * 1024;
 const MAX_STEM_NAME_CHARS = 40;
+/** Far more than a real sheet has: a file may hold many thousands. */
+const MAX_NUMBER_FORMATS = 100;
 const CHUNK_CHARS = 1024 * 1024;
 /** Where the engine's Read tool cuts a line. */
 const MAX_READ_LINE_CHARS = 2000;
@@ -56,7 +58,7 @@ export function excelLayout(sheets: SheetText[], filename: string, folder: strin
     const cutOff: PlacedCell[] = [];
     files.push({ path: `${stem}.csv`, chunks: encode(cellPieces(sheet.cells, cutOff)) });
     lines.push(`${at + 1}. ${sheetFacts(sheet)}`, `   CSV: ${stem}.csv`);
-    for (const [code, cells] of sheet.numberFormats) {
+    for (const [code, cells] of sheet.numberFormats.entries().take(MAX_NUMBER_FORMATS)) {
       lines.push(`   Shown as ${code}: ${cells}`);
     }
     if (sheet.struckThrough) lines.push(`   Struck through: ${sheet.struckThrough}`);

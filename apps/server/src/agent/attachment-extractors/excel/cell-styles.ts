@@ -97,14 +97,15 @@ const MAX_CODE_CHARS = 200;
 
 /** Undefined for a format that shows only the number's digits and separators. */
 function numberFormatOf(format: string): CellFormat | undefined {
-  const plain = replaceEach(
-    format,
-    /\[\$([^\]-]*)[^\]]*\]|[_*].|\\(.)|\s+/gs,
-    (found, currency, escaped) => (found.startsWith("[") ? (currency ?? "") : (escaped ?? " ")),
-  ).trim();
-  const addsText = /[^\s\d#?.,;:()/E+@-]/i.test(replaceEach(plain, /\[[^\]]*\]|general|"/gi, ""));
-  if (!addsText && !plain.startsWith("00")) return undefined;
-  return { shows: "number", code: plain.slice(0, MAX_CODE_CHARS) };
+  const code = format
+    .slice(0, MAX_CODE_CHARS)
+    .replace(/\[\$([^\]-]*)[^\]]*\]|[_*].|\\(.)/gs, (found, currency = "", escaped = " ") =>
+      found.startsWith("[") ? currency : escaped,
+    )
+    .replace(/\s+/g, " ")
+    .trim();
+  const addsText = /[^\s\d#?.,;:()/E+@-]/i.test(code.replace(/\[[^\]]*\]|general|"/gi, ""));
+  return addsText || code.startsWith("00") ? { shows: "number", code } : undefined;
 }
 
 /** A format without its literal text, padding, colours, conditions and locale marks. */

@@ -1,7 +1,7 @@
 // Ties a Word file's footnotes, endnotes and comments to the places in the text that they are about.
 import { xmlAttributes } from "./xml.ts";
 
-const NOTE = /<(?:\w+:)?(footnote|endnote|comment)\b([^>]*)>/;
+const NOTE = /<(?:\w+:)?(footnote|endnote|comment)\b([^<>]*)>/;
 
 export type NoteMarks = ReturnType<typeof createNoteMarks>;
 
