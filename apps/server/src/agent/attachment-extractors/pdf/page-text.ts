@@ -43,8 +43,7 @@ export async function readPageText(page: PDFPageProxy): Promise<string> {
     if (!("str" in item)) continue;
     const { width, height, transform } = item;
     const str = SPACED_WORD.test(item.str) ? item.str.replaceAll(" ", "") : item.str;
-    const piece: Piece = { str, x: transform[4], y: transform[5], width, height };
-    lines.at(-1)!.push(piece);
+    lines.at(-1)!.push({ str, ...placeAlongLine(transform), width, height });
     if (item.hasEOL) lines.push([]);
   }
   const pieces = lines.flatMap(piecesOfLine);
@@ -108,6 +107,12 @@ const isAbove = ({ y, height }: Piece, base: Piece): boolean =>
 /** Even a justified line has smaller gaps between its words. */
 const isInNextColumn = ({ x, height }: Piece, last: Piece | undefined): boolean =>
   last !== undefined && last.width > 0 && height > 0 && x - last.x - last.width > 2 * height;
+
+/** A landscape page is often an upright one with turned text. */
+function placeAlongLine([a, b, , , x, y]: number[]) {
+  const size = Math.hypot(a!, b!) || 1;
+  return { x: (a! * x! + b! * y!) / size, y: (a! * y! - b! * x!) / size };
+}
 
 function piecesOfLine(line: Piece[], at: number, all: Piece[][]): Piece[] {
   const end = at < all.length - 1 ? line.at(-1) : undefined;

@@ -29,6 +29,11 @@ test("pages are marked, and a thin text layer does not count as one", async () =
 
 for (const [what, content, text] of [
   ["a ligature leaves its word whole", "o) Tj /Span BMC (ffi) Tj EMC (cial", "official"],
+  [
+    "a turned page's words are whole, too",
+    ") Tj 0 1 -1 0 400 100 Tm (o) Tj /Span BMC (ffi) Tj EMC (cial) Tj 90 0 Td (rent) Tj 90 0 Td (9",
+    "official               rent                   9",
+  ],
   ["a spaced heading is made of words", ") Tj 3 Tc (Annual report) Tj 0 Tc (", "Annual report"],
   ["lines stay apart", "Office) Tj 0 -14 Td (Ostholm", "Office\nOstholm"],
   ["text further back joins no word", ") Tj 90 0 Td (Plan) Tj -90 0 Td (Goal", "Plan Goal"],
