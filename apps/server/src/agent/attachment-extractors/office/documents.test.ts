@@ -78,7 +78,7 @@ for (const { what, body, pages, estimated } of [
   },
   {
     what: "what was struck through by hand is marked, to the end of its paragraph",
-    body: `<w:p><w:r><w:t>Pay </w:t></w:r><w:r><w:rPr><w:strike/></w:rPr><w:t>9</w:t></w:r><w:r><w:rPr><w:dstrike/></w:rPr><w:t>9</w:t></w:r><w:r><w:rPr><w:strike w:val="false"/></w:rPr><w:t> 7</w:t></w:r></w:p>${p("all").replace("<w:t>", "<w:strike/><w:t>")}${p("End")}`,
+    body: `<w:p><w:r><w:t>Pay </w:t></w:r><w:r><w:rPr><w:strike/></w:rPr><w:t>9</w:t></w:r><w:r><w:rPr><w:dstrike/></w:rPr><w:t>9</w:t></w:r><w:r><w:rPr><w:strike w:val="false"/><w:rPrChange><w:rPr><w:strike/></w:rPr></w:rPrChange></w:rPr><w:t> 7</w:t></w:r></w:p>${p("all").replace("<w:t>", "<w:strike/><w:t>")}${p("End")}`,
     pages: ["Pay ~~99~~ 7\n~~all~~\nEnd"],
     estimated: true,
   },

@@ -17,10 +17,10 @@ export function checkTextLength(length: number): void {
 type TextEvent = { text: string } | { tag: string; attributes: string };
 
 /**
- * What isn't read: what tracked changes delete, text at the place it was moved from, a drawing's form
- * for older programs, and how a Japanese word is pronounced.
+ * What isn't read: what tracked changes delete, text at the place it was moved from, the format before a
+ * change, a drawing's form for older programs, and how a Japanese word is pronounced.
  */
-const SKIPPED = /^\/?(?:del|moveFrom|Fallback|rt)$/;
+const SKIPPED = /^\/?(?:del|moveFrom|[rp]PrChange|Fallback|rt)$/;
 const RAISED = /\bval="superscript"|\bbaseline="[1-9]/;
 const STRUCK = /\bstrike="(?:sng|dbl)Strike"/;
 const SWITCHED_OFF = /\bval="(?:0|false)"/;
@@ -34,7 +34,7 @@ const FORMULA_SIGNS = new Map(
 export function* scanRunningText(xml: string): Generator<TextEvent> {
   const tagged = upToLastTag(xml);
   const tags =
-    /<(\/?)(?:\w+:)?(t|p|r|rPr|vertAlign|d?strike|br|cr|tab|sym|tr|tc|fld|num|den|sup|gridSpan|noBreakHyphen|lastRenderedPageBreak|pageBreakBefore|(?:footnote|endnote|comment)Reference|del|moveFrom|Fallback|rt)\b(?!:)([^>]*)>/g;
+    /<(\/?)(?:\w+:)?(t|p|r|rPr|vertAlign|d?strike|br|cr|tab|sym|tr|tc|fld|num|den|sup|gridSpan|noBreakHyphen|lastRenderedPageBreak|pageBreakBefore|(?:footnote|endnote|comment)Reference|del|moveFrom|[rp]PrChange|Fallback|rt)\b(?!:)([^>]*)>/g;
   // Matched apart from its start tag, so that an unclosed element does not undo that tag's match.
   const content = /([^<]*)<\/(?:\w+:)?t>/y;
   let skipped = 0;
