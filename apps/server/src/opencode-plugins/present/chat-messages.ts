@@ -27,18 +27,25 @@ export const isHiddenWith = (mark: string, message: ChatMessage): boolean =>
   isHidden(message) &&
   message.parts.some(({ text }) => typeof text === "string" && text.startsWith(mark));
 
-export type MessageTarget = { agent?: string; model?: { providerID: string; modelID: string } };
+export type MessageTarget = {
+  agent?: string;
+  model?: { providerID: string; modelID: string };
+  /** What the agent was told with it, such as that nobody is there to answer. */
+  system?: string;
+};
 
-/** The agent and the model of the member's last message, which a hidden message goes to as well. */
+/** What holds for the member's last message, and so for a hidden one after it. */
 export function memberTarget(messages: readonly ChatMessage[]): MessageTarget {
   const last = messages.findLast(
     (message) => message.info["role"] === "user" && !isHidden(message),
   );
   const agent = nonBlank(last?.info["agent"]);
+  const system = nonBlank(last?.info["system"]);
   const model = fieldsOf(last?.info["model"]);
   const [providerID, modelID] = [nonBlank(model["providerID"]), nonBlank(model["modelID"])];
   return {
     ...(agent && { agent }),
     ...(providerID && modelID && { model: { providerID, modelID } }),
+    ...(system && { system }),
   };
 }

@@ -200,8 +200,9 @@ test("what a command adds to the inbox is moved out under a free name, and attac
 
 test("a reply that was cut off is continued once each time, three times in a row at most", async (t) => {
   const model = { providerID: "brivane", modelID: "zur" };
+  const told = { agent: "plan", model, system: "Nobody is there." };
   const asked = {
-    info: { role: "user", agent: "plan", model },
+    info: { role: "user", ...told },
     parts: [{ type: "text", text: "Go" }],
   };
   const messages: object[] = [asked];
@@ -230,7 +231,7 @@ test("a reply that was cut off is continued once each time, three times in a row
   for (let cut = 0; cut < 4; cut += 1) counts.push(await sentAfter("length"));
   messages.push(asked);
   assert.deepEqual([...counts, await sentAfter("length")], [0, 0, 1, 2, 3, 3, 4]);
-  assert.partialDeepStrictEqual(sent[1], { agent: "plan", model, parts: [{ synthetic: true }] });
+  assert.partialDeepStrictEqual(sent[1], { ...told, parts: [{ synthetic: true }] });
 
   archived = 1;
   messages.push(asked);
