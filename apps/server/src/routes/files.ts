@@ -46,12 +46,12 @@ export function createFileRoutes({ config, workspaceOf }: Needs): RouteHandlers 
   }
 
   async function writerFor(
-    { actor, approvals }: RouteContext,
+    { actor, approvals, request }: RouteContext,
     workspace: WorkspaceInfo,
   ): Promise<Writer> {
     // Making the folder anew would hide that it was moved, or that its drive is unplugged.
     await assertFolder(workspace.path);
-    return { actor, approvals, config, workspace, log: store };
+    return { actor, approvals, request, config, workspace, log: store };
   }
 
   const sessionWrite = (field: string, apply: (writer: Writer, list: unknown) => Promise<object>) =>

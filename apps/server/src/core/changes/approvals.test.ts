@@ -37,6 +37,15 @@ test("a write that nobody answers is denied after the time-out, however long tha
   }
 });
 
+test("a write whose caller has given up is no longer asked about, nor made", async () => {
+  const approvals = createApprovalService({ mode: "manual", timeoutMs: 60_000 });
+  const caller = new AbortController();
+  const asked = requireApproval({ approvals, request: caller }, write);
+  caller.abort();
+  assert.deepEqual(approvals.list(), []);
+  await assert.rejects(asked, { code: "write_denied" });
+});
+
 test("where approval is automatic nothing waits", async () => {
   const approvals = createApprovalService({ mode: "auto", timeoutMs: 0 });
   const asked = requireApproval({ approvals }, write);

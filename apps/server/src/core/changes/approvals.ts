@@ -4,6 +4,7 @@ import { LONGEST_TIMER_MS } from "@ombrelay/foundation/async/timers";
 import type { ServerConfig } from "../config/server-config.ts";
 import type { Actor } from "../http/actor.ts";
 import { ApiError } from "../http/errors.ts";
+import type { HttpRequest } from "../http/messages.ts";
 
 export type ApprovalRequest = {
   /** The workspace's id, or `APP_RECORD_ID` for an app-wide setting. */
@@ -28,7 +29,8 @@ export function createApprovalService({ mode, timeoutMs }: ServerConfig["approva
   const waiting = new Map<string, { pending: PendingApproval; decide: Decide }>();
 
   return {
-    async requestApproval(request: ApprovalRequest): Promise<ApprovalResult> {
+    /** The signal withdraws the request. */
+    async requestApproval(request: ApprovalRequest, signal?: AbortSignal): Promise<ApprovalResult> {
       const id = randomUUID();
       if (mode === "auto") return { allowed: true, id };
       return new Promise((answer) => {
@@ -43,6 +45,7 @@ export function createApprovalService({ mode, timeoutMs }: ServerConfig["approva
           Math.min(timeoutMs, LONGEST_TIMER_MS),
         ).unref();
         waiting.set(id, { pending: { id, ...request, requestedAt: Date.now() }, decide });
+        signal?.addEventListener("abort", () => decide(false, "withdrawn"));
       });
     },
 
@@ -59,15 +62,20 @@ export function createApprovalService({ mode, timeoutMs }: ServerConfig["approva
   };
 }
 
+type Caller = {
+  approvals: ApprovalService;
+  actor?: Actor;
+  /** A caller who gives up takes the write for failed, so it must not be made later. */
+  request?: Pick<HttpRequest, "signal">;
+};
+
 /** Waits for the write's approval; throws when it isn't given, before anything has changed. */
 export async function requireApproval(
-  { approvals, actor }: { approvals: ApprovalService; actor?: Actor },
-  request: Omit<ApprovalRequest, "actor">,
+  { approvals, actor, request }: Caller,
+  write: Omit<ApprovalRequest, "actor">,
 ): Promise<void> {
-  const { allowed, id, reason } = await approvals.requestApproval({
-    ...request,
-    actor: actor ?? { type: "remote" },
-  });
+  const asked = { ...write, actor: actor ?? { type: "remote" as const } };
+  const { allowed, id, reason } = await approvals.requestApproval(asked, request?.signal);
   if (allowed) return;
   throw new ApiError(403, "write_denied", "Write request denied", { requestId: id, reason });
 }

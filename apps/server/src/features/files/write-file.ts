@@ -15,7 +15,7 @@ import { existingEntryAt, fileRevision } from "./file-state.ts";
 import type { FileSessionStore } from "./session-store.ts";
 
 /** Who changes which workspace, and the log that takes the change. */
-export type Writer = Pick<RouteContext, "actor" | "approvals"> & {
+export type Writer = Pick<RouteContext, "actor" | "approvals" | "request"> & {
   config: ServerConfig;
   workspace: WorkspaceInfo;
   log: Pick<FileSessionStore, "recordWorkspaceEvent">;
