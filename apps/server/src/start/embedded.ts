@@ -30,6 +30,7 @@ import {
   startEmbeddedEngine,
 } from "./embedded-engine.ts";
 import { type ServerHandle, type ServerStartOptions, startServer } from "./server.ts";
+import { noteRunningServer } from "./shared-folders.ts";
 
 export type EmbeddedServerOptions = Omit<CliOptions, "help" | "version" | "verbose"> &
   Omit<ServerStartOptions, "boundPort" | "rail"> &
@@ -117,6 +118,7 @@ export async function startEmbeddedServer(
     if (options.scratchRoot) stopScratchSync = await keepScratchDirs(config, options.scratchRoot);
     await cleanOrgSkillCopiesAtStart(config);
     if (options.manageOpencode && !config.opencodeBaseUrl) {
+      await noteRunningServer(config);
       rail = joinRail(config);
       engine = await startEmbeddedEngine(config, options);
     }

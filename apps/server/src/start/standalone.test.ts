@@ -16,7 +16,7 @@ const fileOf = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 const STAND_IN = fileOf("../../../../stand-ins/engine/bin/opencode-stand-in.mjs");
 
 /** The command as somebody runs it, with an engine to manage that runs the script first. */
-async function run(t: TestContext, script = "") {
+async function run(t: TestContext, script = "", machine?: string) {
   const folder = await mkdtemp(join(tmpdir(), "standalone-"));
   const [site, engine, pidFile] = ["site", "engine.mjs", "pid"].map((name) => join(folder, name));
   await mkdir(site!);
@@ -32,7 +32,7 @@ async function run(t: TestContext, script = "") {
     {
       env: {
         PATH: [dirname(process.execPath), process.env["PATH"]].join(delimiter),
-        OMBRELAY_MACHINE_ROOT: join(folder, "machine"),
+        OMBRELAY_MACHINE_ROOT: machine ?? join(folder, "machine"),
         OMBRELAY_CONTENT_ROOT: join(folder, "content"),
         OMBRELAY_MANAGE_OPENCODE: "1",
         OMBRELAY_OPENCODE_BIN: engine,
@@ -87,4 +87,18 @@ test("a server whose engine is refused says why and ends", async (t) => {
   assert.deepEqual(await exited, [1, null]);
   assert.match(await said, /The skill stranger came from /);
   await engineEnded();
+});
+
+test("a second server in the same folders says so and leaves the first one's engine alone", async (t) => {
+  const first = await run(t);
+  for await (const line of createInterface(first.command.stdout)) {
+    if (line === "Workspaces: 1") break;
+  }
+  const machine = join(first.folder, "machine");
+  const second = await run(t, "", machine);
+  const said = text(second.command.stderr);
+  assert.deepEqual(await second.exited, [1, null]);
+  assert.match(await said, /another server works in .* already/);
+  const folders = await readFile(join(machine, "server", "project-folders.json"), "utf8");
+  assert.deepEqual(Object.keys(JSON.parse(folders)), [join(first.folder, "site")]);
 });

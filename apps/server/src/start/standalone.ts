@@ -17,6 +17,7 @@ import { bindPort } from "./bind-port.ts";
 import { parseCliArgs, printHelp } from "./command-line.ts";
 import { resolveServerConfig } from "./configuration.ts";
 import { startServer } from "./server.ts";
+import { assertFoldersAreFree, noteRunningServer } from "./shared-folders.ts";
 
 /** Runs until a signal ends it. */
 export async function runStandalone(args: string[]): Promise<void> {
@@ -68,6 +69,8 @@ async function start(
     await markMissingWorkspaces(config.workspaces);
     const boot = findManagedEngineWorkspace(config.workspaces);
     if (isSwitchedOn("OMBRELAY_MANAGE_OPENCODE") && !config.opencodeBaseUrl) {
+      await assertFoldersAreFree(config);
+      await noteRunningServer(config);
       rail = joinRail(config);
       closeEngine = await startEngine(config, boot?.path, signal);
       say(`Managed OpenCode listening on ${config.opencodeBaseUrl}`);
