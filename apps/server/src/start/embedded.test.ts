@@ -167,6 +167,17 @@ test("a start names the engine's database when the engine couldn't use it", asyn
   await assert.rejects(start(), { code: "EACCES", path: database });
 });
 
+test("a start names the server's own database when a part of it is damaged", async (t) => {
+  const { folder, start } = await createDesktop(t);
+  await (await start()).stop();
+  closeRuntimeDatabasesUnder(folder);
+  const database = join(folder, "machine", "server", "runtime.sqlite");
+  await writeFile(database, (await readFile(database)).fill(7, 4096));
+  await assert.rejects(start(), ({ message }) =>
+    message.includes(`${database}. The file is damaged`),
+  );
+});
+
 test("a restarted engine counts as having the artifact tools that are offered then", async (t) => {
   for (const name of ["error", "info"] as const) t.mock.method(console, name, () => {});
   const { start } = await createDesktop(t);

@@ -16,6 +16,7 @@ import {
   setPluginFileReader,
 } from "../core/desktop-slots/plugin-file-reader.ts";
 import { type PrintPort, setPrintPort } from "../core/desktop-slots/print-port.ts";
+import { explainDatabaseFailure, runtimeDbPath } from "../core/state/runtime-database.ts";
 import { finishRemovals, makeScratchDirs } from "../core/workspaces/chat-folders.ts";
 import { markMissingWorkspaces, onWorkspaceListChange } from "../core/workspaces/registry.ts";
 import { readDesktopServerFile } from "../core/workspaces/server-file.ts";
@@ -135,7 +136,7 @@ export async function startEmbeddedServer(
     });
   } catch (error) {
     await stop();
-    throw error;
+    throw explainDatabaseFailure(runtimeDbPath(config), error);
   }
   engine?.registerMcpServers();
   if (engine) stopModelsWatch = watchEngineModels(config);

@@ -7,7 +7,11 @@ import { appVariable, isSwitchedOn } from "@ombrelay/foundation/process/app-vari
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { hostInAddress } from "../core/http/host-in-address.ts";
 import { createServerLogger, type ServerLogger, writeLine } from "../core/http/server-log.ts";
-import { runtimeStorageDir } from "../core/state/runtime-database.ts";
+import {
+  explainDatabaseFailure,
+  runtimeDbPath,
+  runtimeStorageDir,
+} from "../core/state/runtime-database.ts";
 import { findManagedEngineWorkspace, markMissingWorkspaces } from "../core/workspaces/registry.ts";
 import { prepareManagedEngine } from "../engine/hosting/managed-engine.ts";
 import { syncRuntimeMcpToEngineAtStartup } from "../engine/hosting/mcp-registration.ts";
@@ -80,7 +84,7 @@ async function start(
     return () => Promise.all([closeEngine?.(), server.stop()]);
   } catch (error) {
     await Promise.all([closeEngine?.(), boundPort.stop()]);
-    throw error;
+    throw explainDatabaseFailure(runtimeDbPath(config), error);
   }
 }
 

@@ -3,7 +3,7 @@ import { chmodSync, closeSync, mkdirSync, openSync } from "node:fs";
 import { dirname } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { setTimeout as wait } from "node:timers/promises";
-import { errorCodeOf } from "../values/errors.ts";
+import { errorCodeOf, fieldOf } from "../values/errors.ts";
 import { steadyNow } from "../values/steady-clock.ts";
 import { assertDatabaseIsOpen, warnOfEmptyDatabase } from "./closed-database.ts";
 
@@ -27,14 +27,22 @@ export async function openRuntimeFile(path: string): Promise<DatabaseSync> {
     return sqlite;
   } catch (error) {
     sqlite?.close();
-    const advice = ADVICE.get(sqliteCodeOf(error));
-    if (!advice) throw error;
-    throw new Error(`The app can't use its database ${path}. ${advice}`, { cause: error });
+    throw explainDatabaseFailure(path, error);
   }
 }
 
+/**
+ * Says which file an SQLite error is about, and what to do; any other error is returned as it is.
+ * Most damage only shows when the damaged part is read, long after the file was opened.
+ */
+export function explainDatabaseFailure(path: string, error: unknown): unknown {
+  const advice = ADVICE.get(sqliteCodeOf(error));
+  if (!advice) return error;
+  return new Error(`The app can't use its database ${path}. ${advice}`, { cause: error });
+}
+
 /** Node gives the extended code, whose lowest byte is the plain one. */
-const sqliteCodeOf = (error: unknown) => ((error as { errcode?: number }).errcode ?? 0) & 0xff;
+const sqliteCodeOf = (error: unknown) => Number(fieldOf(error, "errcode") ?? 0) & 0xff;
 
 const NOT_ALLOWED = "Check that the file and its folder are yours and that you may write to both.";
 const DAMAGED =

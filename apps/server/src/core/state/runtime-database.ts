@@ -6,7 +6,10 @@ import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import type { ServerConfig } from "../config/server-config.ts";
 
-export { inTransaction } from "@ombrelay/foundation/database/open-runtime-file";
+export {
+  explainDatabaseFailure,
+  inTransaction,
+} from "@ombrelay/foundation/database/open-runtime-file";
 export { APP_RECORD_ID } from "@ombrelay/foundation/database/row-keys";
 
 const paths = new WeakMap<object, string>();
