@@ -26,6 +26,9 @@ async function createFixture() {
   addRoute(routes, "GET", "/refused", "none", () => {
     throw new ApiError(502, "no model for Ada", "a service's own words");
   });
+  addRoute(routes, "GET", "/damaged", "none", () => {
+    throw Object.assign(new Error("database disk image is malformed"), { errcode: 267 });
+  });
   addRoute(routes, "PUT", "/full", "none", () => {
     throw Object.assign(new Error("no space left on device, open '/private'"), { code: "ENOSPC" });
   });
@@ -105,6 +108,14 @@ test("the cause of an unexpected failure stays on this computer", async (t) => {
   assert.equal(errors.mock.callCount(), 2);
   // A service's own code may be any text, and so isn't an error type.
   assert.equal((await ask("GET /refused", client)).call.errorType, undefined);
+});
+
+test("a database that turns out to be damaged is named, with what to do", async (t) => {
+  const { ask } = await createFixture();
+  t.mock.method(console, "error", () => {});
+  const { answer } = await ask("GET /damaged", client);
+  const told = JSON.stringify(await answer.json());
+  assert.match(told, /"database_unusable".*runtime\.sqlite\. The file is damaged: restore it/);
 });
 
 test("a full disk is reported as that, without the path that failed", async (t) => {

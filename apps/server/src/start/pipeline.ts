@@ -16,6 +16,11 @@ import type { HttpRequest, HttpResponse } from "../core/http/messages.ts";
 import { type AuthMode, matchRoute, type Route, type RouteContext } from "../core/http/routing.ts";
 import { logRequest, type ServerLogger } from "../core/http/server-log.ts";
 import { BRIVANE_PROXY_PREFIX } from "../core/state/model-provider.ts";
+import {
+  DatabaseFailure,
+  explainDatabaseFailure,
+  runtimeDbPath,
+} from "../core/state/runtime-database.ts";
 import type { ResolveWorkspace } from "../core/workspaces/resolve.ts";
 import {
   assertOpencodeProxyAllowed,
@@ -107,7 +112,9 @@ export function createPipeline(needs: Needs) {
       if (!isExpected && !call.errorType) {
         console.error("[ombrelay-server] Unhandled error:", failure);
       }
-      const error = isExpected ? failure : unexpected(failure);
+      const error = isExpected
+        ? failure
+        : unexpected(explainDatabaseFailure(runtimeDbPath(config), failure));
       seen.error = error.message;
       // The engine proxy may already have recorded a more specific error type.
       // Telemetry takes only plain words, and a code can come from a service's answer.
@@ -227,7 +234,10 @@ function stopUploadAfter(answer: HttpResponse, request: HttpRequest): void {
 
 /** Hides the cause from the client, except for one that only the member can fix. */
 function unexpected(cause: unknown): ApiError {
-  const mendable = memberCanMend(cause);
+  const mendable =
+    cause instanceof DatabaseFailure
+      ? { code: "database_unusable", message: cause.message }
+      : memberCanMend(cause);
   const { code, message } = mendable ?? {
     code: "internal_error",
     message: "Unexpected server error",

@@ -38,8 +38,11 @@ export async function openRuntimeFile(path: string): Promise<DatabaseSync> {
 export function explainDatabaseFailure(path: string, error: unknown): unknown {
   const advice = ADVICE.get(sqliteCodeOf(error));
   if (!advice) return error;
-  return new Error(`The app can't use its database ${path}. ${advice}`, { cause: error });
+  return new DatabaseFailure(`The app can't use its database ${path}. ${advice}`, { cause: error });
 }
+
+/** Its message is for the member, who alone can mend it. */
+export class DatabaseFailure extends Error {}
 
 /** Node gives the extended code, whose lowest byte is the plain one. */
 const sqliteCodeOf = (error: unknown) => Number(fieldOf(error, "errcode") ?? 0) & 0xff;

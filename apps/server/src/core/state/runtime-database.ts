@@ -7,6 +7,7 @@ import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import type { ServerConfig } from "../config/server-config.ts";
 
 export {
+  DatabaseFailure,
   explainDatabaseFailure,
   inTransaction,
 } from "@ombrelay/foundation/database/open-runtime-file";
