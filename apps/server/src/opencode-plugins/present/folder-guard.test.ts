@@ -98,6 +98,22 @@ test("the repository around a project isn't the project's", async () => {
   assert.equal(await read(join(worktree, "inside", "x"), { directory, worktree: "/" }), undefined);
 });
 
+test("in a home that is a repository, the app's folders are open, and commands read the member's", async () => {
+  const worktree = disk.home;
+  const docs = join(disk.home, "docs");
+  const output = join(disk.roots.engine.data, "tool-output", "1");
+  assert.equal(await read(output, { worktree }), undefined);
+  assert.equal(await read(join(docs, "x"), { worktree }), projectRefusal(docs));
+  for (const [command, refused] of [
+    [`echo a > ${disk.roots.engine.tmp}/x; . ~/.nvm/nvm.sh; cat ~/docs/x`, undefined],
+    ["rm ~/docs/x", projectRefusal(docs)],
+    ["echo a >> ~/docs/x", projectRefusal(docs)],
+    ["cat ~/B/notes.md", projectRefusal(disk.b)],
+  ] as const) {
+    assert.equal(await refusal("bash", { command }, { worktree }), refused, command);
+  }
+});
+
 test("a chat without a project reaches the folders added to it, until they are taken off", async () => {
   const chat = { directory: disk.chat };
   const docs = join(disk.home, "docs");

@@ -83,8 +83,9 @@ export function createFolderGuard(options: GuardOptions): Guard {
         ? (await readChatReach(await chatOfCall(sessionID), env)).allowed
         : [],
     );
-    const repository = once(() => repositoryOf(worktree));
-    const refuseAppFolders = createAppFolderRules(directory, appFolders);
+    const repository = once(() => repositoryOf(worktree, home));
+    const changed = once(() => new Set([...call.gone, ...call.written]));
+    const ofApp = createAppFolderRules(directory, appFolders);
     const isOwn = async (path: string) =>
       isInChat(path) || (await isInsideAny(reach.added, path)) || (await own())(path);
 
@@ -121,13 +122,16 @@ export function createFolderGuard(options: GuardOptions): Guard {
       if (hold(target)) {
         throw new Error(refusalFor(await folderOf(target)));
       }
-      const root = await repository();
-      if (root && isInside(root, target)) {
-        throw new Error(refusalFor(await folderOf(target), root));
+      // The engine asks about nothing in the repository. Where that is the member's whole home, a command
+      // may still read there, as it may anywhere else.
+      const { root, holdsHome } = await repository();
+      const isOpen = holdsHome && isShell && !changed().has(path);
+      if (root && isInside(root, target) && !ofApp.hold(target) && !isOpen) {
+        throw new Error(refusalFor(await folderOf(target), holdsHome ? undefined : root));
       }
       // Nothing may touch another computer, not even with the member's approval.
       if (isNetworkPath(path) || isNetworkPath(target)) throw new Error(networkPathRefusal(target));
-      await refuseAppFolders(target, { isShell, isUnreadable: reach.isUnreadable });
+      await ofApp.refuse(target, { isShell, isUnreadable: reach.isUnreadable });
       // Anything else is left to the engine, which asks the member as its rules say.
       if (!isShell && (isInside(directory, written) || (await isOwn(written)))) {
         await followLink(target, path);
@@ -183,21 +187,24 @@ function createAppFolderRules(directory: string, folders: ReturnType<typeof read
     holderOf("agentWritable"),
     holderOf("agentReadable"),
   ];
-  return async (path: string, call: { isShell: boolean; isUnreadable: boolean }) => {
-    if (call.isShell && own()(path) && !writable()(path)) {
-      throw new Error(plenvoFolderWriteRefusal(path));
-    }
-    if (!call.isShell && call.isUnreadable && !readable()(path)) {
-      throw new Error(unreadableRecordRefusal(await folderOf(path)));
-    }
+  return {
+    hold: (path: string) => own()(path),
+    async refuse(path: string, call: { isShell: boolean; isUnreadable: boolean }) {
+      if (call.isShell && own()(path) && !writable()(path)) {
+        throw new Error(plenvoFolderWriteRefusal(path));
+      }
+      if (!call.isShell && call.isUnreadable && !readable()(path)) {
+        throw new Error(unreadableRecordRefusal(await folderOf(path)));
+      }
+    },
   };
 }
 
 /** The repository's root; undefined when that is the root of a whole disk. */
-async function repositoryOf(worktree: string | undefined) {
-  if (!worktree || worktree === "/") return undefined;
-  const root = await realPathOf(worktree, ".");
-  return dirname(root) === root ? undefined : root;
+async function repositoryOf(worktree: string | undefined, home: string) {
+  const root = worktree && worktree !== "/" ? await realPathOf(worktree, ".") : undefined;
+  if (!root || dirname(root) === root) return { root: undefined, holdsHome: false };
+  return { root, holdsHome: isInside(root, await realPathOf(home, ".")) };
 }
 
 /** The folder that a refusal names. */

@@ -149,7 +149,9 @@ test("a name with a blank is never taken for the name before the blank", async (
 });
 
 test("in a project inside a repository, a command may enter a folder it has just made, or each of its own, and leave it", async () => {
-  const guards = createGuards({ directory: disk.a, worktree: disk.home, env: disk.env });
+  const worktree = join(disk.home, "monorepo");
+  await disk.put("monorepo/web/src/x");
+  const guards = createGuards({ directory: join(worktree, "web"), worktree, env: disk.env });
   const run = (command: string) => guards({ tool: "bash" }, { args: { command } });
   await run("git clone https://example.com/tool.git && cd tool && make && cd ..");
   await run('for d in */; do cd "$d"; make; cd ..; done');
