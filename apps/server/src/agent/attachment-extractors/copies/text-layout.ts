@@ -10,6 +10,9 @@ import { wrap } from "./wrap.ts";
 /** A mail is read a page at a time like any copy, so it is cut far later than its reader's default. */
 export const MAIL_BODY_CHARS = 1_000_000;
 const MAX_TITLE_CHARS = 200;
+/** A PDF only draws a line there. Contracts often come as a version that shows what was changed. */
+const STRUCK_TEXT =
+  "Words that are struck through on a page stand here like any others, as in a version that shows its changes.";
 const NO_PAGE_TEXT = "(No text: the page is empty, or a scanned image, which is not read here.)";
 
 /** Raise it when a change to a reader alters what a copy says: older copies are then made again. */
@@ -84,6 +87,7 @@ export const pdfLayout = ({ pageCount, text, hasTextLayer }: PdfExtraction): Lay
   description: "a PDF",
   header: [
     `Pages: ${pageCount}`,
+    STRUCK_TEXT,
     ...(hasTextLayer
       ? []
       : ["The pages hold little text. What scanned images show is not read here."]),
