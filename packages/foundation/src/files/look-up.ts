@@ -18,11 +18,15 @@ export function unlessMissing(error: unknown): undefined {
   if (errorCodeOf(error) !== "ENOENT") throw error;
 }
 
-/** The file's bytes. Its failure also names a folder that stands in the file's place, as Node's own doesn't. */
-export const readNamed = (path: string): Promise<Buffer> =>
-  readFile(path).catch((error) => {
-    throw errorCodeOf(error) === "EISDIR" ? Object.assign(error, { path }) : error;
-  });
+/** A `catch` handler that names the file in the failure: Node doesn't when only the reading fails. */
+export const naming =
+  (path: string) =>
+  (error: unknown): never => {
+    throw Object.assign(error as Error, { path });
+  };
+
+/** The file's bytes. Any failure names the file. */
+export const readNamed = (path: string): Promise<Buffer> => readFile(path).catch(naming(path));
 
 /**
  * The path with its names as the disk spells them. Many files from a Mac have an "ü" of two characters,

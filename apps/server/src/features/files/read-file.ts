@@ -3,7 +3,8 @@
 import { isUtf8 } from "node:buffer";
 import type { Stats } from "node:fs";
 import type { FileHandle } from "node:fs/promises";
-import { posix } from "node:path";
+import { join, posix } from "node:path";
+import { naming } from "@ombrelay/foundation/files/look-up";
 import { decodeIn, otherEncodingOf } from "../../agent/attachment-extractors/text-in-utf8.ts";
 import { createResponse } from "../../core/http/answers.ts";
 import { ApiError } from "../../core/http/errors.ts";
@@ -39,7 +40,9 @@ export async function readWholeFile(root: string, path: string) {
   if (!file) throw await fileNotFound(root);
   await using handle = file.handle;
   assertWithinLimit(file.stats.size);
-  return { bytes: await handle.readFile(), stats: file.stats };
+  // A synced file may have to be fetched only now.
+  const bytes = await handle.readFile().catch(naming(join(root, path)));
+  return { bytes, stats: file.stats };
 }
 
 /** Text that is not UTF-8 can be shown, but saving it would rewrite every character outside ASCII. */

@@ -1,5 +1,7 @@
 // Reads and saves one file of a workspace by its path.
 import type { Stats } from "node:fs";
+import { join } from "node:path";
+import { naming } from "@ombrelay/foundation/files/look-up";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { requireApproval } from "../../core/changes/approvals.ts";
 import { ApiError, invalidPayload } from "../../core/http/errors.ts";
@@ -96,7 +98,7 @@ async function assertUtf8(root: string, path: string) {
     }
     decoder.decode();
   } catch (error) {
-    if (errorCodeOf(error) !== "ERR_ENCODING_INVALID_ENCODED_DATA") throw error;
+    if (errorCodeOf(error) !== "ERR_ENCODING_INVALID_ENCODED_DATA") naming(join(root, path))(error);
     const message =
       "File is not UTF-8 text; saving text would rewrite every character outside ASCII";
     throw new ApiError(409, "not_utf8", message);
