@@ -66,8 +66,6 @@ test("a project's folder that is gone is named, and a save doesn't make it anew"
   const operations = [{ type: "mkdir", path: "a" }];
   const made = await ask(`POST /files/sessions/${id}/ops`, { as: "window", body: { operations } });
   assert.equal(outcome(made), gone);
-  const listed = await ask(`GET /files/sessions/${id}/catalog/snapshot`, { as: "window" });
-  assert.equal(outcome(listed), gone);
   const missing = outcome(await read("GET files/content?path=a.md"));
   assert.equal(missing.startsWith(`404 file_not_found: The folder ${site} isn't there.`), true);
   await assert.rejects(stat(site), { code: "ENOENT" });

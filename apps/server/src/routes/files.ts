@@ -108,8 +108,7 @@ export function createFileRoutes({ config, workspaceOf }: Needs): RouteHandlers 
     "GET /files/sessions/:sessionId/catalog/snapshot": async (context) => {
       const { session, workspace } = resolveFileSession(context);
       const query = parseCatalogQuery(context.url.searchParams);
-      // A folder that is away must not look like an empty one.
-      await assertFolder(workspace.path);
+      await assertFolderAnswers(workspace.path);
       const page = await readCatalogPage(workspace.path, query);
       const ids = { sessionId: session.id, workspaceId: workspace.id };
       const cursor = store.cursorOf(workspace.id);

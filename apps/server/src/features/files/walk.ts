@@ -1,6 +1,7 @@
 import { readdir } from "node:fs/promises";
 import { sep } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
+import { isOnDriveAway } from "@ombrelay/foundation/files/drive-away";
 import { isRefusedAccess } from "@ombrelay/foundation/files/refused-access";
 import { isTemporaryName } from "@ombrelay/foundation/files/temporary-files";
 import { normalizeResolvedRelativePath } from "./relative-path.ts";
@@ -16,13 +17,15 @@ export type FoundEntry = {
 /**
  * Calls `visit` for the regular files and the folders below `root`, in no fixed order, and enters a
  * folder when it returns true. Links are not followed. A folder that is gone is skipped, since the
- * agent works here meanwhile. Returns the folders that may not be read; throws when `root` is one.
+ * agent works here meanwhile. Returns the folders that may not be read; throws when `root` is one, or
+ * can't be reached.
  */
 export async function walkTree(root: string, visit: (entry: FoundEntry) => boolean) {
   const closed: FoundEntry[] = [];
   async function list(folder: FoundEntry) {
     const entries = await readdir(folder.fullPath, { withFileTypes: true }).catch((error) => {
-      if (isRefusedAccess(error) && !folder.path) throw error;
+      // A share that is away must not look like an empty folder.
+      if (!folder.path && (isRefusedAccess(error) || isOnDriveAway(error))) throw error;
       if (isRefusedAccess(error)) closed.push(folder);
       return [];
     });
