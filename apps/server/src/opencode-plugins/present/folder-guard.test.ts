@@ -112,6 +112,8 @@ test("in a home that is a repository, the app's folders are open, and commands r
   ] as const) {
     assert.equal(await refusal("bash", { command }, { worktree }), refused, command);
   }
+  const elsewhere = { command: "make clean", workdir: "../docs" };
+  assert.equal(await refusal("bash", elsewhere, { worktree }), projectRefusal(docs));
 });
 
 test("a chat without a project reaches the folders added to it, until they are taken off", async () => {

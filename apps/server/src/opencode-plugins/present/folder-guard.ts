@@ -84,7 +84,8 @@ export function createFolderGuard(options: GuardOptions): Guard {
         : [],
     );
     const repository = once(() => repositoryOf(worktree, home));
-    const changed = once(() => new Set([...call.gone, ...call.written]));
+    /** What a command changes, and the folder that it is to run in. */
+    const changed = once(() => new Set([commandFolder(args), ...call.gone, ...call.written]));
     const ofApp = createAppFolderRules(directory, appFolders);
     const isOwn = async (path: string) =>
       isInChat(path) || (await isInsideAny(reach.added, path)) || (await own())(path);
