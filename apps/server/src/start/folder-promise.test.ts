@@ -218,6 +218,17 @@ test("a folder added to a chat opens at once, closes at once, and is forgotten w
   assert.doesNotMatch(await readFile(record, "utf8"), new RegExp(chat.id));
 });
 
+test("a folder that is added while a sub-agent works opens for it without a question", async () => {
+  const chat = await startChat(CHAT_FOLDER_NAME);
+  const permissions = `/workspace/${idOf(CHAT_FOLDER_NAME)}/opencode/permission`;
+  const file = inHome("Reports", "notes.md");
+  const answer = chat.say(inSubAgent(`read /etc/hosts then read ${file}`));
+  const asked = await until(async () => Object.values(await ask(`GET ${permissions}`))[0]);
+  await chat.ask("POST /folders", { path: inHome("Reports") });
+  await ask(`POST ${permissions}/${(asked as { id: string }).id}/reply`, { reply: "once" });
+  assert.match(await answer, /the harvest was good/);
+});
+
 test("a file in an added folder that was changed twice can be copied back from where the prompt says", async () => {
   const chat = await startChat(CHAT_FOLDER_NAME);
   const file = inHome("Reports", "plan.md");

@@ -3,7 +3,8 @@
 import { realpath } from "node:fs/promises";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import type { ServerConfig } from "../config/server-config.ts";
-import type { EngineClient } from "../engine-client/client.ts";
+import { findChatUpwards } from "../engine-client/chat-ancestors.ts";
+import { type EngineClient, runningIn } from "../engine-client/client.ts";
 import { ApiError } from "../http/errors.ts";
 import { isChatFolder } from "./chat-folder.ts";
 import { addedFoldersFile, writeChatRules } from "./engine-rules.ts";
@@ -54,6 +55,12 @@ export async function addFolder(change: Change): Promise<string[]> {
   const { config, client, chat } = change;
   const entry = await recorded(addChatFolder(addedFoldersFile(config), chat, real, picked));
   await writeChatRules(client, chat, entry);
+  // A sub-agent took over the chat's rules when it began. One that is done has no more use for them.
+  for (const running of (await runningIn(client)) ?? []) {
+    if (running === chat) continue;
+    const above = await findChatUpwards(client, running, (one) => one === chat).catch(() => {});
+    if (above) await writeChatRules(client, running, entry).catch(() => {});
+  }
   return entry.folders;
 }
 
