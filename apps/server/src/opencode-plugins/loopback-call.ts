@@ -2,7 +2,6 @@
 import { once } from "node:events";
 import { type IncomingMessage, request } from "node:http";
 import { text } from "node:stream/consumers";
-import { pathKeyOf } from "@ombrelay/foundation/files/paths";
 import {
   type Environment,
   environmentValue,
@@ -10,6 +9,8 @@ import {
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textFieldsOf } from "@ombrelay/foundation/values/texts";
+import { findProjectOfFolder } from "@ombrelay/foundation/workspaces/ids";
+import { isProject } from "../core/config/workspace-info.ts";
 
 export type Listener = { baseUrl: string; token: string };
 
@@ -68,9 +69,11 @@ export async function projectIdOf(
   call?: Omit<ServerCall, "body">,
 ): Promise<string> {
   const { items } = await callLocalServer("/workspaces", call);
-  const own = (Array.isArray(items) ? items : [])
-    .map((item) => textFieldsOf(item, "id", "path"))
-    .find((item) => item && pathKeyOf(item.path) === pathKeyOf(directory));
+  const listed = Array.isArray(items) ? items : [];
+  const workspaces = listed.flatMap(
+    (one) => textFieldsOf(one, "id", "path", "workspaceType") ?? [],
+  );
+  const own = await findProjectOfFolder(workspaces.filter(isProject), directory);
   if (!own) throw new Error("This chat's folder is none of the app's projects.");
   return own.id;
 }

@@ -208,7 +208,8 @@ test("a reply that was cut off is continued once each time, three times in a row
   const messages: object[] = [asked];
   const sent: object[] = [];
   await fakeLocalServer(t, (body) => {
-    if (body === undefined) return Response.json({ items: [{ id: "a", path: disk.a }] });
+    const project = { id: "a", path: disk.a, workspaceType: "local" };
+    if (body === undefined) return Response.json({ items: [project] });
     sent.push(body as object);
     messages.push({ info: { role: "user" }, ...(body as object) });
     return Response.json(true);
