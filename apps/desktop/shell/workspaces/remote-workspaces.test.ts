@@ -59,6 +59,25 @@ test("a project here and a remote workspace may have one path", async (t) => {
   );
 });
 
+test("a second server's folder of the same path replaces the first one only when that is gone", async (t) => {
+  const running = new Set(["http://one:1/workspaces"]);
+  const { call } = await createDesktop(t, {
+    async fetch(address) {
+      if (running.has(address)) return Response.json({ items: [] });
+      throw new Error("no answer");
+    },
+  });
+  await call("workspaceCreateRemote", { baseUrl: "http://one:1/w/abc" });
+  const second = { baseUrl: "http://two:2/w/abc" };
+  await assert.rejects(call("workspaceCreateRemote", second), { message: /at http:\/\/one:1\./ });
+  running.clear();
+  const { workspaces } = await call("workspaceCreateRemote", second);
+  assert.deepEqual(
+    workspaces.map((entry) => entry.baseUrl),
+    ["http://two:2"],
+  );
+});
+
 test("a changed address moves a server's entry and its selection; an engine's keeps its id", async (t) => {
   const { call } = await createDesktop(t);
   await call("workspaceCreateRemote", { baseUrl: `${baseUrl}/workspace/abc/`, ombrelayToken: "T" });

@@ -77,6 +77,20 @@ export function createRemoteWorkspaces({ list, fetch }: { list: ListFile; fetch:
     };
   }
 
+  /**
+   * Folders of one path have one id on every server. A known address that no longer answers is taken for
+   * this server's old one, whose entry is replaced.
+   */
+  async function assertIdIsFree({ id, baseUrl }: WorkspaceEntry): Promise<void> {
+    const known = (await list.read()).workspaces.find((entry) => entry.id === id);
+    if (!known?.baseUrl || known.baseUrl === baseUrl) return;
+    const answer = await fetchOmbrelayWorkspaceList(known.baseUrl, known).catch(() => undefined);
+    if (!answer) return;
+    throw new Error(
+      `The list has this workspace already, at ${known.baseUrl}. Remove that one first, or change its address.`,
+    );
+  }
+
   async function patchedEntry(old: WorkspaceEntry, patch: Fields): Promise<WorkspaceEntry> {
     const patched: Fields = { ...old, ...patch };
     if (patched.remoteType === "opencode") return patched as WorkspaceEntry;
@@ -108,6 +122,7 @@ export function createRemoteWorkspaces({ list, fetch }: { list: ListFile; fetch:
         preset: "remote",
         workspaceType: "remote",
       });
+      await assertIdIsFree(entry);
       return list.change((current) => ({
         ...current,
         selectedId: entry.id,
