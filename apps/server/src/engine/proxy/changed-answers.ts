@@ -3,7 +3,7 @@
 import { isNotInstalled } from "@ombrelay/foundation/process/not-installed";
 import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import type { HttpResponse } from "../../core/http/messages.ts";
-import { redactConfigSecretsDeep } from "../configuration/secret-masking.ts";
+import { redactConfigSecrets, redactConfigSecretsDeep } from "../configuration/secret-masking.ts";
 
 type Change = (value: unknown) => unknown;
 
@@ -36,7 +36,9 @@ function withPlainFailures(states: unknown): unknown {
 }
 
 function masked(settings: unknown): unknown {
-  const { value } = redactConfigSecretsDeep({ value: settings });
+  // Connectors are found at the top of a configuration only.
+  const known = isRecord(settings) ? redactConfigSecrets(settings) : settings;
+  const { value } = redactConfigSecretsDeep({ value: known });
   // A provider's `env` lists the names of variables, not their values.
   const shown = providersIn(value);
   for (const [at, { env }] of providersIn(settings).entries()) {

@@ -174,7 +174,10 @@ for (const packing of ["", "gzip"]) {
 
 test("The engine's settings pass with their secrets masked, but for the app's window", async (t) => {
   const settings = (secret: string) => ({
-    mcp: { mail: { url: "https://mail.example", headers: { Authorization: secret } } },
+    mcp: {
+      mail: { url: "https://mail.example", headers: { Authorization: secret } },
+      crm: { command: ["crm", "--api-key", secret] },
+    },
     providers: [
       {
         id: "brivane",
