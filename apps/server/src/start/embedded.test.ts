@@ -107,7 +107,9 @@ test("a killed engine is followed by a new one, and requests go there", async (t
   process.kill(pid!, "SIGKILL");
   const refused = await ask("POST /engine/reload");
   assert.deepEqual([refused.status, refused.body["code"]], [503, "opencode_engine_restarting"]);
+  const listed = ask("GET /sessions");
   await rm(held);
+  assert.equal((await listed).status, 200);
   await until(() => config.managedEngineState?.() === "running");
   assert.equal((await ask("GET /opencode/path")).status, 200);
   assert.equal((await ask("POST /engine/reload")).status, 200);

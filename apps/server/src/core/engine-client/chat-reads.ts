@@ -3,6 +3,7 @@
 import { bufferOf } from "@ombrelay/foundation/values/bytes";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { searchable } from "@ombrelay/foundation/values/texts";
+import { findWorkspace } from "@ombrelay/foundation/workspaces/ids";
 import type { ChatListQuery, ServerConfig } from "../config/server-config.ts";
 import type { WorkspaceInfo } from "../config/workspace-info.ts";
 import { ApiError } from "../http/errors.ts";
@@ -20,6 +21,7 @@ import {
 } from "./client.ts";
 import { parseOpencodeErrorBody } from "./engine-folder.ts";
 import { createListCheck } from "./list-check.ts";
+import { engineStateAfterNoAnswer, engineStateAfterRestart } from "./restarts.ts";
 
 /** The data of the engine's response to a call of the route that `path` names. */
 const answerOf = async (call: Promise<EngineResult>, path: string) =>
@@ -55,8 +57,19 @@ export async function listChats(
 ): Promise<Buffer> {
   const recorded = await config.chatRecord?.list(workspace, query);
   if (recorded) return recorded;
-  const client = createWorkspaceOpencodeClient(config, workspace);
-  const list = await (query.search ? searchSessions : listWorkspaceSessions)(client, query);
+  const read = async () => {
+    // An engine that was started again has another address.
+    await engineStateAfterRestart(config);
+    const current = findWorkspace(config.workspaces, workspace.id) ?? workspace;
+    const client = createWorkspaceOpencodeClient(config, current);
+    return (query.search ? searchSessions : listWorkspaceSessions)(client, query);
+  };
+  const list = await read().catch(async (error: unknown) => {
+    // The window would alarm the member about an engine that is back in a moment.
+    const isSilent = error instanceof ApiError && error.code === "opencode_unreachable";
+    if (!isSilent || (await engineStateAfterNoAnswer(config)) !== "restarting") throw error;
+    return read();
+  });
   void config.chatRecord?.fill(workspace);
   return list;
 }
