@@ -56,10 +56,11 @@ export function createChatRoutes({
         title: readRequiredText(body, "title", LONGEST_TITLE),
         prompt: promptIn(body),
       };
-      if (asked.prompt) await waitingMessages.hold(workspace);
-      const client = createWorkspaceOpencodeClient(config, workspace);
       const { createWorkspaceSession } = await import("../core/engine-client/create-chat.ts");
-      return jsonResponse(await createWorkspaceSession(client, asked), 201);
+      const create = () =>
+        createWorkspaceSession(createWorkspaceOpencodeClient(config, workspace), asked);
+      const made = asked.prompt ? waitingMessages.hold({ workspace }, create) : create();
+      return jsonResponse(await made, 201);
     }),
 
     "GET /workspace/:id/sessions": async (context) => {

@@ -197,7 +197,7 @@ export const listRoutes = (config: ServerConfig): Pick<Route, "method" | "path" 
       envKeys: async () => [],
     }),
     reloads: createProjectReloads({ config, reloadEvents: createReloadEventStore() }),
-    waitingMessages: { async hold() {} },
+    waitingMessages: { hold: (_, send) => send(new AbortController().signal) },
     resolveWorkspace: createWorkspaceResolver(),
     onWorkspacesChanged() {},
     onFolderLeft() {},

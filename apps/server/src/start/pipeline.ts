@@ -163,9 +163,10 @@ export function createPipeline(needs: Needs) {
         const stopped =
           chatPostOf(sent.method, sent.path, ["abort"]) ?? deletedChatOf(request.method, proxyPath);
         if (stopped) waitingMessages.stop((message) => message.chat === stopped);
-        if (chat) await waitingMessages.hold(workspace, chat);
         const input = { config, request: forwarded, url, workspace, proxyPath, permissions, call };
-        const answer = await messages.watch(sent, () => proxyOpencodeRequest(input));
+        const send = (signal?: AbortSignal) =>
+          messages.watch(sent, () => proxyOpencodeRequest({ ...input, stopped: signal }));
+        const answer = await (chat ? waitingMessages.hold({ workspace, chat }, send) : send());
         const events = isEventStream(answer) && contentOf(answer);
         if (events instanceof Readable) addAbortSignal(revocation, events);
         if (counter && workspace)

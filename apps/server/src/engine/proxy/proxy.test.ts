@@ -15,7 +15,12 @@ import { createPermissionAnswers } from "./permission-answers.ts";
 import { parseWorkspaceMount, parseWorkspaceOpencodeMount, proxyOpencodeRequest } from "./proxy.ts";
 
 /** A listener that forwards everything to the engine at `baseUrl`, and what it noted of the call. */
-async function startProxy(t: TestContext, baseUrl: string, managed: Partial<ServerConfig> = {}) {
+async function startProxy(
+  t: TestContext,
+  baseUrl: string,
+  managed: Partial<ServerConfig> = {},
+  stopped?: AbortSignal,
+) {
   const call: RequestCall = {};
   const workspace = {
     ...{ id: "ws_1", name: "Site", path: "/projects/50% off", preset: "starter" },
@@ -36,7 +41,7 @@ async function startProxy(t: TestContext, baseUrl: string, managed: Partial<Serv
         const url = new URL(request.url);
         const copy = { ...workspace }; // as a request resolves it
         return await proxyOpencodeRequest({
-          ...{ config, request, url, workspace: copy, call },
+          ...{ config, request, url, workspace: copy, call, stopped },
           permissions: createPermissionAnswers(async () => false),
         });
       } catch (error) {
@@ -331,22 +336,28 @@ for (const { path, canonical, short } of [
   });
 }
 
-test("a message that meets a crashed engine waits for the next one", async (t) => {
-  const [crashed, next] = [
-    await startRecordingEngine(t),
-    await startRecordingEngine(t, { "POST /session/ses_1/message": { ok: 1 } }),
-  ];
-  crashed.stop();
-  const states = ["running", "running", "restarting", "restarting"] as const;
-  let asked = 0;
-  const { address, workspace } = await startProxy(t, crashed.baseUrl, {
-    managedEngineState() {
-      const state = states[asked++] ?? "running";
-      if (state === "restarting") workspace.baseUrl = next.baseUrl;
-      return state;
-    },
-  });
-  const sent = { method: "POST", body: "{}" };
-  const answer = await fetch(`${address}/session/ses_1/message`, sent);
-  assert.deepEqual([answer.status, next.asked[0]?.body], [200, "{}"]);
+test("a message that meets a crashed engine waits for the next one, unless it is stopped meanwhile", async (t) => {
+  for (const isStopped of [false, true]) {
+    const [crashed, next] = [
+      await startRecordingEngine(t),
+      await startRecordingEngine(t, { "POST /session/ses_1/message": { ok: 1 } }),
+    ];
+    crashed.stop();
+    const states = ["running", "running", "restarting", "restarting"] as const;
+    const stop = new AbortController();
+    let asked = 0;
+    const managed: Partial<ServerConfig> = {
+      managedEngineState() {
+        const state = states[asked++] ?? "running";
+        if (state === "restarting") workspace.baseUrl = next.baseUrl;
+        if (state === "restarting" && isStopped) stop.abort(new ApiError(409, "stopped", ""));
+        return state;
+      },
+    };
+    const { address, workspace } = await startProxy(t, crashed.baseUrl, managed, stop.signal);
+    const sent = { method: "POST", body: "{}" };
+    const { status } = await fetch(`${address}/session/ses_1/message`, sent);
+    const got = next.asked.map(({ body }) => body);
+    assert.deepEqual([status, got], isStopped ? [409, []] : [200, ["{}"]]);
+  }
 });

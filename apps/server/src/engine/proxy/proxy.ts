@@ -80,6 +80,8 @@ type ProxyInput = {
   proxyPath?: string;
   permissions: PermissionAnswers;
   call: RequestCall;
+  /** From its abort on, the request isn't handed to the engine any more. */
+  stopped?: AbortSignal | undefined;
 };
 
 /** Forwards a request that has passed the gates. */
@@ -91,6 +93,7 @@ export async function proxyOpencodeRequest({
   proxyPath = url.pathname,
   permissions,
   call,
+  stopped,
 }: ProxyInput): Promise<HttpResponse> {
   if (!workspace || !resolveWorkspaceOpencodeConnection(config, workspace).baseUrl) {
     const message = "OpenCode base URL is missing for this workspace";
@@ -141,6 +144,7 @@ export async function proxyOpencodeRequest({
   await engineStateAfterRestart(config, signal);
   /** Looked up for each try, since an engine that was started again has another address. */
   const outgoing = () => {
+    stopped?.throwIfAborted();
     for (const about of folders) config.engineInstances.note(route, about);
     const current = findWorkspace(config.workspaces, workspace.id) ?? workspace;
     const { baseUrl, authHeader } = resolveWorkspaceOpencodeConnection(config, current);

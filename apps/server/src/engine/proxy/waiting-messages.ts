@@ -23,13 +23,21 @@ export function createWaitingMessages({ config, reloads }: Needs) {
   }
 
   return {
-    /** Rejects as soon as the message is stopped. It must not be sent then. */
-    async hold(workspace: WorkspaceInfo, chat?: string): Promise<void> {
+    /**
+     * Calls `send` once the engine is ready for the message, and rejects as soon as that is stopped.
+     * `send` must not hand it over either once its signal aborts: it may find that the engine has
+     * ended, and wait for the next one.
+     */
+    async hold<Answer>(
+      { workspace, chat }: { workspace: WorkspaceInfo; chat?: string },
+      send: (stopped: AbortSignal) => Promise<Answer>,
+    ): Promise<Answer> {
       const stop = new AbortController();
       const { signal } = stop;
       waiting.set(stop, { workspaceId: workspace.id, chat });
       try {
         await firstOf(getReady(workspace, signal), { signal });
+        return await send(signal);
       } finally {
         waiting.delete(stop);
       }
