@@ -3,7 +3,11 @@
 import { isNotInstalled } from "@ombrelay/foundation/process/not-installed";
 import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import type { HttpResponse } from "../../core/http/messages.ts";
-import { redactConfigSecrets, redactConfigSecretsDeep } from "../configuration/secret-masking.ts";
+import {
+  maskAddresses,
+  redactConfigSecrets,
+  redactConfigSecretsDeep,
+} from "../configuration/secret-masking.ts";
 
 type Change = (value: unknown) => unknown;
 
@@ -23,14 +27,19 @@ export async function withChange(answer: HttpResponse, change: Change): Promise<
   return new Response(JSON.stringify(value), { status, headers });
 }
 
-/** The connectors' states, which give the system's error for a program that couldn't be started. */
+/**
+ * The connectors' states, which give the system's error for a program that couldn't be started, and
+ * may quote an address with the key in it.
+ */
 function withPlainFailures(states: unknown): unknown {
   for (const state of Object.values(fieldsOf(states)).filter(isRecord)) {
-    const [, program, code] = /^spawn (.+) (E[A-Z]+)$/.exec(String(state["error"])) ?? [];
-    if (program !== undefined && isNotInstalled({ code }, program)) {
-      state["error"] =
-        `${program} is not installed. Install it, then switch the connector on again.`;
-    }
+    const { error } = state;
+    if (typeof error !== "string") continue;
+    const [, program, code] = /^spawn (.+) (E[A-Z]+)$/.exec(error) ?? [];
+    state["error"] =
+      program !== undefined && isNotInstalled({ code }, program)
+        ? `${program} is not installed. Install it, then switch the connector on again.`
+        : maskAddresses(error);
   }
   return states;
 }

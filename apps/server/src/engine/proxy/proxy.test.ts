@@ -217,17 +217,23 @@ test("The engine's settings pass with their secrets masked, but for the app's wi
   );
 });
 
-test("A connector whose program isn't there says so, and every other state stays as it is", async (t) => {
-  const states = (missing: string) => ({
+test("A connector whose program isn't there says so, no failure quotes a key, and every other state stays", async (t) => {
+  const states = (missing: string, key: string) => ({
     notes: { status: "failed", error: missing },
     own: { status: "failed", error: "spawn /opt/tea EACCES" },
+    far: {
+      status: "failed",
+      error: `No answer from https://me:${key}@x.example/?token=${key} yet.`,
+    },
     on: { status: "connected" },
   });
   for (const code of ["ENOENT", "EACCES"]) {
-    const engine = await startRecordingEngine(t, { "GET /mcp": states(`spawn uvx ${code}`) });
+    const engine = await startRecordingEngine(t, {
+      "GET /mcp": states(`spawn uvx ${code}`, "abc"),
+    });
     const { address } = await startProxy(t, engine.baseUrl);
     const told = "uvx is not installed. Install it, then switch the connector on again.";
-    assert.deepEqual(await (await fetch(`${address}/mcp`)).json(), states(told));
+    assert.deepEqual(await (await fetch(`${address}/mcp`)).json(), states(told, "<redacted>"));
   }
 });
 
