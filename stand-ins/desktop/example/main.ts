@@ -16,10 +16,9 @@ async function openWindow() {
   const view = new WebContentsView({ webPreferences: { partition: "guest" } });
   window.contentView.addChildView(view);
   view.setBounds({ x: 520, y: 24, width: 340, height: 160 });
-  await Promise.all([
-    window.loadFile(here("index.html")),
-    view.webContents.loadFile(here("guest.html")),
-  ]);
+  await view.webContents.loadFile(here("guest.html"));
+  // Last, since whoever waits for a loaded window may then end the app at once.
+  await window.loadFile(here("index.html"));
 }
 
 async function askAboutTea() {
