@@ -1,15 +1,15 @@
 // Characters that an Office file keeps as plain ones with a font or a position that changes what they say.
 
-const RAISED_DIGITS = "⁰¹²³⁴⁵⁶⁷⁸⁹";
+const RAISED: Record<string, string> = {
+  ...Object.fromEntries(Array.from("⁰¹²³⁴⁵⁶⁷⁸⁹", (raised, digit) => [digit, raised])),
+  "+": "⁺",
+  "-": "⁻",
+  "−": "⁻",
+};
 
-/** Ten to the power of six must not become 106, nor an amount take in the number of its footnote. */
+/** Ten to the power of six must not become 106, nor an amount take in the numbers of its footnotes. */
 export const raisedNumber = (text: string): string =>
-  /^[-−+]?\d+$/.test(text)
-    ? text
-        .replace(/\d/g, (digit) => RAISED_DIGITS[Number(digit)]!)
-        .replace(/[-−]/, "⁻")
-        .replace("+", "⁺")
-    : text;
+  /\p{L}/u.test(text) ? text : text.replace(/[\d+−-]/g, (sign) => RAISED[sign]!);
 
 /** By the code in the font. Forms are ticked with these, Word makes an arrow of "-->", and so on. */
 const SYMBOLS: Record<string, Record<string, string>> = {

@@ -31,6 +31,10 @@ const SPACED_WORD = /^\p{L}(?: \p{L}){4,}$/u;
 const DIVIDED_WORD = /(^|[\s("„“»])(\p{L}+)-\n(?=\p{Ll})/gu;
 /** A letter as it is drawn at the beginning, in the middle or at the end of a word. No search finds it. */
 const ARABIC_FORM = /[\ufb50-\ufdff\ufe70-\ufefc]/g;
+/** As in "−1,140.00 €" and "12 h". */
+const AMOUNT = /^(?=\P{L}*\d)\P{L}*\p{L}{0,3}$/u;
+/** Of letters in points, where the file doesn't tell it. */
+const USUAL_HEIGHT = 10;
 /** More than a page can measure. */
 const FAR = 100_000;
 
@@ -47,12 +51,12 @@ export async function readPageText(page: PDFPageProxy): Promise<string> {
     if (item.hasEOL) lines.push([]);
   }
   const pieces = lines.flatMap(piecesOfLine);
-  const columnAt = columnsOf(pieces);
   const shown: Piece[][] = [[]];
   for (const piece of withFieldValues(pieces, annotations)) {
     if (piece.str === "\n") shown.push([]);
     else shown.at(-1)!.push(piece);
   }
+  const columnAt = columnsOf(shown.filter(isRow).flat());
   const lineTexts = shown.map((line) => lineText(line, columnAt)).filter(Boolean);
   return withSymbols(lineTexts.join("\n"))
     .replace(ARABIC_FORM, (form) => form.normalize("NFKC"))
@@ -62,9 +66,9 @@ export async function readPageText(page: PDFPageProxy): Promise<string> {
 /** A file may place text anywhere, and every line up to there would be filled with blanks. */
 const MAX_COLUMN = 300;
 
-/** Returns in which column of plain text a place of the page lies. */
+/** Returns in which column of plain text a place lies, for the pieces of a page's tables. */
 function columnsOf(pieces: Piece[]): (x: number) => number {
-  const words = pieces.filter(({ str, width }) => str.trim() && width > 0);
+  const words = pieces.filter(({ str, width, height }) => str.trim() && width > 0 && height > 0);
   const left = words.reduce((least, { x }) => Math.min(least, x), Number.POSITIVE_INFINITY);
   const sumOf = (size: (piece: Piece) => number) =>
     words.reduce((sum, piece) => sum + size(piece), 0);
@@ -77,13 +81,12 @@ function columnsOf(pieces: Piece[]): (x: number) => number {
  * debit from a credit.
  */
 function lineText(line: Piece[], columnAt: (x: number) => number): string {
-  const words = line.filter(({ str }) => str.trim());
-  const isRow = words.some((piece, at) => isInNextColumn(piece, words[at - 1]));
-  let text = isRow ? " ".repeat(columnAt(words[0]!.x)) : "";
+  const isTableRow = isRow(line);
+  let text = isTableRow ? " ".repeat(columnAt(wordsOf(line)[0]!.x)) : "";
   let last: Piece | undefined;
   let base: Piece | undefined;
   for (const written of line) {
-    const isRaised = base !== undefined && isAbove(written, base);
+    const isRaised = base && last && isRaisedAfter(last, written, base);
     const str = isRaised ? raisedNumber(written.str) : written.str.replace(/\s+/g, " ");
     const piece = { ...written, str };
     if (str.trim() && isInNextColumn(piece, last)) {
@@ -97,16 +100,33 @@ function lineText(line: Piece[], columnAt: (x: number) => number): string {
     last = piece;
     if (!isRaised) base = piece;
   }
-  return isRow ? text.trimEnd() : text.trim();
+  return isTableRow ? text.trimEnd() : text.trim();
 }
 
-/** Whether it is smaller and raised, as the number of a footnote or a power of ten. */
-const isAbove = ({ y, height }: Piece, base: Piece): boolean =>
-  height > 0 && height < 0.9 * base.height && y > base.y && y < base.y + base.height;
+const wordsOf = (line: Piece[]) => line.filter(({ str }) => str.trim());
 
-/** Even a justified line has smaller gaps between its words. */
+/** An amount is alone in its line where the text of a cell before it takes several. */
+function isRow(line: Piece[]): boolean {
+  const words = wordsOf(line);
+  const text = words.map(({ str }) => str).join("");
+  return AMOUNT.test(text) || words.some((piece, at) => isInNextColumn(piece, words[at - 1]));
+}
+
+/**
+ * Whether it is the number of a footnote or a power of ten. Smaller numbers in the middle of the next cell
+ * are a little higher than the text before them, too.
+ */
+const isRaisedAfter = (last: Piece, { x, y, height }: Piece, base: Piece): boolean =>
+  height > 0 &&
+  height < 0.9 * base.height &&
+  y > base.y + base.height / 4 &&
+  y < base.y + base.height &&
+  x - last.x - last.width < base.height / 2;
+
+/** Most justified lines have smaller gaps between their words. */
 const isInNextColumn = ({ x, height }: Piece, last: Piece | undefined): boolean =>
-  last !== undefined && last.width > 0 && height > 0 && x - last.x - last.width > 2 * height;
+  last !== undefined &&
+  x - last.x - last.width > 2 * (Math.max(height, last.height) || USUAL_HEIGHT);
 
 /** A landscape page is often an upright one with turned text. */
 function placeAlongLine([a, b, , , x, y]: number[]) {
@@ -136,11 +156,13 @@ function withFieldValues(pieces: Piece[], annotations: Annotation[]): Piece[] {
     .map(({ rect, ...field }) => ({ rect, str: shownValue(field) }))
     .filter(({ str }) => str)
     .sort((a, b) => a.rect[0] - b.rect[0])
-    .map(({ rect, str }) => ({ place: placeOf(rect, pieces), str: ` ${str} ` }));
+    .map(({ rect, str }) => ({ rect, str: ` ${str} `, place: placeOf(rect, pieces) }));
   if (values.length === 0) return pieces;
   const byPlace = Map.groupBy(values, ({ place }) => place);
   const at = (place: number) =>
-    (byPlace.get(place) ?? []).map(({ str }) => ({ str, x: 0, y: 0, width: 0, height: 0 }));
+    (byPlace.get(place) ?? []).map(({ rect: [left, bottom, right], str }) => {
+      return { str, x: left, y: bottom, width: right - left, height: 0 };
+    });
   return [...pieces.flatMap((piece, place) => [...at(place), piece]), ...at(pieces.length)];
 }
 

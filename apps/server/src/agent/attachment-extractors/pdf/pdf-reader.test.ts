@@ -42,12 +42,22 @@ for (const [what, content, text] of [
     "For) Tj 60 0 Td (Debit) Tj 60 0 Td (Credit) Tj -120 -14 Td (Gift) Tj 120 0 Td (20) Tj -60 -14 Td (7) Tj 60 0 Td (8",
     "For          Debit        Credit\nGift                      20\n             7            8",
   ],
+  [
+    "an amount keeps its column below a cell of several lines, whatever else is printed in the margin",
+    ") Tj 0 -1 1 0 500 400 Tm (Form 7) Tj 1 0 0 1 10 700 Tm (For) Tj 60 0 Td (Debit) Tj 60 0 Td (Credit) Tj -120 -14 Td (A large) Tj 0 -14 Td (gift) Tj 120 14 Td (20.00 EUR",
+    "Form 7\nFor         Debit       Credit\nA large\ngift\n                        20.00 EUR",
+  ],
   ["a divided word is joined", "The offi-) Tj 0 -14 Td (cial report", "The official report"],
   ["an address keeps its hyphen", "See a.b/c-) Tj 0 -14 Td (d", "See a.b/c-\nd"],
   [
     "a footnote's number joins no amount",
-    "120) Tj 6 Ts /F1 6 Tf (1) Tj 0 Ts /F1 10 Tf ( euros",
-    "120¹ euros",
+    "120) Tj 4 Ts /F1 6 Tf (1, 2) Tj 0 Ts /F1 10 Tf ( euros",
+    "120¹, ² euros",
+  ],
+  [
+    "a smaller number in the middle of its cell isn't raised",
+    "Total) Tj 26 1.5 Td /F1 6 Tf (120",
+    "Total 120",
   ],
 ] as const) {
   test(`a page reads as on paper: ${what}`, async () => {
@@ -90,11 +100,14 @@ test("what was filled into a form stands beside its labels, but nothing that is 
   );
 });
 
-test("a table's row may begin with a form's value", async () => {
-  const value = "<< /Subtype /Widget /FT /Tx /Rect [1 700 2 712] /V (7) >>";
-  const pdf = makePdf(["Debit) Tj 90 0 Td (Credit"], [value]);
+test("what was filled into a form's table stands below its heading", async () => {
+  const value = (rect: string) => `<< /Subtype /Widget /FT /Tx /Rect [${rect}] /V (7) >>`;
+  const pdf = makePdf(
+    ["Day) Tj 60 0 Td (Hotel) Tj 60 0 Td (Taxi) Tj -120 -20 Td (Monday"],
+    [value("1 700 8 712"), value("130 678 170 692")],
+  );
   const { text } = await createPdfReader().extractPdfText(pdf);
-  assert.match(text, /^\[page 1\]\n 7 Debit +Credit$/);
+  assert.equal(text, "[page 1]\n 7 Day     Hotel       Taxi\nMonday                 7");
 });
 
 test("a PDF over a limit fails, and the queue goes on", async () => {
