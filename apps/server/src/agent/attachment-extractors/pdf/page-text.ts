@@ -56,9 +56,7 @@ export async function readPageText(page: PDFPageProxy): Promise<string> {
     if (piece.str === "\n") shown.push([]);
     else shown.at(-1)!.push(piece);
   }
-  const columnAt = columnsOf(shown.filter(isRow).flat());
-  const lineTexts = shown.map((line) => lineText(line, columnAt)).filter(Boolean);
-  return withSymbols(lineTexts.join("\n"))
+  return withSymbols(lineTexts(shown).filter(Boolean).join("\n"))
     .replace(ARABIC_FORM, (form) => form.normalize("NFKC"))
     .replace(DIVIDED_WORD, "$1$2");
 }
@@ -80,9 +78,31 @@ function columnsOf(pieces: Piece[]): (x: number) => number {
  * In a table's row each cell stands below its heading: with an empty one before it, only that tells a
  * debit from a credit.
  */
-function lineText(line: Piece[], columnAt: (x: number) => number): string {
-  const isTableRow = isRow(line);
-  let text = isTableRow ? " ".repeat(columnAt(wordsOf(line)[0]!.x)) : "";
+function lineTexts(lines: Piece[][]): string[] {
+  const rows = lines.filter(isRow);
+  const columnAt = columnsOf(rows.flat());
+  const rowTexts = withNarrowGaps(
+    rows.map((row) => lineText(row, columnAt, " ".repeat(columnAt(wordsOf(row)[0]!.x)))),
+  );
+  const textOf = new Map(rows.map((row, at) => [row, rowTexts[at]!]));
+  return lines.map((line) => textOf.get(line) ?? lineText(line, columnAt).trim());
+}
+
+/** Where all rows are blank, two blanks remain: a reader needs no more, and a ledger has a thousand pages. */
+function withNarrowGaps(rows: string[]): string[] {
+  const isUsed: boolean[] = [];
+  for (const row of rows) {
+    for (let at = 0; at < row.length; at++) if (row[at] !== " ") isUsed[at] = true;
+  }
+  const columns = Array.from(isUsed, (used) => (used ? "x" : " ")).join("");
+  const kept = Array.from(columns.matchAll(/x+ {0,2}/g), ({ 0: { length }, index }) => {
+    return [index, index + length] as const;
+  });
+  return rows.map((row) => kept.map(([from, to]) => row.slice(from, to)).join(""));
+}
+
+function lineText(line: Piece[], columnAt: (x: number) => number, indent = ""): string {
+  let text = indent;
   let last: Piece | undefined;
   let base: Piece | undefined;
   for (const written of line) {
@@ -100,7 +120,7 @@ function lineText(line: Piece[], columnAt: (x: number) => number): string {
     last = piece;
     if (!isRaised) base = piece;
   }
-  return isTableRow ? text.trimEnd() : text.trim();
+  return text.trimEnd();
 }
 
 const wordsOf = (line: Piece[]) => line.filter(({ str }) => str.trim());

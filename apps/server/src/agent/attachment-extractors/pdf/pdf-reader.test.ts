@@ -32,7 +32,7 @@ for (const [what, content, text] of [
   [
     "a turned page's words are whole, too",
     ") Tj 0 1 -1 0 400 100 Tm (o) Tj /Span BMC (ffi) Tj EMC (cial) Tj 90 0 Td (rent) Tj 90 0 Td (9",
-    "official               rent                   9",
+    "official  rent  9",
   ],
   ["a spaced heading is made of words", ") Tj 3 Tc (Annual report) Tj 0 Tc (", "Annual report"],
   ["lines stay apart", "Office) Tj 0 -14 Td (Ostholm", "Office\nOstholm"],
@@ -40,12 +40,12 @@ for (const [what, content, text] of [
   [
     "an amount stands below its heading, whatever cell before it is empty",
     "For) Tj 60 0 Td (Debit) Tj 60 0 Td (Credit) Tj -120 -14 Td (Gift) Tj 120 0 Td (20) Tj -60 -14 Td (7) Tj 60 0 Td (8",
-    "For          Debit        Credit\nGift                      20\n             7            8",
+    "For   Debit  Credit\nGift         20\n      7      8",
   ],
   [
     "an amount keeps its column below a cell of several lines, whatever else is printed in the margin",
     ") Tj 0 -1 1 0 500 400 Tm (Form 7) Tj 1 0 0 1 10 700 Tm (For) Tj 60 0 Td (Debit) Tj 60 0 Td (Credit) Tj -120 -14 Td (A large) Tj 0 -14 Td (gift) Tj 120 14 Td (20.00 EUR",
-    "Form 7\nFor         Debit       Credit\nA large\ngift\n                        20.00 EUR",
+    "Form 7\nFor  Debit  Credit\nA large\ngift\n            20.00 EUR",
   ],
   ["a divided word is joined", "The offi-) Tj 0 -14 Td (cial report", "The official report"],
   ["an address keeps its hyphen", "See a.b/c-) Tj 0 -14 Td (d", "See a.b/c-\nd"],
@@ -107,7 +107,7 @@ test("what was filled into a form's table stands below its heading", async () =>
     [value("1 700 8 712"), value("130 678 170 692")],
   );
   const { text } = await createPdfReader().extractPdfText(pdf);
-  assert.equal(text, "[page 1]\n 7 Day     Hotel       Taxi\nMonday                 7");
+  assert.equal(text, "[page 1]\n 7 Day  Hotel  Taxi\nMonday         7");
 });
 
 test("a PDF over a limit fails, and the queue goes on", async () => {
