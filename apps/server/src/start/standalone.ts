@@ -66,14 +66,16 @@ async function start(
   say: (line: string) => void,
   signal: AbortSignal,
 ): Promise<() => Promise<unknown>> {
+  const managesEngine = isSwitchedOn("OMBRELAY_MANAGE_OPENCODE") && !config.opencodeBaseUrl;
+  // Before this server itself answers at the address that its last run has noted.
+  if (managesEngine) await assertFoldersAreFree(config);
   const boundPort = await bindPort(config);
   let closeEngine: (() => Promise<void>) | undefined;
   let rail: Rail | undefined;
   try {
     await markMissingWorkspaces(config.workspaces);
     const boot = findManagedEngineWorkspace(config.workspaces);
-    if (isSwitchedOn("OMBRELAY_MANAGE_OPENCODE") && !config.opencodeBaseUrl) {
-      await assertFoldersAreFree(config);
+    if (managesEngine) {
       await noteRunningServer(config);
       rail = joinRail(config);
       closeEngine = await startEngine(config, boot?.path, signal);
