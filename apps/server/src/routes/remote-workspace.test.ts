@@ -45,15 +45,15 @@ test("an address that names its workspace is added without asking, and takes no 
   const baseUrl = "http://far.invalid:8787";
   const entry = { id: "rem_abc", name: "Far", path: "", baseUrl, ombrelayHostUrl: baseUrl };
   assert.partialDeepStrictEqual(server.config.workspaces[0], entry);
+
+  await addRemote(server, { baseUrl, remoteType: "opencode", directory: "/data" });
+  const engine = { name: "Remote workspace", remoteType: "opencode", baseUrl, path: "/data" };
+  assert.partialDeepStrictEqual(server.config.workspaces[0], engine);
   await server.ask("GET /opencode/global/event");
   assert.deepEqual(
     ownEngine.asked.map(({ request }) => request),
     ["GET /global/event"],
   );
-
-  await addRemote(server, { baseUrl, remoteType: "opencode", directory: "/data" });
-  const engine = { name: "Remote workspace", remoteType: "opencode", baseUrl, path: "/data" };
-  assert.partialDeepStrictEqual(server.config.workspaces[0], engine);
   const other = await addRemote(server, { baseUrl: "file:///etc" });
   assert.deepEqual([other.status, other.body["code"]], [400, "invalid_payload"]);
 });

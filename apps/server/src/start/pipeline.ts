@@ -199,8 +199,9 @@ export function createPipeline(needs: Needs) {
       return finalize(await modelProxy(request, url));
     }
     if (path === "/opencode" || path.startsWith("/opencode/")) {
-      // Another local server is no engine, and the window hears of all its chats through this mount.
-      const first = config.workspaces.find(({ remoteType }) => remoteType !== "ombrelay");
+      // The window hears of all its chats through this mount, also after a remote workspace was added.
+      const { workspaces } = config;
+      const first = workspaces.find((one) => one.workspaceType !== "remote") ?? workspaces[0];
       // The log line of a refused request names it too.
       seen.proxyBaseUrl = first?.baseUrl?.trim();
       return forward("/opencode/*", path, async () => first);
