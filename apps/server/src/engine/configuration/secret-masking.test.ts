@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import {
+  maskAddresses,
   redactConfigSecrets,
   redactConfigSecretsDeep,
   redactMcpConfig,
@@ -138,4 +139,12 @@ test("keys in an address and among the arguments are masked, and kept when they 
   });
   const elsewhere = { wiki: { url: `https://other.example/${masked}` } };
   assert.throws(() => withStoredSecrets(elsewhere, stored), { code: "invalid_payload" });
+});
+
+test("a connector that fails with a long text without blanks doesn't hold up the app", () => {
+  const began = performance.now();
+  for (const text of ["x".repeat(200_000), `//${"?".repeat(200_000)}`]) {
+    assert.equal(maskAddresses(text), text);
+  }
+  assert.ok(performance.now() - began < 2000);
 });

@@ -59,7 +59,7 @@ function maskedAddress(url: string, redactedKeys: string[]): string {
       /^([^/?#]*\/\/[^/?#:]*:)[^/?#]+(?=@)/,
       (_all, before) => before + masked("url.password"),
     )
-    .replace(/([?&])([^=&#]+)=([^&#]+)/g, (pair, mark, name, value) =>
+    .replace(/([?&])([^?=&#]+)=([^&#]+)/g, (pair, mark, name, value) =>
       namesSecret(name) && value !== REDACTED_VALUE
         ? `${mark}${name}=${masked(`url.query.${name}`)}`
         : pair,
@@ -69,7 +69,7 @@ function maskedAddress(url: string, redactedKeys: string[]): string {
 
 /** For a message that may quote a server's address. */
 export const maskAddresses = (text: string): string =>
-  text.replace(/\S*\/\/\S+/g, (address) => maskedAddress(address, []));
+  text.replace(/\S+/g, (word) => (word.includes("//") ? maskedAddress(word, []) : word));
 
 const FLAG = /^--?[\w-]+$/;
 /** Such as "--api-key=x", "API_KEY=x" for a container, or "Authorization: Bearer x". */
