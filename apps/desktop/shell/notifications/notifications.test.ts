@@ -8,7 +8,10 @@ import { createScheduledTaskNotifications } from "./notifications.ts";
 
 const run = { runId: "r", taskId: "t 1", taskName: "Report", workspaceId: "w", sessionId: "s" };
 
-async function desktop(t: TestContext, { isSupported = true, isFocused = false } = {}) {
+async function desktop(
+  t: TestContext,
+  { isSupported = true, isFocused = false, chatInFront = "" } = {},
+) {
   const savedNoticeFile = join(await temporaryFolder(t), "shown");
   /** Every notification is clicked as it is shown. */
   const seen: string[] = [];
@@ -25,6 +28,7 @@ async function desktop(t: TestContext, { isSupported = true, isFocused = false }
     scheme: "app",
     savedNoticeFile,
     isWindowFocused: () => isFocused,
+    isChatInFront: (chat) => chat === chatInFront,
     openFromNotification: async (link, chat) => void seen.push(`${link} in ${chat}`),
   });
   return { ...notifications, seen, savedNoticeFile };
@@ -61,4 +65,14 @@ test("only a whole notice of a waiting chat is shown", async (t) => {
   for (const sent of [{ ...notice, body: "" }, { ...notice, sessionId: 1 }, "Tea", null, notice])
     waitingChat(sent);
   assert.deepEqual(seen, ["Tea: Waits", "app://waiting-chat?workspace=w&session=s%26x in s&x"]);
+});
+
+test("a chat's wait is told once, however many windows ask, and not to a member who has the chat before them", async (t) => {
+  const { waitingChat, seen } = await desktop(t, { chatInFront: "seen" });
+  for (const sessionId of ["a", "b", "a", "b", "seen"])
+    waitingChat({ title: sessionId, body: "Waits", workspaceId: "w", sessionId });
+  assert.deepEqual(
+    seen.filter((text) => text.endsWith(": Waits")),
+    ["a: Waits", "b: Waits"],
+  );
 });

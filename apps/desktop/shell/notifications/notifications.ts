@@ -12,6 +12,9 @@ type Shown = {
   on(event: "close", listener: () => void): unknown;
 };
 
+/** All windows hear at once that a chat waits, and each asks for the notification. */
+const SAME_NOTICE_MS = 2_000;
+
 type Needs = {
   Notification: { new (words: Words): Shown; isSupported(): boolean };
   /** The app's link scheme. */
@@ -19,6 +22,8 @@ type Needs = {
   /** Exists once the note about notifications was shown on this install. */
   savedNoticeFile: string;
   isWindowFocused(): boolean;
+  /** Whether the member has this chat before them. */
+  isChatInFront(sessionId: string): boolean;
   openFromNotification(link: string, sessionId?: string): Promise<void>;
 };
 
@@ -26,6 +31,7 @@ export function createScheduledTaskNotifications(needs: Needs) {
   const { Notification, scheme, savedNoticeFile, isWindowFocused, openFromNotification } = needs;
   /** A notification that nothing refers to is discarded, and its click with it. */
   const held = new Set<Shown>();
+  const justNotified = new Set<string>();
 
   function show(words: Words, link?: string, sessionId?: string) {
     const notification = new Notification(words);
@@ -63,6 +69,9 @@ export function createScheduledTaskNotifications(needs: Needs) {
       const notice = textFieldsOf(sent, "title", "body", "workspaceId", "sessionId");
       if (!notice || Object.values(notice).includes("") || !Notification.isSupported()) return;
       const { title, body, workspaceId: workspace, sessionId: session } = notice;
+      if (justNotified.has(session) || needs.isChatInFront(session)) return;
+      justNotified.add(session);
+      setTimeout(() => justNotified.delete(session), SAME_NOTICE_MS).unref();
       const link = `${scheme}://waiting-chat?${new URLSearchParams({ workspace, session })}`;
       show({ title, body }, link, session);
     },

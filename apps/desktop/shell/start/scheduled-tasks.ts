@@ -7,6 +7,7 @@ import { Notification } from "electron";
 import type { ServerInfo } from "../cloud/bound-org.ts";
 import { createScheduledTaskNotifications } from "../notifications/notifications.ts";
 import { createRenewMcpToken, createScheduledTaskIdentity } from "../scheduled-tasks/hooks.ts";
+import { showsChat } from "../windows/routes.ts";
 import type { WiredAccount } from "./account.ts";
 import type { Launch } from "./launch.ts";
 import type { Windows } from "./windows.ts";
@@ -25,11 +26,14 @@ export function wireScheduledTasks(
   const { getState, getAccessToken } = account.session;
   const { mintMcpToken } = account.vantor;
   const readBoundOrg = account.boundOrg.read;
+  const focusedWindow = () =>
+    windows.registry.liveAppWindows().find((window) => window.isFocused());
   const { notify, saved, waitingChat } = createScheduledTaskNotifications({
     Notification,
     scheme: APP_IDENTITY.scheme,
     savedNoticeFile: launch.roots.desktop.scheduledTaskNoticeFile,
-    isWindowFocused: () => windows.registry.liveAppWindows().some((window) => window.isFocused()),
+    isWindowFocused: () => focusedWindow() !== undefined,
+    isChatInFront: (sessionId) => showsChat(focusedWindow()?.webContents.getURL() ?? "", sessionId),
     openFromNotification: windows.openFromNotification,
   });
   const hooks: ScheduledTaskHooks = {
