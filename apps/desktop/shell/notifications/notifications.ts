@@ -9,7 +9,7 @@ type Words = { title: string; body: string };
 type Shown = {
   show(): void;
   on(event: "click", listener: () => void): unknown;
-  on(event: "close", listener: () => void): unknown;
+  on(event: "close", listener: (details?: { reason?: string }) => void): unknown;
 };
 
 /** All windows hear at once that a chat waits, and each asks for the notification. */
@@ -36,7 +36,10 @@ export function createScheduledTaskNotifications(needs: Needs) {
   function show(words: Words, link?: string, sessionId?: string) {
     const notification = new Notification(words);
     held.add(notification);
-    notification.on("close", () => held.delete(notification));
+    notification.on("close", (details) => {
+      // On Windows it is then still in the notification centre, where the member may click it later.
+      if (details?.reason !== "timedOut") held.delete(notification);
+    });
     notification.on("click", () => {
       held.delete(notification);
       if (!link) return;
