@@ -68,8 +68,6 @@ for (const { args, name } of [
 ]) {
   test(`${JSON.stringify(args)} becomes the project's ${name}.png`, async (t) => {
     const { draw, openAi, artifacts, config } = await imageServer(t);
-    await mkdir(artifacts);
-    await writeFile(join(artifacts, `${name}.png`), "an earlier image, which was longer");
     const context = { directory: "/elsewhere", more: 1 };
     const path = `artifacts/${name}.png`;
     assert.deepEqual((await draw(args, context)).body, {
@@ -96,6 +94,17 @@ for (const { args, name } of [
     ]);
   });
 }
+
+test("images of one name lie side by side, and never replace a file of the member's", async (t) => {
+  const { draw, artifacts } = await imageServer(t);
+  await mkdir(artifacts);
+  await writeFile(join(artifacts, "logo.png"), "the member's own");
+  const drawn = ["a fox", "a crow"].map((prompt) => draw({ prompt, filename: "logo" }));
+  const paths = (await Promise.all(drawn)).map(({ body }) => body["path"]).sort();
+  assert.deepEqual(paths, ["artifacts/logo (2).png", "artifacts/logo (3).png"]);
+  assert.deepEqual((await readdir(artifacts)).sort(), ["logo (2).png", "logo (3).png", "logo.png"]);
+  assert.equal(await readFile(join(artifacts, "logo.png"), "utf8"), "the member's own");
+});
 
 test("an image lands where the caller works, and only in a project that is there", async (t) => {
   const { draw, openAi, config, folder, site } = await imageServer(t);

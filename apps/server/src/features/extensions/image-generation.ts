@@ -1,6 +1,8 @@
 // Turns a prompt into a PNG file in the project's "artifacts" folder, with the member's own OpenAI key.
 import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
+import { entryAt } from "@ombrelay/foundation/files/look-up";
+import { numberedName } from "@ombrelay/foundation/files/numbered-name";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
@@ -80,21 +82,39 @@ async function generateOpenAiImageArtifact({ config, env, args, context }: Actio
   }
   const { id: workspaceId, path: folder } = await workspaceForContext(config, context);
   const name = slugifyImageArtifactName(readStringField(args, "filename") || prompt);
-  const path = `artifacts/${name}.png`;
 
   // Also checked before the request, so that nobody pays for an image that can't be saved.
-  await resolveRealChildPath(folder, path);
+  await resolveRealChildPath(folder, `artifacts/${name}.png`);
   const image = await fetchOpenAiImage(key, prompt);
-  const file = await resolveRealChildPath(folder, path);
-  // Not recursive, so that a project folder deleted in the meantime isn't recreated.
-  await mkdir(dirname(file)).catch((error) => {
-    if (errorCodeOf(error) !== "EEXIST") throw error;
-  });
-  await replaceFile(file, image);
+  const path = await saveUnderFreeName(folder, name, image);
   return {
     path,
     result: { path, bytes: image.byteLength, model: OPENAI_IMAGE_MODEL, workspaceId },
   };
+}
+
+/** A file that is there may be the member's own, or an earlier image of a prompt that began alike. */
+async function saveUnderFreeName(folder: string, name: string, image: Uint8Array) {
+  for (let count = 1; ; count += 1) {
+    const path = `artifacts/${numberedName(`${name}.png`, count)}`;
+    const file = await resolveRealChildPath(folder, path);
+    // Not recursive, so that a project folder deleted in the meantime isn't recreated.
+    await mkdir(dirname(file)).catch(unlessTaken);
+    const beforeChange = async () => {
+      if (await entryAt(file)) throw Object.assign(new Error(`${path} is taken`), { code: TAKEN });
+    };
+    // Asked again at the write: the agent may draw several images at once.
+    const saved = await beforeChange()
+      .then(() => replaceFile(file, image, { beforeChange }))
+      .catch(unlessTaken);
+    if (saved) return path;
+  }
+}
+
+const TAKEN = "EEXIST";
+
+function unlessTaken(error: unknown): undefined {
+  if (errorCodeOf(error) !== TAKEN) throw error;
 }
 
 /** The project that the caller works in, else the first. Missing projects are skipped. */
