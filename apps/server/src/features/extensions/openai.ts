@@ -14,6 +14,7 @@ import { externalFetch } from "../../core/http/outbound.ts";
 const OPENAI_ORIGIN = "https://api.openai.com";
 /** The time limit for the response's headers. */
 const OPENAI_TIMEOUT_MS = 60_000;
+const UNREACHABLE = "OpenAI can't be reached. Check your internet connection and try again.";
 
 export type SavedVariables = Pick<EnvService, "list">;
 
@@ -61,9 +62,9 @@ export async function askOpenAi({ key, path, body, failure }: Question): Promise
     body: JSON.stringify(body),
     signal: limit.signal,
   })
-    .catch((error) => {
-      if (!limit.signal.aborted) throw error;
-      throw new ApiError(504, failure.code, failure.timedOut, undefined, { cause: error });
+    .catch((cause) => {
+      const [status, message] = limit.signal.aborted ? [504, failure.timedOut] : [502, UNREACHABLE];
+      throw new ApiError(status, failure.code, message, undefined, { cause });
     })
     .finally(() => clearTimeout(timer));
 

@@ -82,4 +82,6 @@ test("the answers of OpenAI are told apart", async (t) => {
     openAi.answer = { status, body: answer };
     assert.partialDeepStrictEqual((await open()).body, told, JSON.stringify(answer));
   }
+  openAi.answer = "offline";
+  assert.match(String((await open()).body["message"]), /Check your internet connection/);
 });

@@ -7,11 +7,11 @@ import type { TestContext } from "node:test";
 
 type Asked = { path: string; authorization?: string; body: unknown };
 
-/** Set `answer` to change the response; undefined means no response at all. */
+/** Set `answer` to change the response; undefined means none at all, and "offline" no connection. */
 export async function standInForOpenAi(t: TestContext) {
   const openAi = {
     asked: [] as Asked[],
-    answer: { status: 200, body: "" } as { status: number; body: unknown } | undefined,
+    answer: { status: 200, body: "" } as { status: number; body: unknown } | "offline" | undefined,
     onAsked() {},
   };
   const server = createServer(async (request, response) => {
@@ -19,7 +19,8 @@ export async function standInForOpenAi(t: TestContext) {
     const body = JSON.parse(await text(request));
     openAi.asked.push({ path, authorization: headers.authorization, body });
     openAi.onAsked();
-    if (!openAi.answer) return;
+    if (openAi.answer === "offline") request.socket.destroy();
+    if (typeof openAi.answer !== "object") return;
     const { status, body: answer } = openAi.answer;
     response.writeHead(status).end(typeof answer === "string" ? answer : JSON.stringify(answer));
   }).listen(0, "127.0.0.1");
