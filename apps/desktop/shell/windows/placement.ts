@@ -23,19 +23,29 @@ export function cascadeFrom(from: Rectangle, area: Rectangle): Rectangle {
   };
 }
 
-/** Stored bounds, if they are sound and the member could reach the window's title bar there. */
+/**
+ * Stored bounds, if they are sound and the member could reach the window's title bar there. A larger
+ * screen may have gone since, and with it the window's far edges, so these are brought back.
+ */
 export function usableBounds(stored: unknown, workAreas: Rectangle[]): Rectangle | undefined {
   const { x, y, width, height } = fieldsOf(stored);
   if (!isNumber(x) || !isNumber(y) || !isNumber(width) || !isNumber(height)) return undefined;
-  const isOnScreen = workAreas.some(
+  const area = workAreas.find(
     (area) =>
       x + 80 > area.x &&
       x < area.x + area.width - 80 &&
       y >= area.y - 8 &&
       y < area.y + area.height - 40,
   );
-  const isLargeEnough = width >= MIN_WIDTH && height >= MIN_HEIGHT;
-  return isOnScreen && isLargeEnough ? { x, y, width, height } : undefined;
+  if (!area || width < MIN_WIDTH || height < MIN_HEIGHT) return undefined;
+  // Of all screens, since a window may lie across two.
+  const right = Math.max(...workAreas.map((one) => one.x + one.width));
+  const bottom = Math.max(...workAreas.map((one) => one.y + one.height));
+  const size = {
+    width: Math.min(width, right - area.x),
+    height: Math.min(height, bottom - area.y),
+  };
+  return { x: Math.min(x, right - size.width), y: Math.min(y, bottom - size.height), ...size };
 }
 
 const isNumber = (value: unknown): value is number => Number.isFinite(value);

@@ -102,6 +102,16 @@ test("a damaged entry loses only what is damaged", () => {
   ]);
 });
 
+test("a window of a larger screen comes back whole on the one that is left, and else as it was", () => {
+  const beside = { x: 1920, y: 0, width: 2560, height: 1440 };
+  const restoredTo = (bounds: object, screens: (typeof screen)[]) =>
+    windowsToRestore({ version: 1, windows: [{ route: "#/a", bounds }] }, screens)[0]?.bounds;
+  const large = { x: 100, y: 100, width: 2400, height: 1300 };
+  assert.deepEqual(restoredTo(large, [screen, beside]), large);
+  assert.deepEqual(restoredTo(large, [screen]), screen);
+  assert.deepEqual(restoredTo({ ...bounds, x: 1500 }, [screen]), { ...bounds, x: 1120 });
+});
+
 for (const { from, area = screen, opens } of [
   { from: { ...bounds, x: 1100 }, opens: { ...bounds, x: 0, y: 48 } },
   { from: screen, opens: { x: 28, y: 28, width: 1892, height: 1052 } },
