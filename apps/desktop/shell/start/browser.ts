@@ -14,6 +14,7 @@ import {
 } from "electron";
 import { isWebAddress } from "../browser/addresses.ts";
 import { createBrowserAgent } from "../browser/agent/agent.ts";
+import { onReloadKey } from "../browser/menu-keys.ts";
 import { type BrowserPanel, createBrowserPanel } from "../browser/panel/panel.ts";
 import {
   BROWSER_SESSION_PARTITION,
@@ -124,7 +125,11 @@ function followWindows(panel: BrowserPanel, windows: Windows, { platform }: Laun
   const attachEditMenu = (window: BrowserWindow) =>
     panel.attachEditMenu(window.webContents, { surface: "app", host: () => window });
 
-  windows.popouts.onAdopt(attachEditMenu);
+  windows.popouts.onAdopt((pane) => {
+    attachEditMenu(pane);
+    // Loaded again, its page would stay blank: the opener fills it only once.
+    onReloadKey(pane.webContents, platform === "darwin", { press() {} });
+  });
   windows.popouts.onRelease(panel.hideWindow);
   windows.onAppWindow((window, { isFirst }) => {
     const name = nameOfAppWindow(window);
