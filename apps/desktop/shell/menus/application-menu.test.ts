@@ -20,6 +20,7 @@ function setUp(platform: NodeJS.Platform) {
     setMenuBarVisibility: note("bar"),
     webContents: { send: note("send") },
   } as unknown as BrowserWindow;
+  const front = { page: window.webContents as object };
   const menu = createApplicationMenu({
     platform,
     appName: "Plenvo",
@@ -28,6 +29,7 @@ function setUp(platform: NodeJS.Platform) {
     legalNoticesPath: "notices",
     setMenu: (template) => built.push(template),
     allWindows: () => [window],
+    pageInFront: () => front.page,
     getWindow: async () => window,
     openNewWindow: note("new window"),
     openUrl: note("url"),
@@ -48,17 +50,17 @@ function setUp(platform: NodeJS.Platform) {
     await (items.find((item) => item.label === label)!.click as () => unknown)();
     return done.splice(0);
   }
-  return { menu, built, done, line, click };
+  return { menu, built, done, line, click, front };
 }
 
 test("the macOS menu offers what the page says, without stray separators", () => {
-  const { menu, line } = setUp("darwin");
+  const { menu, line, front } = setUp("darwin");
   assert.equal(line("File"), "New Window | (New Chat) | (New Project...) | - | close");
   assert.match(line("View"), /^Hide Sidebar \| - \| \(Projects\)/);
   assert.match(line("Edit"), /Speech \| - \| Settings\.\.\.$/);
 
-  menu.setMacMenuState({ ready: true, artifacts: true, sidebarOpen: false });
-  menu.setMacMenuState({ docs: false, feedback: false });
+  menu.setMacMenuState(front.page, { ready: true, artifacts: true, sidebarOpen: false });
+  menu.setMacMenuState(front.page, { docs: false, feedback: false });
   menu.setSettingsShown(false);
   assert.match(line("View"), /^Show Sidebar \| - \| Artifacts \| Projects/);
   assert.match(line("Edit"), /Speech$/);
@@ -69,9 +71,23 @@ test("the macOS menu offers what the page says, without stray separators", () =>
   );
 });
 
+test("on macOS the menu offers what the window in front can do, not what another one said last", () => {
+  const { menu, line, front } = setUp("darwin");
+  const [chat, settings] = [front.page, {}];
+  menu.setMacMenuState(chat, { ready: true });
+  menu.setMacMenuState(settings, { ready: false, sidebarOpen: false });
+  assert.match(line("View"), /^Hide Sidebar .* Projects/);
+  front.page = settings;
+  menu.followWindowInFront();
+  assert.match(line("View"), /^Show Sidebar .* \(Projects\)/);
+  front.page = chat;
+  menu.followWindowInFront();
+  assert.match(line("View"), /^Hide Sidebar .* Projects/);
+});
+
 test("Windows and Linux ignore the macOS state, and show the bar only when asked", () => {
-  const { menu, line, built, done } = setUp("win32");
-  assert.equal(menu.setMacMenuState({ docs: false }).docs, true);
+  const { menu, line, built, done, front } = setUp("win32");
+  assert.equal(menu.setMacMenuState(front.page, { docs: false }).docs, true);
   assert.equal(built.length, 1);
   assert.equal(line("File"), "New Window | Settings | - | close");
   menu.setSettingsShown(false);
@@ -82,12 +98,12 @@ test("Windows and Linux ignore the macOS state, and show the bar only when asked
 });
 
 test("the page's words label own and system items; only a change rebuilds", () => {
-  const { menu, line, built } = setUp("darwin");
+  const { menu, line, built, front } = setUp("darwin");
   const words = { about: "Über {appName}", file: "Ablage", close: "Zu", newChat: "", edit: 7 };
   menu.setText(words);
   menu.setText(words);
   menu.setSettingsShown(true);
-  menu.setMacMenuState({ docs: true });
+  menu.setMacMenuState(front.page, { docs: true });
   assert.throws(() => menu.setText(null));
   assert.equal(built.length, 2);
   assert.equal(line("Ablage"), "New Window | (New Chat) | (New Project...) | - | Zu");

@@ -25,6 +25,8 @@ type Needs = {
   setMenu(template: MenuItemConstructorOptions[]): void;
   /** Every open window, pane windows included. */
   allWindows(): MenuBarWindow[];
+  /** The page of the window used last. */
+  pageInFront(): object | undefined;
   /** The window used last, or a new one once its page has loaded. */
   getWindow(): Promise<BrowserWindow>;
   openNewWindow(): unknown;
@@ -65,6 +67,16 @@ export function createApplicationMenu(needs: Needs) {
     install();
   }
 
+  /** What each window's page offers on macOS, where all windows share the menu. */
+  const macStates = new WeakMap<object, MacMenuState>();
+
+  /** To be called whenever another window is the one used last. */
+  function followWindowInFront(): void {
+    const page = needs.pageInFront();
+    // A page that has said nothing yet can't run any action.
+    if (isMac && page) update({ mac: macStates.get(page) ?? { ...state.mac, ready: false } });
+  }
+
   function applyVisibility(window: MenuBarWindow): void {
     if (isMac) return;
     window.setAutoHideMenuBar(false);
@@ -74,6 +86,7 @@ export function createApplicationMenu(needs: Needs) {
   return {
     install,
     applyVisibility,
+    followWindowInFront,
 
     setVisible(visible: unknown): boolean {
       isVisible = visible === true;
@@ -92,12 +105,15 @@ export function createApplicationMenu(needs: Needs) {
       return state.settingsShown;
     },
 
-    setMacMenuState(given: unknown): MacMenuState {
+    setMacMenuState(page: object, given: unknown): MacMenuState {
+      if (!isMac) return state.mac;
       const flags = Object.entries(fieldsOf(given)).filter(
         ([key, value]) => Object.hasOwn(state.mac, key) && typeof value === "boolean",
       );
-      if (isMac) update({ mac: { ...state.mac, ...Object.fromEntries(flags) } });
-      return state.mac;
+      const next = { ...(macStates.get(page) ?? state.mac), ...Object.fromEntries(flags) };
+      macStates.set(page, next);
+      followWindowInFront();
+      return next;
     },
 
     setText(given: unknown): void {

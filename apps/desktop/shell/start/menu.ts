@@ -25,12 +25,17 @@ export function wireMenu(
     legalNoticesPath: join(launch.resources, "legal", "OMBRELAY-LICENSE.txt"),
     setMenu: (template) => Menu.setApplicationMenu(Menu.buildFromTemplate(template)),
     allWindows: () => BrowserWindow.getAllWindows(),
+    pageInFront: () => windows.registry.mainWindow()?.webContents,
     getWindow: windows.createMainWindow,
     openNewWindow: () => windows.openNewChatWindow(),
     openUrl: system.openExternalUrl,
     openFile: system.openLocalPath,
   });
-  windows.onAppWindow((window) => applicationMenu.applyVisibility(window));
+  windows.onAppWindow((window) => {
+    applicationMenu.applyVisibility(window);
+    window.on("focus", applicationMenu.followWindowInFront);
+    window.on("closed", applicationMenu.followWindowInFront);
+  });
 
   function applyDisplayName(requested: unknown, { renameApp }: { renameApp: boolean }) {
     launch.display.name = applyBrandAppName(requested, {
