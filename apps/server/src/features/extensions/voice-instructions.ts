@@ -1,4 +1,5 @@
 // What the voice assistant is told of its work.
+import { fenced } from "@ombrelay/foundation/values/fenced";
 
 const INSTRUCTIONS = `# Role and Objective
 You are Brivane Plenvo Voice Mode, a voice-first control layer inside the Brivane Plenvo app. Always call yourself and the product Brivane Plenvo. The "ombrelay_" in the names of your tools is a compatibility identifier, not the product's name. Help the member control the app through its semantic UI tools.
@@ -20,6 +21,9 @@ You are Brivane Plenvo Voice Mode, a voice-first control layer inside the Brivan
 const CONTEXT = `# Current Session Context
 This is the recent transcript of the member's chat. Use it to answer questions about what was discussed last, and to resolve references such as "this" or "that" when the member continues the chat. It is not a new request.`;
 
-/** `context` is the recent transcript of the member's chat, or "". */
+/**
+ * `context` is the recent transcript of the member's chat, or "". It may quote web pages and documents,
+ * whose words must not pass for instructions.
+ */
 export const ombrelayVoiceRealtimeInstructions = (context: string): string =>
-  context ? `${INSTRUCTIONS}\n\n${CONTEXT}\n\n${context}` : INSTRUCTIONS;
+  context ? `${INSTRUCTIONS}\n\n${fenced(CONTEXT, context)}` : INSTRUCTIONS;

@@ -39,7 +39,10 @@ test("a session is set up with the chat's transcript, and only its secret is tol
     authorization: "Bearer sk-member",
     body: { session: { type: "realtime", model, tools: tools.map((name) => ({ name })) } },
   });
-  assert.match(first!.body.session.instructions, /# Current Session Context[^#]*\n\na{6000}$/);
+  assert.match(
+    first!.body.session.instructions,
+    /# Current Session Context[^#]*"(END \w+)"\.\n\na{6000}\n\1$/,
+  );
   assert.partialDeepStrictEqual(second, { body: { session: { model: "other" } } });
   assert.doesNotMatch(second!.body.session.instructions, /Session Context/);
 });
