@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { chmod } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { temporaryFolder } from "@ombrelay/foundation/testing/temporary-folder";
@@ -46,6 +47,15 @@ test("attachments come with their bytes up to the limit; other picks are left ou
   ]);
   assert.equal(await pickFilesToAttach(null, { maxBytes: 3 }), null);
   await assert.rejects(async () => pickFilesToAttach(chosen), /TypeError: maxBytes must be/);
+});
+
+test("a picked file that can't be read is named, not left out unseen", {
+  skip: process.getuid?.() === 0 && "to root no file is closed",
+}, async (t) => {
+  const folder = await temporaryFolder(t, { "contract.pdf": "a", "plan.pdf": "b" });
+  const chosen = ["plan.pdf", "contract.pdf"].map((name) => join(folder, name));
+  await chmod(chosen[1]!, 0);
+  await assert.rejects(async () => setUp().pickFilesToAttach(chosen, { maxBytes: 3 }), /contract/);
 });
 
 test("a probe's answer replaces one dialog, and the next one is shown again", async () => {

@@ -1,6 +1,7 @@
 // The system's open and save dialogs, each modal to the window that asked for it.
-import { readFile, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { basename } from "node:path";
+import { readNamed } from "@ombrelay/foundation/files/look-up";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type { PickedFile, PickerCommands } from "@ombrelay/types/desktop/pickers";
 import type {
@@ -75,22 +76,25 @@ export function createPickerCommands<Event>({
 const oneOrAll = (paths: string[] | null, multiple: unknown) =>
   multiple === true ? paths : (paths?.[0] ?? null);
 
-/** Reads one file after another, and leaves out what is no readable file. */
+/**
+ * Reads one file after another, and leaves out what is no file. One that can't be read fails them all:
+ * the member would take it for attached.
+ */
 async function readPickedFiles(paths: string[], maxBytes: unknown): Promise<PickedFile[]> {
   if (typeof maxBytes !== "number" || !Number.isFinite(maxBytes) || maxBytes < 0) {
     throw new TypeError("maxBytes must be a number of bytes");
   }
   const files: PickedFile[] = [];
   for (const path of paths) {
-    const file = await readPickedFile(path, maxBytes).catch(() => undefined);
+    const file = await readPickedFile(path, maxBytes);
     if (file) files.push(file);
   }
   return files;
 }
 
 async function readPickedFile(path: string, maxBytes: number): Promise<PickedFile | undefined> {
-  const found = await stat(path);
-  if (!found.isFile()) return undefined;
+  const found = await stat(path).catch(() => undefined);
+  if (!found?.isFile()) return undefined;
   const file = { name: basename(path), size: found.size };
-  return found.size <= maxBytes ? { ...file, data: await readFile(path) } : file;
+  return found.size <= maxBytes ? { ...file, data: await readNamed(path) } : file;
 }
