@@ -20,8 +20,10 @@ test("another window opens beside its opener, at a new chat in the same project"
   assert.equal(first.page.url, `${START_URL}#/workspace/ws_1/session/abc`);
   assert.equal(second.page.url, `${START_URL}#/workspace/ws_1/session?new=1&extra=1`);
   assert.deepEqual(second.getBounds(), { x: 128, y: 128, width: 1180, height: 820 });
+  const third = await openNewChatWindow(first);
+  assert.equal(third.getBounds().x, 156, "not exactly over the second");
 
-  second.maximize();
+  third.maximize();
   assert.equal((await openWindow()).options.x, undefined);
 });
 

@@ -66,8 +66,15 @@ export function createAppWindows(needs: Needs) {
 
   function boundsBeside(from: BrowserWindow | undefined) {
     if (!from || from.isDestroyed() || from.isMaximized()) return undefined;
-    const bounds = from.getBounds();
-    return cascadeFrom(bounds, needs.workAreaAround(bounds));
+    const taken = registry.liveAppWindows().map((window) => window.getBounds());
+    let bounds = from.getBounds();
+    const area = needs.workAreaAround(bounds);
+    // Further on while another window is there, which the new one would cover exactly.
+    for (let tries = taken.length; tries > 0; tries -= 1) {
+      bounds = cascadeFrom(bounds, area);
+      if (!taken.some(({ x, y }) => x === bounds.x && y === bounds.y)) break;
+    }
+    return bounds;
   }
 
   function followWindow(window: BrowserWindow) {
