@@ -42,7 +42,7 @@ export function createOpenWithApp({
         await launch(appPath, await pathOnDisk(file));
         return undefined;
       } catch (error) {
-        return messageOf(error);
+        return `The application couldn't be started. Choose another one. (${messageOf(error)})`;
       }
     },
   };
