@@ -130,6 +130,17 @@ test("what is renamed in the app keeps its link, and what comes to its old path 
   }
 });
 
+test("who withdraws a page that was renamed outside the app is told where it is still published", async (t) => {
+  const { write, publish, withdraw, at } = await runPublishingServer(t);
+  await write({ "holiday.html": PAGE, "menu.html": PAGE });
+  const { id } = (await publish("holiday.html")).body;
+  await publish("menu.html");
+  await rename(at("holiday.html"), at("summer.html"));
+  const { body } = await withdraw({ path: at("summer.html") });
+  assert.match(String(body["message"]), /^summer\.html is not published.* first: holiday\.html\.$/);
+  assert.equal((await withdraw({ path: at("holiday.html") })).body["id"], id);
+});
+
 test("a file put in a published one's place continues its page, and no link is lost", async (t) => {
   const { write, publish, badge, listed, renameInPanel, at } = await runPublishingServer(t);
   await write({ "old.html": PAGE, "new.html": `${PAGE}!`, "draft.html": PAGE });

@@ -1,6 +1,7 @@
 // Takes an artifact back for good, named by its id or by the path that it was published from.
-import { realpath } from "node:fs/promises";
+import { realpath, stat } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join } from "node:path";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
@@ -13,6 +14,7 @@ import {
   canonicalRelativePath,
   findPublished,
   markPublishedArtifactWithdrawn,
+  publishedFieldsByPath,
   publishedFileKey,
   READ_RECORDS,
   warnOnFailure,
@@ -63,14 +65,32 @@ async function targetToWithdraw(config: ServerConfig, named: string | undefined)
 }
 
 async function idPublishedFrom(config: ServerConfig, port: ArtifactsPort, target: PublishTarget) {
-  for (const key of await withdrawKeys(config, await realOrNamed(target.root), target)) {
+  const root = await realOrNamed(target.root);
+  for (const key of await withdrawKeys(config, root, target)) {
     const answer = await askCloud(() => port.findByPath(key));
     const ids = idsFound(answer);
     if (!ids) throw withdrawFailure(answer);
     if (ids[0]) return ids[0];
   }
   const message = `${target.relative || "."} is not published, so there is nothing to withdraw.`;
-  throw artifactError(404, "artifact_not_found", message);
+  const left = (await pathsLeftBehind(config, root)).slice(0, 5).join(", ");
+  const hint = ` If it was renamed after it was published, its page is still online under its former path. Published files that are no longer there, newest first: ${left}.`;
+  throw artifactError(404, "artifact_not_found", left ? message + hint : message);
+}
+
+/** The published files that are gone. One that was renamed outside the app is among them. */
+async function pathsLeftBehind(config: ServerConfig, root: string): Promise<string[]> {
+  const records = [...(await publishedFieldsByPath(config, root))]
+    .filter(([, { fields }]) => fields.published)
+    .sort(([, a], [, b]) => b.at - a.at);
+  const places = await mapBounded(records, async ([path]) => ({
+    path,
+    isGone: await stat(await pathOnDisk(join(root, path))).then(
+      () => false,
+      () => true,
+    ),
+  }));
+  return places.filter(({ isGone }) => isGone).map(({ path }) => path);
 }
 
 /** Every key that the path may have been published under, the likeliest first. It needn't exist. */
