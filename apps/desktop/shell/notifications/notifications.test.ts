@@ -40,7 +40,7 @@ test("a run's notification is in the member's language, and leads to its chat or
   notify({ ...run, status: "failed", locale: "sv", sessionId: null });
   notify({ ...run, status: "needs_permission", locale: "de" });
   assert.deepEqual(seen, [
-    "Report misslyckades: Öppna chatten för att se vad som gick fel.",
+    "Report misslyckades: Öppna uppgiften för att se vad som gick fel.",
     "app://scheduled-run?task=t+1 in undefined",
     "Report needs you: Open the chat to allow what it asked for.",
     "app://scheduled-run?task=t+1&workspace=w&session=s in s",

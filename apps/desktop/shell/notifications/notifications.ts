@@ -56,7 +56,10 @@ export function createScheduledTaskNotifications(needs: Needs) {
       // With the app in front, the page's own marks say that a run is done.
       if (!Notification.isSupported() || (status === "completed" && isWindowFocused())) return;
       const texts = textsFor(notice.locale);
-      const words = { title: `${taskName} ${texts[status]}`, body: texts[`${status}_body`] };
+      // A run that couldn't begin has no chat, and its notification leads to the task.
+      const hasNoChat = status === "failed" && !sessionId;
+      const body = hasNoChat ? texts.failed_without_chat_body : texts[`${status}_body`];
+      const words = { title: `${taskName} ${texts[status]}`, body };
       show(words, scheduledRunDeepLink(scheme, notice), sessionId ?? undefined);
     },
 
