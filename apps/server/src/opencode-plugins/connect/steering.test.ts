@@ -36,23 +36,20 @@ for (const [cloudHealth, section] of [
   });
 }
 
-test("the agent is told which connectors it has to do without, and why", async () => {
-  const states = {
-    notes: "connected",
-    mail: "connecting",
-    crm: "needs_auth",
-    off: "disabled",
-    "brivane-cloud": "failed",
-  };
-  const servers = Object.entries(states).map(([name, status]) => ({ name, status }));
-  const steering = (shown: typeof servers) =>
-    steeringBy({ cloudHealth: { engineInspection: { checked: true, servers: shown } } });
-  const { missingConnectors = "" } = await steering(servers);
-  assert.match(
-    missingConnectors,
-    /: mail \(still connecting\), crm \(needs the member's sign-in\)\./,
-  );
-  assert.equal((await steering(servers.slice(0, 1))).missingConnectors, undefined);
+test("the agent is told which connectors it has to do without, in the same words at each try", async () => {
+  async function told(mail: string) {
+    const states = { notes: "connected", mail, crm: "needs_auth", off: "disabled" };
+    const servers = Object.entries({ ...states, "brivane-cloud": "failed" }).map(
+      ([name, status]) => ({ name, status }),
+    );
+    const cloudHealth = { engineInspection: { checked: true, servers } };
+    return (await steeringBy({ cloudHealth })).missingConnectors;
+  }
+  const missing = await told("connecting");
+  assert.match(missing ?? "", /: mail \(couldn't be .*\), crm \(needs the member's sign-in\)\./);
+  assert.equal(await told("failed"), missing);
+  const connected = { engineInspection: { servers: [{ name: "notes", status: "connected" }] } };
+  assert.equal((await steeringBy({ cloudHealth: connected })).missingConnectors, undefined);
 });
 
 test("10,000 skills don't fill the model's context", async () => {

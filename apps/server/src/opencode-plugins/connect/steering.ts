@@ -41,9 +41,15 @@ export function routingOf(health: unknown) {
   return needsSignIn ? "connect-sign-in" : "extension-discovery";
 }
 
+/**
+ * A silent server is "connecting" while the app tries it, and then "failed" again. If the prompt said
+ * so, the model API would read the whole chat anew at each change, at the full price.
+ */
+const NOT_CONNECTED = "couldn't be connected so far";
+
 const WAITS_FOR = new Map<unknown, string>([
-  ["connecting", "still connecting"],
-  ["failed", "failed to connect"],
+  ["connecting", NOT_CONNECTED],
+  ["failed", NOT_CONNECTED],
   ["needs_auth", "needs the member's sign-in"],
   ["needs_client_registration", "needs a client id in its settings"],
 ]);
