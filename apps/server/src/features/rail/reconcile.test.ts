@@ -158,6 +158,19 @@ test("the catalogue is kept, failures too, until it is asked for afresh", async 
   assert.equal((await skills("fresh=1")).read, true);
 });
 
+test("while the rail is away, the agent is told of the same skills", async (t) => {
+  const { instruction } = await skills("fresh=1");
+  const now = performance.now.bind(performance);
+  for (const [fault, laterMs] of [
+    ["status=503", 31_000],
+    ["hang", 62_000],
+  ] as const) {
+    t.mock.method(performance, "now", () => now() + laterMs);
+    cloud.changeFaults(`${fault},only=/api/vantor/mcp`);
+    assert.equal((await skills()).instruction, instruction, fault);
+  }
+});
+
 test("a working record replaces a Connect copy whose token is refused", async () => {
   const { writeConnectCloudMcp } = await import("../../agent/connectors/connect-state.ts");
   const { record } = await readRailCandidates(server.config);

@@ -1,5 +1,6 @@
 // The organisation's skills as the rail lists them. Each read, failed or not, is kept for 30
 // seconds, since the agent asks at every turn.
+import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import {
@@ -12,6 +13,8 @@ import type { SkillIndexEntry } from "../../../core/config/rail-hooks.ts";
 import type { ServerConfig } from "../../../core/config/server-config.ts";
 
 const CATALOG_CACHE_TTL_MS = 30_000;
+/** The longest wait for a new list while an earlier one is known. The agent's turn waits with it. */
+const PATIENCE_MS = 1000;
 
 type CatalogueRead =
   /** `readAt` is when the rail was asked. */
@@ -19,26 +22,43 @@ type CatalogueRead =
   /** `noRail` when no entry is stored, so that nothing has failed. */
   | { ok: false; noRail?: true };
 
-type CachedRead = { readAt: number; keptSince: number; skills: Promise<SkillIndexEntry[] | null> };
+/** Null when the rail gives no list. */
+type Listed = { skills: readonly SkillIndexEntry[]; readAt: number } | null;
+type CachedRead = { keptSince: number; listed: Promise<Listed> };
 
 export function createSkillCatalogue(config: ServerConfig) {
   /** By the digest of the entry that was used. */
   const cache = new Map<string, CachedRead>();
 
-  function readCached(entry: RailEntry): CachedRead {
+  /**
+   * While the rail is silent or out of order, its last list holds. Without it the agent's prompt would
+   * change, and the model API would read the whole chat anew at the full price.
+   */
+  function readCached(entry: RailEntry): Promise<Listed> {
     const now = steadyNow();
+    const key = digestOf(JSON.stringify(entry));
+    const latest = cache.get(key);
     // Every renewed token makes a new key, so old reads must not pile up.
     for (const [key, { keptSince }] of cache) {
       if (keptSince + CATALOG_CACHE_TTL_MS <= now) cache.delete(key);
     }
-    const key = digestOf(JSON.stringify(entry));
-    const read = cache.get(key) ?? {
-      readAt: Date.now(),
-      keptSince: now,
-      skills: readIndex(config, entry).catch(() => null),
-    };
+    if (latest && cache.has(key)) return latest.listed;
+
+    const readAt = Date.now();
+    const earlier = latest?.listed ?? Promise.resolve(null);
+    const index: Promise<Listed> = readIndex(config, entry).then(
+      (skills) => skills && { skills, readAt },
+      () => earlier,
+    );
+    const listed = earlier.then((known) =>
+      known ? firstOf(index, { ms: PATIENCE_MS, onTimeout: () => known }) : index,
+    );
+    const read = { keptSince: now, listed };
+    void index.then(() => {
+      read.listed = index;
+    });
     cache.set(key, read);
-    return read;
+    return listed;
   }
 
   return {
@@ -54,15 +74,14 @@ export function createSkillCatalogue(config: ServerConfig) {
 
       // Equal entries share one read through the cache.
       for (const entry of await railEntriesToUse(config, candidates).catch(() => [])) {
-        const { readAt, skills: reading } = readCached(entry);
-        const skills = await reading;
-        if (!skills) continue;
+        const listed = await readCached(entry);
+        if (!listed) continue;
         if (entry === record) {
           const { promoteRecordEntry } = await import("../desired/stored.ts");
           // The copy only saves a failed read; the next good read tries again.
           await promoteRecordEntry(config, candidates).catch(() => {});
         }
-        return { ok: true, skills, readAt };
+        return { ok: true, ...listed };
       }
       return { ok: false };
     },
