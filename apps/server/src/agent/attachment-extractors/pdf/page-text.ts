@@ -28,7 +28,7 @@ const HIDDEN_OR_NOT_VIEWED = 2 | 32;
 /** Alone in a piece, such letters are one word of a spaced heading, as in "I N V O I C E". */
 const SPACED_WORD = /^\p{L}(?: \p{L}){4,}$/u;
 /** A word that was divided at a line's end. An address isn't letters alone, and keeps its hyphen. */
-const DIVIDED_WORD = /(^|[\s("„“»])(\p{L}+)-\n(?=\p{Ll})/gu;
+const DIVIDED_WORD = /(^|[\s("„“»])(\p{L}+)-\n *(?=\p{Ll})/gu;
 /** A letter as it is drawn at the beginning, in the middle or at the end of a word. No search finds it. */
 const ARABIC_FORM = /[\ufb50-\ufdff\ufe70-\ufefc]/g;
 /** As in "−1,140.00 €" and "12 h". */
@@ -40,7 +40,9 @@ const FAR = 100_000;
 
 export async function readPageText(page: PDFPageProxy): Promise<string> {
   const { items } = await page.getTextContent();
-  const annotations: Annotation[] = await page.getAnnotations();
+  const annotations = ((await page.getAnnotations()) as Annotation[]).map((annotation) => {
+    return { ...annotation, rect: rectAlongLines(annotation.rect, page.rotate) };
+  });
   page.cleanup();
   const lines: Piece[][] = [[]];
   for (const item of items) {
@@ -152,6 +154,22 @@ const isInNextColumn = ({ x, height }: Piece, last: Piece | undefined): boolean 
 function placeAlongLine([a, b, , , x, y]: number[]) {
   const size = Math.hypot(a!, b!) || 1;
   return { x: (a! * x! + b! * y!) / size, y: (a! * y! - b! * x!) / size };
+}
+
+/** `turn` is by how many degrees the page is turned clockwise when it is shown, and its lines with it. */
+function rectAlongLines(
+  [left, bottom, right, top]: Annotation["rect"],
+  turn: number,
+): Annotation["rect"] {
+  const [a, b] = [Math.cos((turn * Math.PI) / 180), Math.sin((turn * Math.PI) / 180)];
+  const one = placeAlongLine([a, b, 0, 0, left, bottom]);
+  const other = placeAlongLine([a, b, 0, 0, right, top]);
+  return [
+    Math.min(one.x, other.x),
+    Math.min(one.y, other.y),
+    Math.max(one.x, other.x),
+    Math.max(one.y, other.y),
+  ];
 }
 
 function piecesOfLine(line: Piece[], at: number, all: Piece[][]): Piece[] {

@@ -110,6 +110,14 @@ test("what was filled into a form's table stands below its heading", async () =>
   assert.equal(text, "[page 1]\n 7 Day  Hotel  Taxi\nMonday         7");
 });
 
+test("a form on a page that is shown turned keeps its values beside their labels", async () => {
+  const value = "<< /Subtype /Widget /FT /Tx /Rect [388 80 402 140] /V (Ada) >>";
+  const turnPage = "] /Rotate 90 /Unused [";
+  const lines = ") Tj 0 1 -1 0 400 10 Tm (Name) Tj 0 -40 Td (Signed";
+  const { text } = await createPdfReader().extractPdfText(makePdf([lines], [value, turnPage]));
+  assert.equal(text, "[page 1]\nName  Ada\nSigned");
+});
+
 test("a PDF over a limit fails, and the queue goes on", async () => {
   const { extractPdfText } = createPdfReader();
   const pdf = makePdf(Array(12).fill("x".repeat(100)));
