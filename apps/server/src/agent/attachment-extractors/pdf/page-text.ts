@@ -66,13 +66,18 @@ export async function readPageText(page: PDFPageProxy): Promise<string> {
 /** A file may place text anywhere, and every line up to there would be filled with blanks. */
 const MAX_COLUMN = 300;
 
+/** Chinese, Japanese and Korean characters are twice as wide as the digits of the amounts beside them. */
+const WIDE = /[\u2e80-\uffef]/g;
+
 /** Returns in which column of plain text a place lies, for the pieces of a page's tables. */
 function columnsOf(pieces: Piece[]): (x: number) => number {
   const words = pieces.filter(({ str, width, height }) => str.trim() && width > 0 && height > 0);
   const left = words.reduce((least, { x }) => Math.min(least, x), Number.POSITIVE_INFINITY);
   const sumOf = (size: (piece: Piece) => number) =>
     words.reduce((sum, piece) => sum + size(piece), 0);
-  const charWidth = sumOf(({ width }) => width) / sumOf(({ str }) => str.length);
+  const charCount = sumOf(({ str }) => str.replace(WIDE, "xx").length);
+  // The only text of a scanned form is what was filled in.
+  const charWidth = sumOf(({ width }) => width) / charCount || USUAL_HEIGHT / 2;
   return (x) => Math.min(Math.max(0, Math.round((x - left) / charWidth)), MAX_COLUMN);
 }
 
@@ -83,11 +88,9 @@ function columnsOf(pieces: Piece[]): (x: number) => number {
 function lineTexts(lines: Piece[][]): string[] {
   const rows = lines.filter(isRow);
   const columnAt = columnsOf(rows.flat());
-  const rowTexts = withNarrowGaps(
-    rows.map((row) => lineText(row, columnAt, " ".repeat(columnAt(wordsOf(row)[0]!.x)))),
-  );
+  const rowTexts = withNarrowGaps(rows.map((row) => lineText(row, columnAt)));
   const textOf = new Map(rows.map((row, at) => [row, rowTexts[at]!]));
-  return lines.map((line) => textOf.get(line) ?? lineText(line, columnAt).trim());
+  return lines.map((line) => textOf.get(line) ?? lineText(line).trim());
 }
 
 /** Where all rows are blank, two blanks remain: a reader needs no more, and a ledger has a thousand pages. */
@@ -103,15 +106,16 @@ function withNarrowGaps(rows: string[]): string[] {
   return rows.map((row) => kept.map(([from, to]) => row.slice(from, to)).join(""));
 }
 
-function lineText(line: Piece[], columnAt: (x: number) => number, indent = ""): string {
-  let text = indent;
+/** `columnAt` is for a table's row. */
+function lineText(line: Piece[], columnAt?: (x: number) => number): string {
+  let text = columnAt ? " ".repeat(columnAt(wordsOf(line)[0]!.x)) : "";
   let last: Piece | undefined;
   let base: Piece | undefined;
   for (const written of line) {
     const isRaised = base && last && isRaisedAfter(last, written, base);
     const str = isRaised ? raisedNumber(written.str) : written.str.replace(/\s+/g, " ");
     const piece = { ...written, str };
-    if (str.trim() && isInNextColumn(piece, last)) {
+    if (columnAt && str.trim() && gapBetween(last, piece) > BLANK) {
       text = text.trimEnd();
       text = text.padEnd(Math.max(text.length + 2, columnAt(piece.x))) + str.trimStart();
     } else if (last && (str.startsWith(" ") || isApart(piece, last))) {
@@ -131,7 +135,9 @@ const wordsOf = (line: Piece[]) => line.filter(({ str }) => str.trim());
 function isRow(line: Piece[]): boolean {
   const words = wordsOf(line);
   const text = words.map(({ str }) => str).join("");
-  return AMOUNT.test(text) || words.some((piece, at) => isInNextColumn(piece, words[at - 1]));
+  return (
+    AMOUNT.test(text) || words.some((piece, at) => gapBetween(words[at - 1], piece) > CELL_GAP)
+  );
 }
 
 /**
@@ -145,10 +151,14 @@ const isRaisedAfter = (last: Piece, { x, y, height }: Piece, base: Piece): boole
   y < base.y + base.height &&
   x - last.x - last.width < base.height / 2;
 
+/** Wider than a blank. In a table's row, a cell begins after it. */
+const BLANK = 0.7;
 /** Most justified lines have smaller gaps between their words. */
-const isInNextColumn = ({ x, height }: Piece, last: Piece | undefined): boolean =>
-  last !== undefined &&
-  x - last.x - last.width > 2 * (Math.max(height, last.height) || USUAL_HEIGHT);
+const CELL_GAP = 2;
+
+/** As a multiple of the letters' height. */
+const gapBetween = (last: Piece | undefined, { x, height }: Piece): number =>
+  last ? (x - last.x - last.width) / (Math.max(height, last.height) || USUAL_HEIGHT) : 0;
 
 /** A landscape page is often an upright one with turned text. */
 function placeAlongLine([a, b, , , x, y]: number[]) {

@@ -110,6 +110,13 @@ test("what was filled into a form's table stands below its heading", async () =>
   assert.equal(text, "[page 1]\n 7 Day  Hotel  Taxi\nMonday         7");
 });
 
+test("what was filled into a scanned form is read", async () => {
+  const value = (left: number) =>
+    `<< /Subtype /Widget /FT /Tx /Rect [${left} 700 ${left + 20} 712] /V (Ada) >>`;
+  const { text } = await createPdfReader().extractPdfText(makePdf([""], [value(10), value(90)]));
+  assert.match(text, /^\[page 1\]\n *Ada +Ada$/);
+});
+
 test("a form on a page that is shown turned keeps its values beside their labels", async () => {
   const value = "<< /Subtype /Widget /FT /Tx /Rect [388 80 402 140] /V (Ada) >>";
   const turnPage = "] /Rotate 90 /Unused [";
