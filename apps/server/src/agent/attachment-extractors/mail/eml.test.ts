@@ -44,6 +44,11 @@ for (const [what, content, body] of [
   ["an unknown charset", 'Content-Type: text/plain; charset="none"\n\nåsa', "åsa"],
   ["the plain one of two forms", alternative("A: b\n\nplain", HTML), "plain"],
   ["HTML after a blank plain part", alternative("A: b\n\n ", HTML), "rich"],
+  [
+    "an invitation without a plain part",
+    alternative(HTML, "Content-Type: text/calendar\n\nBEGIN:VEVENT"),
+    "rich\n\nBEGIN:VEVENT",
+  ],
   ["HTML above the plain lines of a mailing list", multipart("b", HTML, "\nlist"), "rich\n\nlist"],
   ["a part without headers", multipart("b", "\nfirst\n\nsecond"), "first\n\nsecond"],
   [

@@ -14,6 +14,7 @@ import { addresses, decodeText, headerText, parameter, unescapeBytes } from "./m
 
 const MAX_PARTS = 200;
 const MAX_DEPTH = 6;
+const HTML = "text/html";
 
 type Part = {
   /** The first raw value given under that name. */
@@ -21,7 +22,7 @@ type Part = {
   body: string;
 };
 
-type Text = { isHtml: boolean; text: string };
+type Text = { type: string; text: string };
 type Content = { partsMet: number; texts: Text[]; attachments: string[] };
 
 export function readEmlMessage(
@@ -40,7 +41,7 @@ export function readEmlMessage(
   }
   const content: Content = { partsMet: 1, texts: [], attachments: [] };
   collect(message, 0, content);
-  const shown = content.texts.map(({ isHtml, text }) => (isHtml ? htmlText(text) : text));
+  const shown = content.texts.map(({ type, text }) => (type === HTML ? htmlText(text) : text));
   const body = tidy(shown.join("\n\n"));
   return {
     subject: headerText(message.header("subject")),
@@ -91,13 +92,16 @@ function collect(part: Part, depth: number, content: Content): void {
     return;
   }
   const text = decodeText(bodyBytes(part), parameter(contentType, "charset"));
-  content.texts.push({ isHtml: type === "text/html", text });
+  content.texts.push({ type, text });
 }
 
-/** Of the forms in which a mail says the same. Some mailers leave the plain one blank. */
+/**
+ * Of the forms in which a mail says the same. Some mailers leave the plain one blank, or send an invitation
+ * without one: its calendar entry says less than the mail.
+ */
 function onlyPlain(texts: Text[]): Text[] {
-  const plain = texts.filter(({ isHtml }) => !isHtml);
-  return plain.some(({ text }) => tidy(text)) ? plain : texts;
+  const hasPlain = texts.some(({ type, text }) => type === "text/plain" && tidy(text));
+  return hasPlain ? texts.filter(({ type }) => type !== HTML) : texts;
 }
 
 /** A delimiter is a whole line: an inner part's boundary may begin with the outer one. */
