@@ -40,9 +40,7 @@ const FAR = 100_000;
 
 export async function readPageText(page: PDFPageProxy): Promise<string> {
   const { items } = await page.getTextContent();
-  const annotations = ((await page.getAnnotations()) as Annotation[]).map((annotation) => {
-    return { ...annotation, rect: rectAlongLines(annotation.rect, page.rotate) };
-  });
+  const annotations: Annotation[] = await page.getAnnotations();
   page.cleanup();
   const lines: Piece[][] = [[]];
   for (const item of items) {
@@ -54,7 +52,7 @@ export async function readPageText(page: PDFPageProxy): Promise<string> {
   }
   const pieces = lines.flatMap(piecesOfLine);
   const shown: Piece[][] = [[]];
-  for (const piece of withFieldValues(pieces, annotations)) {
+  for (const piece of withFieldValues(pieces, annotations, page.rotate)) {
     if (piece.str === "\n") shown.push([]);
     else shown.at(-1)!.push(piece);
   }
@@ -149,7 +147,7 @@ const isRaisedAfter = (last: Piece, { x, y, height }: Piece, base: Piece): boole
   height < 0.9 * base.height &&
   y > base.y + base.height / 4 &&
   y < base.y + base.height &&
-  x - last.x - last.width < base.height / 2;
+  Math.abs(x - last.x - last.width) < base.height / 2;
 
 /** Wider than a blank. In a table's row, a cell begins after it. */
 const BLANK = 0.7;
@@ -199,10 +197,11 @@ function isApart({ str, x, y, width, height }: Piece, last: Piece | undefined): 
 }
 
 /** Each value goes beside its label. The field's own name often says nothing, as in "Text 12". */
-function withFieldValues(pieces: Piece[], annotations: Annotation[]): Piece[] {
+function withFieldValues(pieces: Piece[], annotations: Annotation[], turn: number): Piece[] {
   const values = annotations
     .map(({ rect, ...field }) => ({ rect, str: shownValue(field) }))
     .filter(({ str }) => str)
+    .map(({ rect, str }) => ({ rect: rectAlongLines(rect, turn), str }))
     .sort((a, b) => a.rect[0] - b.rect[0])
     .map(({ rect, str }) => ({ rect, str: ` ${str} `, place: placeOf(rect, pieces) }));
   if (values.length === 0) return pieces;

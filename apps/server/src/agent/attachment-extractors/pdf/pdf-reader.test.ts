@@ -90,6 +90,7 @@ test("what was filled into a form stands beside its labels, but nothing that is 
       field("100 608 110 618", "/FT /Btn /Ff 32768"),
       "<< /Subtype /FreeText /Rect [120 605 200 620] /Contents (in August) >>",
       field("50 695 100 710", "/FT /Tx /V (hidden) /F 2"),
+      "<< /Subtype /Popup /Contents (a comment's window, which has no place) >>",
       field("50 695 100 710", "/FT /Tx /V (password) /Ff 8192"),
     ],
   );
