@@ -28,8 +28,6 @@ type Options = {
   pollMs?: number;
 };
 
-export type BoundOrgReader = ReturnType<typeof createBoundOrgReader>;
-
 export function createBoundOrgReader(options: Options) {
   const { serverInfo, fetchImpl = fetch, now = steadyNow, sleep = wait } = options;
   const { cacheMs = DEFAULT_CACHE_MS, pollMs = DEFAULT_POLL_MS } = options;

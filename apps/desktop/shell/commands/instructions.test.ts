@@ -85,11 +85,11 @@ test("a save replaces no text that its page has not been shown", async (t) => {
 
   await writeFile(file, "a colleague's\n");
   for (const page of [PAGE, otherPage]) {
-    await assert.rejects(write("mine", page), /changed by somebody else/);
+    await assert.rejects(write("mine", page), /changed in another window/);
   }
   assert.equal((await read()).content, "a colleague's\n");
   await write("both");
-  await assert.rejects(write("mine", otherPage), /changed by somebody else/);
+  await assert.rejects(write("mine", otherPage), /changed in another window/);
   assert.equal(await readFile(file, "utf8"), "both\n");
 
   await rm(file);

@@ -50,7 +50,7 @@ export function createInstructionCommands(needs: Needs): Handlers<InstructionCom
     // The agent writes here too, and so do colleagues who share the folder.
     if (found && texts.has(path) && ![texts.get(path), text].includes(found)) {
       throw new Error(
-        "Not saved: AGENTS.md was changed by somebody else, or by the agent, since you opened it here. Copy your text, open the instructions again, and add it there.",
+        "Not saved: since you opened AGENTS.md here, it was changed in another window or program, by the agent or by a colleague. Copy your text, open the instructions again, and add it there.",
       );
     }
     await saveMemberFile(path, text);
