@@ -4,6 +4,7 @@ import { mkdir, readdir, readFile, rename, rm, symlink, writeFile } from "node:f
 import { join } from "node:path";
 import { test } from "node:test";
 import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
+import { isRunning } from "@ombrelay/foundation/process/is-running";
 import { waitFor } from "desktop-stand-in";
 import { ROOT } from "../start/places.ts";
 import { startApp } from "./start-app.ts";
@@ -155,4 +156,16 @@ test("a damaged database is named on the start's screen, and Try again takes the
   await rename(`${folder} backup`, folder);
   await app.button("Try again").click();
   await heading(/Monday|Settings|New chat/).waitFor();
+});
+
+test("after a log-off, which the app hears of only at its end, the windows are back", async () => {
+  await app.invoke("__openAppWindow", "#/scheduled-tasks");
+  await app.control.endSession();
+  const { pid } = app;
+  process.kill(pid, "SIGKILL");
+  await waitFor("the app to end", () => !isRunning(pid));
+  await app.restart();
+  await waitFor("the window", () =>
+    app.windows().some((page) => page.url().includes("#/scheduled-tasks")),
+  );
 });

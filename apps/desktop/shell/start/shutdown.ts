@@ -28,7 +28,12 @@ export function wireShutdown({ roots }: Launch, needs: Needs) {
     telemetry.runEnded();
   }
   // At a log-off or shut-down Windows sends no quit event, only this one, to every window.
-  windows.onAppWindow((window) => window.on("session-end", endNow));
+  windows.onAppWindow((window) =>
+    window.on("session-end", () => {
+      windows.saved.saveForQuit();
+      endNow();
+    }),
+  );
 
   return {
     ...createShutdown({
