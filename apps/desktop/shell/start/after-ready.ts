@@ -74,7 +74,9 @@ async function runStartupAfterReady(parts: Parts, quit: QuitHold) {
     .then(noteMember, () => {});
 
   windows.registry.queueDeepLinks(forwardedDeepLinks(process.argv));
-  await windows.saved.restoreAppWindows(windows.createAppWindow);
+  await windows.registry.holdDeepLinks(() =>
+    windows.saved.restoreAppWindows(windows.createAppWindow),
+  );
   if (!quit.quitting()) await windows.createMainWindow();
   // Also when the shutdown page has interrupted the load of the window's own.
   if (quit.quitting()) return;

@@ -89,6 +89,16 @@ test("a link waits for a loaded page, and reaches it once", async () => {
   assert.deepEqual(linksOf(window).slice(1), [["a://during-reload"], ["a://after-refused-click"]]);
 });
 
+test("a link that starts the app opens in the last of the windows that come back", async () => {
+  const { openWindow, registry } = fakeDesktop();
+  registry.queueDeepLinks(["a://start"]);
+  const windows: FakeWindow[] = [];
+  await registry.holdDeepLinks(async () => {
+    for (const route of ["#/a", "#/b"]) windows.push(await openWindow(route));
+  });
+  assert.deepEqual(windows.map(linksOf), [[], [["a://start"]]]);
+});
+
 test("links kept for a crashed page go to the next window when its window closes", async () => {
   const { openWindow, registry } = fakeDesktop();
   const [other, crashed] = [await openWindow(), await openWindow()];

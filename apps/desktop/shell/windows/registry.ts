@@ -17,10 +17,11 @@ export function createWindowRegistry() {
 
   const sendToMainWindow = (...push: Push) => pushTo(mainWindow(), ...push);
 
+  let holdsLinks = false;
   const deepLinks = createDeepLinkQueue({
     ready() {
       const window = mainWindow();
-      return window !== undefined && loadedWindows.has(window);
+      return !holdsLinks && window !== undefined && loadedWindows.has(window);
     },
     send: (links) => sendToMainWindow("ombrelay:links:open", links),
   });
@@ -55,6 +56,16 @@ export function createWindowRegistry() {
     markPageUnloaded: (window: BrowserWindow) => void loadedWindows.delete(window),
 
     queueDeepLinks: deepLinks.queue,
+    /** Keeps links until all these windows are open: the first one is soon behind the others. */
+    async holdDeepLinks(openWindows: () => Promise<void>) {
+      holdsLinks = true;
+      try {
+        await openWindows();
+      } finally {
+        holdsLinks = false;
+        deepLinks.flush();
+      }
+    },
     sendToMainWindow,
     sendToAppWindows(...push: Push) {
       for (const window of liveAppWindows()) pushTo(window, ...push);
