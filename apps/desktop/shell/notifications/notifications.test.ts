@@ -10,18 +10,19 @@ const run = { runId: "r", taskId: "t 1", taskName: "Report", workspaceId: "w", s
 
 async function desktop(
   t: TestContext,
-  { isSupported = true, isFocused = false, chatInFront = "" } = {},
+  { isSupported = true, isFocused = false, chatInFront = "", isClicked = true } = {},
 ) {
   const savedNoticeFile = join(await temporaryFolder(t), "shown");
-  /** Every notification is clicked as it is shown. */
+  /** Every notification is clicked as it is shown, unless the test says otherwise. */
   const seen: string[] = [];
   class Notification extends EventEmitter {
     static isSupported = () => isSupported;
     show: () => void;
     constructor({ title, body }: { title: string; body: string }) {
       super();
-      this.show = () => seen.push(`${title}: ${body}`) && this.emit("click");
+      this.show = () => seen.push(`${title}: ${body}`) && isClicked && this.emit("click");
     }
+    close = () => void seen.push("closed");
   }
   const notifications = createScheduledTaskNotifications({
     Notification,
@@ -75,4 +76,12 @@ test("a chat's wait is told once, however many windows ask, and not to a member 
     seen.filter((text) => text.endsWith(": Waits")),
     ["a: Waits", "b: Waits"],
   );
+});
+
+test("the notifications that a member left unread go with the member", async (t) => {
+  const { notify, closeAll, seen } = await desktop(t, { isClicked: false });
+  notify({ ...run, status: "failed" });
+  closeAll();
+  closeAll();
+  assert.deepEqual(seen.slice(1), ["closed"]);
 });

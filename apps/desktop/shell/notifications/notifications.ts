@@ -8,6 +8,7 @@ import { textsFor } from "./texts.ts";
 type Words = { title: string; body: string };
 type Shown = {
   show(): void;
+  close(): void;
   on(event: "click", listener: () => void): unknown;
   on(event: "close", listener: (details?: { reason?: string }) => void): unknown;
 };
@@ -51,6 +52,12 @@ export function createScheduledTaskNotifications(needs: Needs) {
   }
 
   return {
+    /** They name the member's chats, and the next member could neither open nor understand them. */
+    closeAll(): void {
+      for (const notification of held) notification.close();
+      held.clear();
+    },
+
     notify(notice: ScheduledRunNotice): void {
       const { status, taskName, sessionId } = notice;
       // With the app in front, the page's own marks say that a run is done.

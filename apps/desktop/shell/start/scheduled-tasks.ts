@@ -28,7 +28,7 @@ export function wireScheduledTasks(
   const readBoundOrg = account.boundOrg.read;
   const focusedWindow = () =>
     windows.registry.liveAppWindows().find((window) => window.isFocused());
-  const { notify, saved, waitingChat } = createScheduledTaskNotifications({
+  const { notify, saved, waitingChat, closeAll } = createScheduledTaskNotifications({
     Notification,
     scheme: APP_IDENTITY.scheme,
     savedNoticeFile: launch.roots.desktop.scheduledTaskNoticeFile,
@@ -36,6 +36,8 @@ export function wireScheduledTasks(
     isChatInFront: (sessionId) => showsChat(focusedWindow()?.webContents.getURL() ?? "", sessionId),
     openFromNotification: windows.openFromNotification,
   });
+  // After a sign-in that ended by itself, the same member will want to know of them.
+  account.onMemberLeft(({ hasLapsed }) => hasLapsed || closeAll());
   const hooks: ScheduledTaskHooks = {
     identity: createScheduledTaskIdentity({ getState, readBoundOrg }),
     renewMcpToken: createRenewMcpToken({
