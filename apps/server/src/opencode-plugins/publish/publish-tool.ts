@@ -55,20 +55,30 @@ export const createPublishTool = (context: PresentContext): PluginTool => ({
   }),
 });
 
+/** Another value of the cloud's is passed over in silence. */
+const WHO_CAN_OPEN_IT = new Map([
+  ["owner", "Only the member can open it."],
+  ["organization", "Everyone in the member's organisation can open it."],
+  ["members", "The member and the people they shared it with can open it."],
+]);
+
 function linesAbout({
   path,
   title,
   link,
   version,
+  access,
   files,
   skipped = [],
   skippedCount,
   notes = [],
 }: PublishResult) {
   const size = files === undefined ? "" : `, ${files} ${files === 1 ? "file" : "files"}`;
+  const audience = WHO_CAN_OPEN_IT.get(access);
   const leftOut = describeSkipped(skipped, { total: skippedCount }).map((line) => `- ${line}`);
   return [
     `Published ${path} as "${title}" (version ${version}${size}): ${link}`,
+    ...(audience ? [audience] : []),
     ...(leftOut.length > 0 ? ["Left out:", ...leftOut] : []),
     ...notes,
   ];
