@@ -224,6 +224,7 @@ for (const [kind, bytes, code, reason] of [
   ["pdf", Buffer.from("junk"), "damaged", "damaged, or not a PDF"],
   ["pdf", makePdf(["", ""]), "scanned", "contains no text (probably scanned images)"],
   ["xlsx", makeWorkbook(['<c r="A1"/>']), "no_text", "no text in it"],
+  ["docx", Buffer.alloc(0), "no_text", "no text in it"],
   ["xlsx", oneStringEverywhere, "too_large", "too large to convert"],
   ["msg", Buffer.alloc(32 * 1024 * 1024 + 1), "too_large", "too large to convert"],
 ] as const) {

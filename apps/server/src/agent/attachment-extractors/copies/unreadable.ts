@@ -50,6 +50,8 @@ export const isTextNamedLikeMail = (code: UnreadableCode, bytes: Buffer, kind: C
 function codeOf(error: unknown, bytes: Uint8Array, kind: CopyKind): UnreadableCode {
   if (error instanceof PdfEngineUnavailableError) return "unavailable";
   if (error instanceof ScannedPdfError) return "scanned";
+  // A new document that the Windows Explorer made is empty until it is first saved.
+  if (bytes.length === 0) return "no_text";
   const message = messageOf(error);
   if (hasPassword(message, bytes, kind)) return "password_protected";
   if (TOO_LARGE.test(message)) return "too_large";
