@@ -130,15 +130,19 @@ test("what is renamed in the app keeps its link, and what comes to its old path 
   }
 });
 
-test("who withdraws a page that was renamed outside the app is told where it is still published", async (t) => {
-  const { write, publish, withdraw, at } = await runPublishingServer(t);
+test("who can't withdraw a page from here is told where it is still published", async (t) => {
+  const { cloud, ask, write, publish, withdraw, at } = await runPublishingServer(t);
+  const refusalOf = async (path: string) => (await withdraw({ path: at(path) })).body["message"];
   await write({ "holiday.html": PAGE, "menu.html": PAGE });
-  const { id } = (await publish("holiday.html")).body;
-  await publish("menu.html");
+  for (const path of ["holiday.html", "menu.html"]) await publish(path);
   await rename(at("holiday.html"), at("summer.html"));
-  const { body } = await withdraw({ path: at("summer.html") });
-  assert.match(String(body["message"]), /^summer\.html is not published.* first: holiday\.html\.$/);
-  assert.equal((await withdraw({ path: at("holiday.html") })).body["id"], id);
+  assert.match(String(await refusalOf("summer.html")), /former path.* first: holiday\.html\.$/);
+
+  await ask("PATCH /app/config", { as: "window", body: { ombrelay: { brivaneOrgId: "other" } } });
+  cloud.artifacts.clear();
+  assert.match(String(await refusalOf("menu.html")), /published in another organisation/);
+  cloud.member = "ben";
+  assert.match(String(await refusalOf("menu.html")), /nothing to withdraw\.$/);
 });
 
 test("a file put in a published one's place continues its page, and no link is lost", async (t) => {

@@ -19,6 +19,10 @@ async function openTable(path: string) {
   return {
     listLive: sqlite.prepare(`${IN_FOLDER} AND withdrawn_at IS NULL`),
     list: sqlite.prepare(IN_FOLDER),
+    listElsewhere: sqlite.prepare(
+      `SELECT member_id AS member FROM published_artifacts
+       WHERE workspace = ? AND path = ? AND org_id <> ? AND withdrawn_at IS NULL`,
+    ),
     write: sqlite.prepare(
       `INSERT OR REPLACE INTO published_artifacts
          (org_id, workspace, path, artifact_id, link, version, access, fingerprint, updated_at,

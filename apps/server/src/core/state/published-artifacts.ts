@@ -78,6 +78,15 @@ export async function findPublished(
   };
 }
 
+/** Whether the signed-in member published from this path while another organisation was chosen. */
+export const isPublishedElsewhere = async (config: ServerConfig, key: PublishedKey) =>
+  await warnOnFailure(READ_RECORDS, async () => {
+    const { listElsewhere } = await publishedTable(config);
+    const rows = listElsewhere.all(key.workspace, key.relativePath, key.organisation);
+    const member = await signedInMember();
+    return rows.some((row) => !isOthers(row, member));
+  });
+
 async function rowOfFile(rows: Row[], workspace: string, file: string) {
   for (const row of rows) {
     if ((await realPathBelow(workspace, String(row.path))) === file) return row;

@@ -13,6 +13,7 @@ import { isInsideFolder } from "../../core/real-paths/real-paths.ts";
 import {
   canonicalRelativePath,
   findPublished,
+  isPublishedElsewhere,
   markPublishedArtifactWithdrawn,
   publishedFieldsByPath,
   publishedFileKey,
@@ -73,9 +74,24 @@ async function idPublishedFrom(config: ServerConfig, port: ArtifactsPort, target
     if (ids[0]) return ids[0];
   }
   const message = `${target.relative || "."} is not published, so there is nothing to withdraw.`;
-  const left = (await pathsLeftBehind(config, root)).slice(0, 5).join(", ");
-  const hint = ` If it was renamed after it was published, its page is still online under its former path. Published files that are no longer there, newest first: ${left}.`;
-  throw artifactError(404, "artifact_not_found", left ? message + hint : message);
+  const hint = await whereElse(config, root, target.relative.normalize("NFC"));
+  throw artifactError(404, "artifact_not_found", [message, ...hint].join(" "));
+}
+
+/** Keeps the member from believing that a page is gone which others can still open. */
+async function whereElse(config: ServerConfig, root: string, asked: string): Promise<string[]> {
+  const place = await publishedFileKey(config, { workspace: root, relativePath: asked });
+  if (await isPublishedElsewhere(config, place)) {
+    return [
+      "It is published in another organisation of the member's. To withdraw it there, they choose that one in Settings → Cloud account first.",
+    ];
+  }
+  const left = await pathsLeftBehind(config, root);
+  const named = left.filter((path) => path !== asked).slice(0, 5);
+  if (named.length === 0) return [];
+  return [
+    `If it was renamed after it was published, its page is still online under its former path. Published files that are no longer there, newest first: ${named.join(", ")}.`,
+  ];
 }
 
 /** The published files that are gone. One that was renamed outside the app is among them. */
