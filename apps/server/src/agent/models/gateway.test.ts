@@ -325,12 +325,21 @@ test("a sign-in that says itself what it could not reach isn't repeated", async 
   assert.equal(((await answer.json()) as { error: Error }).error.message, message);
 });
 
-test("a network's sign-in page doesn't pass for the model's answer", async () => {
-  const page = new Response("<html>", { headers: { "content-type": "text/html; charset=utf-8" } });
-  const { answer } = await call({ body: {}, answers: [page] });
-  assert.equal(answer.status, 502);
-  assert.match(await answer.text(), /could not be reached: a web page answered/);
-});
+for (const { page, status, shown } of [
+  { page: "a network's sign-in page", status: 200, shown: 502 },
+  { page: "a web filter's refusal", status: 403, shown: 403 },
+]) {
+  test(`${page} doesn't pass for the model's answer, and is told in words`, async () => {
+    const headers = { "content-type": "text/html; charset=utf-8" };
+    const { answer } = await call({
+      body: {},
+      answers: [new Response("<html>", { status, headers })],
+    });
+    assert.equal(answer.status, shown);
+    const { error } = (await answer.json()) as { error: Error };
+    assert.match(error.message, /could not be reached: a web page answered/);
+  });
+}
 
 test("a call ends once the model API has been silent for half an hour, however long it has lasted", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });

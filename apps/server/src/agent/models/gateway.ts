@@ -15,6 +15,7 @@ import {
   BRIVANE_NOT_SIGNED_IN_MESSAGE,
   callBrivane,
   ORGANISATION_HEADER,
+  refusalByPage,
   type UpstreamFetch,
   unreachableMessage,
   withoutEngineRetry,
@@ -125,12 +126,13 @@ export async function handleBrivaneProxy(input: BrivaneProxyInput): Promise<Http
       span?.fail("not_signed_in");
       return notSignedIn();
     }
+    const isPage = answer.headers.get("content-type")?.includes("text/html");
+    if (isPage) await answer.body?.cancel();
     // To the engine it would be an answer that was cut off, which it doesn't ask for again.
-    if (answer.ok && answer.headers.get("content-type")?.includes("text/html")) {
-      await answer.body?.cancel();
+    if (isPage && answer.ok) {
       throw new Error("a web page answered in its place, perhaps a network's sign-in page.");
     }
-    const shown = await withoutEngineRetry(answer);
+    const shown = isPage ? refusalByPage(answer) : await withoutEngineRetry(answer);
     // The span sees the model API's original response, the other watchers what the engine gets.
     const watchers = [span?.watch(answer), silence.watcher];
     if (path === BRIVANE_CHAT_COMPLETIONS_PATH)

@@ -78,5 +78,14 @@ export async function withoutEngineRetry(answer: Response): Promise<Response> {
   return new Response(JSON.stringify(shown), { status: 400, headers: kept });
 }
 
+/** In place of a refusal that is a web page, whose source text the member would be shown. */
+export function refusalByPage({ status, headers }: Response): Response {
+  const message = `${UNREACHABLE}a web page answered in its place, with the status ${status}, perhaps from a filter or a proxy on the way.`;
+  const error = { type: "invalid_request_error", code: "upstream_unreachable", message };
+  const kept = new Headers(headers);
+  kept.set("content-type", "application/json");
+  return new Response(JSON.stringify({ error }), { status, headers: kept });
+}
+
 /** The error object in a response of the model API; empty when the body has another shape. */
 export const errorIn = (text: string) => fieldsOf(fieldsOf(jsonIn(text)).error);
