@@ -37,6 +37,19 @@ test("prompts go to the app's own address, whatever the record says", () => {
   });
 });
 
+test("the engine goes by the window of the model that members are locked to", () => {
+  const model = (context: number) => ({ name: "M", limit: { context, output: 32_000 } });
+  const record = {
+    provider: { brivane: { models: { a: model(200), b: model(64), c: model(8) } } },
+  };
+  const windows = (lockedModel?: string) =>
+    build(record, { lockedModel }).provider?.["brivane"]?.models;
+  assert.deepEqual(windows("b"), { a: model(64), b: model(64), c: model(8) });
+  for (const none of [undefined, "withdrawn"]) {
+    assert.deepEqual(windows(none), record.provider.brivane.models);
+  }
+});
+
 test("the member's own plugins run behind the app's", () => {
   const { plugin } = build({ plugin: ["b@1", "a"] });
   assert.deepEqual(

@@ -11,7 +11,7 @@ import {
   runtimePluginList,
   runtimeProviderMap,
 } from "../../core/state/engine-record.ts";
-import { withBrivanePinned } from "../../core/state/model-provider.ts";
+import { BRIVANE_PROVIDER_ID, withBrivanePinned } from "../../core/state/model-provider.ts";
 import {
   type OrgControlValues,
   orgControlOffServers,
@@ -36,6 +36,8 @@ export type RenderOptions = {
   /** What the member's own MCP servers get over the engine's environment. */
   mcpEnvironment?: Readonly<Record<string, string>>;
   orgControls?: OrgControlValues;
+  /** The model that the organisation has locked its members to. */
+  lockedModel?: string | undefined;
 };
 
 export type EngineConfig = ReturnType<typeof buildOmbrelayRuntimeConfigObjectFromSnapshot>;
@@ -50,9 +52,10 @@ export function buildOmbrelayRuntimeConfigObjectFromSnapshot(
     mcpToolSettings = {},
     mcpEnvironment = {},
     orgControls = {},
+    lockedModel,
   }: RenderOptions = {},
 ) {
-  const provider = withBrivanePinned(runtimeProviderMap(record));
+  const provider = withBrivanePinned(withWindowOf(lockedModel, runtimeProviderMap(record)));
   const switchedOff = BUILT_IN_PROVIDERS.filter((id) => !Object.hasOwn(provider, id));
   const mcp = runtimeMcpMap(record);
   const shell = shellSandboxWrapperPath();
@@ -85,6 +88,30 @@ export function buildOmbrelayRuntimeConfigObjectFromSnapshot(
  * Disabled by name, since the engine doesn't apply `enabled_providers` to providers from plugins.
  */
 const BUILT_IN_PROVIDERS = ["opencode", "ombrelay"];
+
+/**
+ * The locked model answers whichever one the engine names. Should the engine go by a larger window, it
+ * would summarise a chat too late, and the model API would refuse each further message.
+ */
+function withWindowOf(
+  locked: string | undefined,
+  providers: Record<string, Record<string, unknown>>,
+): Record<string, Record<string, unknown>> {
+  const brivane = providers[BRIVANE_PROVIDER_ID];
+  const models = fieldsOf(brivane?.models);
+  const windowOf = (model: unknown) => Number(fieldsOf(fieldsOf(model).limit).context);
+  const window = windowOf(models[locked ?? ""]);
+  if (!(window > 0)) return providers;
+  const fitted = Object.entries(models).map(([id, model]) => {
+    const { limit, ...rest } = fieldsOf(model);
+    const isLarger = windowOf(model) > window;
+    return [id, isLarger ? { ...rest, limit: { ...fieldsOf(limit), context: window } } : model];
+  });
+  return {
+    ...providers,
+    [BRIVANE_PROVIDER_ID]: { ...brivane, models: Object.fromEntries(fitted) },
+  };
+}
 
 const isOffered = (mcp: Record<string, unknown>, name: string) =>
   Object.hasOwn(mcp, name) && fieldsOf(mcp[name]).enabled !== false;
