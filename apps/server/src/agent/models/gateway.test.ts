@@ -325,6 +325,15 @@ test("a sign-in that says itself what it could not reach isn't repeated", async 
   assert.equal(((await answer.json()) as { error: Error }).error.message, message);
 });
 
+test("an overload with a status that the engine doesn't know is one that it retries", async () => {
+  const overloaded = { error: { type: "overloaded_error", message: "Overloaded" } };
+  const { answer } = await call({
+    body: {},
+    answers: [Response.json(overloaded, { status: 529 })],
+  });
+  assert.deepEqual([answer.status, await answer.json()], [503, overloaded]);
+});
+
 for (const { page, status, shown } of [
   { page: "a network's sign-in page", status: 200, shown: 502 },
   { page: "a web filter's refusal", status: 403, shown: 403 },

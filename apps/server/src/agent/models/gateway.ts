@@ -16,6 +16,7 @@ import {
   callBrivane,
   ORGANISATION_HEADER,
   refusalByPage,
+  statusForEngine,
   type UpstreamFetch,
   unreachableMessage,
   withoutEngineRetry,
@@ -138,7 +139,7 @@ export async function handleBrivaneProxy(input: BrivaneProxyInput): Promise<Http
     if (path === BRIVANE_CHAT_COMPLETIONS_PATH)
       watchers.push(...watchersOf(input, prepared, shown));
     return createResponse({
-      status: shown.status,
+      status: statusForEngine(shown.status),
       headers: headersIn(shown.headers, FORWARDED_RESPONSE_HEADERS),
       content: watchedBody(shown.body, watchers),
     });

@@ -78,6 +78,12 @@ export async function withoutEngineRetry(answer: Response): Promise<Response> {
   return new Response(JSON.stringify(shown), { status: 400, headers: kept });
 }
 
+/**
+ * Services in front of the model API have statuses of their own, such as 529 for an overload. The
+ * engine doesn't retry those, and a moment's trouble would end a long turn.
+ */
+export const statusForEngine = (status: number) => (status > 505 ? 503 : status);
+
 /** In place of a refusal that is a web page, whose source text the member would be shown. */
 export function refusalByPage({ status, headers }: Response): Response {
   const message = `${UNREACHABLE}a web page answered in its place, with the status ${status}, perhaps from a filter or a proxy on the way.`;
