@@ -1,7 +1,7 @@
 // A page's text as a person sees it, with what was filled into its form.
 import type { PDFPageProxy } from "unpdf/pdfjs";
 import { raisedNumber, withSymbols } from "../office/characters.ts";
-import { inReadingOrder } from "./reading-order.ts";
+import { inReadingOrder, isRightToLeft } from "./reading-order.ts";
 
 /** Text with the place where it begins on the page, whose lower left corner is 0, 0. */
 type Piece = { str: string; x: number; y: number; width: number; height: number };
@@ -198,13 +198,22 @@ function isApart({ str, x, y, width, height }: Piece, last: Piece | undefined): 
 
 /** Each value goes beside its label. The field's own name often says nothing, as in "Text 12". */
 function withFieldValues(pieces: Piece[], annotations: Annotation[], turn: number): Piece[] {
-  const values = annotations
+  const fields = annotations
     .map(({ rect, ...field }) => ({ rect, str: shownValue(field) }))
     .filter(({ str }) => str)
-    .map(({ rect, str }) => ({ rect: rectAlongLines(rect, turn), str }))
-    .sort((a, b) => a.rect[0] - b.rect[0])
-    .map(({ rect, str }) => ({ rect, str: ` ${str} `, place: placeOf(rect, pieces) }));
-  if (values.length === 0) return pieces;
+    .map(({ rect, str }) => ({ rect: rectAlongLines(rect, turn), str: ` ${str} ` }))
+    .sort((a, b) => a.rect[0] - b.rect[0]);
+  if (fields.length === 0) return pieces;
+  // In Arabic and Hebrew the label stands to the right, as in a mirror.
+  const isMirrored = isRightToLeft(pieces);
+  const labels = isMirrored
+    ? pieces.map((piece) => ({ ...piece, x: -piece.x - piece.width }))
+    : pieces;
+  const values = (isMirrored ? fields.reverse() : fields).map(({ rect, str }) => {
+    const [left, bottom, right, top] = rect;
+    const place = placeOf(isMirrored ? [-right, bottom, -left, top] : rect, labels);
+    return { rect, str, place };
+  });
   const byPlace = Map.groupBy(values, ({ place }) => place);
   const at = (place: number) =>
     (byPlace.get(place) ?? []).map(({ rect: [left, bottom, right], str }) => {

@@ -111,6 +111,15 @@ test("what was filled into a form's table stands below its heading", async () =>
   assert.equal(text, "[page 1]\n 7 Day  Hotel  Taxi\nMonday         7");
 });
 
+test("in a Hebrew form, the values follow the labels to their right", async () => {
+  const value = (left: number, text: string) =>
+    `<< /Subtype /Widget /FT /Tx /Rect [${left} 698 ${left + 40} 712] /V (${text}) >>`;
+  const labels = ") Tj /F3 10 Tf 290 0 Td (AB) Tj -150 0 Td (C";
+  const pdf = makePdf([labels], [value(240, "12345"), value(90, "44")]);
+  const { text } = await createPdfReader().extractPdfText(pdf);
+  assert.equal(text, "[page 1]\nבא 12345 ג 44");
+});
+
 test("what was filled into a scanned form is read", async () => {
   const value = (left: number) =>
     `<< /Subtype /Widget /FT /Tx /Rect [${left} 700 ${left + 20} 712] /V (Ada) >>`;

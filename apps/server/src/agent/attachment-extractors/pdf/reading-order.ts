@@ -24,6 +24,10 @@ export function inReadingOrder<Piece extends Placed>(line: Piece[]): Piece[] {
   return parts.flatMap(order);
 }
 
+/** Whether most of a page's text is in Arabic or Hebrew. */
+export const isRightToLeft = (pieces: Placed[]): boolean =>
+  lengthOf(pieces, RIGHT_TO_LEFT) > lengthOf(pieces, LEFT_TO_RIGHT);
+
 const lengthOf = (line: Placed[], letters: RegExp): number =>
   line.reduce((sum, { str }) => sum + (letters.test(str) ? str.length : 0), 0);
 

@@ -38,6 +38,10 @@ const JAPANESE_FONT = `<< /Type /Font /Subtype /Type0 /BaseFont /Mincho /Encodin
   /DescendantFonts [<< /Type /Font /Subtype /CIDFontType0 /BaseFont /Mincho
   /CIDSystemInfo << /Registry (Adobe) /Ordering (Japan1) /Supplement 6 >> >>] >>`;
 
+/** In this font "A" to "C" are the first Hebrew letters. */
+const HEBREW_FONT = `<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica
+  /Encoding << /Differences [65 /afii57664 /afii57665 /afii57666] >> >>`;
+
 /** A PDF with one short line of ASCII text on each page. Every page gets the annotations. */
 export function makePdf(pages: string[], annotations: string[] = []): Buffer {
   const kids = pages.map((_, at) => `${4 + 2 * at} 0 R`).join(" ");
@@ -48,7 +52,7 @@ export function makePdf(pages: string[], annotations: string[] = []): Buffer {
     ...pages.flatMap((text, at) => {
       const content = `BT /F1 10 Tf 10 700 Td (${text}) Tj ET`;
       return [
-        `<< /Type /Page /Parent 2 0 R /Resources << /Font << /F1 3 0 R /F2 ${JAPANESE_FONT} >> >> /Contents ${5 + 2 * at} 0 R /Annots [${annotations.join(" ")}] >>`,
+        `<< /Type /Page /Parent 2 0 R /Resources << /Font << /F1 3 0 R /F2 ${JAPANESE_FONT} /F3 ${HEBREW_FONT} >> >> /Contents ${5 + 2 * at} 0 R /Annots [${annotations.join(" ")}] >>`,
         `<< /Length ${content.length} >>\nstream\n${content}\nendstream`,
       ];
     }),
