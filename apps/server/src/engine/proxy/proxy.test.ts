@@ -11,6 +11,7 @@ import { createEngineInstances } from "../../core/engine-client/instances.ts";
 import { startRecordingEngine } from "../../core/engine-client/testing/recording-engine.ts";
 import { ApiError, type RequestCall } from "../../core/http/errors.ts";
 import { serve } from "../../core/http/listener.ts";
+import { until } from "../../testing/until.ts";
 import { createPermissionAnswers } from "./permission-answers.ts";
 import { parseWorkspaceMount, parseWorkspaceOpencodeMount, proxyOpencodeRequest } from "./proxy.ts";
 
@@ -248,6 +249,11 @@ test("A client that leaves before the engine has answered frees the engine", asy
   await assert.rejects(answer, { name: "AbortError" });
   await once(held, "close");
   assert.equal(call.errorType, "client_aborted");
+
+  const starting = await startProxy(t, engine.baseUrl, { managedEngineState: () => "restarting" });
+  const impatient = fetch(`${starting.address}/slow`, { signal: AbortSignal.timeout(100) });
+  await assert.rejects(impatient, { name: "TimeoutError" });
+  await until(() => starting.call.errorType === "client_aborted");
 });
 
 test("An engine is read no faster than the client reads", async (t) => {

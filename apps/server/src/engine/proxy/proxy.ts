@@ -141,7 +141,6 @@ export async function proxyOpencodeRequest({
   if (mayChangeChats(method, route)) {
     for (const about of folders) if (about) await config.chatRecord?.willChange(about, route);
   }
-  await engineStateAfterRestart(config, signal);
   /** Looked up for each try, since an engine that was started again has another address. */
   const outgoing = () => {
     stopped?.throwIfAborted();
@@ -152,6 +151,7 @@ export async function proxyOpencodeRequest({
     return { origin: engineOrigin(baseUrl), path, method, headers: own, body };
   };
   try {
+    await engineStateAfterRestart(config, signal);
     // The engine responds to a command only when its turn is done. Its event stream reports the
     // progress.
     if (method === "POST" && isCommand(proxyPath)) {
