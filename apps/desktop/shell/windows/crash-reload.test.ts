@@ -49,9 +49,11 @@ test("three reloads in five minutes, then one dialog; later the page is reloaded
 });
 
 test("Copy details shows the dialog again, and Restart relaunches", async (t) => {
+  const time = "2026-03-01T10:00:00.000Z";
+  t.mock.timers.enable({ apis: ["Date"], now: Date.parse(time) });
   const { seen, depart } = setUp(t, ["Copy details", "Restart"]);
   await depart(4);
-  const details = `Acme 1.0.0 on linux x64\nThe app's page has gone 4 times in 5 minutes:${"\n1970-01-01T00:00:00.000Z killed".repeat(4)}`;
+  const details = `Acme 1.0.0 on linux x64\nThe app's page has gone 4 times in 5 minutes:${`\n${time} killed`.repeat(4)}`;
   assert.deepEqual(seen, [...RELOADS, DIALOG, details, DIALOG, "relaunch"]);
 });
 

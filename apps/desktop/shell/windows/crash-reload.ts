@@ -26,7 +26,7 @@ type Needs = {
 
 /** Returns the handler of one window's `render-process-gone`. It never rejects. */
 export function createCrashReload({ now = steadyNow, ...needs }: Needs) {
-  let crashes: { at: number; reason: string; reloaded: boolean }[] = [];
+  let crashes: { at: number; time: string; reason: string; reloaded: boolean }[] = [];
   let isDialogShowing = false;
 
   const times = (count: number) => `${count} times in ${CRASH_WINDOW_MINUTES} minutes`;
@@ -36,7 +36,7 @@ export function createCrashReload({ now = steadyNow, ...needs }: Needs) {
     const details = [
       needs.about(),
       `The app's page has gone ${times(crashes.length)}:`,
-      ...crashes.map(({ at, reason }) => `${new Date(at).toISOString()} ${reason}`),
+      ...crashes.map(({ time, reason }) => `${time} ${reason}`),
     ].join("\n");
     for (;;) {
       const { response } = await needs.showMessageBox({
@@ -60,7 +60,7 @@ export function createCrashReload({ now = steadyNow, ...needs }: Needs) {
     const at = now();
     crashes = crashes.filter((crash) => at - crash.at < CRASH_WINDOW_MS);
     const reloaded = crashes.filter((crash) => crash.reloaded).length < CRASH_RELOADS;
-    crashes.push({ at, reason, reloaded });
+    crashes.push({ at, time: new Date().toISOString(), reason, reloaded });
 
     const gone = `[window] the app's page has gone (${reason})`;
     if (reloaded) {
