@@ -134,13 +134,20 @@ test("who can't withdraw a page from here is told where it is still published", 
   const { cloud, ask, write, publish, withdraw, at } = await runPublishingServer(t);
   const refusalOf = async (path: string) => (await withdraw({ path: at(path) })).body["message"];
   await write({ "holiday.html": PAGE, "menu.html": PAGE });
-  for (const path of ["holiday.html", "menu.html"]) await publish(path);
+  await publish("holiday.html");
+  const { id } = (await publish("menu.html")).body;
   await rename(at("holiday.html"), at("summer.html"));
   assert.match(String(await refusalOf("summer.html")), /former path.* first: holiday\.html\.$/);
 
   await ask("PATCH /app/config", { as: "window", body: { ombrelay: { brivaneOrgId: "other" } } });
   cloud.artifacts.clear();
   assert.match(String(await refusalOf("menu.html")), /published in another organisation/);
+  const unknown = async () => ({ status: 404, json: null });
+  setArtifactsPort(Object.assign({}, getArtifactsPort(), { withdraw: unknown }));
+  assert.match(
+    String((await withdraw({ id })).body["message"]),
+    /published in another organisation/,
+  );
   cloud.member = "ben";
   assert.match(String(await refusalOf("menu.html")), /nothing to withdraw\.$/);
 });

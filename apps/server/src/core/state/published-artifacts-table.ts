@@ -20,8 +20,8 @@ async function openTable(path: string) {
     listLive: sqlite.prepare(`${IN_FOLDER} AND withdrawn_at IS NULL`),
     list: sqlite.prepare(IN_FOLDER),
     listElsewhere: sqlite.prepare(
-      `SELECT member_id AS member FROM published_artifacts
-       WHERE workspace = ? AND path = ? AND org_id <> ? AND withdrawn_at IS NULL`,
+      `SELECT artifact_id AS id, workspace, path, member_id AS member FROM published_artifacts
+       WHERE org_id <> ? AND withdrawn_at IS NULL`,
     ),
     write: sqlite.prepare(
       `INSERT OR REPLACE INTO published_artifacts

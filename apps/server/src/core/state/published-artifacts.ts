@@ -78,13 +78,20 @@ export async function findPublished(
   };
 }
 
-/** Whether the signed-in member published from this path while another organisation was chosen. */
-export const isPublishedElsewhere = async (config: ServerConfig, key: PublishedKey) =>
+/** Whether the signed-in member's live pages in their other organisations include such a one. */
+export const isPublishedElsewhere = async (
+  config: ServerConfig,
+  isIt: (page: Record<"id" | "workspace" | "path", unknown>) => boolean,
+) =>
   await warnOnFailure(READ_RECORDS, async () => {
     const { listElsewhere } = await publishedTable(config);
-    const rows = listElsewhere.all(key.workspace, key.relativePath, key.organisation);
     const member = await signedInMember();
-    return rows.some((row) => !isOthers(row, member));
+    return listElsewhere
+      .all(await boundOrganisation(config))
+      .some(
+        (row) =>
+          !isOthers(row, member) && isIt({ id: row.id, workspace: row.workspace, path: row.path }),
+      );
   });
 
 async function rowOfFile(rows: Row[], workspace: string, file: string) {

@@ -7,7 +7,7 @@ import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
 import { type PublishTarget, pathBelow } from "../../core/artifacts/targets.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
-import type { ArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
+import type { ArtifactsPort, CloudAnswer } from "../../core/desktop-slots/artifacts-port.ts";
 import { ApiError } from "../../core/http/errors.ts";
 import { isInsideFolder } from "../../core/real-paths/real-paths.ts";
 import {
@@ -31,6 +31,9 @@ import { kindAt, targetOf } from "./places.ts";
 const NOT_OFFERED =
   "Withdrawing isn't available on this organization's server right now; nothing was withdrawn.";
 
+const IN_ANOTHER_ORGANISATION =
+  "It is published in another organisation of the member's. To withdraw it there, they choose that one in Settings → Cloud account first.";
+
 /** The body's `via` is only checked, and then ignored. */
 export async function withdrawArtifact(
   config: ServerConfig,
@@ -50,9 +53,18 @@ export async function withdrawArtifact(
   requireStillWanted(caller, "withdraw_failed");
   const answer = await askCloud(() => port.withdraw({ id, via: byMember ? "member" : "agent" }));
   // 410 says that it was withdrawn before, which is just as good.
-  if (answer.status !== 204 && answer.status !== 410) throw withdrawFailure(answer);
+  if (answer.status !== 204 && answer.status !== 410) throw await refusalOf(config, id, answer);
   await markPublishedArtifactWithdrawn(config, id);
   return { id, withdrawn: true };
+}
+
+async function refusalOf(config: ServerConfig, id: string, answer: CloudAnswer) {
+  const refusal = withdrawFailure(answer);
+  const isUnknown = refusal.code === "artifact_not_found";
+  if (isUnknown && (await isPublishedElsewhere(config, (page) => page.id === id))) {
+    refusal.message += ` ${IN_ANOTHER_ORGANISATION}`;
+  }
+  return refusal;
 }
 
 async function targetToWithdraw(config: ServerConfig, named: string | undefined) {
@@ -80,12 +92,11 @@ async function idPublishedFrom(config: ServerConfig, port: ArtifactsPort, target
 
 /** Keeps the member from believing that a page is gone which others can still open. */
 async function whereElse(config: ServerConfig, root: string, asked: string): Promise<string[]> {
-  const place = await publishedFileKey(config, { workspace: root, relativePath: asked });
-  if (await isPublishedElsewhere(config, place)) {
-    return [
-      "It is published in another organisation of the member's. To withdraw it there, they choose that one in Settings → Cloud account first.",
-    ];
-  }
+  const isElsewhere = await isPublishedElsewhere(
+    config,
+    ({ workspace, path }) => workspace === root && path === asked,
+  );
+  if (isElsewhere) return [IN_ANOTHER_ORGANISATION];
   const left = await pathsLeftBehind(config, root);
   const named = left.filter((path) => path !== asked).slice(0, 5);
   if (named.length === 0) return [];
