@@ -318,6 +318,17 @@ for (const { what, status, code, ...input } of [
   });
 }
 
+for (const [code, toCheck] of [
+  ["INTERNET_DISCONNECTED", /check this computer's internet connection/],
+  ["CERT_DATE_INVALID", /check this computer's date and time/],
+] as const) {
+  test(`the network's failure ${code} tells the member what to check`, async () => {
+    const upstreamFetch = () => Promise.reject(new Error(`net::ERR_${code}`));
+    const { answer } = await call({ body: {}, upstreamFetch });
+    assert.match(await answer.text(), toCheck);
+  });
+}
+
 test("a sign-in that says itself what it could not reach isn't repeated", async () => {
   const message = "Brivane could not be reached: login.example: connection.";
   const getAccessToken = () => Promise.reject(new Error(message));

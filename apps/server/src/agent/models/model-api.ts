@@ -21,7 +21,12 @@ const UNREACHABLE = "Brivane could not be reached: ";
 /** For a call that got no response. The member's sign-in words its own failures so already. */
 export function unreachableMessage(error: unknown): string {
   const reason = messageOf(error);
-  return reason.startsWith(UNREACHABLE) ? reason : UNREACHABLE + reason;
+  if (reason.startsWith(UNREACHABLE)) return reason;
+  // The desktop's network stack gives nothing but its code.
+  const code = /\bnet::ERR_\w+/.exec(reason)?.[0];
+  if (!code) return UNREACHABLE + reason;
+  const toCheck = /_(CERT|SSL)_/.test(code) ? "date and time" : "internet connection";
+  return `${UNREACHABLE}check this computer's ${toCheck} (${code}).`;
 }
 
 type Call = {
