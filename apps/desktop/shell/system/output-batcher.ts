@@ -38,10 +38,12 @@ export function createOutputBatcher(send: (text: string) => void) {
   };
 }
 
+/** A line takes the page as long as this many characters: "yes" keeps it far busier than a log. */
+const CHARACTERS_A_LINE = 12;
 /** How many characters a page draws in a millisecond, also on a busy computer. */
-const DRAWN_A_MS = 2_000;
-/** How many may wait for the page, so that a long text still comes at full speed. */
-const MOST_UNDRAWN = 8 * 1024 * 1024;
+const DRAWN_A_MS = 2_500;
+/** How many may wait for the page, so that a million lines still come at full speed. */
+const MOST_UNDRAWN = 24_000_000;
 
 /**
  * Holds a program up that prints faster than the page draws. The page would otherwise be busy with its
@@ -53,9 +55,9 @@ export function createOutputPace(terminal: { pause(): void; resume(): void }) {
   let timer: NodeJS.Timeout | undefined;
 
   return {
-    count({ length }: string): void {
+    count(text: string): void {
       const now = steadyNow();
-      undrawn = Math.max(0, undrawn - (now - countedAt) * DRAWN_A_MS) + length;
+      undrawn = Math.max(0, undrawn - (now - countedAt) * DRAWN_A_MS) + workOf(text);
       countedAt = now;
       if (timer || undrawn <= MOST_UNDRAWN) return;
       terminal.pause();
@@ -67,4 +69,11 @@ export function createOutputPace(terminal: { pause(): void; resume(): void }) {
     },
     end: () => clearTimeout(timer),
   };
+}
+
+/** In characters. Only the first lines are counted: all those of a flood would hold the main thread up. */
+function workOf(text: string): number {
+  const start = text.slice(0, 1000);
+  const lines = start.split("\n").length - 1;
+  return text.length * (1 + (lines * CHARACTERS_A_LINE) / (start.length || 1));
 }

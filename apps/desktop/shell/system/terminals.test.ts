@@ -115,11 +115,10 @@ test("a program that prints without end is held up, so that the page can take a 
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const { create, spawned, calls } = setUp();
   await create(createPage(1));
-  const print = (megabytes: number) =>
-    spawned[0]!.events.emit("data", "y".repeat(megabytes * 1024 * 1024));
-  print(7);
+  const print = (line: string) => spawned[0]!.events.emit("data", line.repeat(1_000_000));
+  print("a row\r\n");
   assert.deepEqual(calls, []);
-  print(7);
+  print("y\r\n");
   assert.deepEqual(calls, ["1 pause"]);
   t.mock.timers.tick(10_000);
   assert.deepEqual(calls, ["1 pause", "1 resume"]);
