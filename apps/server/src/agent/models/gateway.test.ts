@@ -265,6 +265,15 @@ test("a used-up quota ends the engine's tries, and a rate limit lets it try agai
   assert.match(await rate.text(), /rate_limited/);
 });
 
+test("a lasting refusal isn't retried for a number in its text", async () => {
+  const error = { code: "budget_used_up", message: "The budget of 500 EUR is used up." };
+  const { answer } = await call({ body: {}, answers: [Response.json({ error }, { status: 402 })] });
+  assert.equal(answer.status, 400);
+  assert.partialDeepStrictEqual(await answer.json(), {
+    error: { ...error, type: "invalid_request_error" },
+  });
+});
+
 const failing = async () => {
   throw new Error("no disk");
 };

@@ -57,22 +57,30 @@ async function attempt(call: Call, forceRefresh: boolean): Promise<Response | un
   return upstreamFetch(url, { method, headers, body, signal, ...forFetch });
 }
 
-/** Errors that retrying can't fix. */
-const NOT_RETRIED_CODES = ["daily_cap_reached", "quota_not_configured"];
+/** Errors that retrying can't fix, although their status says otherwise. */
+const NOT_RETRIED_CODES: unknown[] = ["daily_cap_reached", "quota_not_configured"];
+/**
+ * Refusals that stay the same however often the call is made. A 400 isn't among them: it may tell of a
+ * failure of the model behind the API.
+ */
+const LASTING_STATUSES = [402, 403, 404, 413, 422];
+/** In the body of any refusal they make the engine retry, as in "your budget of 500 EUR is used up". */
+const RETRIED_NUMBERS = /429|500|502|503|504|524/;
 
 /**
- * The engine decides whether to retry by the status, and by numbers and words in the body. So an
- * exhausted quota is passed on as a bad request, which the engine doesn't retry.
+ * The engine decides whether to retry by the status, and by numbers and words in the body. So a
+ * refusal that it would repeat in vain is passed on as a bad request, which it doesn't retry.
  */
 export async function withoutEngineRetry(answer: Response): Promise<Response> {
   const { status, statusText, headers } = answer;
-  if (status !== 429 && status !== 503) return answer;
+  const isLasting = LASTING_STATUSES.includes(status);
+  if (!isLasting && status !== 429 && status !== 503) return answer;
   const text = await withBoundedBody(answer).text();
-  const error = errorIn(text);
-  if (!NOT_RETRIED_CODES.some((code) => code === error["code"])) {
-    return new Response(text, { status, statusText, headers });
-  }
-  const { code, message, resets_at } = error;
+  const { code, message, resets_at } = errorIn(text);
+  const isInVain = isLasting
+    ? typeof message === "string" && RETRIED_NUMBERS.test(text)
+    : NOT_RETRIED_CODES.includes(code);
+  if (!isInVain) return new Response(text, { status, statusText, headers });
   const shown = {
     error: { type: "invalid_request_error", code, message, resets_at },
     // Explicitly null: a reference's digits could look to the engine like a status worth retrying.
