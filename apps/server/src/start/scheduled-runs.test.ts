@@ -135,6 +135,26 @@ test("what the member always allows is asked in no chat of the project again, he
   await next;
 });
 
+test("a chat at work stops when another organisation is chosen, which then sees nothing of it", async (t) => {
+  const choose = async (brivaneOrgId: string) => {
+    await ask("PATCH /app/config", { ombrelay: { brivaneOrgId } });
+    await server.organisationChanged();
+  };
+  const { ombrelay } = await ask<{ ombrelay: { brivaneOrgId: string } }>("GET /app/config");
+  t.after(() => choose(ombrelay.brivaneOrgId));
+  const chat = await newChat();
+  const answer = say(chat, "run `touch begun && sleep 60`");
+  await until(() => existsSync(join(site, "begun")));
+  await choose(ombrelay.brivaneOrgId);
+  const working = await ask<Record<string, { type: string }>>("GET ~/opencode/session/status");
+  assert.equal(working[chat]?.type, "busy", "the same organisation ends nothing");
+  const asked = cloud.requests.filter(({ path }) => path.endsWith("/chat/completions")).length;
+  await choose("org-personal");
+  await answer;
+  const now = cloud.requests.filter(({ path }) => path.endsWith("/chat/completions")).length;
+  assert.equal(now, asked);
+});
+
 test("once the member has left, their chats and goals stop, and nothing goes out as them", async (t) => {
   t.after(() => rail.reconcile());
   const working = ["run `touch one && sleep 60`", "open a goal: run `touch two && sleep 60`"];

@@ -240,6 +240,14 @@ export async function startServer(
     throw error;
   }
 
+  /** What the member asked for must not go on as another member or in another organisation. */
+  async function endWhatIsAtWork(hasSignInLapsed?: boolean) {
+    waitingMessages.stop(() => true);
+    // Before the chats stop, or the scheduled runs among them end as failed.
+    await endWhatWasAllowed(hasSignInLapsed);
+    await stopRunningSessions(config);
+  }
+
   /** What was allowed as one member, or for one organisation, isn't the next one's answer. */
   async function endWhatWasAllowed(hasSignInLapsed = false) {
     permissions.forget(() => true);
@@ -247,7 +255,17 @@ export async function startServer(
     await scheduledTasks?.memberChanged(hasSignInLapsed);
   }
 
+  async function allOf(...endings: Promise<unknown>[]) {
+    for (const ending of await Promise.allSettled(endings)) {
+      if (ending.status === "fulfilled") continue;
+      const reason = messageOf(ending.reason);
+      console.warn("[server] could not end all that the member had at work:", reason);
+    }
+  }
+
   const { level } = telemetry;
+  const readOrganisation = () => readBrivaneOrganization(config).catch(() => null);
+  let organisation = await readOrganisation();
   return {
     port: boundPort.port,
     wakeScheduledTasks: scheduledTasks.wake,
@@ -255,21 +273,14 @@ export async function startServer(
       endSignInsOfOthers({ config, reloadEvents }, memberId).catch((error) =>
         console.warn("[connectors] could not end a former member's sign-ins:", messageOf(error)),
       ),
-    async memberLeft(leaving) {
-      // What the member asked for must not go on as whoever signs in next.
-      waitingMessages.stop(() => true);
-      const endings = await Promise.allSettled([
-        forgetRailToken(config),
-        endWhatWasAllowed(leaving?.hasLapsed).then(() => stopRunningSessions(config)),
-      ]);
-      for (const ending of endings) {
-        if (ending.status === "fulfilled") continue;
-        const reason = messageOf(ending.reason);
-        console.warn("[server] could not end all that the former member had at work:", reason);
-      }
-    },
+    memberLeft: (leaving) => allOf(forgetRailToken(config), endWhatIsAtWork(leaving?.hasLapsed)),
     telemetryLevel: () => (level.isSettled() ? level.current() : null),
-    organisationChanged: () => endWhatWasAllowed(),
+    async organisationChanged() {
+      const former = organisation;
+      organisation = await readOrganisation();
+      // The window also calls this when it has written the same organisation again.
+      await allOf(former && former !== organisation ? endWhatIsAtWork() : endWhatWasAllowed());
+    },
     stopScheduledTasks: scheduledTasks.stop,
     stop,
   };
