@@ -78,7 +78,7 @@ export function createReportingRoutes({ telemetry, usage }: Needs): RouteHandler
 
     async "PUT /app/usage/person"({ request }) {
       const { role, signedOut } = await readJsonObjectBody(request);
-      if (signedOut === true) usage?.signedOut();
+      if (signedOut === true) usage?.accountLeft();
       else usage?.setRole(isUsageRole(role) ? role : null);
       return jsonResponse({ ok: true });
     },

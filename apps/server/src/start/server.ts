@@ -279,7 +279,9 @@ export async function startServer(
       const former = organisation;
       organisation = await readOrganisation();
       // The window also calls this when it has written the same organisation again.
-      await allOf(former && former !== organisation ? endWhatIsAtWork() : endWhatWasAllowed());
+      const isOther = former !== null && former !== organisation;
+      if (isOther) usage?.accountLeft();
+      await allOf(isOther ? endWhatIsAtWork() : endWhatWasAllowed());
     },
     stopScheduledTasks: scheduledTasks.stop,
     stop,

@@ -242,7 +242,7 @@ for (const change of ["a sign-out", "Off and on again"]) {
     usage.record([RATING]);
     const first = flushed();
     await settle();
-    if (change === "a sign-out") usage.signedOut();
+    if (change === "a sign-out") usage.accountLeft();
     else for (const off of [true, false]) await usage.setMemberOff(off);
     await settle();
     answer.reject(new Error("no answer"));
@@ -262,9 +262,25 @@ test("nothing of one organisation is counted under the next, but steps before si
   answer.resolve('{"jobs": ["code"]}');
   const opened = { kind: "step", value: "app_opened" };
   usage.record([opened, opened]);
-  usage.signedOut();
+  usage.accountLeft();
   await pass(5000);
   assert.deepEqual(sent.splice(0), ["app_opened"]);
   usage.record([RATING]);
   assert.deepEqual(await flushed(), ["null rating up 1"]);
+});
+
+test("what was written in another organisation isn't shown to the first one's model after the way back", async (t) => {
+  const { usage, world, write, pass, flushed } = createFixture(t);
+  await flushed();
+  for (const organisation of ["org-2", "org-1"]) {
+    world.organisation = organisation;
+    usage.accountLeft();
+    await pass(1);
+    await write(`for ${organisation}`);
+    await pass(MINUTE);
+  }
+  await pass(QUIET);
+  assert.deepEqual(world.requests, [
+    "Jobs already counted for this chat: none.\n\nMessage:\nfor org-1",
+  ]);
 });

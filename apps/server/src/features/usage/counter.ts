@@ -219,7 +219,8 @@ export function createUsageInsights(needs: UsageNeeds) {
         save();
       }),
 
-    signedOut: () =>
+    /** After a sign-out or for another organisation: no chat of before is read any more. */
+    accountLeft: () =>
       onceRead(() => {
         forgetAccount();
         state.org = null;
