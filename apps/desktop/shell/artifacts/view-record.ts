@@ -25,6 +25,8 @@ export type ViewRecord = {
   unresponsive?: boolean;
   /** The console refused the page's files as signed out. */
   expired?: boolean;
+  /** The console said that it can't show the page, as to a member of another organisation. */
+  refused?: boolean;
   /** The keyboard came in through the tab, so Escape gives it back. */
   keyboardIn?: boolean;
   refusedPopup?: RefusedPopup & { url: string };
@@ -76,8 +78,9 @@ function guardPopups(
     }
     return { action: "deny" };
   });
-  record.page.on("did-navigate", () => {
+  record.page.on("did-navigate", (_event, _url, status) => {
     record.refusedPopup = undefined;
+    record.refused = status >= 400;
   });
 }
 

@@ -91,6 +91,16 @@ test("a view whose reload failed is loaded again by the next open", async (t) =>
   assert.deepEqual(log, ["redeem code=2", "redeem code=3"]);
 });
 
+test("a page that the console refused is asked for again by the next open, perhaps from another organisation", async () => {
+  const { views, opened, log } = fakeArtifactViews();
+  const { webContents: page } = await opened("a");
+  for (const status of [404, 200]) {
+    page.emit("did-navigate", {}, `${CONSOLE}/a/a`, status);
+    await views.open({ id: "a" });
+  }
+  assert.deepEqual(log, ["redeem code=2"]);
+});
+
 test("only a top frame's own navigation opens the member's browser", async () => {
   const { opened, log } = fakeArtifactViews();
   const { webContents: page } = await opened("a");

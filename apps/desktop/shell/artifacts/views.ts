@@ -86,8 +86,8 @@ export function createPublishedArtifactViews(needs: ViewNeeds) {
     const underWay = opening.get(id);
     if (underWay) return underWay.answer;
     const record = reusableRecord(id, origin);
-    const isFresh =
-      record && !record.expired && nowWithSleep() - record.enteredAt < SESSION_REUSE_MS;
+    const isShown = record && !record.expired && !record.refused;
+    const isFresh = isShown && nowWithSleep() - record.enteredAt < SESSION_REUSE_MS;
     if (isFresh && refresh !== true) return openedAnswer(record);
 
     const controller = new AbortController();
