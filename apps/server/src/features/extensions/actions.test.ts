@@ -101,8 +101,8 @@ test("images of one name lie side by side, and never replace a file of the membe
   await writeFile(join(artifacts, "logo.png"), "the member's own");
   const drawn = ["a fox", "a crow"].map((prompt) => draw({ prompt, filename: "logo" }));
   const paths = (await Promise.all(drawn)).map(({ body }) => body["path"]).sort();
-  assert.deepEqual(paths, ["artifacts/logo (2).png", "artifacts/logo (3).png"]);
-  assert.deepEqual((await readdir(artifacts)).sort(), ["logo (2).png", "logo (3).png", "logo.png"]);
+  assert.deepEqual(paths, ["artifacts/logo-2.png", "artifacts/logo-3.png"]);
+  assert.deepEqual((await readdir(artifacts)).sort(), ["logo-2.png", "logo-3.png", "logo.png"]);
   assert.equal(await readFile(join(artifacts, "logo.png"), "utf8"), "the member's own");
 });
 

@@ -2,7 +2,6 @@
 import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
 import { entryAt } from "@ombrelay/foundation/files/look-up";
-import { numberedName } from "@ombrelay/foundation/files/numbered-name";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
@@ -96,7 +95,8 @@ async function generateOpenAiImageArtifact({ config, env, args, context }: Actio
 /** A file that is there may be the member's own, or an earlier image of a prompt that began alike. */
 async function saveUnderFreeName(folder: string, name: string, image: Uint8Array) {
   for (let count = 1; ; count += 1) {
-    const path = `artifacts/${numberedName(`${name}.png`, count)}`;
+    // Without a blank or a bracket, so that the agent can link to it in a Markdown file as it is.
+    const path = `artifacts/${name}${count === 1 ? "" : `-${count}`}.png`;
     const file = await resolveRealChildPath(folder, path);
     // Not recursive, so that a project folder deleted in the meantime isn't recreated.
     await mkdir(dirname(file)).catch(unlessTaken);
