@@ -110,6 +110,22 @@ test("the application menu and the control bridge drive the page", async () => {
   await heading("garden / New chat").waitFor();
 });
 
+test("Ctrl+R in a pane window is the pane's, as a terminal's search, and never empties it", async () => {
+  const opened = app.context.waitForEvent("page");
+  await app.page.evaluate(`void open("about:blank", "brivane-popout-notes")`);
+  const pane = await opened;
+  await pane.waitForLoadState();
+  await pane.evaluate(`{
+    document.body.textContent = "pressed:";
+    onkeydown = ({ key }) => document.body.append(key);
+  }`);
+  const layers = (await app.control.windows()).flatMap((window) => window.layers);
+  const { pageId } = layers.find(({ url }) => url === "about:blank")!;
+  for (const key of ["r", "x"]) await app.control.pressKey(pageId, key, { control: true });
+  await pane.getByText("pressed:rx").waitFor();
+  await pane.close();
+});
+
 test("a second start's link opens its chat, and both windows are back after a restart", async () => {
   const diary = (await app.invoke("workspaceBootstrap")).workspaces[1]!.id;
   const { item } = await app.server<{ item: { id: string } }>(`POST /workspace/${diary}/sessions`, {

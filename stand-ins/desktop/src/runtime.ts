@@ -123,11 +123,17 @@ export function createRuntime(needs: Needs) {
   });
 
   const keyboard: ContentsFeature = (page) => {
+    let ignoresMenu = false;
     page.signals.on("focus-wanted", () => windows.focusPage(page));
     page.signals.on("report", (report) => {
-      if (report.kind === "unhandled-key" && !isForeign(page)) menus.pressShortcut(report.press);
+      if (report.kind !== "unhandled-key" || ignoresMenu || isForeign(page)) return;
+      menus.pressShortcut(report.press);
     });
-    return {};
+    return {
+      setIgnoreMenuShortcuts(ignore) {
+        ignoresMenu = ignore;
+      },
+    };
   };
   const pages: Pages = createPages({
     ...context,

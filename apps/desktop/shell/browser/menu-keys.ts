@@ -18,6 +18,17 @@ export function onReloadKey(page: WebContents, mac: boolean, handler: Handler) {
   onMenuKey(page, (input) => isMenuKey(input, "r", mac), handler);
 }
 
+/**
+ * Keeps the menu from loading the page again, which still gets the key: a terminal searches its history
+ * with it.
+ */
+export function leaveReloadKeyToPage(page: WebContents, mac: boolean) {
+  page.on("before-input-event", (_event, input) => {
+    // Until the next key, since the menu gets this one only when the page has left it unused.
+    if (input.type === "keyDown") page.setIgnoreMenuShortcuts(isMenuKey(input, "r", mac));
+  });
+}
+
 function onMenuKey(
   page: WebContents,
   isMeant: (input: Input) => boolean,

@@ -14,7 +14,7 @@ import {
 } from "electron";
 import { isWebAddress } from "../browser/addresses.ts";
 import { createBrowserAgent } from "../browser/agent/agent.ts";
-import { onReloadKey } from "../browser/menu-keys.ts";
+import { leaveReloadKeyToPage } from "../browser/menu-keys.ts";
 import { type BrowserPanel, createBrowserPanel } from "../browser/panel/panel.ts";
 import {
   BROWSER_SESSION_PARTITION,
@@ -128,7 +128,7 @@ function followWindows(panel: BrowserPanel, windows: Windows, { platform }: Laun
   windows.popouts.onAdopt((pane) => {
     attachEditMenu(pane);
     // Loaded again, its page would stay blank: the opener fills it only once.
-    onReloadKey(pane.webContents, platform === "darwin", { press() {} });
+    leaveReloadKeyToPage(pane.webContents, platform === "darwin");
   });
   windows.popouts.onRelease(panel.hideWindow);
   windows.onAppWindow((window, { isFirst }) => {
