@@ -6,6 +6,8 @@ import type { Rectangle } from "electron";
 const MIN_WIDTH = 520;
 const MIN_HEIGHT = 480;
 const CASCADE = 28;
+/** Windows counts an invisible border to a window, so one at the screen's edge reaches beyond it. */
+const BORDER = 8;
 
 /** Bounds a little below and to the right of `from`, so that the new window doesn't hide it. */
 export function cascadeFrom(from: Rectangle, area: Rectangle): Rectangle {
@@ -34,13 +36,14 @@ export function usableBounds(stored: unknown, workAreas: Rectangle[]): Rectangle
     (area) =>
       x + 80 > area.x &&
       x < area.x + area.width - 80 &&
-      y >= area.y - 8 &&
+      y >= area.y - BORDER &&
       y < area.y + area.height - 40,
   );
   if (!area || width < MIN_WIDTH || height < MIN_HEIGHT) return undefined;
   // Of all screens, since a window may lie across two.
   const right = Math.max(...workAreas.map((one) => one.x + one.width));
   const bottom = Math.max(...workAreas.map((one) => one.y + one.height));
+  if (x + width <= right + BORDER && y + height <= bottom + BORDER) return { x, y, width, height };
   const size = {
     width: Math.min(width, right - area.x),
     height: Math.min(height, bottom - area.y),

@@ -107,7 +107,9 @@ test("a window of a larger screen comes back whole on the one that is left, and 
   const restoredTo = (bounds: object, screens: (typeof screen)[]) =>
     windowsToRestore({ version: 1, windows: [{ route: "#/a", bounds }] }, screens)[0]?.bounds;
   const large = { x: 100, y: 100, width: 2400, height: 1300 };
+  const rightHalf = { x: 953, y: 0, width: 974, height: 1087 };
   assert.deepEqual(restoredTo(large, [screen, beside]), large);
+  assert.deepEqual(restoredTo(rightHalf, [screen]), rightHalf);
   assert.deepEqual(restoredTo(large, [screen]), screen);
   assert.deepEqual(restoredTo({ ...bounds, x: 1500 }, [screen]), { ...bounds, x: 1120 });
 });
