@@ -200,8 +200,10 @@ export function createPipeline(needs: Needs) {
     }
     if (path === "/opencode" || path.startsWith("/opencode/")) {
       // The window hears of all its chats through this mount, also after a remote workspace was added.
-      const { workspaces } = config;
-      const first = workspaces.find((one) => one.workspaceType !== "remote") ?? workspaces[0];
+      // Another local server is no engine.
+      const first =
+        config.workspaces.find(({ workspaceType }) => workspaceType !== "remote") ??
+        config.workspaces.find(({ remoteType }) => remoteType !== "ombrelay");
       // The log line of a refused request names it too.
       seen.proxyBaseUrl = first?.baseUrl?.trim();
       return forward("/opencode/*", path, async () => first);
