@@ -330,6 +330,7 @@ for (const { what, status, code, ...input } of [
 for (const [code, toCheck] of [
   ["INTERNET_DISCONNECTED", /check this computer's internet connection/],
   ["CERT_DATE_INVALID", /check this computer's date and time/],
+  ["CERT_AUTHORITY_INVALID", /check this computer's antivirus program/],
 ] as const) {
   test(`the network's failure ${code} tells the member what to check`, async () => {
     const upstreamFetch = () => Promise.reject(new Error(`net::ERR_${code}`));

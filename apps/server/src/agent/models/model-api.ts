@@ -25,8 +25,13 @@ export function unreachableMessage(error: unknown): string {
   // The desktop's network stack gives nothing but its code.
   const code = /\bnet::ERR_\w+/.exec(reason)?.[0];
   if (!code) return UNREACHABLE + reason;
-  const toCheck = /_(CERT|SSL)_/.test(code) ? "date and time" : "internet connection";
-  return `${UNREACHABLE}check this computer's ${toCheck} (${code}).`;
+  return `${UNREACHABLE}check this computer's ${whatToCheck(code)} (${code}).`;
+}
+
+function whatToCheck(code: string): string {
+  if (code.includes("_CERT_DATE_")) return "date and time";
+  // Both put certificates of their own in the place of the model API's.
+  return /_(CERT|SSL)_/.test(code) ? "antivirus program and web filter" : "internet connection";
 }
 
 type Call = {
