@@ -32,7 +32,7 @@ const NOT_OFFERED =
   "Withdrawing isn't available on this organization's server right now; nothing was withdrawn.";
 
 const IN_ANOTHER_ORGANISATION =
-  "It is published in another organisation of the member's. To withdraw it there, they choose that one in Settings → Cloud account first.";
+  "It is published in another organisation. To withdraw it there, choose that one in Settings → Cloud account first.";
 
 /** The body's `via` is only checked, and then ignored. */
 export async function withdrawArtifact(
