@@ -11,6 +11,7 @@ import {
   noticeSkillsFolderChange,
   recordSkillsFolderAttempt,
   recordSkillsFolderBuilt,
+  skillSourcesState,
   unwatchSkillsFolder,
   watchSkillsFolder,
 } from "./folder-watch.ts";
@@ -104,5 +105,23 @@ test("a skill put in place by hand is noticed, also after the folder was made an
     await writeFile(join(skills, name, "SKILL.md"), "");
     assert.deepEqual(await events.asked(), ["a", "c"]);
     await rm(skills, { recursive: true });
+  }
+});
+
+test("the skills' sources differ at once after a change, also in a linked folder", async (t) => {
+  t.after(() => unwatchSkillsFolder(config));
+  const linked = join(base, "linked");
+  for (const folder of [join(skills, "own"), linked]) {
+    await mkdir(folder, { recursive: true });
+    await writeFile(join(folder, "SKILL.md"), "");
+  }
+  await symlink(linked, join(skills, "link"));
+  recordSkillsFolderBuilt(engineFolder, await folderState(skills));
+  watchSkillsFolder(config, collectEvents());
+  for (const folder of [join(skills, "own"), linked]) {
+    const before = await skillSourcesState(config);
+    assert.equal(await skillSourcesState(config), before);
+    await writeFile(join(folder, "SKILL.md"), "newer");
+    assert.notEqual(await skillSourcesState(config), before);
   }
 });

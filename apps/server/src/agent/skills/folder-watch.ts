@@ -11,6 +11,7 @@ import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import { emitToEveryProject, type ReloadEventStore } from "../../core/changes/reload-events.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { identityOf } from "./folder-identity.ts";
+import { contentSkillFolders } from "./walks.ts";
 
 /** How long the folder must be quiet before a burst of changes, such as a copy, counts as over. */
 const SETTLE_MS = 1000;
@@ -65,20 +66,44 @@ export async function folderState(folder: string): Promise<string> {
   return lines.concat(described).sort().join("\n");
 }
 
-const placesOf = ({ configPath }: Config) => {
+const placesOf = ({ configPath }: Pick<Config, "configPath">) => {
   const { engine, content } = serverRoots({ configPath });
   return { engineFolder: engine.configRoot, skills: content.skills };
 };
+
+/**
+ * Fingerprints all that the engine's copies of the member's skills are made from, linked folders
+ * included. It is cheap enough to ask before each message: while the skills folder is watched, it is
+ * only walked again after a change.
+ */
+export async function skillSourcesState(config: Pick<Config, "configPath">): Promise<string> {
+  const { skills } = placesOf(config);
+  const { folders } = await contentSkillFolders(serverRoots(config));
+  const linked = folders.filter(({ name, source }) => source !== join(skills, name));
+  const states = await mapBounded(linked, ({ source }) => folderState(source));
+  return JSON.stringify([await watchedState(config), ...states]);
+}
+
+function watchedState(config: Pick<Config, "configPath">): Promise<string> {
+  const { engineFolder, skills } = placesOf(config);
+  const running = watches.get(engineFolder);
+  if (!running || !isStillThere(running)) return folderState(skills);
+  running.state ??= folderState(skills);
+  return running.state;
+}
 
 /** Asks for a reload when the skills folder has changed since the engine's copies were made. */
 export async function noticeSkillsFolderChange(
   config: Config,
   reloadEvents: ReloadEvents,
 ): Promise<void> {
-  const { engineFolder, skills } = placesOf(config);
+  const { engineFolder } = placesOf(config);
   if (!builtStates.has(engineFolder)) return;
   watchSkillsFolder(config, reloadEvents);
-  const state = await folderState(skills);
+  const running = watches.get(engineFolder);
+  // The watch may have missed a change.
+  if (running) running.state = undefined;
+  const state = await watchedState(config);
   if (state === builtStates.get(engineFolder)) return;
   // A rebuild for this state is still running, or it failed and would fail again.
   const attempt = attempts.get(engineFolder);
@@ -93,7 +118,13 @@ export function askForSkillsReload(
   emitToEveryProject({ config, reloadEvents }, "skills", { type: "skill", action: "updated" });
 }
 
-type Watch = { folder: string; identity: string | undefined; end(): void };
+type Watch = {
+  folder: string;
+  identity: string | undefined;
+  /** The folder's state, until the watch hears of a change. */
+  state?: Promise<string>;
+  end(): void;
+};
 /** By engine configuration folder. */
 const watches = new Map<string, Watch>();
 
@@ -120,6 +151,7 @@ export function watchSkillsFolder(
 
     let settle: NodeJS.Timeout | undefined;
     const watcher: FSWatcher = watch(skills, { recursive: true, persistent: false }, () => {
+      started.state = undefined;
       clearTimeout(settle);
       settle = setTimeout(() => {
         // Linux doesn't say that the watched folder itself is gone.

@@ -7,7 +7,7 @@ import { createJobQueues } from "@ombrelay/foundation/async/job-queue";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
-import { folderState } from "../../agent/skills/folder-watch.ts";
+import { folderState, skillSourcesState } from "../../agent/skills/folder-watch.ts";
 import type { ReloadEventStore } from "../../core/changes/reload-events.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { isProject, type WorkspaceInfo } from "../../core/config/workspace-info.ts";
@@ -119,13 +119,14 @@ export function createProjectReloads({
 }
 
 /**
- * What no event tells of: sign-ins at connectors, and the member's instructions and commands, which the
- * shell or an editor writes and of which the engine reads copies.
+ * What no event tells of, or only later: sign-ins at connectors, and the member's instructions, commands
+ * and skills, which the shell or an editor writes and of which the engine reads copies.
  */
 async function unannouncedState(config: ServerConfig): Promise<string> {
   const { content } = serverRoots({ configPath: config.configPath });
   const parts = await Promise.all([
     connectorSignIns(config),
+    skillSourcesState(config),
     stat(content.agentsFile).then(
       ({ size, mtimeMs }) => `${size} ${mtimeMs}`,
       () => "",
