@@ -85,6 +85,11 @@ test("a save names the skill and keeps what its author wrote", () => {
       text: "---\ndescription: Own\nname: go\n---\nDo it.\n",
     },
     {
+      content: "---\nname: go\ndescription: Sums up #general\n---\nDo it.\n",
+      description: undefined,
+      text: "---\nname: go\ndescription: Sums up #general\n---\nDo it.\n",
+    },
+    {
       content: "\nDo it.\n",
       description: "Says so",
       text: "---\nname: go\ndescription: Says so\n---\nDo it.\n",

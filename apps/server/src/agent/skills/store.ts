@@ -49,10 +49,11 @@ export function buildSkillContent({ name: given, content, description }: SkillTo
     const message = "Skill frontmatter name must match payload name";
     throw new ApiError(400, "invalid_skill_name", message);
   }
-  const described = textOf(data["description"]) || description;
-  validateDescription(described);
-  const text =
-    changeFrontmatter(content, { name, description: described }) + body.replace(/^\n/, "");
+  const own = textOf(data["description"]);
+  validateDescription(own || description);
+  // One that is there stays as written: the end of "Sums up #general" is a comment to YAML.
+  const changes = own ? { name } : { name, description };
+  const text = changeFrontmatter(content, changes) + body.replace(/^\n/, "");
   return { name, content: text.endsWith("\n") ? text : `${text}\n` };
 }
 
