@@ -9,7 +9,7 @@ import {
   resolvedOf,
   serversOf,
 } from "../agent/cloud-plugins/testing/plugins.ts";
-import { addMcp } from "../agent/connectors/entries.ts";
+import { addMcp, setMcpEnabled } from "../agent/connectors/entries.ts";
 import { startRecordingEngine } from "../core/engine-client/testing/recording-engine.ts";
 import { readRuntimeOpencodeConfig } from "../core/state/engine-record.ts";
 import { openRuntimeSqliteDatabase, runtimeDbPath } from "../core/state/runtime-database.ts";
@@ -64,8 +64,12 @@ test("a plugin is installed, updated and removed whole, beside the member's own 
   ]);
   assert.partialDeepStrictEqual(await record(), { marketplaces: { works: { pluginIds: ["p1"] } } });
 
+  const ofPlugin = `${NAMESPACE}-notes`;
+  await setMcpEnabled(config, ofPlugin, false);
   await install([objectOf("skill", "skills/weekly/SKILL.md"), SERVERS], {}, "works");
   assert.deepEqual(await placed(), ["skills/@/weekly/SKILL.md", "notes", "@-notes"]);
+  const { mcp } = await readRuntimeOpencodeConfig(config);
+  assert.partialDeepStrictEqual(mcp, { [ofPlugin]: { enabled: false } });
 
   const states = { p1: "frozen", constructor: "frozen" };
   const change = async () => (await write("POST cloud-plugins/states", { states })).body.changed;
@@ -83,12 +87,14 @@ test("a failed install leaves nothing new, and takes nothing of the version befo
   const before = [await placed(), await record()];
   await mkdir(join(plugins, "hooks", NAMESPACE, "taken.json"), { recursive: true });
   t.mock.method(console, "error", () => {});
-  for (const [bad, status] of [
-    [serversOf({ bad: { url: "ftp://a.example" } }), 400],
-    [objectOf("agent", "agents/a.md", "---\n: [\n---\n"), 500],
-    [objectOf("hook", "hooks/taken.json"), 500],
+  for (const [bad, status, named] of [
+    [serversOf({ bad: { url: "ftp://a.example" } }), 400, /-bad\. Remote MCP url must/],
+    [objectOf("agent", "agents/a.md", "---\n: [\n---\n"), 500, /agents\/a\.md/],
+    [objectOf("hook", "hooks/taken.json"), 500, /./],
   ] as const) {
-    assert.equal((await install([SKILL, SCRIPT, SERVERS, CONTEXT, bad])).status, status);
+    const answer = await install([SKILL, SCRIPT, SERVERS, CONTEXT, bad]);
+    assert.equal(answer.status, status);
+    assert.match(String(answer.body.message), named);
     assert.deepEqual([await placed(), await record()], before);
   }
 });

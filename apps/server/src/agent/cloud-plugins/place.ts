@@ -3,12 +3,14 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { replaceFile } from "../../core/real-paths/replace-file.ts";
 import { runtimeMcpMap, writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
 import type { InstallPlan } from "./plan.ts";
 import { agentPluginsDir, resolveGlobalPluginInstallPath } from "./record-paths.ts";
 import { type Placed, removePlaced } from "./remove-placed.ts";
+import { entryOf } from "./stored-values.ts";
 
 /** Places the plan, then runs `finish`. If either fails, what was newly placed is removed again. */
 export async function placePlugin<Result>(
@@ -68,9 +70,14 @@ async function enterInEngineRecord(
     const [mcp, listed] = [runtimeMcpMap(record), record.instructions ?? []];
     added.servers = servers.map(({ name }) => name).filter((name) => !Object.hasOwn(mcp, name));
     added.instructions = contexts.filter((path) => !listed.includes(path));
+    // An update must not start a server again that the member has switched off.
+    const updated = servers.map(({ name, server }) => {
+      const { enabled = server.enabled } = fieldsOf(entryOf(mcp, name));
+      return [name, { ...server, enabled }];
+    });
     return {
       ...record,
-      mcp: { ...mcp, ...Object.fromEntries(servers.map(({ name, server }) => [name, server])) },
+      mcp: { ...mcp, ...Object.fromEntries(updated) },
       instructions: [...listed.filter((path) => !contexts.includes(path)), ...new Set(contexts)],
     };
   });

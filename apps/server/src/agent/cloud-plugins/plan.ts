@@ -123,8 +123,14 @@ function serverSteps(object: CloudConfigObject, namespace: string): Step[] {
     return [{ warning: `${failed}: no server config with a "url" or "command" was found.` }];
   }
   return [...servers].map(([name, server]) => {
-    validateMcpName(name);
-    validateMcpConfig(server);
+    try {
+      validateMcpName(name);
+      validateMcpConfig(server);
+    } catch (cause) {
+      if (!(cause instanceof ApiError)) throw cause;
+      const message = `${failed}, because of its server ${name}. ${cause.message}`;
+      throw new ApiError(cause.status, cause.code, message, undefined, { cause });
+    }
     return { entry: entryFor(object, OPENCODE_MCP_IMPORT_PATH_PREFIX + name), name, server };
   });
 }
