@@ -84,3 +84,27 @@ test("the member's own skill is saved, read, renamed and removed, and no other i
   assert.deepEqual(removed.body, { ok: true, name: "weekly", path: folder });
   assert.equal(existsSync(folder), false);
 });
+
+test("a save changes the file that was shown, at any depth and beside others of its name", async (t) => {
+  const loaded: object[] = [];
+  const engine = await startRecordingEngine(t, { "GET /skill": loaded, "GET /config": {} });
+  const { config, read, write } = await runProjectServer(t, {
+    options: { opencodeBaseUrl: engine.baseUrl },
+  });
+  const { content, engine: ofEngine } = serverRoots({ configPath: config.configPath });
+  const own = ["a", "repository/skills/offer", "z"];
+  for (const folder of own) {
+    const text = `---\nname: offer\ndescription: D\n---\nOf ${folder}.\n`;
+    await writeFile(join(content.skills, folder, "SKILL.md"), text);
+  }
+  for (const folder of own) {
+    const location = await writeFile(join(ofEngine.configRoot, "skills", folder, "SKILL.md"));
+    loaded.splice(0, 1, { name: "offer", description: "D", location });
+    const shown = String((await read("GET skills/offer")).body.content);
+    await write("POST skills", { name: "offer", content: `${shown}More.\n` });
+  }
+  for (const folder of own) {
+    const text = await readFile(join(content.skills, folder, "SKILL.md"), "utf8");
+    assert.ok(text.endsWith(`Of ${folder}.\nMore.\n`), text);
+  }
+});

@@ -65,16 +65,29 @@ export const createSkillRoutes = ({
     });
   },
 
-  "POST /workspace/:id/skills": workspaceWrite(resolveWorkspace, async ({ readBody }) => {
-    const body = await readBody();
+  "POST /workspace/:id/skills": workspaceWrite(resolveWorkspace, async (context) => {
+    const body = await context.readBody();
     const [name, content] = [textOf(body.name) ?? "", textOf(body.content) ?? ""];
     const description = textOf(body.description) || undefined;
     const folder = appSkillsDir();
+    const { items } = await listWorkspaceSkills(
+      { config, reloads },
+      context.workspace,
+      context.reloadEvents,
+    );
+    // The file that the member was shown: another skill may have the same name.
+    const shown = items.find(
+      (row) => row.group === "yours" && row.name === name && row.notUsed?.reason !== "link",
+    )?.path;
     return {
       action: "skills.upsert",
-      approval: { summary: `Upsert skill ${name}`, paths: [join(folder, name, "SKILL.md")] },
+      approval: {
+        summary: `Upsert skill ${name}`,
+        paths: [shown ?? join(folder, name, "SKILL.md")],
+      },
       async change() {
-        const { path, action } = await upsertSkill(folder, { name, content, description });
+        const skill = { name, content, description };
+        const { path, action } = await upsertSkill(folder, skill, shown);
         return {
           audit: { target: path, summary: `Upserted skill ${name}` },
           reload: [changed(name, action, path)],

@@ -66,10 +66,10 @@ function readable(content: string) {
   }
 }
 
-/** Overwrites the skill of that name, or creates a folder named after it. */
-export async function upsertSkill(folder: string, skill: SkillToSave) {
+/** Overwrites the skill at `shown`, else the one of that name, or creates a folder named after it. */
+export async function upsertSkill(folder: string, skill: SkillToSave, shown?: string) {
   const { name, content } = buildSkillContent(skill);
-  const known = await findSkill(folder, name);
+  const known = shown ?? (await findSkill(folder, name));
   const path = known ?? join(folder, name, "SKILL.md");
   if (!known) {
     // Read by its path, since a disk that ignores letter case finds a folder of another spelling.
