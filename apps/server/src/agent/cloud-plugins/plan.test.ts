@@ -31,6 +31,16 @@ test("each object lands in its kind's folder under the plugin's namespace, or ge
   }
 });
 
+test("of two objects that go to one place, the first is told to be missing", async () => {
+  const skill = (id: string, text: string) => ({ ...objectOf("skill", null, text), id });
+  const { files, entries, warnings } = await planOf(
+    skill("a", "---\nname: report\n---\nFirst"),
+    skill("b", "---\nname: Report\n---\nSecond"),
+  );
+  assert.match(String(files.map(({ content }) => content)), /^[^,]*Second\n$/);
+  assert.deepEqual([entries.length, warnings.length], [1, 1]);
+});
+
 test("front matter is rewritten into the engine's form", async () => {
   const { files } = await planOf(
     objectOf("skill", null, "---\nname: My Report\ndescription: |\n  Two\n  lines\nx: 1\n---\nGo"),

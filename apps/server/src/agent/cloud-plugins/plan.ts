@@ -53,7 +53,8 @@ export async function planInstall(
   const namespace = pluginNamespace(plugin.name, plugin.id);
   const source = { pluginId: plugin.id, namespace, readFile };
   const allowed = objects.filter((object) => !isHeld(object));
-  const steps = (await inPool(allowed, FETCHES_AT_ONCE, (one) => stepsFor(one, source))).flat();
+  const found = await inPool(allowed, FETCHES_AT_ONCE, (one) => stepsFor(one, source));
+  const steps = withoutReplaced(found.flat());
   return {
     entries: steps.flatMap((step) => ("entry" in step ? step.entry : [])),
     files: steps.filter((step) => "content" in step),
@@ -64,6 +65,19 @@ export async function planInstall(
     ],
     skipped: held.skipped,
   };
+}
+
+/** Two objects of one name go to one place, such as the commands git/commit.md and svn/commit.md. */
+function withoutReplaced(steps: Step[]): Step[] {
+  const placed = steps.filter((step) => "entry" in step);
+  const last = new Map(placed.map(({ entry }) => [entry.path, entry.configObjectId]));
+  return steps.map((step) => {
+    if (!("entry" in step)) return step;
+    const { path, configObjectId, objectType, title } = step.entry;
+    if (last.get(path) === configObjectId) return step;
+    const warning = `${objectType} component "${title}" was not installed, because the plugin has another one of that name.`;
+    return { warning };
+  });
 }
 
 /** The confirmation decides, whoever owns the plugin. Without one, only a share is held back. */

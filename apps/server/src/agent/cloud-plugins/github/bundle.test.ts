@@ -106,6 +106,8 @@ test("the preview names what will be installed, and warns of what won't", async 
     { type: "agent", name: "x", description: null },
   ]);
   assert.match(preview.warnings.join("\n"), /^.*hooks.*\n.*extra files.*\(a\).*\n.*"local".*$/);
+  const usual = await resolve("o/r", { ...pluginIn(""), "hooks/hooks.json": {} });
+  assert.match(usual.preview.warnings.join(), /hooks/);
   assert.partialDeepStrictEqual(resolved.memberships.at(-1)?.configObject, {
     title: "Kit MCP",
     latestVersion: { normalizedPayloadJson: { mcpServers: { notes: { command: "new" } } } },

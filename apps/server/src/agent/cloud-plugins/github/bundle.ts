@@ -18,6 +18,7 @@ import {
   collectMarkdown,
   collectMcpServers,
   collectSkills,
+  HOOKS_FILE,
   locatePluginRoot,
   MANIFEST,
   MCP_FILE,
@@ -67,6 +68,7 @@ export async function resolveClaudePluginBundle(
     plugin: { id, name, description, updatedAt: null },
     memberships: objects.map((configObject) => ({ configObjectId: configObject.id, configObject })),
   };
+  const hasHooks = "hooks" in manifest || repository.files.has(folder.root + HOOKS_FILE);
   const installWarnings = repository.isTruncated ? [TREE_CUT_SHORT] : [];
   const preview = {
     pluginId: id,
@@ -87,7 +89,7 @@ export async function resolveClaudePluginBundle(
       })),
     ],
     warnings: [
-      ...("hooks" in manifest ? [HOOKS_SKIPPED] : []),
+      ...(hasHooks ? [HOOKS_SKIPPED] : []),
       ...skills.warnings,
       ...mcp.warnings,
       ...installWarnings,

@@ -9,6 +9,8 @@ import type { Repository } from "./repository.ts";
 
 export const MANIFEST = ".claude-plugin/plugin.json";
 export const MCP_FILE = ".mcp.json";
+/** Where a plugin's hooks usually are, without a word in the manifest. */
+export const HOOKS_FILE = "hooks/hooks.json";
 /** Stands for the plugin's own folder, which an installed plugin doesn't have. */
 const CLAUDE_PLUGIN_ROOT_VAR = `\${CLAUDE_PLUGIN_ROOT}`;
 
