@@ -99,7 +99,7 @@ test("a repair never brings back a file that is removed meanwhile", async () => 
   assert.deepEqual(await readdir(folder), []);
 });
 
-test("a save and a removal act on the file that lists under the name", async () => {
+test("a save and a removal act on the file that lists under the name", async (t) => {
   await write({ "file.md": "---\nname: shown\n---\nOld", "other.md": "Old" });
   assert.equal(await commandFile("shown"), join(folder, "file.md"));
   assert.equal(await upsertCommand({ name: "shown", template: "New" }), join(folder, "file.md"));
@@ -110,6 +110,12 @@ test("a save and a removal act on the file that lists under the name", async () 
   await assert.rejects(upsertCommand({ name: "file", template: "New" }), taken);
   await deleteCommand("file");
   assert.deepEqual(await namesIn(), ["other", "shown"]);
+  // Not listed either, so the member may think that the name is free.
+  await write({ "report.md": "---\ndescription: a\ndescription: b\n---\nMine" });
+  t.mock.method(console, "warn", () => {});
+  await assert.rejects(upsertCommand({ name: "report", template: "New" }), taken);
+  assert.match(await textOf("report.md"), /Mine$/);
+  await deleteCommand("report");
   await deleteCommand("/shown");
   await deleteCommand("shown");
   assert.deepEqual(await readdir(folder), ["other.md"]);

@@ -76,8 +76,14 @@ export function buildCommandContent({ name: given, template, ...settings }: Comm
   return { name, content };
 }
 
-/** Saves the command and returns its file. */
-export async function upsertCommand(command: CommandFileCommand): Promise<string> {
+/**
+ * Saves the command and returns its file. A file that can't be read is only replaced when the member
+ * `wasShown` that.
+ */
+export async function upsertCommand(
+  command: CommandFileCommand,
+  { wasShown = false } = {},
+): Promise<string> {
   const { name, content } = buildCommandContent(command);
   return fileAccess.run(async () => {
     const { listed, own, isAnothers } = await placesOf(name);
@@ -85,11 +91,20 @@ export async function upsertCommand(command: CommandFileCommand): Promise<string
       const message = `Another command uses the file ${name}.md. Delete that command first.`;
       throw new ApiError(409, "command_file_taken", message);
     }
+    if (!listed[0] && !wasShown)
+      await parseCommandFile(own).catch((error) => refuseToReplace(own, error));
     await mkdir(projectCommandsDir(), { recursive: true });
     const path = listed[0] ?? own;
     await replaceFile(path, content);
     return path;
   });
+}
+
+/** The member wrote the file by hand, and doesn't see it among the commands. */
+function refuseToReplace(path: string, cause: unknown): void {
+  if (errorCodeOf(cause) === "ENOENT") return;
+  const message = `${path} is there already, but can't be read. Correct or delete it first. ${explainFailure(cause)}`;
+  throw new ApiError(409, "command_file_taken", message, undefined, { cause });
 }
 
 /** Removes the command; one that isn't there is no error. */
@@ -153,13 +168,17 @@ async function readCommandFiles(): Promise<CommandFile[]> {
  */
 async function readCommandFile(path: string): Promise<CommandFile | undefined> {
   try {
-    const text = await readFile(path, "utf8");
-    const { data, body } = parseFrontmatter(text);
-    return { path, text, data, body, name: textOf(data["name"]) ?? basename(path, ".md") };
+    return await parseCommandFile(path);
   } catch (error) {
     if (errorCodeOf(error) !== "ENOENT") warnUnreadable(path, error);
     return undefined;
   }
+}
+
+async function parseCommandFile(path: string): Promise<CommandFile> {
+  const text = await readFile(path, "utf8");
+  const { data, body } = parseFrontmatter(text);
+  return { path, text, data, body, name: textOf(data["name"]) ?? basename(path, ".md") };
 }
 
 const warned = new Set<string>();

@@ -93,7 +93,7 @@ export async function planCommands({
       before: await stateOfFile(path),
       after: textState(buildCommandContent(command).content),
       reload: reload(name, "updated", path),
-      make: () => upsertCommand(command),
+      make: () => upsertCommand(command, { wasShown: true }),
     });
   }
   if (!replaces) return changes;
