@@ -64,6 +64,7 @@ test("the state changes with the folder's own entries, and not by reading them",
   const state = await folderState(folder);
   readFileSync(join(folder, "a", "SKILL.md"));
   await writeFile(join(other, "new"), "");
+  await mkdir(join(folder, ".git"));
   assert.equal(await folderState(folder), state);
   await utimes(join(folder, "a", "SKILL.md"), 1, 1);
   assert.notEqual(await folderState(folder), state);

@@ -11,7 +11,7 @@ import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import { emitToEveryProject, type ReloadEventStore } from "../../core/changes/reload-events.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { identityOf } from "./folder-identity.ts";
-import { contentSkillFolders } from "./walks.ts";
+import { contentSkillFolders, HISTORY_FOLDER } from "./walks.ts";
 
 /** How long the folder must be quiet before a burst of changes, such as a copy, counts as over. */
 const SETTLE_MS = 1000;
@@ -48,7 +48,9 @@ export async function folderState(folder: string): Promise<string> {
   for (let folders = [""]; folders.length > 0; ) {
     const found = await mapBounded(folders, async (parent) => {
       const entries = await readdir(join(folder, parent), { withFileTypes: true }).catch(() => []);
-      return entries.map((entry) => ({ path: parent + entry.name, isFolder: entry.isDirectory() }));
+      return entries
+        .filter(({ name }) => name !== HISTORY_FOLDER)
+        .map((entry) => ({ path: parent + entry.name, isFolder: entry.isDirectory() }));
     });
     folders = [];
     for (const { path, isFolder } of found.flat()) {

@@ -9,6 +9,14 @@ import { isSkillMdName } from "@ombrelay/skills/names";
 import { namesFrontmatterLanguage } from "@ombrelay/skills/refusals";
 
 /**
+ * Who writes many skills keeps their history here too. The engine has no use for it, and copying or
+ * comparing it would take longer than all the skills.
+ */
+export const HISTORY_FOLDER = ".git";
+
+const NOT_WALKED = [HISTORY_FOLDER, "node_modules"];
+
+/**
  * Every SKILL.md below the folder, depth first. Skips links. A folder that can't be read counts as a
  * skill, whose SKILL.md can't be read either, and so does a folder in the file's place.
  */
@@ -19,7 +27,7 @@ export async function findSkillFiles(folder: string): Promise<string[]> {
   for (const entry of entries) {
     const path = join(folder, entry.name);
     if (entry.name === "SKILL.md" && !entry.isSymbolicLink()) found.push(path);
-    const isWalked = entry.isDirectory() && entry.name !== "node_modules";
+    const isWalked = entry.isDirectory() && !NOT_WALKED.includes(entry.name);
     if (isWalked) found.push(...(await findSkillFiles(path)));
   }
   return found;
@@ -43,6 +51,7 @@ export async function contentSkillFolders(roots: Roots): Promise<ContentSkillFol
   const found: ContentSkillFolders = { folders: [], refused: [] };
   const judged = await mapBounded(entries, async (entry) => {
     const path = join(skills, entry.name);
+    if (entry.name === HISTORY_FOLDER) return undefined;
     if (entry.isDirectory()) return { source: path };
     if (!entry.isSymbolicLink()) return undefined;
     return skillToCopy(path, roots).catch(() => ({ refused: "nowhere" as const }));

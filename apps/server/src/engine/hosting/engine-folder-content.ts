@@ -3,7 +3,7 @@
 // path, the earlier wins. What can't be read is left out.
 import { constants } from "node:fs";
 import { copyFile, lstat, readdir } from "node:fs/promises";
-import { dirname, join, relative } from "node:path";
+import { basename, dirname, join, relative } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { copyFolder } from "@ombrelay/foundation/files/copy-folder";
 import { isDiskFull } from "@ombrelay/foundation/files/disk-full";
@@ -24,7 +24,12 @@ import {
   type OrganisationNames,
   type Shares,
 } from "../../agent/skills/names.ts";
-import { contentSkillFolders, findSkillFiles, mayRunAsCode } from "../../agent/skills/walks.ts";
+import {
+  contentSkillFolders,
+  findSkillFiles,
+  HISTORY_FOLDER,
+  mayRunAsCode,
+} from "../../agent/skills/walks.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { entryExists } from "../../core/real-paths/real-paths.ts";
 import { commandMayStay, limitAgent } from "./definition-files.ts";
@@ -119,7 +124,8 @@ async function copyOwnSkills(roots: Roots, skills: string, org: OrganisationName
 async function copyOwnFolder(source: string, copy: string) {
   // The shipped skill of that name takes its place.
   if (await isUneditedBundledSkill(source)) return [];
-  await copyFolder(source, copy, { mayStay, onFailure: leaveOut });
+  const leavesOut = (path: string) => basename(path) === HISTORY_FOLDER;
+  await copyFolder(source, copy, { leavesOut, mayStay, onFailure: leaveOut });
   return mapBounded(await findSkillFiles(copy), async (path) => ({
     folder: dirname(path),
     // The Skills list reads the source too. It takes no name from a hard link, while a copy has one,

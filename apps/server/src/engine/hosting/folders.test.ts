@@ -67,6 +67,8 @@ test("the engine finds what the app gives it, and nothing else", async (t) => {
     "AGENTS.md": "Be brief.",
     "commands/tidy.md": "mine",
     "skills/notes/SKILL.md": skill("notes"),
+    "skills/notes/.git/HEAD": "history",
+    "skills/.git/HEAD": "history",
     "skills/report/SKILL.md": skill("Report"),
     "skills/pack/SKILL.md": skill("pack"),
     "skills/pack/inner/SKILL.md": skill("report"),
