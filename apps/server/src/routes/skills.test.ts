@@ -107,4 +107,10 @@ test("a save changes the file that was shown, at any depth and beside others of 
     const text = await readFile(join(content.skills, folder, "SKILL.md"), "utf8");
     assert.ok(text.endsWith(`Of ${folder}.\nMore.\n`), text);
   }
+
+  // The engine, which a chat at work keeps from reading it anew, still knows it by its former name.
+  const renamed = join(content.skills, "z/SKILL.md");
+  await writeFile(renamed, "---\nname: quote\ndescription: D\n---\nMine.\n");
+  await write("POST skills", { name: "offer", content: "New.", description: "D" });
+  assert.match(await readFile(renamed, "utf8"), /Mine/);
 });

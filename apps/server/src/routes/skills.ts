@@ -8,7 +8,7 @@ import { type EngineSkillItem, skillNameTaken } from "../agent/skills/offered.ts
 import { listSkillFolderPaths, readSkillFolderFiles } from "../agent/skills/shared-folder.ts";
 import { readSkillFile } from "../agent/skills/skill-file.ts";
 import { appSkillsDir, deleteSkillAt, renameSkillAt, upsertSkill } from "../agent/skills/store.ts";
-import { listWorkspaceSkills } from "../agent/skills/workspace-skills.ts";
+import { listWorkspaceSkills, ownSkillShownAs } from "../agent/skills/workspace-skills.ts";
 import type { ReloadTrigger } from "../core/changes/reload-events.ts";
 import { readStringField, workspaceWrite } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
@@ -70,21 +70,12 @@ export const createSkillRoutes = ({
     const [name, content] = [textOf(body.name) ?? "", textOf(body.content) ?? ""];
     const description = textOf(body.description) || undefined;
     const folder = appSkillsDir();
-    const { items } = await listWorkspaceSkills(
-      { config, reloads },
-      context.workspace,
-      context.reloadEvents,
-    );
-    // The file that the member was shown: another skill may have the same name.
-    const shown = items.find(
-      (row) => row.group === "yours" && row.name === name && row.notUsed?.reason !== "link",
-    )?.path;
+    // Another skill may have the same name.
+    const shown = await ownSkillShownAs(name, config, context.workspace);
+    const asked = shown ?? join(folder, name, "SKILL.md");
     return {
       action: "skills.upsert",
-      approval: {
-        summary: `Upsert skill ${name}`,
-        paths: [shown ?? join(folder, name, "SKILL.md")],
-      },
+      approval: { summary: `Upsert skill ${name}`, paths: [asked] },
       async change() {
         const skill = { name, content, description };
         const { path, action } = await upsertSkill(folder, skill, shown);

@@ -69,12 +69,13 @@ function readable(content: string) {
 /** Overwrites the skill at `shown`, else the one of that name, or creates a folder named after it. */
 export async function upsertSkill(folder: string, skill: SkillToSave, shown?: string) {
   const { name, content } = buildSkillContent(skill);
-  const known = shown ?? (await findSkill(folder, name));
+  // The engine may still list it under a former name.
+  const isStill = shown !== undefined && [name, null].includes(await nameWrittenIn(shown));
+  const known = isStill ? shown : await findSkill(folder, name);
   const path = known ?? join(folder, name, "SKILL.md");
   if (!known) {
     // Read by its path, since a disk that ignores letter case finds a folder of another spelling.
-    // The line-based reader also finds the name in front matter that is no valid YAML.
-    const occupant = skillName(await readSkillFile(path).catch(() => null));
+    const occupant = await nameWrittenIn(path);
     // In a group folder, the others would become part of this skill, and be removed with it.
     const isGroup = (await foldersOf(folder)).some((other) => dirname(other) === dirname(path));
     if (isGroup || (occupant !== null && occupant !== name)) {
@@ -85,6 +86,10 @@ export async function upsertSkill(folder: string, skill: SkillToSave, shown?: st
   }
   return { path, action: await writeSkillFile(path, content) };
 }
+
+/** The line-based reader also finds the name in front matter that is no valid YAML. */
+const nameWrittenIn = async (path: string) =>
+  skillName(await readSkillFile(path).catch(() => null));
 
 /** The SKILL.md of that name. One that isn't listed, as it lacks a description, comes last. */
 async function findSkill(folder: string, name: string): Promise<string | undefined> {

@@ -29,16 +29,34 @@ export async function listWorkspaceSkills(
 ) {
   await noticeSkillsFolderChange(config, reloadEvents);
   await firstOf(reloads.readCurrentSettings(workspace), { ms: LONGEST_RELOAD_WAIT_MS });
+  const listed = await listSkillsAsLoaded(config, workspace);
+  if (!listed) return { items: [], engine: true, engineReady: false };
+  const { engine } = serverRoots({ configPath: config.configPath });
+  if (skillsLeftOutChanged(engine.configRoot, listed.leftOut)) {
+    askForSkillsReload(config, reloadEvents);
+  }
+  return { items: listed.items, engine: true };
+}
+
+/** The list without a reload before it; null when the engine doesn't respond. */
+function listSkillsAsLoaded(config: ServerConfig, workspace: WorkspaceInfo) {
   const roots = serverRoots({ configPath: config.configPath });
-  const listed = await listEngineSkills({
+  return listEngineSkills({
     config,
     roots,
     clash: readClashInputs(config, roots),
     engine: createWorkspaceOpencodeClient(config, workspace),
   });
-  if (!listed) return { items: [], engine: true, engineReady: false };
-  if (skillsLeftOutChanged(roots.engine.configRoot, listed.leftOut)) {
-    askForSkillsReload(config, reloadEvents);
-  }
-  return { items: listed.items, engine: true };
+}
+
+/** The file of the member's own skill that the list shows under the name. */
+export async function ownSkillShownAs(
+  name: string,
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+): Promise<string | undefined> {
+  const listed = await listSkillsAsLoaded(config, workspace);
+  return listed?.items.find(
+    (row) => row.group === "yours" && row.name === name && row.notUsed?.reason !== "link",
+  )?.path;
 }
