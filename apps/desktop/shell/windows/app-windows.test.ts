@@ -27,6 +27,13 @@ test("another window opens beside its opener, at a new chat in the same project"
   assert.equal((await openWindow()).options.x, undefined);
 });
 
+test("windows as large as the screen don't open exactly over one another either", async () => {
+  const { createAppWindow, openNewChatWindow } = fakeDesktop();
+  const windows = [await createAppWindow({ bounds: { x: 0, y: 0, width: 1920, height: 1080 } })];
+  while (windows.length < 5) windows.push(await openNewChatWindow());
+  assert.equal(new Set(windows.map((window) => window.getBounds().x)).size, 5);
+});
+
 test("a window is open although its page loads itself anew, as it does for a new language", async () => {
   const { createAppWindow, onAppWindow, registry } = fakeDesktop();
   let code = "ERR_ABORTED";

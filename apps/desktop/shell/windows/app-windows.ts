@@ -70,11 +70,12 @@ export function createAppWindows(needs: Needs) {
     let bounds = from.getBounds();
     const area = needs.workAreaAround(bounds);
     // Further on while another window is there, which the new one would cover exactly.
-    for (let tries = taken.length; tries > 0; tries -= 1) {
+    for (const _window of taken) {
       bounds = cascadeFrom(bounds, area);
-      if (!taken.some(({ x, y }) => x === bounds.x && y === bounds.y)) break;
+      if (!taken.some(({ x, y }) => x === bounds.x && y === bounds.y)) return bounds;
     }
-    return bounds;
+    // Windows as large as the screen leave only two such places.
+    return undefined;
   }
 
   function followWindow(window: BrowserWindow) {
