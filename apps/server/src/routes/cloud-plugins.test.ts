@@ -9,7 +9,7 @@ import {
   resolvedOf,
   serversOf,
 } from "../agent/cloud-plugins/testing/plugins.ts";
-import { addMcp, setMcpEnabled } from "../agent/connectors/entries.ts";
+import { addMcp } from "../agent/connectors/entries.ts";
 import { startRecordingEngine } from "../core/engine-client/testing/recording-engine.ts";
 import { readRuntimeOpencodeConfig } from "../core/state/engine-record.ts";
 import { openRuntimeSqliteDatabase, runtimeDbPath } from "../core/state/runtime-database.ts";
@@ -64,12 +64,8 @@ test("a plugin is installed, updated and removed whole, beside the member's own 
   ]);
   assert.partialDeepStrictEqual(await record(), { marketplaces: { works: { pluginIds: ["p1"] } } });
 
-  const ofPlugin = `${NAMESPACE}-notes`;
-  await setMcpEnabled(config, ofPlugin, false);
   await install([objectOf("skill", "skills/weekly/SKILL.md"), SERVERS], {}, "works");
   assert.deepEqual(await placed(), ["skills/@/weekly/SKILL.md", "notes", "@-notes"]);
-  const { mcp } = await readRuntimeOpencodeConfig(config);
-  assert.partialDeepStrictEqual(mcp, { [ofPlugin]: { enabled: false } });
 
   const states = { p1: "frozen", constructor: "frozen" };
   const change = async () => (await write("POST cloud-plugins/states", { states })).body.changed;
@@ -79,6 +75,21 @@ test("a plugin is installed, updated and removed whole, beside the member's own 
   assert.deepEqual([await placed(), await readdir(plugins)], [["notes"], []]);
   assert.deepEqual(await record(), { marketplaces: {}, plugins: {}, dismissedPluginIds: [] });
   assert.equal((await write("DELETE cloud-plugins/p1")).body.code, "cloud_plugin_not_installed");
+});
+
+test("an update keeps what the member set in a connector, unless the plugin changes it", async (t) => {
+  const { config, install } = await pluginServer(t);
+  const name = `${NAMESPACE}-notes`;
+  const update = async (command: string) => {
+    await install([serversOf({ notes: { command, env: { KEY: "yours" } } })]);
+    return (await readRuntimeOpencodeConfig(config)).mcp?.[name];
+  };
+  await update("notes");
+  const own = { type: "local", command: ["notes"], environment: { KEY: "mine" }, enabled: false };
+  await addMcp(config, name, own);
+  assert.deepEqual(await update("notes"), own);
+  const newer = { ...own, command: ["newer"], environment: { KEY: "yours" } };
+  assert.deepEqual(await update("newer"), newer);
 });
 
 test("a failed install leaves nothing new, and takes nothing of the version before", async (t) => {

@@ -47,7 +47,7 @@ export async function installCloudPlugin(
     const item = pluginOf(fields, plugin.id);
     const paths = new Set(item.files.map(({ path }) => path));
     const stale = previous?.files.filter(({ path }) => !paths.has(path)) ?? [];
-    await placePlugin(config, plan, async () => {
+    await placePlugin(config, { plan, previous: previous?.files ?? [] }, async () => {
       await removePluginFiles(config, plugin.id, { files: stale, kept: item.files });
       await writeInstalledCloudPlugins(config, (record) => withPlugin(record, item, marketplace));
     });

@@ -8,14 +8,20 @@ import type { ServerConfig } from "../../core/config/server-config.ts";
 import { replaceFile } from "../../core/real-paths/replace-file.ts";
 import { runtimeMcpMap, writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
 import type { InstallPlan } from "./plan.ts";
+import type { ImportedPluginFile } from "./record.ts";
 import { agentPluginsDir, resolveGlobalPluginInstallPath } from "./record-paths.ts";
 import { type Placed, removePlaced } from "./remove-placed.ts";
 import { entryOf } from "./stored-values.ts";
 
-/** Places the plan, then runs `finish`. If either fails, what was newly placed is removed again. */
+type Update = { plan: InstallPlan; previous: readonly ImportedPluginFile[] };
+
+/**
+ * Places the plan over the `previous` install, then runs `finish`. If either fails, what was newly placed
+ * is removed again.
+ */
 export async function placePlugin<Result>(
   config: ServerConfig,
-  plan: InstallPlan,
+  { plan, previous }: Update,
   finish: () => Promise<Result>,
 ): Promise<Result> {
   const pluginsDir = agentPluginsDir();
@@ -28,7 +34,7 @@ export async function placePlugin<Result>(
   try {
     await writeFiles(files, added);
     const instructions = files.filter(({ isContext }) => isContext).map(({ path }) => path);
-    await enterInEngineRecord(config, plan, instructions, added);
+    await enterInEngineRecord(config, { plan, previous }, instructions, added);
     return await finish();
   } catch (error) {
     await removePlaced(config, added).catch((failure) =>
@@ -61,7 +67,7 @@ async function writeFiles(files: { path: string; content: string | Uint8Array }[
 /** One write for all servers and context files. A context file moves to the end of the list. */
 async function enterInEngineRecord(
   config: ServerConfig,
-  { servers }: InstallPlan,
+  { plan: { servers }, previous }: Update,
   contexts: string[],
   added: Placed,
 ) {
@@ -70,9 +76,12 @@ async function enterInEngineRecord(
     const [mcp, listed] = [runtimeMcpMap(record), record.instructions ?? []];
     added.servers = servers.map(({ name }) => name).filter((name) => !Object.hasOwn(mcp, name));
     added.instructions = contexts.filter((path) => !listed.includes(path));
-    // An update must not start a server again that the member has switched off.
-    const updated = servers.map(({ name, server }) => {
-      const { enabled = server.enabled } = fieldsOf(entryOf(mcp, name));
+    // The member may have switched the server off, or put a key of their own into its entry.
+    const updated = servers.map(({ name, server, entry: { path, serverSha256 } }) => {
+      const own = entryOf(mcp, name);
+      const earlier = previous.find((file) => file.path === path);
+      if (own && earlier?.serverSha256 === serverSha256) return [name, own];
+      const { enabled = server.enabled } = fieldsOf(own);
       return [name, { ...server, enabled }];
     });
     return {

@@ -145,7 +145,9 @@ function serverSteps(object: CloudConfigObject, namespace: string): Step[] {
       const message = `${failed}, because of its server ${name}. ${cause.message}`;
       throw new ApiError(cause.status, cause.code, message, undefined, { cause });
     }
-    return { entry: entryFor(object, OPENCODE_MCP_IMPORT_PATH_PREFIX + name), name, server };
+    const entry = entryFor(object, OPENCODE_MCP_IMPORT_PATH_PREFIX + name);
+    const serverSha256 = digestOf(JSON.stringify(server));
+    return { entry: { ...entry, serverSha256 }, name, server };
   });
 }
 
