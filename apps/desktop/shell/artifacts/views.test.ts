@@ -91,14 +91,17 @@ test("a view whose reload failed is loaded again by the next open", async (t) =>
   assert.deepEqual(log, ["redeem code=2", "redeem code=3"]);
 });
 
-test("a page that the console refused is asked for again by the next open, perhaps from another organisation", async () => {
-  const { views, opened, log } = fakeArtifactViews();
-  const { webContents: page } = await opened("a");
-  for (const status of [404, 200]) {
-    page.emit("did-navigate", {}, `${CONSOLE}/a/a`, status);
-    await views.open({ id: "a" });
+test("after a change of organisation a page that the console refused is loaded anew, and no other", async () => {
+  const { views, opened, pushes } = fakeArtifactViews();
+  for (const [id, status] of [
+    ["a", 404],
+    ["b", 200],
+  ] as const) {
+    const { webContents: page } = await opened(id);
+    page.emit("did-navigate", {}, `${CONSOLE}/a/${id}`, status);
   }
-  assert.deepEqual(log, ["redeem code=2"]);
+  views.retryRefused();
+  assert.deepEqual(pushes, [{ id: "a", state: "expired" }]);
 });
 
 test("only a top frame's own navigation opens the member's browser", async () => {

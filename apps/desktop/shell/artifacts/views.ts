@@ -86,8 +86,8 @@ export function createPublishedArtifactViews(needs: ViewNeeds) {
     const underWay = opening.get(id);
     if (underWay) return underWay.answer;
     const record = reusableRecord(id, origin);
-    const isShown = record && !record.expired && !record.refused;
-    const isFresh = isShown && nowWithSleep() - record.enteredAt < SESSION_REUSE_MS;
+    const isFresh =
+      record && !record.expired && nowWithSleep() - record.enteredAt < SESSION_REUSE_MS;
     if (isFresh && refresh !== true) return openedAnswer(record);
 
     const controller = new AbortController();
@@ -126,6 +126,12 @@ export function createPublishedArtifactViews(needs: ViewNeeds) {
     noteChange(id: string) {
       const record = store.liveRecord(id);
       if (record) expire(record);
+    },
+    /** Another organisation was chosen, perhaps the one in which a refused page is published. */
+    retryRefused() {
+      for (const record of store.ids().map(store.liveRecord)) {
+        if (record?.refused) expire(record);
+      }
     },
     stop: (id: string) => end(id, { atOnce: true }),
     destroy: () => destroy(),

@@ -63,6 +63,7 @@ export function wireArtifacts(launch: Launch, { system, windows, account, browse
       console.warn("[artifacts] clearing the views at sign-out failed:", messageOf(error));
     });
   });
+  account.onOrganisationChanged(views.retryRefused);
 
   const previews = createPreviewProtocol(() => assetFolders(launch));
   windows.onAppWindow(({ webContents }) => {
