@@ -140,7 +140,7 @@ export function createRoutes(services: RouteServices): Route[] {
     }),
     createChatFolderRoutes({ config, workspaceOf, home }),
     createScheduledTaskRoutes(scheduledTasks),
-    createRailRoutes({ rail, workspaceOf }),
+    createRailRoutes({ rail, reloads, workspaceOf }),
     createDiagnosticsRoutes({ config }),
     createBrowserRoutes(),
     createModelRoutes({ config, workspaceOf, brivaneFetch }),

@@ -1,4 +1,5 @@
 // The capability rail of one workspace: its health, a new entry, and a fresh connection.
+import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
 import { plainWrite } from "../core/changes/write-steps.ts";
@@ -12,19 +13,37 @@ import {
 import { ApiError, invalidPayload, jsonResponse } from "../core/http/errors.ts";
 import type { RouteContext } from "../core/http/routing.ts";
 import { OMBRELAY_CLOUD_MCP_NAME } from "../core/state/rail-origin.ts";
+import type { ProjectReloads } from "../engine/hosting/project-reloads.ts";
 import type { Rail } from "../features/rail/rail.ts";
 import type { WorkspaceOf } from "./needs.ts";
 import type { RouteHandlers } from "./table.ts";
 
-type Needs = { rail: Rail; workspaceOf: WorkspaceOf };
+type Needs = {
+  rail: Rail;
+  reloads: Pick<ProjectReloads, "reloadsEnded">;
+  workspaceOf: WorkspaceOf;
+};
 
-export function createRailRoutes({ rail, workspaceOf }: Needs): RouteHandlers {
+/** The longest that a report waits for a reload, which drops the connection and makes a new one. */
+const LONGEST_RELOAD_WAIT_MS = 10_000;
+
+export function createRailRoutes({ rail, reloads, workspaceOf }: Needs): RouteHandlers {
   /** Refuses the other forms of an id that workspace routes usually take. */
   async function exactWorkspaceOf(context: RouteContext) {
     const workspace = await workspaceOf(context);
     if (context.params["id"]?.trim() === workspace.id) return workspace;
     throw new ApiError(404, "workspace_not_found", "Workspace not found");
   }
+
+  /** In the middle of a reload, a rail that works would be reported as broken. */
+  const reloaded = (workspace: WorkspaceInfo) =>
+    firstOf(
+      reloads.reloadsEnded(workspace).then(async (reload) => {
+        await rail.settled(workspace);
+        return reload;
+      }),
+      { ms: LONGEST_RELOAD_WAIT_MS },
+    );
 
   return {
     "GET /workspace/:id/mcp/brivane-cloud/health": async (context) => {
@@ -33,9 +52,12 @@ export function createRailRoutes({ rail, workspaceOf }: Needs): RouteHandlers {
       const probe = /^(1|true)$/i.test(query["probe"] ?? "");
       const providerModel = providerModelOf(query);
       const { readOmbrelayCloudMcpHealth } = await import("../features/rail/health/report.ts");
-      return jsonResponse(
-        await readOmbrelayCloudMcpHealth({ ...rail.targetOf(workspace), providerModel, probe }),
-      );
+      const read = () =>
+        readOmbrelayCloudMcpHealth({ ...rail.targetOf(workspace), providerModel, probe });
+      const before = await reloaded(workspace);
+      const health = await read();
+      const isCurrent = before === (await reloaded(workspace));
+      return jsonResponse(isCurrent ? health : await read());
     },
 
     "POST /workspace/:id/mcp/brivane-cloud/engine-refresh": plainWrite(async (context) => {

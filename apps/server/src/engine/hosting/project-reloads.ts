@@ -72,17 +72,25 @@ export function createProjectReloads({
       console.warn(`[engine] could not reload ${workspace.id} before its work:`, messageOf(error));
     }
     // A window that heard of the same change may have asked for another reload meanwhile.
+    await reloadsEnded(workspace);
+  }
+
+  /** Resolves to the newest one, once none is under way for the project. Never rejects. */
+  async function reloadsEnded({ id }: WorkspaceInfo): Promise<object | undefined> {
     let awaited: Reload | undefined;
-    while (awaited !== newest.get(workspace.id)) {
-      awaited = newest.get(workspace.id);
+    while (awaited !== newest.get(id)) {
+      awaited = newest.get(id);
       await awaited?.ended;
     }
+    return awaited;
   }
+
   /** By project: of two messages at once, the second must not reload while the first is at work. */
   const checks = createJobQueues();
 
   return {
     reload: (workspace: WorkspaceInfo) => reloadNoting(workspace, false),
+    reloadsEnded,
 
     /** While a chat works there, the project is reloaded before a later message instead, if it must be. */
     async reloadAtRest(workspace: WorkspaceInfo): Promise<void> {

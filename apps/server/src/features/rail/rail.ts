@@ -21,14 +21,22 @@ export function createRail(config: ServerConfig) {
     delivery: deliveries(workspace.id, resolveOpencodeDirectory(workspace)),
   });
   const catalogue = createSkillCatalogue(config);
+  /** By workspace: the newest look at the rail that an engine's start or reload has caused. */
+  const looks = new Map<string, Promise<void>>();
   const hooks: RailHooks = {
     readSkills: catalogue.read,
     recordRegistrationPost: (workspace, isAccepted) =>
       targetOf(workspace).delivery.recordRegistrationPost(isAccepted),
     markOmbrelayCloudMcpStale: (workspace) => targetOf(workspace).delivery.markWorkspaceStale(),
-    reconcile: (workspace, trigger) => reconcileAndLog(targetOf(workspace), trigger),
+    reconcile(workspace, trigger) {
+      const look = reconcileAndLog(targetOf(workspace), trigger);
+      looks.set(workspace.id, look);
+      return look;
+    },
   };
-  return { hooks, targetOf, catalogue };
+  /** Resolves once no start or reload is still connecting the workspace's rail. Never rejects. */
+  const settled = async ({ id }: WorkspaceInfo) => await looks.get(id);
+  return { hooks, targetOf, catalogue, settled };
 }
 
 /**

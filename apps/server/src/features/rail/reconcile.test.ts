@@ -109,18 +109,21 @@ test("only the probe finds a token refused after the engine connected", async ()
   });
 });
 
-/** Resolves once the rail's entry has been looked at, too, which the reload doesn't wait for. */
-async function reload() {
+test("a report right after a reload tells of the rail as it is then", async () => {
+  await reconcile();
   await ask("POST ~/engine/reload");
-  await until(async () => (await health()).delivery.trigger === "engine_reload");
-}
+  assert.partialDeepStrictEqual(await health(), {
+    phase: "ready",
+    delivery: { state: "ready", trigger: "engine_reload" },
+  });
+});
 
 test("a token of another organisation is still known as such after a reload", async () => {
   assert.equal(
     (await reconcile(await mint("org-other"))).firstFailure?.code,
     "cloud_token_org_mismatch",
   );
-  await reload();
+  await ask("POST ~/engine/reload");
   assert.partialDeepStrictEqual(await health(), {
     firstFailure: { code: "cloud_token_org_mismatch" },
     engine: { status: "connected" },
@@ -129,8 +132,7 @@ test("a token of another organisation is still known as such after a reload", as
 
 test("after a reload the engine connects to the rail once, so that no call is cut off", async () => {
   const { posts } = (await reconcile()).delivery.registrations;
-  await reload();
-  await until(async () => (await health()).delivery.state === "ready");
+  await ask("POST ~/engine/reload");
   assert.equal((await health()).delivery.registrations.posts, posts + 1);
 });
 
