@@ -121,8 +121,11 @@ test("Ctrl+R in a pane window is the pane's, as a terminal's search, and never e
   }`);
   const layers = (await app.control.windows()).flatMap((window) => window.layers);
   const { pageId } = layers.find(({ url }) => url === "about:blank")!;
-  for (const key of ["r", "x"]) await app.control.pressKey(pageId, key, { control: true });
-  await pane.getByText("pressed:rx").waitFor();
+  // A page that the first one had emptied would not show the second one.
+  for (const text of ["pressed:r", "pressed:rr"]) {
+    await app.control.pressKey(pageId, "r", { control: true });
+    await pane.getByText(text, { exact: true }).waitFor();
+  }
   await pane.close();
 });
 
