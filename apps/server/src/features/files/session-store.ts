@@ -34,8 +34,8 @@ export type FileChange = {
 
 export type WorkspaceFileEvent = FileChange & { id: string; seq: number; timestamp: number };
 
-const endAfter = (ttlMs: number) => ({
-  expiresAt: Date.now() + ttlMs,
+const endAfter = (ttlMs: number, now = Date.now()) => ({
+  expiresAt: now + ttlMs,
   endsAt: steadyNow() + ttlMs,
 });
 
@@ -74,7 +74,8 @@ export function createFileSessionStore({ maxSessions = 256, maxEventsPerWorkspac
       pruneExpired();
       evictIfNeeded();
       const { ttlMs, ...grant } = input;
-      const session = { ...grant, id: randomUUID(), createdAt: Date.now(), ...endAfter(ttlMs) };
+      const createdAt = Date.now();
+      const session = { ...grant, id: randomUUID(), createdAt, ...endAfter(ttlMs, createdAt) };
       sessions.set(session.id, session);
       return session;
     },
