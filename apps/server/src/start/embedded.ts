@@ -30,8 +30,8 @@ import {
   type EmbeddedEngineOptions,
   startEmbeddedEngine,
 } from "./embedded-engine.ts";
+import { noteRunningServer } from "./running-server.ts";
 import { type ServerHandle, type ServerStartOptions, startServer } from "./server.ts";
-import { noteRunningServer } from "./shared-folders.ts";
 
 export type EmbeddedServerOptions = Omit<CliOptions, "help" | "version" | "verbose"> &
   Omit<ServerStartOptions, "boundPort" | "rail"> &

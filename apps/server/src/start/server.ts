@@ -36,13 +36,13 @@ import { orgControlRefusals } from "../core/state/organisation-controls.ts";
 import { emitWorkspaceListChange } from "../core/workspaces/registry.ts";
 import { createWorkspaceResolver } from "../core/workspaces/resolve.ts";
 import { engineMcpServers } from "../engine/hosting/mcp-registration.ts";
+import { keepMcpServersCurrent } from "../engine/hosting/mcp-server-changes.ts";
 import {
   beginEngineMcpServerState,
   invalidateEngineMcpServerState,
 } from "../engine/hosting/mcp-server-state.ts";
 import { endSignInsOfOthers } from "../engine/hosting/mcp-sign-out.ts";
 import { createProjectReloads } from "../engine/hosting/project-reloads.ts";
-import { keepMcpServersCurrent } from "../engine/hosting/server-changes.ts";
 import { createPermissionAnswers } from "../engine/proxy/permission-answers.ts";
 import { createWaitingMessages } from "../engine/proxy/waiting-messages.ts";
 import { memberApprovals } from "../features/artifacts/approvals.ts";

@@ -20,8 +20,8 @@ import { SERVER_VERSION } from "../version.ts";
 import { bindPort } from "./bind-port.ts";
 import { parseCliArgs, printHelp } from "./command-line.ts";
 import { resolveServerConfig } from "./configuration.ts";
+import { assertFoldersAreFree, noteRunningServer } from "./running-server.ts";
 import { startServer } from "./server.ts";
-import { assertFoldersAreFree, noteRunningServer } from "./shared-folders.ts";
 
 /** Runs until a signal ends it. */
 export async function runStandalone(args: string[]): Promise<void> {

@@ -8,8 +8,8 @@ import { createReloadEventStore } from "../../core/changes/reload-events.ts";
 import { startRecordingEngine } from "../../core/engine-client/testing/recording-engine.ts";
 import { writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
 import { temporaryServer } from "../../core/state/testing/temporary-server.ts";
+import { keepMcpServersCurrent } from "./mcp-server-changes.ts";
 import { endSignInsOfOthers } from "./mcp-sign-out.ts";
-import { keepMcpServersCurrent } from "./server-changes.ts";
 
 /** An engine with a sign-in at the connector "mail". */
 async function signedInAtMail(t: TestContext) {

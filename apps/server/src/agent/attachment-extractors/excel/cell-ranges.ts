@@ -4,6 +4,10 @@ import { type CellPlace, referenceOf } from "./cell-places.ts";
 /** A list whose rows alternate between two currencies would name each of its cells. */
 const MAX_RANGES = 50;
 
+/** The first ones, as in "C2:C40 E7 and others". */
+export const listedRanges = <Range>(ranges: readonly Range[], textOf: (range: Range) => string) =>
+  `${ranges.slice(0, MAX_RANGES).map(textOf).join(" ")}${ranges.length > MAX_RANGES ? " and others" : ""}`;
+
 type Range = { key: string; first: CellPlace; last: CellPlace };
 
 /** Cells come from top to bottom. A range goes on over cells of its column that are never added. */
@@ -29,11 +33,11 @@ export function createCellRanges() {
     texts: (): Map<string, string> =>
       new Map(
         Array.from(ranges, ([key, found]) => {
-          const texts = found.slice(0, MAX_RANGES).map(({ first, last }) => {
+          const text = listedRanges(found, ({ first, last }) => {
             const [from, to] = [referenceOf(first), referenceOf(last)];
             return from === to ? from : `${from}:${to}`;
           });
-          return [key, `${texts.join(" ")}${found.length > MAX_RANGES ? " and others" : ""}`];
+          return [key, text];
         }),
       ),
   };

@@ -1,8 +1,7 @@
 // The rows and columns of a worksheet that are hidden, also by a filter.
 import { xmlStartTagAttributes } from "../office/xml.ts";
 import { columnLetters } from "./cell-places.ts";
-
-const MAX_RANGES = 50;
+import { listedRanges } from "./cell-ranges.ts";
 
 /** As in "rows 3-7 9" and "columns K". */
 export function hiddenParts(sheetXml: string): string[] {
@@ -27,12 +26,10 @@ export function hiddenParts(sheetXml: string): string[] {
   ];
 }
 
-function rangesText(
+const rangesText = (
   ranges: readonly (readonly [number, number])[],
   named: (number: number) => string,
-): string {
-  const texts = ranges
-    .slice(0, MAX_RANGES)
-    .map(([first, last]) => (first === last ? named(first) : `${named(first)}-${named(last)}`));
-  return `${texts.join(" ")}${ranges.length > MAX_RANGES ? " and others" : ""}`;
-}
+): string =>
+  listedRanges(ranges, ([first, last]) =>
+    first === last ? named(first) : `${named(first)}-${named(last)}`,
+  );
