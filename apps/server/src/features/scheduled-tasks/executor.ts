@@ -170,10 +170,16 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
   async function begin(start: Start, listeningWaitMs: number, waiting?: WaitingRun) {
     if (stopped.aborted) return undefined;
     const { task, workspaceId, token, span } = start;
-    await context.readCurrentSettings?.(await context.resolveWorkspace(config, workspaceId));
+    const ends = waiting?.signal ?? stopped;
+    const workspace = await context.resolveWorkspace(config, workspaceId);
+    // The engine may hang on this project, and the other tasks that are due wait for this start.
+    const isReady = await firstOf(
+      Promise.resolve(context.readCurrentSettings?.(workspace)).then(() => true),
+      { ms: listeningWaitMs, signal: ends },
+    ).catch(() => false);
+    if (!isReady) return undefined;
     const reconnect = () => connect(workspaceId);
     const client = await reconnect();
-    const ends = waiting?.signal ?? stopped;
     const watch = await watchChats({ client, reconnect, listeningWaitMs, stopped: ends });
     if (!watch) return undefined;
     if (waiting) {

@@ -172,6 +172,20 @@ test("a task that is switched off while another one starts doesn't run", async (
   );
 });
 
+test("a project on which the engine hangs holds up no other project's tasks", async (t) => {
+  const hanging = new Promise<void>(() => {});
+  const readCurrentSettings = async ({ id }: { id: string }) =>
+    id === "site" ? hanging : undefined;
+  const desk = await openTaskDesk(t, {}, { listeningWaitMs: 20, readCurrentSettings });
+  desk.now = at("07:30");
+  const other = await desk.create({ schedule: hourly, folder: null });
+  const { id } = await desk.create({ schedule: hourly });
+  await desk.lookAt(at("08:00"));
+  assert.equal((await desk.task(other.id)).runs[0]?.sessionId, "chat1");
+  await desk.lookAt(at("08:05"));
+  assert.equal((await desk.ended(id)).failure, "The engine was not ready in time");
+});
+
 test("only the signed-in member's tasks are seen, changed and run", async (t) => {
   const own = { memberId: "ann", organisationId: "org" };
   let identity: TaskIdentity | null = own;
