@@ -499,6 +499,37 @@ test("a task is announced when it completes or starts going wrong, and needs att
   assert.equal((await desk.task(id)).attention, false);
 });
 
+test("a failure after a run that the app's closing ended is announced, and so is a request after another was allowed", async (t) => {
+  const desk = await openTaskDesk(t);
+  const { id } = await desk.create();
+  await desk.runNow(id);
+  await desk.service.stop();
+  await desk.relaunch();
+  const { sessionId } = await desk.runNow(id);
+  desk.engine.emit("session.error", { sessionID: sessionId, error: { name: "E" } });
+  await desk.ended(id);
+
+  async function askFor(permission: string) {
+    const { sessionId } = await desk.runNow(id);
+    desk.engine.emit("permission.asked", {
+      ...ask,
+      id: sessionId,
+      sessionID: sessionId,
+      permission,
+    });
+    return desk.ended(id);
+  }
+  await askFor("bash");
+  const unanswered = await askFor("edit");
+  await desk.service.use((tasks) => tasks.allowNeeded(unanswered.id));
+  const next = await askFor("webfetch");
+  await until(() => desk.notices.at(-1)?.runId === next.id);
+  assert.deepEqual(
+    desk.notices.map(({ status }) => status),
+    ["failed", "needs_permission", "needs_permission"],
+  );
+});
+
 /** Until it is disposed of, the database refuses every write of a run. */
 function refuseRunWrites({ config }: TaskDesk) {
   const database = new DatabaseSync(runtimeDbPath(config), { timeout: 5000 });

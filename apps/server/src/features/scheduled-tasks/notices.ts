@@ -1,7 +1,9 @@
 // Tells the desktop what the member should be notified of. Nothing waits for it or fails with it.
-import type { RunStatus, ScheduledRun } from "@ombrelay/types/scheduled-tasks";
+import type { RunStatus, ScheduledRun, ScheduledTask } from "@ombrelay/types/scheduled-tasks";
 import { readStoredLocale } from "../../core/state/app-rows.ts";
+import { ruleAction } from "../../opencode-plugins/present/engine-permission.ts";
 import { logFailure, type TaskContext } from "./needs.ts";
+import { runRules } from "./run-rules.ts";
 
 type Needs = Pick<TaskContext, "config" | "hooks" | "store">;
 
@@ -12,12 +14,24 @@ export function announceEnd(needs: Needs, run: ScheduledRun, status: RunStatus):
   if (!task || status === "running" || status === "stopped") return;
   // A task is announced when it starts going wrong, not again for every run that ends the same way.
   const previous = store.pageRuns(task.id, 2).find(({ id }) => id !== run.id);
-  if (status === "completed" ? !task.notifyOnComplete : previous?.status === status) return;
+  const isKnown =
+    previous?.status === status && wasAnnounced(previous) && !isAllowed(task, previous);
+  if (status === "completed" ? !task.notifyOnComplete : isKnown) return;
   const { id: runId, taskId, workspaceId, sessionId } = run;
   const notice = { runId, taskId, taskName: task.name, status, workspaceId, sessionId };
   languageOf(needs)
     .then((language) => hooks.notify?.({ ...notice, ...language }))
     .catch((error) => logFailure("notify", error));
+}
+
+/** Nobody is told of a run that the app's closing ended. */
+const wasAnnounced = ({ failureCode }: ScheduledRun) => failureCode !== "app_closed";
+
+/** Whether the member has since allowed what the run asked for, and so expects the next to do more. */
+function isAllowed(task: ScheduledTask, { needed }: ScheduledRun): boolean {
+  if (!needed || needed.patterns.length === 0) return false;
+  const rules = runRules(task);
+  return needed.patterns.every((one) => ruleAction(rules, needed.permission, one) === "allow");
 }
 
 export function announceSaved(needs: Needs): void {

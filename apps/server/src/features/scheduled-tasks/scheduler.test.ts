@@ -156,6 +156,25 @@ for (const [what, changes, runs] of [
   });
 }
 
+test("a time before an edit isn't due either when the edit comes during a check", async (t) => {
+  let edit: (() => Promise<unknown>) | undefined;
+  const desk = await openTaskDesk(t, {
+    async identity() {
+      const now = edit;
+      edit = undefined;
+      await now?.();
+      return { memberId: "ann", organisationId: "org" };
+    },
+  });
+  const { id } = await desk.create({ schedule: { ...DAILY, time: "18:00" } });
+  edit = async () => {
+    desk.now += 1;
+    await desk.service.use((tasks) => tasks.update(id, { schedule: DAILY }));
+  };
+  await desk.lookAt(at("08:01"));
+  assert.deepEqual((await desk.task(id)).runs, []);
+});
+
 test("a task that is switched off while another one starts doesn't run", async (t) => {
   const desk = await openTaskDesk(t, {
     async renewMcpToken() {

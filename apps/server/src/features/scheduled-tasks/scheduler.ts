@@ -66,8 +66,8 @@ export function createScheduler(needs: Needs) {
       executor?.saveAgain();
       // Their ends are recorded before their tasks' next times are judged.
       await executor?.expireRuns();
-      const now = clock();
       const isInScope = await readScope(hooks);
+      const now = clock();
       for (const task of store.listTasks().filter(isInScope)) {
         // What is due stays unclaimed, for the next server to run.
         if (stopped.aborted) return;
