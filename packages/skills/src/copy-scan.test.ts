@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
-import { mkdir, mkdtemp, realpath, rm, symlink, truncate, writeFile } from "node:fs/promises";
+import disk, { mkdir, mkdtemp, realpath, rm, symlink, truncate, writeFile } from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import test, { after } from "node:test";
@@ -36,6 +37,21 @@ test("a link is followed to a skill, but never to what would take in too much", 
     assert.deepEqual(await followLink(link, places), answer, to);
     await rm(link);
   }
+});
+
+test("a link to a silent drive holds nobody up", async (t) => {
+  const [drive, link] = [join(root, "drive"), join(root, "away")];
+  await mkdir(drive);
+  await symlink(drive, link);
+  const { lstat } = disk;
+  const never = new Promise<never>(() => {});
+  t.mock.method(disk, "lstat", (path: string) => (path === drive ? never : lstat(path)));
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+  assert.deepEqual(await followLink(link, places), { refused: "nowhere" });
 });
 
 test("a copy holds hidden files and names what it leaves", async () => {

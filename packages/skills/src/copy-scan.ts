@@ -6,6 +6,7 @@ import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { type EntryPath, entryPath } from "@ombrelay/foundation/files/entry-paths";
 import { eventualRealPath } from "@ombrelay/foundation/files/look-up";
 import { foldersOverlap, isOrLiesIn } from "@ombrelay/foundation/files/paths";
+import { assertDriveAnswers } from "@ombrelay/foundation/files/patient-looks";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 
 // A skill past either limit isn't copied at all.
@@ -72,7 +73,9 @@ export async function followLink(
   link: string,
   { home, machineRoot, userData, content }: Places,
 ): Promise<{ source: string } | { refused: "nowhere" | "root" | "home" | "own" }> {
-  const source = await realpath(link).catch(() => undefined);
+  const source = await assertDriveAnswers(link)
+    .then(() => realpath(link))
+    .catch(() => undefined);
   if (source === undefined) return { refused: "nowhere" };
   if (dirname(source) === source) return { refused: "root" };
   if (isOrLiesIn(source, await eventualRealPath(home))) return { refused: "home" };

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { mkdir, mkdtemp, rm, symlink, utimes, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -125,4 +125,19 @@ test("the skills' sources differ at once after a change, also in a linked folder
     await writeFile(join(folder, "SKILL.md"), "newer");
     assert.notEqual(await skillSourcesState(config), before);
   }
+});
+
+test("a skill that was replaced whole is followed like any other", async (t) => {
+  t.after(() => unwatchSkillsFolder(config));
+  const events = collectEvents();
+  const file = join(skills, "own/SKILL.md");
+  recordSkillsFolderBuilt(engineFolder, await folderState(skills));
+  watchSkillsFolder(config, events, { settleMs: 20 });
+  rmSync(join(skills, "own"), { recursive: true });
+  mkdirSync(join(skills, "own"));
+  writeFileSync(file, "new");
+  await events.asked();
+  const before = await skillSourcesState(config);
+  await writeFile(file, "newer");
+  assert.notEqual(await skillSourcesState(config), before);
 });

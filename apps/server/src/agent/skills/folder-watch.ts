@@ -1,7 +1,7 @@
 // Notices skills that the member adds by hand. The engine reads copies of them, so each change
 // needs a reload. A file watcher can miss changes, so the folder is also compared whenever a window
 // lists skills.
-import { type FSWatcher, lstat, mkdirSync, watch } from "node:fs";
+import { lstat, mkdirSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join, sep } from "node:path";
 import { promisify } from "node:util";
@@ -12,6 +12,7 @@ import { emitToEveryProject, type ReloadEventStore } from "../../core/changes/re
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { identityOf } from "./folder-identity.ts";
 import { contentSkillFolders, HISTORY_FOLDER } from "./walks.ts";
+import { watchTree } from "./watch-tree.ts";
 
 /** How long the folder must be quiet before a burst of changes, such as a copy, counts as over. */
 const SETTLE_MS = 1000;
@@ -89,7 +90,7 @@ export async function skillSourcesState(config: Pick<Config, "configPath">): Pro
 function watchedState(config: Pick<Config, "configPath">): Promise<string> {
   const { engineFolder, skills } = placesOf(config);
   const running = watches.get(engineFolder);
-  if (!running || !isStillThere(running)) return folderState(skills);
+  if (!running || running.hasChanged || !isStillThere(running)) return folderState(skills);
   running.state ??= folderState(skills);
   return running.state;
 }
@@ -123,8 +124,10 @@ export function askForSkillsReload(
 type Watch = {
   folder: string;
   identity: string | undefined;
-  /** The folder's state, until the watch hears of a change. */
+  /** The folder's state, for as long as the watch hears of no change. */
   state?: Promise<string>;
+  /** A new watch follows once the folder is quiet. Until then, some changes may go unheard. */
+  hasChanged?: boolean;
   end(): void;
 };
 /** By engine configuration folder. */
@@ -152,25 +155,27 @@ export function watchSkillsFolder(
     const identity = identityOf(skills);
 
     let settle: NodeJS.Timeout | undefined;
-    const watcher: FSWatcher = watch(skills, { recursive: true, persistent: false }, () => {
-      started.state = undefined;
-      clearTimeout(settle);
-      settle = setTimeout(() => {
-        // Linux doesn't say that the watched folder itself is gone.
-        if (isStillThere(started)) void noticeSkillsFolderChange(config, reloadEvents);
-        else started.end();
-      }, settleMs).unref();
-    });
     const started: Watch = {
       folder: skills,
       identity,
       end() {
         clearTimeout(settle);
-        watcher.close();
+        endWatch();
         if (watches.get(engineFolder) === started) watches.delete(engineFolder);
       },
     };
-    watcher.on("error", started.end);
+    const endWatch = watchTree(skills, {
+      onChange() {
+        started.hasChanged = true;
+        clearTimeout(settle);
+        settle = setTimeout(() => {
+          started.end();
+          // Linux doesn't say that the watched folder itself is gone.
+          if (isStillThere(started)) void noticeSkillsFolderChange(config, reloadEvents);
+        }, settleMs).unref();
+      },
+      onError: started.end,
+    });
     watches.set(engineFolder, started);
   } catch {
     // No recursive watching here, or no folder. Until a watch starts, only comparisons notice
