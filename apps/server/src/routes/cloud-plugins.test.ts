@@ -3,6 +3,7 @@ import { mkdir, readdir, readFile, symlink } from "node:fs/promises";
 import { join, relative } from "node:path";
 import { type TestContext, test } from "node:test";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { writeInstalledCloudPlugins } from "../agent/cloud-plugins/record.ts";
 import {
   NAMESPACE,
   objectOf,
@@ -77,19 +78,41 @@ test("a plugin is installed, updated and removed whole, beside the member's own 
   assert.equal((await write("DELETE cloud-plugins/p1")).body.code, "cloud_plugin_not_installed");
 });
 
-test("an update keeps what the member set in a connector, unless the plugin changes it", async (t) => {
+test("an update keeps what the member set in a connector, and takes what the plugin changed", async (t) => {
   const { config, install } = await pluginServer(t);
   const name = `${NAMESPACE}-notes`;
-  const update = async (command: string) => {
-    await install([serversOf({ notes: { command, env: { KEY: "yours" } } })]);
+  const update = async (notes: object) => {
+    await install([serversOf({ notes })]);
     return (await readRuntimeOpencodeConfig(config)).mcp?.[name];
   };
-  await update("notes");
-  const own = { type: "local", command: ["notes"], environment: { KEY: "mine" }, enabled: false };
+  const env = { KEY: "yours", PLACE: "eu" };
+  await update({ command: "notes@1", env });
+  const own = {
+    type: "local",
+    command: ["notes@1"],
+    environment: { KEY: "mine", PLACE: "eu", EXTRA: "mine" },
+    enabled: false,
+  };
   await addMcp(config, name, own);
-  assert.deepEqual(await update("notes"), own);
-  const newer = { ...own, command: ["newer"], environment: { KEY: "yours" } };
-  assert.deepEqual(await update("newer"), newer);
+  // An earlier version of the app recorded less.
+  await writeInstalledCloudPlugins(config, (record) =>
+    JSON.parse(JSON.stringify(record, (key, value) => (key === "serverDigests" ? null : value))),
+  );
+  assert.deepEqual(await update({ command: "notes@1", env }), own);
+  assert.deepEqual(await update({ command: "notes@2", env: { ...env, PLACE: "us" } }), {
+    ...own,
+    command: ["notes@2"],
+    environment: { ...own.environment, PLACE: "us" },
+  });
+
+  const headers = { Authorization: "yours" };
+  await update({ url: "https://a.example/v1", headers });
+  const remote = { type: "remote", headers: { Authorization: "mine" }, enabled: true };
+  await addMcp(config, name, { ...remote, url: "https://a.example/v1" });
+  const moved = { ...remote, url: "https://a.example/v2" };
+  assert.deepEqual(await update({ url: moved.url, headers }), moved);
+  const elsewhere = { ...remote, url: "https://b.example", headers };
+  assert.deepEqual(await update({ url: elsewhere.url, headers }), elsewhere, "no key for another");
 });
 
 test("a failed install leaves nothing new, and takes nothing of the version before", async (t) => {

@@ -3,7 +3,6 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
-import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { replaceFile } from "../../core/real-paths/replace-file.ts";
 import { runtimeMcpMap, writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
@@ -11,6 +10,7 @@ import type { InstallPlan } from "./plan.ts";
 import type { ImportedPluginFile } from "./record.ts";
 import { agentPluginsDir, resolveGlobalPluginInstallPath } from "./record-paths.ts";
 import { type Placed, removePlaced } from "./remove-placed.ts";
+import { updatedServer } from "./server-updates.ts";
 import { entryOf } from "./stored-values.ts";
 
 type Update = { plan: InstallPlan; previous: readonly ImportedPluginFile[] };
@@ -76,13 +76,9 @@ async function enterInEngineRecord(
     const [mcp, listed] = [runtimeMcpMap(record), record.instructions ?? []];
     added.servers = servers.map(({ name }) => name).filter((name) => !Object.hasOwn(mcp, name));
     added.instructions = contexts.filter((path) => !listed.includes(path));
-    // The member may have switched the server off, or put a key of their own into its entry.
-    const updated = servers.map(({ name, server, entry: { path, serverSha256 } }) => {
-      const own = entryOf(mcp, name);
-      const earlier = previous.find((file) => file.path === path);
-      if (own && earlier?.serverSha256 === serverSha256) return [name, own];
-      const { enabled = server.enabled } = fieldsOf(own);
-      return [name, { ...server, enabled }];
+    const updated = servers.map((planned) => {
+      const earlier = previous.find(({ path }) => path === planned.entry.path);
+      return [planned.name, updatedServer(planned, entryOf(mcp, planned.name), earlier)];
     });
     return {
       ...record,

@@ -18,6 +18,7 @@ import type {
   ConfigObjectVersion,
   ObjectType,
 } from "./resolved.ts";
+import { digestsOf } from "./server-updates.ts";
 
 const FETCHES_AT_ONCE = 4;
 const OBJECT_TYPES_NEEDING_CONFIRMATION: ObjectType[] = ["mcp", "hook", "tool", "agent", "command"];
@@ -146,8 +147,7 @@ function serverSteps(object: CloudConfigObject, namespace: string): Step[] {
       throw new ApiError(cause.status, cause.code, message, undefined, { cause });
     }
     const entry = entryFor(object, OPENCODE_MCP_IMPORT_PATH_PREFIX + name);
-    const serverSha256 = digestOf(JSON.stringify(server));
-    return { entry: { ...entry, serverSha256 }, name, server };
+    return { entry: { ...entry, serverDigests: digestsOf(server) }, name, server };
   });
 }
 

@@ -31,7 +31,7 @@ export type ImportedPluginFile = {
   path: string;
   updatedAt: string | null;
   /** Of a server's entry as the plugin brought it, which the member may have changed since. */
-  serverSha256?: string;
+  serverDigests?: unknown;
 };
 
 /** A part of a share that waits for the member's confirmation. */
@@ -144,7 +144,7 @@ function fileOf(fields: Record<string, unknown>): ImportedPluginFile | undefined
   const configObjectId = nonBlank(fields.configObjectId);
   const place = typeAndPathOf(fields);
   if (!configObjectId || !place) return undefined;
-  const serverSha256 = nonBlank(fields.serverSha256);
+  const { serverDigests } = fields;
   return {
     configObjectId,
     versionId: textOrNull(fields.versionId),
@@ -152,6 +152,6 @@ function fileOf(fields: Record<string, unknown>): ImportedPluginFile | undefined
     title: nonBlank(fields.title) ?? configObjectId,
     path: place.path,
     updatedAt: textOrNull(fields.updatedAt),
-    ...(serverSha256 && { serverSha256 }),
+    ...(isRecord(serverDigests) && { serverDigests }),
   };
 }
