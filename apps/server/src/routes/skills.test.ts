@@ -94,7 +94,7 @@ test("a save changes the file that was shown, at any depth and beside others of 
   const { content, engine: ofEngine } = serverRoots({ configPath: config.configPath });
   const own = ["a", "repository/skills/offer", "z"];
   for (const folder of own) {
-    const text = `---\nname: offer\ndescription: D\n---\nOf ${folder}.\n`;
+    const text = `---\nname: offer # to clients\ndescription: D\n---\nOf ${folder}.\n`;
     await writeFile(join(content.skills, folder, "SKILL.md"), text);
   }
   for (const folder of own) {

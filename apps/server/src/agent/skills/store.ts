@@ -89,7 +89,7 @@ export async function upsertSkill(folder: string, skill: SkillToSave, shown?: st
 
 /** The line-based reader also finds the name in front matter that is no valid YAML. */
 const nameWrittenIn = async (path: string) =>
-  skillName(await readSkillFile(path).catch(() => null));
+  (await readSkillName(path)) ?? skillName(await readSkillFile(path).catch(() => null));
 
 /** The SKILL.md of that name. One that isn't listed, as it lacks a description, comes last. */
 async function findSkill(folder: string, name: string): Promise<string | undefined> {
