@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { readdir, rename, rm, symlink, writeFile } from "node:fs/promises";
+import { chmod, readdir, rename, rm, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { temporaryFolder } from "@ombrelay/foundation/testing/temporary-folder";
@@ -37,4 +37,22 @@ test("a page made from another is printed among that one's files, unless it beca
   await rm(html);
   await symlink(beside, html);
   await assert.rejects(copyTo("second"), /could not be loaded for printing/);
+});
+
+test("what can't be read beside a page is left out, and a page that can't be is named", {
+  skip: process.getuid?.() === 0 && "to root no file is closed",
+}, async (t) => {
+  const files = { "page.html": "", "logo.svg": "", "key.pem": "", "closed/note.txt": "" };
+  const root = await temporaryFolder(t, files);
+  const html = join(root, "page.html");
+  const copyTo = (target: string) =>
+    copyDocument({ html, mayRead: async () => true }, join(target, "copy"), PRINT_LIMITS);
+  for (const name of ["key.pem", "closed"]) await chmod(join(root, name), 0);
+  const target = await temporaryFolder(t);
+  await copyTo(target);
+  const copied = await readdir(join(target, "copy"));
+  assert.deepEqual(copied.sort(), ["closed", "logo.svg", "page.html"]);
+
+  await chmod(html, 0);
+  await assert.rejects(copyTo(await temporaryFolder(t)), { code: "EACCES", path: html });
 });

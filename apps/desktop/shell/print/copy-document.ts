@@ -1,14 +1,17 @@
 // A print loads from a copy of the document's folder that holds only what the agent itself may read,
 // so no address in the page can name anything else.
 import { type BigIntStats, createWriteStream } from "node:fs";
-import { lstat, mkdir, readdir } from "node:fs/promises";
+import { lstat, mkdir, readdir, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { pipeline } from "node:stream/promises";
+import { isOnDriveAway } from "@ombrelay/foundation/files/drive-away";
+import { naming } from "@ombrelay/foundation/files/look-up";
 import {
   isSameFile,
   mismatchOf,
   openWithoutFollowing,
 } from "@ombrelay/foundation/files/opened-file";
+import { isRefusedAccess } from "@ombrelay/foundation/files/refused-access";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import type { PrintLimits } from "./limits.ts";
 import { PrintRefusal, SENTENCES } from "./refusals.ts";
@@ -33,7 +36,10 @@ export async function copyDocument(document: Document, target: string, limits: P
   return copied;
 }
 
-/** Leaves out links and every name that begins with a dot. `root` is a real path. */
+/**
+ * Leaves out links, every name that begins with a dot, and what can't be read, which the page may not
+ * even use. `root` is a real path.
+ */
 export async function copyDocumentFolder(
   root: string,
   targetRoot: string,
@@ -51,10 +57,12 @@ export async function copyDocumentFolder(
 
   async function copyLevel(folder: string, targetFolder: string, level: number) {
     await mkdir(targetFolder, { recursive: true, mode: 0o700 });
-    for (const entry of await readdir(folder, { withFileTypes: true })) {
+    const entries = await readdir(folder, { withFileTypes: true }).catch(unlessUnreadable);
+    for (const entry of entries ?? []) {
       if (entry.name.startsWith(".")) continue;
       const [path, target] = [join(folder, entry.name), join(targetFolder, entry.name)];
-      if (entry.isFile()) await copyJudgedFile({ root, path, target, mayRead, count });
+      if (entry.isFile())
+        await copyJudgedFile({ root, path, target, mayRead, count }).catch(unlessUnreadable);
       if (entry.isDirectory() && level < limits.maxDepth) await copyLevel(path, target, level + 1);
     }
   }
@@ -85,7 +93,13 @@ async function copyJudgedFile({ root, path, target, mayRead, count }: FileCopy):
   count?.(size);
   // No more than was counted, should the file keep growing.
   const bytes = file.createReadStream({ end: Math.max(size - 1, 0) });
-  await pipeline(bytes, createWriteStream(target));
+  try {
+    await pipeline(bytes, createWriteStream(target));
+  } catch (error) {
+    await rm(target, { force: true });
+    // A synced file may have to be fetched only now.
+    naming(path)(error);
+  }
   return true;
 }
 
@@ -94,4 +108,10 @@ const lookAt = (path: string): Promise<BigIntStats | undefined> =>
 
 function unlessReplaced(error: unknown): undefined {
   if (!REPLACED_CODES.includes(errorCodeOf(error) ?? "")) throw error;
+}
+
+/** Another program may hold the file, or another user own it. */
+function unlessUnreadable(error: unknown): undefined {
+  const isHeld = errorCodeOf(error) === "EBUSY";
+  if (!isHeld && !isRefusedAccess(error) && !isOnDriveAway(error)) unlessReplaced(error);
 }
