@@ -8,7 +8,7 @@ import { rawText, trimmedText } from "../bridge/arguments.ts";
 import type { Handlers } from "../bridge/handlers.ts";
 import { listApplications } from "../system/applications.ts";
 import { isUnknownNetworkPath, type ListFolders } from "../system/network-paths.ts";
-import { openLocalPath } from "../system/open-local-path.ts";
+import { openLocalPath, silenceOf } from "../system/open-local-path.ts";
 import { createOpenWithApp } from "../system/open-with.ts";
 import { trashFolderFile } from "../system/trash.ts";
 import type { SurfaceProbes } from "./surface-probes.ts";
@@ -61,6 +61,8 @@ export function createLocalFileCommands(needs: Needs): Handlers<LocalFileCommand
       if (await isUnknownNetworkPath(named, memberFolders)) {
         return "Not shown: the file is on another computer.";
       }
+      const silence = await silenceOf(named);
+      if (silence) return silence;
       const path = await pathOnDisk(named);
       if (await exists(path)) return void shell.showItemInFolder(path);
       const parent = dirname(path);

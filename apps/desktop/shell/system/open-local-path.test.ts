@@ -56,3 +56,12 @@ test("a file that became a link after it was resolved is not opened", async (t) 
     "Not opened: the file changed while it was being opened.",
   ]);
 });
+
+test("a file in a closed folder is not called missing", {
+  skip: process.getuid?.() === 0 && "to root no file is closed",
+}, async (t) => {
+  const folder = await temporaryFolder(t, { "closed/plan.md": "" });
+  await fs.chmod(join(folder, "closed"), 0);
+  const needs = { shell: {} as OpenLocalNeeds["shell"], platform: process.platform };
+  assert.match(await openLocalPath(join(folder, "closed/plan.md"), needs), /closed is closed to you/);
+});

@@ -1,7 +1,9 @@
 // Opens a file or folder as a double-click would, unless that would run it.
 import * as disk from "node:fs/promises";
 import { basename, extname } from "node:path";
+import { memberCanMend } from "@ombrelay/foundation/files/explain-failure";
 import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
+import { assertDriveAnswers } from "@ombrelay/foundation/files/patient-looks";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import type { Shell } from "electron";
 import { LAUNCHABLE_EXTENSIONS } from "./launchable-extensions.ts";
@@ -23,9 +25,15 @@ export async function openLocalPath(
   if (await isUnknownNetworkPath(path, listFolders)) {
     return "Not opened: the file is on another computer.";
   }
+  const silence = await silenceOf(path);
+  if (silence) return silence;
   // From here on only the real path counts: a link named like a document may point at a program.
-  const real = await fs.realpath(await pathOnDisk(path)).catch(() => undefined);
-  if (!real) return "Path not found.";
+  let real: string;
+  try {
+    real = await fs.realpath(await pathOnDisk(path));
+  } catch (error) {
+    return memberCanMend(error)?.message ?? "Path not found.";
+  }
 
   const showInstead = (kind: string) => {
     shell.showItemInFolder(real);
@@ -50,3 +58,7 @@ export async function openLocalPath(
     return messageOf(error);
   }
 }
+
+/** For before any look at the path: a message for the member when its drive doesn't answer. */
+export const silenceOf = (path: string): Promise<string | undefined> =>
+  assertDriveAnswers(path).then(() => undefined, messageOf);
