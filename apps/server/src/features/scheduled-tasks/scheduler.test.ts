@@ -130,6 +130,21 @@ test("after the clock was set back, the next run is the newest, so its failure n
   assert.deepEqual([runs.map((run) => run.id), attention], [[late.id, early.id], true]);
 });
 
+test("a run at a clock that lost its date leaves the times of the earlier runs as they are", async (t) => {
+  const desk = await openTaskDesk(t);
+  const { id } = await desk.create();
+  for (const [index, now] of [at("08:00"), at("09:00"), Date.UTC(2000, 0)].entries()) {
+    desk.now = now;
+    await desk.runNow(id);
+    desk.engine.emit("session.idle", { sessionID: `chat${index + 1}` });
+    await until(async () => (await desk.task(id)).runs.every(({ endedAt }) => endedAt));
+  }
+  assert.deepEqual(
+    (await desk.task(id)).runs.map(({ startedAt }) => startedAt),
+    [at("09:00"), at("08:00"), Date.UTC(2000, 0)],
+  );
+});
+
 test("a run whose limit the computer slept through doesn't cost the task its next time", async (t) => {
   const desk = await openTaskDesk(t);
   const { id } = await desk.create({ schedule: hourly });
