@@ -63,5 +63,8 @@ test("a file in a closed folder is not called missing", {
   const folder = await temporaryFolder(t, { "closed/plan.md": "" });
   await fs.chmod(join(folder, "closed"), 0);
   const needs = { shell: {} as OpenLocalNeeds["shell"], platform: process.platform };
-  assert.match(await openLocalPath(join(folder, "closed/plan.md"), needs), /closed is closed to you/);
+  assert.match(
+    await openLocalPath(join(folder, "closed/plan.md"), needs),
+    /closed is closed to you/,
+  );
 });
