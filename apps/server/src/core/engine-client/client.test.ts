@@ -9,6 +9,7 @@ import {
   createWorkspaceOpencodeClient,
   engineChatOf,
   runningSessions,
+  stopOfRunningSessions,
   unwrapOpencodeResult,
 } from "./client.ts";
 import { createEngineInstances } from "./instances.ts";
@@ -179,4 +180,17 @@ test("Busy chats are known only when every local engine answers", async (t) => {
   assert.deepEqual(await runningSessions(config), new Set(["ses_1", "ses_3"]));
   quiet.stop();
   assert.equal(await runningSessions(config), undefined);
+});
+
+test("Only the chats that were busy when the stop was asked for are stopped", async (t) => {
+  const statuses: Record<string, object> = { ses_1: { type: "busy" }, ses_2: { type: "idle" } };
+  const engine = await startRecordingEngine(t, { "GET /session/status": statuses });
+  const stop = await stopOfRunningSessions(configOf(project(engine.baseUrl)));
+  statuses["ses_2"] = { type: "busy" };
+  await stop();
+  const stopped = engine.asked.filter(({ request }) => request.includes("/abort"));
+  assert.deepEqual(
+    stopped.map(({ request }) => request.split("?")[0]),
+    ["POST /session/ses_1/abort"],
+  );
 });

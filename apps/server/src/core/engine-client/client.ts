@@ -346,12 +346,16 @@ export async function runningSessions(config: ServerConfig): Promise<Set<string>
   return running.includes(undefined) ? undefined : new Set(running.flatMap((ids) => ids ?? []));
 }
 
-/** Stops a workspace's busy chats, as the member's Stop does. */
-export async function stopRunningIn(client: EngineClient): Promise<void> {
+/** Returns how to stop the workspace's chats that are busy now, as the member's Stop does. */
+async function stopOfRunningIn(client: EngineClient) {
   const running = (await runningIn(client)) ?? [];
-  await Promise.all(running.map((sessionID) => client.session.abort({ sessionID })));
+  return () => Promise.all(running.map((sessionID) => client.session.abort({ sessionID })));
 }
 
-export async function stopRunningSessions(config: ServerConfig): Promise<void> {
-  await Promise.all(usedClients(config).map(stopRunningIn));
+export const stopRunningIn = async (client: EngineClient) => (await stopOfRunningIn(client))();
+
+/** Returns how to stop all chats that are busy now. */
+export async function stopOfRunningSessions(config: ServerConfig) {
+  const stops = await Promise.all(usedClients(config).map(stopOfRunningIn));
+  return () => Promise.all(stops.map((stop) => stop()));
 }
