@@ -87,7 +87,8 @@ test("the member's own skill is saved, read, renamed and removed, and no other i
 
 test("a save changes the file that was shown, at any depth and beside others of its name", async (t) => {
   const loaded: object[] = [];
-  const engine = await startRecordingEngine(t, { "GET /skill": loaded, "GET /config": {} });
+  const answers: Record<string, unknown> = { "GET /skill": loaded, "GET /config": {} };
+  const engine = await startRecordingEngine(t, answers);
   const { config, read, write } = await runProjectServer(t, {
     options: { opencodeBaseUrl: engine.baseUrl },
   });
@@ -108,9 +109,15 @@ test("a save changes the file that was shown, at any depth and beside others of 
     assert.ok(text.endsWith(`Of ${folder}.\nMore.\n`), text);
   }
 
+  // A hanging engine holds no save up, and none lands in one of two skills by chance.
+  answers["GET /skill"] = () => {};
+  const save = { name: "offer", content: "New.", description: "D" };
+  assert.equal((await write("POST skills", save)).body.code, "skill_name_taken");
+  answers["GET /skill"] = loaded;
+
   // The engine, which a chat at work keeps from reading it anew, still knows it by its former name.
   const renamed = join(content.skills, "z/SKILL.md");
   await writeFile(renamed, "---\nname: quote\ndescription: D\n---\nMine.\n");
-  await write("POST skills", { name: "offer", content: "New.", description: "D" });
+  await write("POST skills", save);
   assert.match(await readFile(renamed, "utf8"), /Mine/);
 });

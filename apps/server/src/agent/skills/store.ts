@@ -93,8 +93,12 @@ const nameWrittenIn = async (path: string) =>
 
 /** The SKILL.md of that name. One that isn't listed, as it lacks a description, comes last. */
 async function findSkill(folder: string, name: string): Promise<string | undefined> {
-  const listed = (await listSkillsInDir(folder)).find((skill) => skill.name === name);
-  if (listed) return listed.path;
+  const listed = (await listSkillsInDir(folder)).filter((skill) => skill.name === name);
+  if (listed.length > 1) {
+    const message = `Several of your skills are named ${name}, and the agent doesn't say now which one it uses. Try again, or rename one of them.`;
+    throw new ApiError(409, "skill_name_taken", message);
+  }
+  if (listed[0]) return listed[0].path;
   for (const skill of await foldersOf(folder)) {
     const path = join(skill, "SKILL.md");
     if ((await readSkillName(path)) === name) return path;

@@ -12,6 +12,8 @@ import { listEngineSkills } from "./offered.ts";
 
 /** After that, what the engine has so far is better than no list. */
 const LONGEST_RELOAD_WAIT_MS = 10_000;
+/** A save must get through also while the engine hangs. */
+const LONGEST_ENGINE_WAIT_MS = 2000;
 
 type Needs = {
   config: ServerConfig;
@@ -49,13 +51,15 @@ function listSkillsAsLoaded(config: ServerConfig, workspace: WorkspaceInfo) {
   });
 }
 
-/** The file of the member's own skill that the list shows under the name. */
+/** The file of the member's own skill that the list shows under the name, if the engine says so soon. */
 export async function ownSkillShownAs(
   name: string,
   config: ServerConfig,
   workspace: WorkspaceInfo,
 ): Promise<string | undefined> {
-  const listed = await listSkillsAsLoaded(config, workspace);
+  const listed = await firstOf(listSkillsAsLoaded(config, workspace), {
+    ms: LONGEST_ENGINE_WAIT_MS,
+  });
   return listed?.items.find(
     (row) => row.group === "yours" && row.name === name && row.notUsed?.reason !== "link",
   )?.path;
