@@ -156,6 +156,16 @@ test("Stop during the print leaves no file, and the print that waits behind it w
   assert.equal((await left()).length, 2);
 });
 
+test("at the app's quit every print ends, and its window is closed first", async (t) => {
+  const { agent, page, print, events, steps } = await setUp(t, []);
+  page.hangs = true;
+  const prints = Promise.allSettled([print(), print()]);
+  await once(events, "load");
+  await agent.end();
+  assert.deepEqual(steps, ["crash", "destroy"]);
+  assert.ok((await prints).every(({ status }) => status === "rejected"));
+});
+
 test("a sweep takes old job folders, and at the start all of them", async (t) => {
   const { agent, printRoot, left } = await setUp(t, []);
   for (const name of ["old", "new"]) await mkdir(join(printRoot, name), { recursive: true });

@@ -26,6 +26,7 @@ export function createPrintAgent({ printRoot, ...needs }: Needs) {
   const queue = createJobQueue();
   /** Closing a window can take as long as its print, so only the next print waits for that. */
   let closing: Promise<void> | undefined;
+  let ending = new AbortController();
   let fonts: { fontDirs: FontDirs; fontSheet: string } | undefined;
 
   async function sweep(all: boolean) {
@@ -41,8 +42,8 @@ export function createPrintAgent({ printRoot, ...needs }: Needs) {
     return { fontDirs, fontSheet: await printFontsCss(fontDirs) };
   }
 
-  async function printOne(document: Document, signal: AbortSignal | undefined) {
-    if (signal?.aborted) throw new PrintRefusal(SENTENCES.stopped);
+  async function printOne(document: Document, signal: AbortSignal) {
+    if (signal.aborted) throw new PrintRefusal(SENTENCES.stopped);
     await closing;
     await sweep(false);
     const id = randomUUID();
@@ -61,7 +62,7 @@ export function createPrintAgent({ printRoot, ...needs }: Needs) {
       if (bytes.length > limits.maxPdfBytes) throw new PrintRefusal(SENTENCES.largePdf(limits));
       await writeFile(pdf, bytes);
       // After a Stop nobody would come for the PDF.
-      if (signal?.aborted) throw new PrintRefusal(SENTENCES.stopped);
+      if (signal.aborted) throw new PrintRefusal(SENTENCES.stopped);
       leftover = docDir;
       return { pdf, refused: refused.list(), copied };
     } finally {
@@ -77,8 +78,17 @@ export function createPrintAgent({ printRoot, ...needs }: Needs) {
     sweep: ({ all = false } = {}) => queue.run(() => sweep(all)),
 
     /** Throws a `PrintRefusal`, or a file system error as it came. */
-    print: (html: string, signal: AbortSignal | undefined, mayRead: MayRead, beside?: string) =>
-      queue.run(() => printOne({ html, mayRead, beside }, signal)),
+    print(html: string, stop: AbortSignal | undefined, mayRead: MayRead, beside?: string) {
+      const signal = AbortSignal.any([ending.signal, ...(stop ? [stop] : [])]);
+      return queue.run(() => printOne({ html, mayRead, beside }, signal));
+    },
+
+    /** Stops every print, and resolves once no window is left: the app would crash at its quit. */
+    async end() {
+      ending.abort();
+      ending = new AbortController();
+      await queue.run(() => closing);
+    },
   };
 }
 

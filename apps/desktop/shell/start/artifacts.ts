@@ -93,6 +93,7 @@ export function wireArtifacts(launch: Launch, { system, windows, account, browse
     /** Once the runtime is ready. */
     servePreviews: () => protocol.handle(PREVIEW_SCHEME, previews.answer),
     printPort: { print: printAgent.print },
+    endPrints: printAgent.end,
   };
 }
 

@@ -102,7 +102,15 @@ export async function wireParts(launch: Launch) {
     scheduledTaskHooks: scheduledTasks.hooks,
     telemetry,
   });
-  const shutdown = wireShutdown(launch, { account, windows, runtime, uiControl, move, telemetry });
+  const shutdown = wireShutdown(launch, {
+    account,
+    windows,
+    artifacts,
+    runtime,
+    uiControl,
+    move,
+    telemetry,
+  });
   const updater = wireUpdater(launch, { windows, shutdown });
   const reset = wireReset(launch, { system, windows, runtime, uiControl });
 

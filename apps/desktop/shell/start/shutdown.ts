@@ -3,6 +3,7 @@ import { createShutdown } from "../lifecycle/shutdown.ts";
 import { readAppLanguage } from "../runtime/stored-settings.ts";
 import { showShutdownScreenIn } from "../windows/shutdown-screen.ts";
 import type { WiredAccount } from "./account.ts";
+import type { Artifacts } from "./artifacts.ts";
 import type { Launch } from "./launch.ts";
 import type { WiredMove } from "./move.ts";
 import type { Runtime } from "./runtime.ts";
@@ -13,6 +14,7 @@ import type { Windows } from "./windows.ts";
 type Needs = {
   account: WiredAccount;
   windows: Windows;
+  artifacts: Artifacts;
   runtime: Runtime;
   uiControl: UiControl;
   move: WiredMove;
@@ -20,7 +22,7 @@ type Needs = {
 };
 
 export function wireShutdown({ roots }: Launch, needs: Needs) {
-  const { account, windows, runtime, uiControl, move, telemetry } = needs;
+  const { account, windows, artifacts, runtime, uiControl, move, telemetry } = needs;
   /** Synchronous, and harmless to repeat. */
   function endNow() {
     move.quitting();
@@ -38,7 +40,12 @@ export function wireShutdown({ roots }: Launch, needs: Needs) {
   return {
     ...createShutdown({
       disposeRuntime: runtime.manager.dispose,
-      others: [uiControl.server.stop, account.session.finishBeforeQuit, telemetry.flush],
+      others: [
+        artifacts.endPrints,
+        uiControl.server.stop,
+        account.session.finishBeforeQuit,
+        telemetry.flush,
+      ],
     }),
     endNow,
     showShutdown() {
