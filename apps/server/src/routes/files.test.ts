@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { chmod, mkdir, readdir, rm, stat, utimes } from "node:fs/promises";
+import { chmod, mkdir, open, readdir, rm, stat, utimes } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { auditLogPath } from "../core/changes/audit-log.ts";
@@ -54,6 +54,20 @@ test("a remote workspace's path opens no folder of this computer", async (t) => 
     assert.equal(outcome(answered), refused, route);
   }
   assert.equal(await textOf("diary.md"), "mine");
+});
+
+test("a file that its synced folder can't fetch now is named, as text and as bytes", async (t) => {
+  const { read, site } = await runFileServer(t, { "a.md": "text" });
+  const file = await open(join(site, "a.md"));
+  await file.close();
+  const failure = Object.assign(new Error("EIO: i/o error, read"), { code: "EIO" });
+  for (const method of ["read", "readFile"] as const) {
+    t.mock.method(Object.getPrototypeOf(file), method, () => Promise.reject(failure));
+  }
+  for (const route of ["content", "raw"]) {
+    const answered = outcome(await read(`GET files/${route}?path=a.md`));
+    assert.match(answered, /^500 drive_away: .+a\.md can't be reached now/, route);
+  }
 });
 
 test("a project's folder that is gone is named, and a save doesn't make it anew", async (t) => {

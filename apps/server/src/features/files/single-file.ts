@@ -1,5 +1,6 @@
 // Reads and saves one file of a workspace by its path.
 import type { Stats } from "node:fs";
+import type { FileHandle } from "node:fs/promises";
 import { join } from "node:path";
 import { naming } from "@ombrelay/foundation/files/look-up";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
@@ -42,7 +43,18 @@ export async function statEntry(root: string, path: string) {
 export async function streamBytes(root: string, path: string) {
   const file = await openFile(root, path);
   if (!file) throw await fileNotFound(root);
+  await assertReadable(file.handle).catch(naming(join(root, path)));
   return fileResponse(file, { path, type: contentTypeForPath(path), disposition: "inline" });
+}
+
+/** A synced file is fetched only now, and once the response has begun no failure can be told. */
+async function assertReadable(file: FileHandle) {
+  try {
+    await file.read(Buffer.alloc(1), 0, 1, 0);
+  } catch (error) {
+    await file.close();
+    throw error;
+  }
 }
 
 export async function saveBytes(writer: Writer, body: Body) {
