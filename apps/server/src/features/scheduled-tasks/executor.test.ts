@@ -398,6 +398,19 @@ test("after 30 minutes, also of a clock set back, a run is aborted and has timed
   assert.deepEqual(posts(desk), ["POST /session/chat1/abort"]);
 });
 
+test("a run that waited for the model until its time limit says why", async (t) => {
+  const desk = await openTaskDesk(t);
+  const status = { type: "retry", attempt: 9, message: "Overloaded", next: 0 };
+  desk.engine.answers["GET /session/status"] = { chat1: status };
+  const { id } = await desk.create();
+  await desk.runNow(id);
+  await desk.lookAt(at("07:31"));
+  assert.partialDeepStrictEqual(await desk.ended(id), {
+    failureCode: "timed_out",
+    failure: "The run took too long, since the model didn't answer: Overloaded",
+  });
+});
+
 test("the time limit doesn't cut off what the member has asked in the run's chat", async (t) => {
   const desk = await openTaskDesk(t);
   const { id } = await desk.create();

@@ -2,6 +2,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type { RunTrigger, ScheduledRun, ScheduledTask } from "@ombrelay/types/scheduled-tasks";
 import { runsHarness } from "../../engine/configuration/file.ts";
 import { chatOutcome } from "./chat-outcome.ts";
@@ -18,7 +19,7 @@ import {
   SIGN_IN_LAPSED,
   SIGN_IN_MESSAGE,
   STOPPED,
-  TOOK_TOO_LONG,
+  tookTooLong,
 } from "./outcome.ts";
 import { createRunChats } from "./run-chat.ts";
 import { createRunRecords, type RunOrder } from "./run-records.ts";
@@ -48,6 +49,8 @@ type ActiveRun = {
   startedAt: number;
   /** Resolves when the run has ended. */
   end(outcome: RunOutcome): Promise<void>;
+  /** Ends it at its time limit. */
+  expire(): Promise<void>;
 };
 
 /** A run that has no chat yet, since the rail's token or the engine isn't ready. */
@@ -275,6 +278,11 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
         ending.resolve(firstOf(aborted, { ms: ABORT_WAIT_MS }).then(() => outcome));
         return finished;
       },
+      async expire() {
+        const asked = watch.client().session.status();
+        const statuses = (await firstOf(asked, { ms: ABORT_WAIT_MS }))?.data;
+        await active.end(tookTooLong(fieldsOf(statuses)[sessionID]));
+      },
     };
     going.add(active);
     return active;
@@ -318,7 +326,10 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
       const isLate = ({ startedAt }: ActiveRun) => now - startedAt > RUN_LIMIT_MS;
       const tooLate = waitingRuns.values().filter(({ deadline }) => now >= deadline);
       await Promise.all([
-        endAll(going.values().filter(isLate), TOOK_TOO_LONG),
+        ...going
+          .values()
+          .filter(isLate)
+          .map(({ expire }) => expire()),
         ...tooLate.map(({ giveUp }) => giveUp()),
       ]);
     },

@@ -39,6 +39,13 @@ export function failureMessage(error: unknown): string {
   return words ?? "The chat stopped with an error.";
 }
 
+/** The engine tries a call that the model refuses again and again, and says why in the chat's status. */
+export function tookTooLong(chatStatus: unknown): RunOutcome {
+  const { type, message } = fieldsOf(chatStatus);
+  if (type !== "retry" || typeof message !== "string") return TOOK_TOO_LONG;
+  return failed("timed_out", `${TOOK_TOO_LONG.failure}, since the model didn't answer: ${message}`);
+}
+
 export const failureCodeOf = (error: unknown): FailureCode =>
   error instanceof ApiError && error.code.startsWith("opencode_")
     ? "engine_unavailable"
