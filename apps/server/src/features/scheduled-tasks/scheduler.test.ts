@@ -220,6 +220,27 @@ test("a project on which the engine hangs holds up no other project's tasks", as
   assert.equal((await desk.ended(id)).failure, "The engine was not ready in time");
 });
 
+test("a task whose member signs out while another one starts is left for their return", async (t) => {
+  const ann = { memberId: "ann", organisationId: "org" };
+  let identity: TaskIdentity | null = ann;
+  const desk = await openTaskDesk(t, {
+    identity: async () => identity,
+    async renewMcpToken() {
+      identity = null;
+      return { ok: false, reason: "signed_out" };
+    },
+  });
+  const later = await desk.create({ schedule: DAILY });
+  const first = await desk.create({ schedule: DAILY });
+  await desk.lookAt(at("08:00"));
+  identity = ann;
+  assert.equal((await desk.task(first.id)).runs.length, 1);
+  assert.deepEqual((await desk.task(later.id)).runs, []);
+  await desk.lookAt(at("08:04"));
+  identity = ann;
+  assert.equal((await desk.task(later.id)).runs[0]?.occurrence, at("08:00"));
+});
+
 test("only the signed-in member's tasks are seen, changed and run", async (t) => {
   const own = { memberId: "ann", organisationId: "org" };
   let identity: TaskIdentity | null = own;

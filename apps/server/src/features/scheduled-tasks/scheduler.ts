@@ -43,10 +43,12 @@ export function createScheduler(needs: Needs) {
       // Stored while the clock was ahead, it would silence the task until that date.
       store.countDueTimesFrom(listed.id, now - GRACE_MS);
     } else if (dueTimes.latestDue(listed, now) === undefined) return;
-    // The member may have changed or deleted it while an earlier task of this check was starting.
+    // While an earlier task of this check was starting, the member may have left, or changed or
+    // deleted this one.
+    const isInScope = await readScope(hooks);
     const task = store.getTask(listed.id);
     const due = task && dueTimes.latestDue(task, now);
-    if (!task || due === undefined) return;
+    if (!task || due === undefined || !isInScope(task)) return;
 
     // Claimed before the run starts, so that no later check deals with this time again.
     const claim = (missed?: MissedReason) => store.claimOccurrence(task.id, due, missed);
