@@ -126,7 +126,7 @@ type Watch = {
   identity: string | undefined;
   /** The folder's state, for as long as the watch hears of no change. */
   state?: Promise<string>;
-  /** A new watch follows once the folder is quiet. Until then, some changes may go unheard. */
+  /** Until the folder is quiet again. Meanwhile, some changes may go unheard. */
   hasChanged?: boolean;
   end(): void;
 };
@@ -169,9 +169,10 @@ export function watchSkillsFolder(
         started.hasChanged = true;
         clearTimeout(settle);
         settle = setTimeout(() => {
-          started.end();
+          started.hasChanged = false;
           // Linux doesn't say that the watched folder itself is gone.
           if (isStillThere(started)) void noticeSkillsFolderChange(config, reloadEvents);
+          else started.end();
         }, settleMs).unref();
       },
       onError: started.end,

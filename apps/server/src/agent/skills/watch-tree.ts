@@ -1,5 +1,5 @@
-import { type FSWatcher, readdirSync, watch } from "node:fs";
-import { join } from "node:path";
+import { type FSWatcher, lstatSync, readdirSync, watch } from "node:fs";
+import { join, sep } from "node:path";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { HISTORY_FOLDER } from "./walks.ts";
 
@@ -9,36 +9,60 @@ type Listeners = { onChange(): void; onError(): void };
 const UNWATCHED: unknown[] = ["EACCES", "ENOENT"];
 
 /**
- * Watches a folder with all that lies in it now, and returns how to end that. On Linux, what happens in
- * folders that are made later goes unheard, so begin anew after a change.
+ * Watches a folder with all that lies in it, but follows no links, and returns how to end that. What
+ * happens in a new folder may go unheard until `onChange` was called for the folder itself.
  */
 export function watchTree(root: string, { onChange, onError }: Listeners): () => void {
-  const watchers: FSWatcher[] = [];
-  const end = () => {
-    for (const watcher of watchers) watcher.close();
-  };
-  function add(folder: string, recursive = false) {
-    const watcher = watch(folder, { recursive, persistent: false }, onChange);
-    watchers.push(watcher.on("error", onError));
-  }
-  /**
-   * The runtime's own recursive watch follows links there, on this thread: the whole app would stand
-   * still while a linked drive is silent.
-   */
-  function addEach(folder: string) {
-    add(folder);
-    for (const entry of readdirSync(folder, { withFileTypes: true })) {
-      if (!entry.isDirectory() || entry.name === HISTORY_FOLDER) continue;
-      try {
-        addEach(join(folder, entry.name));
-      } catch (error) {
-        if (!UNWATCHED.includes(errorCodeOf(error))) throw error;
-      }
+  const watchers = new Map<string, FSWatcher>();
+
+  function end(folder = root) {
+    for (const [path, watcher] of watchers) {
+      if (path !== folder && !path.startsWith(folder + sep)) continue;
+      watcher.close();
+      watchers.delete(path);
     }
   }
+
+  /**
+   * The runtime's own recursive watch follows links on Linux, on this thread: the whole app would stand
+   * still while a linked drive is silent. It also loses a folder that is replaced by another.
+   */
+  function addEach(folder: string) {
+    const watcher = watch(folder, { persistent: false }, (event, name) => {
+      onChange();
+      if (event === "rename" && name) lookAgain(join(folder, name));
+    });
+    watchers.set(folder, watcher.on("error", onError));
+    for (const entry of readdirSync(folder, { withFileTypes: true })) {
+      if (entry.isDirectory() && entry.name !== HISTORY_FOLDER) addIfOpen(join(folder, entry.name));
+    }
+  }
+
+  function addIfOpen(folder: string) {
+    try {
+      addEach(folder);
+    } catch (error) {
+      if (!UNWATCHED.includes(errorCodeOf(error))) throw error;
+    }
+  }
+
+  /** For what was made, moved or removed. */
+  function lookAgain(path: string) {
+    if (watchers.has(path)) end(path);
+    try {
+      const found = lstatSync(path, { throwIfNoEntry: false });
+      if (found?.isDirectory() && !path.endsWith(sep + HISTORY_FOLDER)) addIfOpen(path);
+    } catch {
+      onError();
+    }
+  }
+
   try {
     if (process.platform === "linux") addEach(root);
-    else add(root, true);
+    else {
+      const watcher = watch(root, { recursive: true, persistent: false }, onChange);
+      watchers.set(root, watcher.on("error", onError));
+    }
   } catch (error) {
     end();
     throw error;
