@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { mkdir, writeFile } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
 import { type TestContext, test } from "node:test";
+import { silenceDrive } from "@ombrelay/foundation/testing/silent-drive";
 import { temporaryFolder } from "@ombrelay/foundation/testing/temporary-folder";
 import { createLocalFileCommands } from "./local-files.ts";
 
@@ -56,6 +57,23 @@ test("a file is found by its composed name, as the lists have it", async (t) => 
     await run(null, path);
   }
   assert.deepEqual(done, [`open ${onDisk}`, `show ${onDisk}`, `trash ${onDisk}`]);
+});
+
+test("a silent drive is named to the member, and all looks at it hold one thread", async (t) => {
+  const { commands, home, done } = await setUp(t);
+  await commands.__getApplicationsForFile(null, "/a.md");
+  const path = join(home, "docs/plan.md");
+  using drive = silenceDrive(join(home, "docs"));
+  for (const run of [
+    commands.__openPath,
+    commands.__revealItemInDir,
+    commands.__trashItem,
+    (event: null, file: string) => commands.__openWithApp(event, file, "/no/such/pad -n"),
+  ]) {
+    assert.match((await run(null, path)) ?? "", /docs doesn't answer\. Try again/);
+  }
+  assert.equal(await commands.__getFileIcon(null, path), null);
+  assert.deepEqual([drive.held.length, done], [1, []]);
 });
 
 test("no command touches a path on an unknown computer", async (t) => {

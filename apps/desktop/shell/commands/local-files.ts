@@ -8,8 +8,9 @@ import { rawText, trimmedText } from "../bridge/arguments.ts";
 import type { Handlers } from "../bridge/handlers.ts";
 import { listApplications } from "../system/applications.ts";
 import { isUnknownNetworkPath, type ListFolders } from "../system/network-paths.ts";
-import { openLocalPath, silenceOf } from "../system/open-local-path.ts";
+import { openLocalPath } from "../system/open-local-path.ts";
 import { createOpenWithApp } from "../system/open-with.ts";
+import { silenceOf } from "../system/silent-drives.ts";
 import { trashFolderFile } from "../system/trash.ts";
 import type { SurfaceProbes } from "./surface-probes.ts";
 
@@ -82,6 +83,7 @@ export function createLocalFileCommands(needs: Needs): Handlers<LocalFileCommand
     async __getFileIcon(_event, given, size) {
       const path = trimmedText(given);
       if (!path || (await isUnknownNetworkPath(path, memberFolders))) return null;
+      if (await silenceOf(path)) return null;
       return (await iconOf(path, size === "small" || size === "large" ? size : "normal")) ?? null;
     },
 

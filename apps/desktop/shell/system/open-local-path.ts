@@ -3,11 +3,11 @@ import * as disk from "node:fs/promises";
 import { basename, extname } from "node:path";
 import { memberCanMend } from "@ombrelay/foundation/files/explain-failure";
 import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
-import { assertDriveAnswers } from "@ombrelay/foundation/files/patient-looks";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import type { Shell } from "electron";
 import { LAUNCHABLE_EXTENSIONS } from "./launchable-extensions.ts";
 import { isUnknownNetworkPath, type ListFolders } from "./network-paths.ts";
+import { silenceOf } from "./silent-drives.ts";
 
 export type OpenLocalNeeds = {
   shell: Pick<Shell, "openPath" | "showItemInFolder">;
@@ -58,7 +58,3 @@ export async function openLocalPath(
     return messageOf(error);
   }
 }
-
-/** For before any look at the path: a message for the member when its drive doesn't answer. */
-export const silenceOf = (path: string): Promise<string | undefined> =>
-  assertDriveAnswers(path).then(() => undefined, messageOf);

@@ -4,6 +4,7 @@ import { promisify } from "node:util";
 import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { splitCommandLine } from "./desktop-entry.ts";
+import { silenceOf } from "./silent-drives.ts";
 import { type StartProgram, spawnDetached } from "./spawn-detached.ts";
 
 type Needs = {
@@ -38,6 +39,8 @@ export function createOpenWithApp({
       // The application could read anything else as an option or an address.
       if (!file.startsWith("/")) return "Open with needs the full path of a file.";
       if (!offered.has(appPath)) return "That application was not offered for this file.";
+      const silence = await silenceOf(file);
+      if (silence) return silence;
       try {
         await launch(appPath, await pathOnDisk(file));
         return undefined;

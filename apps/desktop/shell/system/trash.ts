@@ -1,6 +1,7 @@
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
 import { entryAt, pathOnDisk } from "@ombrelay/foundation/files/look-up";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
+import { assertDriveAnswers } from "@ombrelay/foundation/files/patient-looks";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { normalizeWorkspacePath } from "@ombrelay/foundation/workspaces/ids";
 import { isUnknownNetworkPath, type ListFolders } from "./network-paths.ts";
@@ -35,6 +36,7 @@ async function placeInFolders(path: string, { listFolders, platform }: Needs) {
   if (!isAbsolute(path)) return undefined;
   const named = resolve(path);
   if (await isUnknownNetworkPath(named, listFolders)) return undefined;
+  await assertDriveAnswers(named);
   const full = await pathOnDisk(named);
   // Only the parent is resolved, so that a link is trashed and not what it points at.
   const place = join(await normalizeWorkspacePath(dirname(full)), basename(full));

@@ -3,6 +3,7 @@ import { execFileSync } from "node:child_process";
 import { link, rename, rm, symlink, truncate, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
+import { silenceDrive } from "@ombrelay/foundation/testing/silent-drive";
 import { MIB } from "@ombrelay/foundation/values/amounts";
 import { contentState } from "../core/artifacts/content-state.ts";
 import { getArtifactsPort, setArtifactsPort } from "../core/desktop-slots/artifacts-port.ts";
@@ -485,4 +486,20 @@ test("a component is previewed as it would be published, without the cloud", asy
   assert.match(String((await preview("a.jsx")).body["html"]), /<title>a\.jsx<\/title>.*Previewed/s);
   assert.equal(outcome(await preview("broken.jsx")), "400 compile_failed");
   assert.equal(outcome(await preview("p.html")), "400 not_jsx");
+});
+
+test("pages on a silent drive are named to the member, and all looks at them hold one thread", async (t) => {
+  const { publish, write, ask, at } = await runPublishingServer(t);
+  await write({ "p.html": PAGE, "a.jsx": "" });
+  await publish("p.html");
+  const look = (route: string, path: string) =>
+    ask(`GET /app/artifacts/${route}?path=${encodeURIComponent(at(path))}`);
+  using drive = silenceDrive(at("."));
+  const answers = [
+    await look("published", "p.html"),
+    await look("preview", "a.jsx"),
+    await publish("p.html"),
+  ];
+  assert.deepEqual(answers.map(outcome), Array(3).fill("409 folder_busy"));
+  assert.equal(drive.held.length, 1);
 });

@@ -3,7 +3,6 @@ import { stat } from "node:fs/promises";
 import { basename, isAbsolute } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { digestOfFile } from "@ombrelay/foundation/files/digest";
-import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
 import { MIB } from "@ombrelay/foundation/values/amounts";
 import type { PublishBadge } from "@ombrelay/types/artifacts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
@@ -18,7 +17,7 @@ import { idsFound } from "./cloud-answers.ts";
 import { artifactError, notAFileError, notFoundError } from "./failures.ts";
 import { readGrantedFile, UnreadableFileError } from "./granted-file.ts";
 import { artifactPathKey } from "./path-keys.ts";
-import { realPlaceOf } from "./places.ts";
+import { namedPath, realPlaceOf } from "./places.ts";
 
 /** The panel asks every few seconds, and the cloud's client only gives up after twelve. */
 const WITHDRAWN_CHECK_TIMEOUT_MS = 2000;
@@ -74,7 +73,7 @@ export async function previewComponent(config: ServerConfig, named: string): Pro
 async function resolvePublishedFile(config: ServerConfig, named: string) {
   if (!isAbsolute(named))
     throw artifactError(400, "invalid_path", "Give the absolute path of the file.");
-  const place = await realPlaceOf(config, await pathOnDisk(named), "file");
+  const place = await realPlaceOf(config, await namedPath(named), "file");
   const found = await stat(place.path).catch(() => undefined);
   if (!found) throw notFoundError("file", place.target.relative);
   if (!found.isFile()) throw notAFileError(place.target.relative);

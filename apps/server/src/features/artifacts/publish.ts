@@ -1,6 +1,5 @@
 // The one way in which a page on this computer becomes an artifact in the organisation's cloud.
 import { isAbsolute } from "node:path";
-import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
 import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
 import { type PublishResult, TITLE_MAX_CHARS } from "@ombrelay/types/artifacts";
 import { readBrivaneOrganization } from "../../agent/models/facts-cache.ts";
@@ -11,7 +10,7 @@ import type { Caller } from "./caller.ts";
 import { PUBLISHING_NOT_OFFERED } from "./cloud-answers.ts";
 import { artifactError } from "./failures.ts";
 import { changedSinceAsked, holdAgentToPolicy, requireAvailable, requirePort } from "./offer.ts";
-import { kindAt } from "./places.ts";
+import { kindAt, namedPath } from "./places.ts";
 import { publishFolder } from "./publish-folder.ts";
 import { publishPage } from "./publish-page.ts";
 
@@ -37,7 +36,7 @@ export async function publishArtifact(
   // Nothing of the file is looked at before the organisation has allowed the publish.
   const port = requirePort();
   await requireAvailable(config, port, PUBLISHING_NOT_OFFERED);
-  const path = await pathOnDisk(named);
+  const path = await namedPath(named);
   const approved = caller.byMember
     ? undefined
     : await holdAgentToPolicy(config, port, { path, asked: textOf(body.state) });

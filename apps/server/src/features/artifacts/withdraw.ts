@@ -26,7 +26,7 @@ import { askCloud, idsFound, withdrawFailedError, withdrawFailure } from "./clou
 import { artifactError } from "./failures.ts";
 import { requireAvailable, requirePort } from "./offer.ts";
 import { artifactPathKey, folderPathKey } from "./path-keys.ts";
-import { kindAt, targetOf } from "./places.ts";
+import { kindAt, namedPath, targetOf } from "./places.ts";
 
 const NOT_OFFERED =
   "Withdrawing isn't available on this organization's server right now; nothing was withdrawn.";
@@ -73,7 +73,7 @@ async function targetToWithdraw(config: ServerConfig, named: string | undefined)
   if (!isAbsolute(named)) {
     throw artifactError(400, "invalid_path", "Give the absolute path of the file to withdraw.");
   }
-  const path = await pathOnDisk(named);
+  const path = await namedPath(named);
   return await targetOf(config, path, await kindAt(path));
 }
 
