@@ -6,8 +6,10 @@ import { RUN_OUTSIDE_SANDBOX_PERMISSION } from "./run-permissions.ts";
 /** The organisation's own rail among the MCP servers. */
 export const OMBRELAY_CLOUD_MCP_NAME = "brivane-cloud";
 
-/** The rail, and the app's own server for its window. */
-const NEVER_ASKED_ABOUT: readonly string[] = [OMBRELAY_CLOUD_MCP_NAME, "ombrelay-ui"];
+/** The app's own server for its window, a tool for developers. */
+export const OMBRELAY_UI_MCP_NAME = "ombrelay-ui";
+
+const NEVER_ASKED_ABOUT: readonly string[] = [OMBRELAY_CLOUD_MCP_NAME, OMBRELAY_UI_MCP_NAME];
 
 /** Whether the member decides what the agent may do with this server's tools. */
 export const isAskedAboutMcpServer = (server: string): boolean =>

@@ -51,6 +51,8 @@ test("a refused entry is not stored", async (t) => {
   const { config } = await temporaryServer(t);
   await assert.rejects(addMcp(config, "-x", notes), { code: "invalid_mcp_name" });
   await assert.rejects(addMcp(config, "x", { type: "local" }), { code: "invalid_mcp_config" });
+  // Its tools would run unasked.
+  await assert.rejects(addMcp(config, "ombrelay-ui", mail), { code: "invalid_mcp_name" });
   // The member's token would go there.
   await assert.rejects(addMcp(config, "brivane-cloud", mail), { code: "invalid_mcp_config" });
   assert.deepEqual(await readRuntimeOpencodeConfig(config), {});

@@ -1,6 +1,9 @@
 // Adds, removes and switches the MCP servers in the engine's record, the only ones the app writes.
+import { isDevelopmentRun } from "@ombrelay/foundation/process/app-variables";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
+import { OMBRELAY_UI_MCP_NAME } from "@ombrelay/types/mcp-tool-names";
 import type { ServerConfig } from "../../core/config/server-config.ts";
+import { ApiError } from "../../core/http/errors.ts";
 import { forgetMcpToolAllowances } from "../../core/state/app-rows.ts";
 import { runtimeMcpMap, writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
 import { OMBRELAY_CLOUD_MCP_NAME } from "../../core/state/rail-origin.ts";
@@ -27,6 +30,11 @@ export async function addMcp(
 ): Promise<{ action: "added" | "updated" }> {
   validateMcpName(name);
   validateMcpConfig(entry);
+  // The agent may use that server's tools unasked, so no other one may come under its name.
+  if (name === OMBRELAY_UI_MCP_NAME && !isDevelopmentRun()) {
+    const message = `${name} is a name of Brivane Plenvo's own. Give the connector another one.`;
+    throw new ApiError(400, "invalid_mcp_name", message);
+  }
   let wasThere = false;
   await changeEntries(config, (entries) => {
     wasThere = Object.hasOwn(entries, name);
