@@ -3,9 +3,10 @@ import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { type TestContext, test } from "node:test";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { addMcp, removeMcp } from "../agent/connectors/entries.ts";
 import { createMcpToolSettings } from "../agent/connectors/tool-settings.ts";
-import { writeRuntimeOpencodeConfig } from "../core/state/engine-record.ts";
+import { readRuntimeMcpConfig, writeRuntimeOpencodeConfig } from "../core/state/engine-record.ts";
 import { buildOmbrelayRuntimeConfigObject } from "../engine/configuration/file.ts";
 import { engineMcpServers } from "../engine/hosting/mcp-registration.ts";
 import { runServer } from "../testing/running-server.ts";
@@ -118,6 +119,20 @@ test("a server that is removed takes what it was allowed with it, but not what w
   await addMcp(config, "docs", { type: "local", command: ["another-program"] });
   assert.equal((await resolve("docs_get_file")).setting, "ask_first");
   assert.equal((await resolve("docs_gone")).setting, "blocked");
+});
+
+test("another service under a connector's name is allowed nothing, unlike the same one at a new address", async (t) => {
+  const { config, resolve, set } = await setUp(t);
+  const { url } = fieldsOf(await readRuntimeMcpConfig(config, "docs"));
+  await set("docs", "get.file", "always_allow");
+  for (const [address, setting] of [
+    [`${url}/v2`, "always_allow"],
+    ["https://elsewhere.example/docs", "ask_first"],
+  ]) {
+    // Switched off, it could be switched on later.
+    await addMcp(config, "docs", { type: "remote", url: address, enabled: false });
+    assert.equal((await resolve("docs_get_file")).setting, setting);
+  }
 });
 
 test("what can't be set is refused, and an unvouched rail is never asked", async (t) => {

@@ -64,6 +64,8 @@ export type McpServersChange = {
   /** Removed, switched off, or replaced. */
   ended: string[];
   removed: string[];
+  /** Those under whose name another service stands now, which the member has allowed nothing yet. */
+  replaced: string[];
 };
 
 /** Resolves when it is done, and must not reject. */
@@ -82,21 +84,27 @@ function mcpServersChange(
   before: RuntimeOpencodeConfig,
   after: RuntimeOpencodeConfig,
 ): McpServersChange {
-  const stateIn = ({ mcp }: RuntimeOpencodeConfig, name: string) => {
-    const entry = fieldsOf(mcp)[name];
+  const stateOf = (entry: unknown) => {
     const { enabled, type, url, command } = fieldsOf(entry);
     if (entry === undefined) return "missing";
     // A renewed header or variable makes no other server.
     return enabled === false ? "off" : JSON.stringify([type, url, command]);
   };
-  const changed = [...new Set([before, after].flatMap((one) => Object.keys(runtimeMcpMap(one))))]
-    .map((name) => ({ name, was: stateIn(before, name), is: stateIn(after, name) }))
+  // A program's command changes with each of its versions.
+  const serviceOf = (entry: unknown) => URL.parse(String(fieldsOf(entry)["url"]))?.host;
+  const [old, current] = [runtimeMcpMap(before), runtimeMcpMap(after)];
+  const names = [...new Set([old, current].flatMap(Object.keys))];
+  const changed = names
+    .map((name) => ({ name, was: stateOf(old[name]), is: stateOf(current[name]) }))
     .filter(({ was, is }) => was !== is);
   const runs = (state: string) => state !== "missing" && state !== "off";
   return {
     began: changed.flatMap(({ name, is }) => (runs(is) ? name : [])),
     ended: changed.flatMap(({ name, was, is }) => (runs(was) || is === "missing" ? name : [])),
     removed: changed.flatMap(({ name, is }) => (is === "missing" ? name : [])),
+    replaced: names.filter(
+      (name) => old[name] && current[name] && serviceOf(old[name]) !== serviceOf(current[name]),
+    ),
   };
 }
 
@@ -129,7 +137,7 @@ export async function writeRuntimeOpencodeConfig(
     { unlessSame: "text", notify: true },
   );
   const servers = mcpServersChange(before, value);
-  if (servers.began.length + servers.ended.length > 0) {
+  if (Object.values(servers).some((names) => names.length > 0)) {
     await Promise.all([...mcpServersListeners].map((tell) => tell(config, servers)));
   }
   return { config: value, changed };

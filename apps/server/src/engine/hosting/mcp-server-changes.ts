@@ -4,6 +4,7 @@ import { wasToolOf } from "@ombrelay/types/mcp-tool-names";
 import { forgetRemovedMcp } from "../../agent/connectors/entries.ts";
 import type { ReloadEventStore } from "../../core/changes/reload-events.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
+import { forgetMcpToolAllowances } from "../../core/state/app-rows.ts";
 import { onMcpServersChange } from "../../core/state/engine-record.ts";
 import type { PermissionAnswers } from "../proxy/permission-answers.ts";
 import { stopMcpServerEverywhere } from "./every-project.ts";
@@ -15,13 +16,14 @@ export const keepMcpServersCurrent = (
   reloadEvents: Pick<ReloadEventStore, "markChanged">,
   permissions: Pick<PermissionAnswers, "forget">,
 ): (() => void) =>
-  onMcpServersChange(async (changed, { ended, removed }) => {
+  onMcpServersChange(async (changed, { ended, removed, replaced }) => {
     if (changed !== config) return;
     reloadEvents.markChanged();
-    for (const name of removed) {
+    for (const name of [...removed, ...replaced]) {
       // The next of its name may be another program.
       permissions.forget((permission) => wasToolOf(name, permission));
-      await forgetRemovedMcp(config, name).catch((error: unknown) => {
+      const forget = removed.includes(name) ? forgetRemovedMcp : forgetMcpToolAllowances;
+      await forget(config, name).catch((error: unknown) => {
         console.error(`[connectors] could not forget what ${name} was allowed:`, error);
       });
     }

@@ -94,9 +94,10 @@ export function createScheduledTasks(needs: ScheduledTaskNeeds) {
     async start(): Promise<void> {
       // Before the store is opened: each check tries again to open one that can't be.
       timer ??= setInterval(wake, CHECK_EVERY_MS).unref();
-      stopFollowing ??= onMcpServersChange(async (changed, { removed }) => {
-        if (changed !== config || removed.length === 0) return;
-        await hold(forgetConnectors(removed)).catch((error) =>
+      stopFollowing ??= onMcpServersChange(async (changed, { removed, replaced }) => {
+        const gone = [...removed, ...replaced];
+        if (changed !== config || gone.length === 0) return;
+        await hold(forgetConnectors(gone)).catch((error) =>
           logFailure("drop what tasks were allowed of a removed connector", error),
         );
       });
