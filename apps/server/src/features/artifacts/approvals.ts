@@ -7,6 +7,7 @@ import { contentState } from "../../core/artifacts/content-state.ts";
 import { isArtifactId } from "../../core/artifacts/targets.ts";
 import { onArtifactsPortChange } from "../../core/desktop-slots/artifacts-port.ts";
 import { ApiError } from "../../core/http/errors.ts";
+import { namedPath } from "./places.ts";
 
 /** The tool goes on the moment the member answers, so an older approval wasn't meant for it. */
 export const APPROVAL_TTL_MS = 2 * 60_000;
@@ -67,7 +68,8 @@ export async function recordApproval({ permission, id, path }: Record<string, un
     return grantApproval(permission, id.trim());
   }
   if (permission === "publish" && typeof path === "string" && isAbsolute(path)) {
-    return grantApproval(permission, path, await contentState(path));
+    const page = await namedPath(path);
+    return grantApproval(permission, page, await contentState(page));
   }
   const message =
     "Give permission publish and the absolute path of the file or folder, or withdraw and the artifact's id.";
