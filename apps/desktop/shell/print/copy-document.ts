@@ -21,6 +21,8 @@ const REPLACED_CODES = ["ENOENT", "ENOTDIR", "ELOOP", "ENXIO", "EISDIR"];
 
 export type MayRead = (path: string) => Promise<boolean>;
 
+export type Copied = { files: number; bytes: number };
+
 /** Both paths are real paths. With `beside`, that page's folder is copied and `html` is put into it. */
 export type Document = { html: string; beside?: string; mayRead: MayRead };
 
@@ -46,7 +48,7 @@ export async function copyDocumentFolder(
   limits: PrintLimits,
   mayRead: MayRead,
 ) {
-  const copied = { files: 0, bytes: 0 };
+  const copied: Copied = { files: 0, bytes: 0 };
 
   function count(size: number) {
     copied.files++;

@@ -156,6 +156,18 @@ test("Stop during the print leaves no file, and the print that waits behind it w
   assert.equal((await left()).length, 2);
 });
 
+test("Stop also ends a copy whose drive has stopped answering", async (t) => {
+  const { print, left } = await setUp(t, []);
+  const stop = new AbortController();
+  const neverAnswered = () => {
+    stop.abort();
+    return new Promise<never>(() => {});
+  };
+  await assert.rejects(print(neverAnswered, stop.signal), /the member pressed Stop/);
+  await print();
+  assert.equal((await left()).length, 2);
+});
+
 test("at the app's quit every print ends, and its window is closed first", async (t) => {
   const { agent, page, print, events, steps } = await setUp(t, []);
   page.hangs = true;

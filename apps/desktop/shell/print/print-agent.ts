@@ -3,11 +3,12 @@
 import { randomUUID } from "node:crypto";
 import { readdir, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
+import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { entryAt } from "@ombrelay/foundation/files/look-up";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
-import { copyDocument, type Document, type MayRead } from "./copy-document.ts";
+import { type Copied, copyDocument, type Document, type MayRead } from "./copy-document.ts";
 import { type FontDirs, printFontsCss } from "./fonts.ts";
 import { PRINT_LIMITS, type PrintLimits } from "./limits.ts";
 import { createDocumentHandler } from "./print-scheme.ts";
@@ -43,7 +44,7 @@ export function createPrintAgent({ printRoot, ...needs }: Needs) {
   }
 
   async function printOne(document: Document, signal: AbortSignal) {
-    if (signal.aborted) throw new PrintRefusal(SENTENCES.stopped);
+    signal.throwIfAborted();
     await closing;
     await sweep(false);
     const id = randomUUID();
@@ -52,7 +53,9 @@ export function createPrintAgent({ printRoot, ...needs }: Needs) {
     const opened = new AsyncDisposableStack();
     let leftover = folder;
     try {
-      const copied = await copyDocument(document, docDir, limits);
+      // The document's drive may have stopped answering.
+      const copying = copyDocument(document, docDir, limits);
+      const copied = await firstOf<Copied, never>(copying, { signal });
       fonts ??= await readFonts();
       const refused = createRefusedAddresses();
       const answer = createDocumentHandler({ ...fonts, docDir, refused });
@@ -62,7 +65,7 @@ export function createPrintAgent({ printRoot, ...needs }: Needs) {
       if (bytes.length > limits.maxPdfBytes) throw new PrintRefusal(SENTENCES.largePdf(limits));
       await writeFile(pdf, bytes);
       // After a Stop nobody would come for the PDF.
-      if (signal.aborted) throw new PrintRefusal(SENTENCES.stopped);
+      signal.throwIfAborted();
       leftover = docDir;
       return { pdf, refused: refused.list(), copied };
     } finally {
@@ -78,9 +81,15 @@ export function createPrintAgent({ printRoot, ...needs }: Needs) {
     sweep: ({ all = false } = {}) => queue.run(() => sweep(all)),
 
     /** Throws a `PrintRefusal`, or a file system error as it came. */
-    print(html: string, stop: AbortSignal | undefined, mayRead: MayRead, beside?: string) {
+    async print(html: string, stop: AbortSignal | undefined, asked: MayRead, beside?: string) {
       const signal = AbortSignal.any([ending.signal, ...(stop ? [stop] : [])]);
-      return queue.run(() => printOne({ html, mayRead, beside }, signal));
+      // After a Stop no more files are copied.
+      const mayRead: MayRead = async (path) => !signal.aborted && (await asked(path));
+      try {
+        return await queue.run(() => printOne({ html, mayRead, beside }, signal));
+      } catch (error) {
+        throw signal.aborted ? new PrintRefusal(SENTENCES.stopped) : error;
+      }
     },
 
     /** Stops every print, and resolves once no window is left: the app would crash at its quit. */

@@ -49,7 +49,7 @@ type Job = {
   answer(request: Request): Promise<Response>;
   refused: RefusedAddresses;
   limits: PrintLimits;
-  signal: AbortSignal | undefined;
+  signal: AbortSignal;
   /** Is given what closes the window and clears its partition. */
   opened: AsyncDisposableStack;
 };
@@ -124,19 +124,15 @@ function keepOnDocument(page: WebContents, refused: RefusedAddresses) {
 }
 
 /** Runs the load and the print under their time limits and the member's Stop. */
-function createSteps(signal: AbortSignal | undefined) {
+function createSteps(signal: AbortSignal) {
   let settled: Promise<unknown> = Promise.resolve();
   return {
     async run<Result>(start: () => Promise<Result>, ms: number, tooSlow: string): Promise<Result> {
-      try {
-        signal?.throwIfAborted();
-        const work = start();
-        settled = Promise.allSettled([work]);
-        const onTimeout = () => Promise.reject<Result>(new PrintRefusal(tooSlow));
-        return await firstOf(work, { ms, signal, onTimeout });
-      } catch (error) {
-        throw signal?.aborted ? new PrintRefusal(SENTENCES.stopped) : error;
-      }
+      signal.throwIfAborted();
+      const work = start();
+      settled = Promise.allSettled([work]);
+      const onTimeout = () => Promise.reject<Result>(new PrintRefusal(tooSlow));
+      return await firstOf(work, { ms, signal, onTimeout });
     },
     /** Whether the last step's work, which goes on after a Stop or a time limit, ends within `ms`. */
     settleWithin: async (ms: number) =>
