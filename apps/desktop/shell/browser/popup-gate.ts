@@ -33,13 +33,17 @@ export const NO_GESTURE_KEYS: ReadonlySet<string> = new Set([
   "SymbolLock",
 ]);
 
-type Input = { type: string; key?: string };
+type Input = { type: string; key?: string; control?: boolean; meta?: boolean };
 
 export const isClickOrKey = ({ type, key = "" }: Input) =>
   CLICK_OR_KEY.has(type) && !NO_GESTURE_KEYS.has(key);
 
-export function onClickOrKey(page: WebContents, listener: () => void) {
-  const onInput = (_event: unknown, input: Input) => isClickOrKey(input) && listener();
+/** Whether a key, as it reaches the view before the page, writes or pastes text. */
+export const isTextKey = ({ key = "", control, meta }: Input) =>
+  key.length === 1 && (!(control || meta) || /^v$/i.test(key));
+
+export function onClickOrKey(page: WebContents, listener: (input: Input) => void) {
+  const onInput = (_event: unknown, input: Input) => isClickOrKey(input) && listener(input);
   page.on("input-event", onInput);
   // Input in a frame of another site is noticed only here.
   page.on("before-mouse-event", onInput);

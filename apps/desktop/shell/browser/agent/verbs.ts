@@ -24,7 +24,7 @@ export function createVerbs(panel: BrowserPanel, tabs: DrivenTabs): Record<Brows
 
   /** A site's question refuses neither this nor `navigate`: leaving the page takes it away. */
   async function open({ args, chat, ended }: Call) {
-    const page = panel.ownTabOf(chat);
+    const page = panel.tabToOpenIn(chat);
     if (page) {
       tabs.of(page).refuseWhileDialog();
       panel.useForAgent(page, chat);

@@ -21,7 +21,7 @@ export function createAgentAccess({ store, selection, life }: Needs) {
     tabContents: (tabId: string) => store.byId(tabId)?.contents,
     currentTabOf: (chat: Chat) => life.currentTabOf(chat)?.contents,
     /** The tab that the agent's next open may load into. */
-    ownTabOf: (chat: Chat) => life.ownTabOf(chat)?.contents,
+    tabToOpenIn: (chat: Chat) => life.tabToOpenIn(chat)?.contents,
     agentTabsOf: (chatId: string) => store.agentTabsOf(chatId).flatMap((tab) => tab.contents ?? []),
     ownsContents: (page: WebContents) => tabOf(page) !== undefined,
     /** The chat whose agent owns the tab. None for a member's tab, whichever panel lists it. */

@@ -82,7 +82,7 @@ export function createLoads({ store, tabs, selection, life, downloads, ...needs 
 
   /** A parallel open gets a tab of its own, or it would replace the page of the other. */
   function tabFor(chat: Chat) {
-    const tab = life.ownTabOf(chat);
+    const tab = life.tabToOpenIn(chat);
     return tab && !opening.has(tab) ? tab : undefined;
   }
 

@@ -22,6 +22,7 @@ export function followPageHealth(tab: BrowserTab, view: WebContentsView, changed
   page.on("did-navigate", (_event, url) => {
     if (url !== BROWSER_DEFAULT_URL) tab.isArriving = false;
     tab.unresponsive = false;
+    tab.holdsMembersText = false;
     showPage();
   });
   page.on("did-fail-load", (_event, code, error, url, isMainFrame) => {

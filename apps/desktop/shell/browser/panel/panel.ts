@@ -7,7 +7,7 @@ import { createMenus, type MenuNeeds } from "../menus/menus.ts";
 import { createMenuOverlay, type OverlayNeeds } from "../menus/overlay.ts";
 import { installPageZoom } from "../page-zoom.ts";
 import { onPaneKey } from "../pane-key.ts";
-import { onClickOrKey } from "../popup-gate.ts";
+import { isTextKey, onClickOrKey } from "../popup-gate.ts";
 import { createSiteQuestions } from "../site-questions.ts";
 import { type ChannelNeeds, createBrowserChannels } from "./channels.ts";
 import { createDownloads } from "./downloads/downloads.ts";
@@ -86,7 +86,10 @@ export function createBrowserPanel(needs: PanelNeeds) {
     menus.attachEditMenu(page, { surface: "page", host: () => views.windowOf(tab), view });
     if (isAgentsTab(tab)) takeOverDialogs(tab, page);
     leaving.watch(tab, page);
-    onClickOrKey(page, () => noteClickOrKey(tab));
+    onClickOrKey(page, (input) => {
+      noteClickOrKey(tab);
+      if (tab.holder === "member" && isTextKey(input)) tab.holdsMembersText = true;
+    });
     installPageZoom(page, isMac);
     onCloseKey(page, isMac, {
       press() {

@@ -77,3 +77,29 @@ test("a run's tabs end with it, and the member's own in its panel stay", async (
     [own],
   );
 });
+
+test("a page in which the member has typed is neither replaced by the agent's next open nor closed to make room", async (t) => {
+  const { panel, ask, views, callerOf, open } = await agentsAtWork(t);
+  const typedIn = await open("chat");
+  const { webContents: page } = views[0]!;
+  const press = (key: string, held = {}) =>
+    page.emit("before-input-event", {}, { type: "keyDown", key, ...held });
+  ask("show", BOX, typedIn);
+  press("a");
+  panel.turnEnded("chat");
+  for (const [key, held] of [["ArrowDown"], ["c", { control: true }]] as const) press(key, held);
+  assert.equal(await open("chat"), typedIn);
+
+  panel.turnEnded("chat");
+  press("a");
+  for (const agent of ["chat", "1", "2", "3", "4", "5"]) {
+    assert.notEqual(await open(agent), typedIn);
+  }
+  const listed = ask("listTabs").map(({ id }) => id);
+  assert.deepEqual([listed.length, listed[0]], [6, typedIn]);
+
+  // The member has sent it.
+  page.emit("did-navigate", {}, "https://tea.example/sent");
+  panel.useForAgent(page, callerOf("chat"));
+  assert.equal(await open("chat"), typedIn);
+});

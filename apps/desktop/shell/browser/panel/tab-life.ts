@@ -35,7 +35,14 @@ export function createTabLife({ store, notices, closeBrowserTab }: Needs) {
   };
 
   return {
-    ownTabOf,
+    /**
+     * What an open of the agent loads into, unless it needs a new tab. It never takes away a page in
+     * which the member has typed.
+     */
+    tabToOpenIn(chat: Chat) {
+      const tab = ownTabOf(chat);
+      return tab?.holdsMembersText ? undefined : tab;
+    },
     /** What a verb without a tab id acts on. */
     currentTabOf: (chat: Chat) => ownTabOf(chat) ?? store.agentTabsOf(chat.id).at(-1),
 

@@ -40,6 +40,8 @@ export type BrowserTab = {
   usedBy?: string;
   /** Whether the last to use it was the owner's agent itself, which may want to go on in its page. */
   isMainAgents?: boolean;
+  /** The member has typed in its present page, and would lose that with the page. */
+  holdsMembersText?: boolean;
   /** The scratch folder of an agent's chat, which changes when the chat moves to another project. */
   downloadsTo?: string;
 

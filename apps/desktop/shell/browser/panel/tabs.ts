@@ -73,8 +73,8 @@ export function createTabs(needs: Needs) {
 
   function makeRoomInChat(chatId: string) {
     const held = store.agentTabsOf(chatId);
-    const oldest = held.length >= CHAT_TAB_LIMIT ? held[0] : undefined;
-    if (!oldest) return;
+    if (held.length < CHAT_TAB_LIMIT) return;
+    const oldest = held.find((tab) => !tab.holdsMembersText) ?? held[0]!;
     const url = inNotice(livePageOf(oldest)?.getURL() ?? "");
     const line = `Browser tab ${oldest.tabId} (${url}) was closed: a chat keeps at most ${CHAT_TAB_LIMIT} tabs, and it was this chat's least recently used.`;
     needs.notices.tell(oldest, `closed ${oldest.tabId}`, line);
