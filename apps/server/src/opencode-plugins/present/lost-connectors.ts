@@ -20,10 +20,14 @@ export function createLostConnectors({ client }: Pick<PresentContext, "client">)
   async function connectAfresh() {
     const tools = [...refusedTools];
     refusedTools.clear();
-    const { data } = await client.call("GET", "/config");
+    const [{ data }, { data: states }] = await Promise.all([
+      client.call("GET", "/config"),
+      client.call("GET", "/mcp"),
+    ]);
     for (const [name, config] of Object.entries(fieldsOf(fieldsOf(data)["mcp"]))) {
-      const { type, enabled } = fieldsOf(config);
-      if (type !== "remote" || enabled === false || !isAskedAboutMcpServer(name)) continue;
+      if (fieldsOf(config)["type"] !== "remote" || !isAskedAboutMcpServer(name)) continue;
+      // The member may have switched it off or removed it since the engine read its settings.
+      if (fieldsOf(fieldsOf(states)[name])["status"] !== "connected") continue;
       if (!tools.some((tool) => wasToolOf(name, tool))) continue;
       // Not awaited, since a silent one may take a minute. A failure is in the engine's list.
       void client.call("POST", "/mcp", { body: { name, config } });
