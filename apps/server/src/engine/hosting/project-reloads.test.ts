@@ -1,8 +1,12 @@
 import assert from "node:assert/strict";
+import { mkdir, writeFile } from "node:fs/promises";
+import { dirname } from "node:path";
 import { test } from "node:test";
 import { setImmediate as settled } from "node:timers/promises";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { createReloadEventStore, emitToEveryProject } from "../../core/changes/reload-events.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
+import { temporaryServer } from "../../core/state/testing/temporary-server.ts";
 import { createProjectReloads } from "./project-reloads.ts";
 
 const workspace = (id: string, workspaceType = "local") => ({
@@ -75,6 +79,33 @@ test("a change reaches each project once, before its next work and never during 
   assert.deepEqual(await workIn(here, other), ["here"]);
   atWork.clear();
   assert.deepEqual(await workIn(here, other), ["other"]);
+});
+
+test("a sign-in in another account at a connector reaches every project, a renewed token needs no reload", async (t) => {
+  const { folder, config } = await temporaryServer(t, { workspaces: [here, other] });
+  process.env.OMBRELAY_MACHINE_ROOT = folder;
+  const { mcpAuthFile } = serverRoots({ configPath: config.configPath }).files;
+  await mkdir(dirname(mcpAuthFile), { recursive: true });
+  const signIn = (client: string, token: string) =>
+    writeFile(mcpAuthFile, JSON.stringify({ crm: { client, tokens: { token } } }));
+  await signIn("ann", "1");
+  const reloaded: string[] = [];
+  const reloads = createProjectReloads({
+    config,
+    reloadEvents: createReloadEventStore(),
+    reload: async ({ id }) => void reloaded.push(id),
+    hasChatAtWork: async () => false,
+    connectServers: async () => {},
+  });
+  const work = async () => {
+    for (const project of [here, other]) await reloads.readCurrentSettings(project);
+    return reloaded.splice(0);
+  };
+  assert.deepEqual(await work(), []);
+  await signIn("ann", "2");
+  assert.deepEqual(await work(), []);
+  await signIn("bo", "3");
+  assert.deepEqual(await work(), ["here", "other"]);
 });
 
 test("work begins after each reload that was asked for before, so that none cuts it off", async () => {

@@ -145,12 +145,15 @@ async function unannouncedState(config: ServerConfig): Promise<string> {
 }
 
 /**
- * The connectors that the member is signed in to. The engine connects only the project in which a
- * sign-in was made. A renewed token is no new sign-in.
+ * The member's sign-ins at connectors. The engine connects only the project in which one was made, and
+ * the others would go on in the account of the one before. A renewed token is no new sign-in.
  */
 async function connectorSignIns(config: ServerConfig): Promise<string> {
-  const signIns = Object.entries(await readMcpSignIns(config));
-  return JSON.stringify(signIns.map(([name, held]) => [name, Object.keys(fieldsOf(held)).sort()]));
+  const signIns = Object.entries(await readMcpSignIns(config)).map(([name, held]) => {
+    const { tokens, ...signIn } = fieldsOf(held);
+    return [name, signIn, tokens !== undefined];
+  });
+  return JSON.stringify(signIns);
 }
 
 async function isAtWork(config: ServerConfig, workspace: WorkspaceInfo): Promise<boolean> {
