@@ -1,7 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import {
-  maskAddresses,
   redactConfigSecrets,
   redactConfigSecretsDeep,
   redactMcpConfig,
@@ -141,10 +140,10 @@ test("keys in an address and among the arguments are masked, and kept when they 
   assert.throws(() => withStoredSecrets(elsewhere, stored), { code: "invalid_payload" });
 });
 
-test("a connector that fails with a long text without blanks doesn't hold up the app", () => {
+test("a connector with a long address doesn't hold up the app", () => {
   const began = performance.now();
-  for (const text of ["x".repeat(200_000), `//${"?".repeat(200_000)}`]) {
-    assert.equal(maskAddresses(text), text);
+  for (const url of ["x".repeat(200_000), `//${"?".repeat(200_000)}`]) {
+    assert.deepEqual(redactMcpConfig({ url }).config, { url });
   }
   assert.ok(performance.now() - began < 2000);
 });

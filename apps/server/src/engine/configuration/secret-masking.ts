@@ -67,10 +67,6 @@ function maskedAddress(url: string, redactedKeys: string[]): string {
     .replace(anyToken(), () => masked("url"));
 }
 
-/** For a message that may quote a server's address. */
-export const maskAddresses = (text: string): string =>
-  text.replace(/\S+/g, (word) => (word.includes("//") ? maskedAddress(word, []) : word));
-
 const FLAG = /^--?[\w-]+$/;
 /** Such as "--api-key=x", "API_KEY=x" for a container, or "Authorization: Bearer x". */
 const ASSIGNMENT = /^([\w.-]+(?:=|:\s+))(.+)$/s;

@@ -2,12 +2,9 @@
 // token and connectors' keys, which a viewer may request, and so may the agent's shell.
 import { isNotInstalled } from "@ombrelay/foundation/process/not-installed";
 import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
+import { sanitizeDiagnosticText } from "../../agent/connectors/diagnostic-text.ts";
 import type { HttpResponse } from "../../core/http/messages.ts";
-import {
-  maskAddresses,
-  redactConfigSecrets,
-  redactConfigSecretsDeep,
-} from "../configuration/secret-masking.ts";
+import { redactConfigSecrets, redactConfigSecretsDeep } from "../configuration/secret-masking.ts";
 
 type Change = (value: unknown) => unknown;
 
@@ -29,7 +26,7 @@ export async function withChange(answer: HttpResponse, change: Change): Promise<
 
 /**
  * The connectors' states, which give the system's error for a program that couldn't be started, and
- * may quote an address with the key in it.
+ * may quote the key in its address or in what a program printed.
  */
 function withPlainFailures(states: unknown): unknown {
   for (const state of Object.values(fieldsOf(states)).filter(isRecord)) {
@@ -39,7 +36,7 @@ function withPlainFailures(states: unknown): unknown {
     state["error"] =
       program !== undefined && isNotInstalled({ code }, program)
         ? `${program} is not installed. Install it, then switch the connector on again.`
-        : maskAddresses(error);
+        : sanitizeDiagnosticText(error);
   }
   return states;
 }

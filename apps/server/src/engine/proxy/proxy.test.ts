@@ -224,8 +224,9 @@ test("A connector whose program isn't there says so, no failure quotes a key, an
     own: { status: "failed", error: "spawn /opt/tea EACCES" },
     far: {
       status: "failed",
-      error: `No answer from https://me:${key}@x.example/?token=${key} yet.`,
+      error: `No answer from https://x.example/?token=${key} yet.`,
     },
+    key: { status: "failed", error: `Connection closed: Started with API_KEY=${key} for you.` },
     on: { status: "connected" },
   });
   for (const code of ["ENOENT", "EACCES"]) {
