@@ -11,6 +11,7 @@ import type {
   ShellRestoreStatus,
 } from "../../core/config/engine-findings.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
+import { entryExists } from "../../core/real-paths/real-paths.ts";
 import { readRuntimeOpencodeConfig, runtimeProviderMap } from "../../core/state/engine-record.ts";
 import { expectedProviders } from "../../core/state/model-provider.ts";
 import { checkProvisionedProviderIntegrity } from "../configuration/provider-check.ts";
@@ -66,7 +67,7 @@ export async function ownConfigSources(
 ): Promise<OwnConfigSource[]> {
   const orgSkills = orgSkillsRoot ?? agent.orgSkills;
   const contentEntries = await subfolders(content.skills);
-  if (existsSync(content.agentsFile)) contentEntries.push("AGENTS.md");
+  if (await entryExists(content.agentsFile)) contentEntries.push("AGENTS.md");
   const source = (kind: OwnConfigSource["kind"], path: string, entries: string[]) => ({
     kind,
     path,

@@ -10,6 +10,7 @@ import { isDiskFull } from "@ombrelay/foundation/files/disk-full";
 import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
 import { unlessMissing } from "@ombrelay/foundation/files/look-up";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
+import { assertDriveAnswers } from "@ombrelay/foundation/files/patient-looks";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
@@ -179,10 +180,12 @@ async function copyFolders(
 
 /** Whether there was a file to copy. */
 const copyIfThere = (source: string, target: string): Promise<boolean> =>
-  copyFile(source, target, constants.COPYFILE_FICLONE).then(
-    () => true,
-    (error) => leaveOut(source, error) ?? false,
-  );
+  assertDriveAnswers(source)
+    .then(() => copyFile(source, target, constants.COPYFILE_FICLONE))
+    .then(
+      () => true,
+      (error) => leaveOut(source, error) ?? false,
+    );
 
 /** One file that the member may not read, for instance, must not keep the engine from starting. */
 function leaveOut(path: string, error: unknown): undefined {

@@ -1,9 +1,10 @@
 // Connectors, plugins, skills, commands, language and models hold for the whole app, while the engine
 // keeps an instance for each project. The window asks for the reload of the project that it shows;
 // any other one is reloaded here before its next work begins.
-import { stat } from "node:fs/promises";
+import { lstat, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { createJobQueues } from "@ombrelay/foundation/async/job-queue";
+import { lookPatiently } from "@ombrelay/foundation/files/patient-looks";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
@@ -135,13 +136,19 @@ async function unannouncedState(config: ServerConfig): Promise<string> {
   const parts = await Promise.all([
     connectorSignIns(config),
     skillSourcesState(config),
-    stat(content.agentsFile).then(
-      ({ size, mtimeMs }) => `${size} ${mtimeMs}`,
-      () => "",
-    ),
+    instructionsState(content.agentsFile).catch(() => ""),
     ...["command", "commands"].map((name) => folderState(join(content.root, name))),
   ]);
   return JSON.stringify(parts);
+}
+
+/** The file may be a link to a team's, on a drive that is away now. */
+async function instructionsState(file: string): Promise<string> {
+  const own = await lstat(file);
+  const { size, mtimeMs } = own.isSymbolicLink()
+    ? await lookPatiently(file, () => stat(file))
+    : own;
+  return `${size} ${mtimeMs}`;
 }
 
 /**
