@@ -111,8 +111,11 @@ test("an update keeps what the member set in a connector, and takes what the plu
   await addMcp(config, name, { ...remote, url: "https://a.example/v1" });
   const moved = { ...remote, url: "https://a.example/v2" };
   assert.deepEqual(await update({ url: moved.url, headers }), moved);
-  const elsewhere = { ...remote, url: "https://b.example", headers };
-  assert.deepEqual(await update({ url: elsewhere.url, headers }), elsewhere, "no key for another");
+  for (const url of ["http://a.example/v2", "https://b.example"]) {
+    await addMcp(config, name, moved);
+    assert.deepEqual(await update({ url, headers }), { ...remote, url, headers });
+    await update({ url: moved.url, headers });
+  }
 });
 
 test("a failed install leaves nothing new, and takes nothing of the version before", async (t) => {

@@ -25,11 +25,11 @@ export function updatedServer(
   const enabled = typeof own["enabled"] === "boolean" ? own["enabled"] : server.enabled;
   const updated = { ...server, enabled };
   // What the member gave one address isn't meant for another.
-  if (!isKnown || hostOf(own) !== hostOf(server)) return updated;
+  if (!isKnown || originOf(own) !== originOf(server)) return updated;
   return { ...(merge(own, server, earlier.serverDigests) as McpConfig), enabled };
 }
 
-const hostOf = (entry: Record<string, unknown>) => URL.parse(String(entry["url"]))?.host;
+const originOf = (entry: Record<string, unknown>) => URL.parse(String(entry["url"]))?.origin;
 
 /** Where the plugin brings the same as before, the member's value stays. */
 function merge(own: unknown, brought: unknown, before: unknown): unknown {
