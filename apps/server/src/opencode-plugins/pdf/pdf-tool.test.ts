@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdtemp, readdir, readFile, writeFile } from "node:fs/promises";
+import { chmod, mkdtemp, readdir, readFile, writeFile } from "node:fs/promises";
 import { join, relative } from "node:path";
 import { after, type TestContext, test } from "node:test";
 import { ombrelayPdf } from "../ombrelay-pdf.ts";
@@ -91,4 +91,14 @@ test("the PDF of an attached page goes to the top of the chat's folder", async (
   await disk.put(relative(disk.home, attached));
   await print(attached);
   assert.deepEqual(await pdfsIn(disk.a), { "offer.pdf": "%PDF-1" });
+});
+
+test("a folder that takes no new files is named", {
+  skip: process.getuid?.() === 0 && "to root no folder is closed",
+}, async (t) => {
+  const { print } = await openChat(t);
+  await disk.put("A/archive/page.html");
+  await chmod(join(disk.a, "archive"), 0o500);
+  t.after(() => chmod(join(disk.a, "archive"), 0o700));
+  await assert.rejects(print("archive/page.html"), /archive is closed to you\. To open it/);
 });

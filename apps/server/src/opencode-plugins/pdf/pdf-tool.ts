@@ -3,6 +3,7 @@ import { hash } from "node:crypto";
 import { mkdir, readFile, rm, rmdir } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { digestOfFile } from "@ombrelay/foundation/files/digest";
+import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
 import { entryAt } from "@ombrelay/foundation/files/look-up";
 import { numberedName } from "@ombrelay/foundation/files/numbered-name";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
@@ -91,8 +92,12 @@ export function createPdfTool(context: PresentContext): PluginTool {
     // Once more, as the print took its time; and a file in an added folder is copied before it changes.
     const write = { tool: "write", sessionID: await context.chatOfCall(call.sessionID) };
     await createGuards(context, [keepFirstCopy])(write, { args: { filePath: out } });
-    await mkdir(dirname(out), { recursive: true });
-    await replaceFile(out, bytes, { beforeChange: assertFree });
+    try {
+      await mkdir(dirname(out), { recursive: true });
+      await replaceFile(out, bytes, { beforeChange: assertFree });
+    } catch (cause) {
+      throw new Error(explainFailure(cause), { cause });
+    }
 
     call.metadata({ path: out, digest: hash("sha256", bytes) });
     const refused = outcome.refused.map(({ url, why }) => `- ${url}: ${why}`);
