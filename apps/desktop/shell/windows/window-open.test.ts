@@ -4,7 +4,7 @@ import { test } from "node:test";
 import { pathToFileURL } from "node:url";
 import { fakeDesktop, fakeWindow, raise, START_URL } from "./testing/fake-windows.ts";
 
-const report = resolve("/notes/my report.txt");
+const report = resolve("/notes/100% report.txt");
 const pane = { url: "about:blank", frameName: "brivane-popout-a1" };
 
 for (const { url, frameName = "", action = "deny", opens } of [
@@ -17,6 +17,7 @@ for (const { url, frameName = "", action = "deny", opens } of [
   { url: "http://127.0.0.2/", opens: "external" },
   { url: "http://localhost@a.example/", opens: "external" },
   { url: "file://server/share/report.txt" },
+  { url: `${pathToFileURL(report)}`.replace("%25", "%"), opens: "file" },
   { url: `file://localhost${pathToFileURL(report).pathname}`, opens: "file" },
 ] as { url: string; frameName?: string; action?: string; opens?: string }[]) {
   test(`window.open of ${url} ${frameName.slice(0, 20)}: ${action}`, async () => {

@@ -65,8 +65,10 @@ function isLoopbackHttpUrl(url: string): boolean {
 
 /** None for a file on another computer: Windows would send that computer the member's credentials. */
 function localFileUrlPath(url: string): string | undefined {
+  // A "%" that escapes nothing is the name's own.
+  const escaped = url.replace(/%(?![\da-f]{2})/gi, "%25");
   try {
-    return new URL(url).host === "" ? fileURLToPath(url) : undefined;
+    return new URL(escaped).host === "" ? fileURLToPath(escaped) : undefined;
   } catch {
     return undefined;
   }
