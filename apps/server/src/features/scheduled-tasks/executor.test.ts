@@ -1,5 +1,7 @@
 import assert from "node:assert/strict";
 import { rm } from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
+import os from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { test } from "node:test";
@@ -409,6 +411,21 @@ test("a run that waited for the model until its time limit says why", async (t) 
     failureCode: "timed_out",
     failure: "The run took too long, since the model didn't answer: Overloaded",
   });
+});
+
+test("a run whose time limit the computer slept through says so", async (t) => {
+  const desk = await openTaskDesk(t);
+  const { id } = await desk.create();
+  await desk.runNow(id);
+  const awake = os.uptime();
+  t.mock.method(os, "uptime", () => awake + 8 * 3600);
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+  await desk.lookAt(at("15:00"));
+  assert.equal((await desk.ended(id)).failure, "The computer slept during this run");
 });
 
 test("the time limit doesn't cut off what the member has asked in the run's chat", async (t) => {

@@ -18,6 +18,7 @@ import {
   type RunOutcome,
   SIGN_IN_LAPSED,
   SIGN_IN_MESSAGE,
+  SLEPT,
   STOPPED,
   tookTooLong,
 } from "./outcome.ts";
@@ -49,8 +50,8 @@ type ActiveRun = {
   startedAt: number;
   /** Resolves when the run has ended. */
   end(outcome: RunOutcome): Promise<void>;
-  /** Ends it at its time limit. */
-  expire(): Promise<void>;
+  /** Ends it at its time limit, which the computer may have slept through. */
+  expire(hasSlept: boolean): Promise<void>;
 };
 
 /** A run that has no chat yet, since the rail's token or the engine isn't ready. */
@@ -278,7 +279,8 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
         ending.resolve(firstOf(aborted, { ms: ABORT_WAIT_MS }).then(() => outcome));
         return finished;
       },
-      async expire() {
+      async expire(hasSlept) {
+        if (hasSlept) return active.end(SLEPT);
         const asked = watch.client().session.status();
         const statuses = (await firstOf(asked, { ms: ABORT_WAIT_MS }))?.data;
         await active.end(tookTooLong(fieldsOf(statuses)[sessionID]));
@@ -318,7 +320,7 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
     saveAgain: records.saveAgain,
 
     /** Resolves when the runs that took too long have ended. */
-    async expireRuns(): Promise<void> {
+    async expireRuns(hasSlept: boolean): Promise<void> {
       const now = clock();
       // After the clock was set back, the limits count from then.
       for (const run of going) run.startedAt = Math.min(run.startedAt, now);
@@ -329,7 +331,7 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
         ...going
           .values()
           .filter(isLate)
-          .map(({ expire }) => expire()),
+          .map(({ expire }) => expire(hasSlept)),
         ...tooLate.map(({ giveUp }) => giveUp()),
       ]);
     },

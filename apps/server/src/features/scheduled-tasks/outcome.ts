@@ -25,6 +25,7 @@ export const SIGN_IN_LAPSED = failed(
   "Your sign-in to Brivane Plenvo expired during this run. Sign in and run it again.",
 );
 export const TOOK_TOO_LONG = failed("timed_out", "The run took too long");
+export const SLEPT = failed("timed_out", "The computer slept during this run");
 export const FOLDER_REMOVED = failed(
   "folder_removed",
   "This folder was removed from Brivane Plenvo",

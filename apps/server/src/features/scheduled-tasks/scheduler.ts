@@ -64,10 +64,10 @@ export function createScheduler(needs: Needs) {
 
   return {
     /** Checks every task once. Calls must not overlap. */
-    async checkSchedules(): Promise<void> {
+    async checkSchedules(hasSlept = false): Promise<void> {
       executor?.saveAgain();
       // Their ends are recorded before their tasks' next times are judged.
-      await executor?.expireRuns();
+      await executor?.expireRuns(hasSlept);
       const isInScope = await readScope(hooks);
       const now = clock();
       for (const task of store.listTasks().filter(isInScope)) {

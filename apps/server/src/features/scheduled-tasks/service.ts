@@ -1,6 +1,7 @@
 // The scheduled tasks of one server run: opens their store, checks their schedules, and stops.
 import { setMaxListeners } from "node:events";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
+import { steadyNowWithSleep } from "@ombrelay/foundation/values/steady-clock";
 import { wasToolOf } from "@ombrelay/types/mcp-tool-names";
 import { addedFoldersFile } from "../../core/added-folders/engine-rules.ts";
 import { clearScheduledMarks } from "../../core/added-folders/record.ts";
@@ -62,13 +63,19 @@ export function createScheduledTasks(needs: ScheduledTaskNeeds) {
     return opening;
   }
 
+  let lastWake = steadyNowWithSleep();
+
   /** Resolves when the scheduler has looked for due tasks. Never rejects. */
-  const wake = (): Promise<void> =>
-    hold(
-      checks.run(async () => {
-        if (!stopped.aborted) await (await opened()).scheduler.checkSchedules();
-      }),
-    ).catch((error) => logFailure("check schedules", error));
+  function wake(): Promise<void> {
+    const now = steadyNowWithSleep();
+    // While the computer sleeps, the timer stands still.
+    const hasSlept = now - lastWake > 2 * CHECK_EVERY_MS;
+    lastWake = now;
+    const checked = checks.run(async () => {
+      if (!stopped.aborted) await (await opened()).scheduler.checkSchedules(hasSlept);
+    });
+    return hold(checked).catch((error) => logFailure("check schedules", error));
+  }
 
   /** The next connector of that name may be another program. */
   async function forgetConnectors(names: readonly string[]): Promise<void> {
