@@ -116,8 +116,9 @@ test("after the clock was set back, a task's times count again, and none is show
 
 test("after the clock was set back, the next run is the newest, so its failure needs the member", async (t) => {
   const desk = await openTaskDesk(t);
-  const { id } = await desk.create();
+  await desk.create();
   desk.now = at("08:00") + 60 * DAY;
+  const { id } = await desk.create();
   const early = await desk.runNow(id);
   desk.engine.emit("session.idle", { sessionID: "chat1" });
   await desk.ended(id);

@@ -157,9 +157,9 @@ function runStatements({ read, write }: Statements, onChange: RunCache["runChang
   return {
     insertRun(run: ScheduledRun) {
       // Made while the clock was ahead, they would count as newer than this one until that date. If
-      // the task is newer too, it is the present clock that is wrong.
+      // every task is newer too, it is the present clock that is wrong.
       const madeAhead = `task_id = ?1 AND started_at > ?2
-        AND (SELECT created_at FROM scheduled_tasks WHERE id = ?1) <= ?2`;
+        AND (SELECT min(created_at) FROM scheduled_tasks) <= ?2`;
       for (const later of runs(madeAhead, run.taskId, run.startedAt)) {
         const earlier = "started_at = ?1, ended_at = min(ended_at, ?1) WHERE id = ?2";
         change(earlier, run.startedAt, later.id);
