@@ -85,3 +85,9 @@ test("the notifications that a member left unread go with the member", async (t)
   closeAll();
   assert.deepEqual(seen.slice(1), ["closed"]);
 });
+
+test("of a year's unread notifications only the newest hundred are kept", async (t) => {
+  const { notify, seen } = await desktop(t, { isClicked: false });
+  for (let shown = 0; shown < 102; shown += 1) notify({ ...run, status: "completed" });
+  assert.equal(seen.filter((text) => text === "closed").length, 2);
+});

@@ -16,6 +16,9 @@ type Shown = {
 /** All windows hear at once that a chat waits, and each asks for the notification. */
 const SAME_NOTICE_MS = 2_000;
 
+/** An hourly task leaves thousands in a year on a system that keeps them until they are read. */
+const MOST_UNREAD = 100;
+
 type Needs = {
   Notification: { new (words: Words): Shown; isSupported(): boolean };
   /** The app's link scheme. */
@@ -37,6 +40,11 @@ export function createScheduledTaskNotifications(needs: Needs) {
   function show(words: Words, link?: string, sessionId?: string) {
     const notification = new Notification(words);
     held.add(notification);
+    const [oldest] = held;
+    if (oldest && held.size > MOST_UNREAD) {
+      held.delete(oldest);
+      oldest.close();
+    }
     notification.on("close", (details) => {
       // On Windows it is then still in the notification centre, where the member may click it later.
       if (details?.reason !== "timedOut") held.delete(notification);
