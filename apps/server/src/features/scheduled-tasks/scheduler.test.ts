@@ -131,6 +131,15 @@ test("after the clock was set back, the next run is the newest, so its failure n
   assert.deepEqual([runs.map((run) => run.id), attention], [[late.id, early.id], true]);
 });
 
+test("nothing is due at a clock that lost its date, and all is as before once it is right", async (t) => {
+  const desk = await openTaskDesk(t);
+  const { id } = await desk.create({ schedule: { ...DAILY, time: "00:00" } });
+  const before = await desk.task(id);
+  await desk.lookAt(Date.UTC(2000, 0));
+  desk.now = at("07:00");
+  assert.deepEqual(await desk.task(id), before);
+});
+
 test("a run at a clock that lost its date leaves the times of the earlier runs as they are", async (t) => {
   const desk = await openTaskDesk(t);
   const { id } = await desk.create();

@@ -1,6 +1,7 @@
 // Decides when a task runs: at a due time that isn't too late, or when the member asks. A task has
 // at most one run at a time.
 import type { MissedReason, RunTrigger, ScheduledTask } from "@ombrelay/types/scheduled-tasks";
+import { DAY_MS } from "@ombrelay/types/wall-clock";
 import { ApiError } from "../../core/http/errors.ts";
 import type { DueTimes } from "./due-times.ts";
 import type { Executor } from "./executor.ts";
@@ -70,7 +71,10 @@ export function createScheduler(needs: Needs) {
       await executor?.expireRuns(hasSlept);
       const isInScope = await readScope(hooks);
       const now = clock();
-      for (const task of store.listTasks().filter(isInScope)) {
+      const tasks = store.listTasks();
+      // A clock that lost its date begins at a midnight long ago, at which nothing is due.
+      if (tasks.every(({ createdAt }) => createdAt - now > 365 * DAY_MS)) return;
+      for (const task of tasks.filter(isInScope)) {
         // What is due stays unclaimed, for the next server to run.
         if (stopped.aborted) return;
         await checkTask(task, now).catch((error) => logFailure("check a task's schedule", error));
