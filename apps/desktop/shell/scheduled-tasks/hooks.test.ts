@@ -16,11 +16,14 @@ const server = { running: true, baseUrl: "http://server", clientToken: "client" 
 const SIGNED_OUT = { ok: false, reason: "signed_out" };
 const notSignedIn = () => Promise.reject(Object.assign(new Error("x"), { code: "not_signed_in" }));
 
-function renewal(t: TestContext, { health = desired as object, status = 200, ...needs } = {}) {
+function renewal(
+  t: TestContext,
+  { health = desired as object, usable = false, status = 200, ...needs } = {},
+) {
   const posted: RequestInit[] = [];
   t.mock.method(console, "warn", () => {});
   t.mock.method(globalThis, "fetch", async (_address: string, options: RequestInit) => {
-    if (!options.method) return Response.json({ desired: health });
+    if (!options.method) return Response.json({ desired: health, usable });
     posted.push(options);
     return Response.json({ usable: false }, { status });
   });
@@ -34,7 +37,8 @@ function renewal(t: TestContext, { health = desired as object, status = 200, ...
     memberKey: "key",
     ...needs,
   });
-  return { posted, renewed: renew({ workspaceId: "w", allowances }) };
+  const renewFor = (workspaceId: string) => renew({ workspaceId, allowances });
+  return { posted, renewFor, renewed: renewFor("w") };
 }
 
 test("the rail's connection gets a new token of the agent's, and the run one of its own", async (t) => {
@@ -46,6 +50,16 @@ test("the rail's connection gets a new token of the agent's, and the run one of 
     org: { id: "org", name: null },
     trigger: "scheduled_run",
   });
+});
+
+test("tasks of a project that are due together renew its connection once, and each run gets a token", async (t) => {
+  const { posted, renewFor, renewed } = renewal(t, { usable: true });
+  const expected = { ok: true, unattendedToken: "mail.draft" };
+  assert.deepEqual(await Promise.all([renewed, renewFor("w")]), [expected, expected]);
+  assert.deepEqual(await renewFor("w"), expected);
+  assert.equal(posted.length, 1);
+  await renewFor("another");
+  assert.equal(posted.length, 2);
 });
 
 test("a renewal that meets no network yet, as after a sleep, tries again", async (t) => {

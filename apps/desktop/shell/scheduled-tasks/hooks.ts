@@ -3,7 +3,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
-import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
+import { steadyNow, steadyNowWithSleep } from "@ombrelay/foundation/values/steady-clock";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import {
   buildCloudMcpReconcilePayload,
@@ -20,6 +20,9 @@ const SIGNED_OUT: McpRenewal = { ok: false, reason: "signed_out" };
 /** After a sleep the network takes a while to come back. */
 const NETWORK_WAIT_MS = 60_000;
 const RETRY_MS = 500;
+
+/** For how long tasks share a renewed connection. Its token lasts fifteen minutes. */
+const SHARED_MS = 5 * 60_000;
 
 type IdentityNeeds = {
   getState(): Promise<{ user: { sub?: string } | null }>;
@@ -81,32 +84,61 @@ export function createRenewMcpToken(needs: RenewalNeeds) {
     );
   }
 
-  async function renew({ workspaceId, allowances }: Run): Promise<McpRenewal> {
-    if (!(await getAccessToken())) return SIGNED_OUT;
-    const id = await readBoundOrg();
-    if (!id) return RENEWED;
-    const rail = `/workspace/${encodeURIComponent(workspaceId)}/mcp/${CLOUD_MCP_SERVER_NAME}`;
-    const desired = fieldsOf((await serverRequest(`${rail}/health`))["desired"]);
-    const { enabled, url } = fieldsOf(desired["config"]);
-    // A connection is renewed, but never set up or switched on without the member.
-    if (!desired["present"] || enabled === false) return RENEWED;
-
+  /** False when the cloud says that nobody is signed in. */
+  async function connect(workspaceId: string, id: string, desired: Record<string, unknown>) {
     const token = await mintMcpToken().catch((error) => {
       if (errorCodeOf(error) !== "not_signed_in") throw error;
     });
-    if (!token) return SIGNED_OUT;
+    if (!token) return false;
     const stored = fieldsOf(desired["org"]);
     const { slug, name } = stored["id"] === id ? stored : fieldsOf(null);
     const payload = buildCloudMcpReconcilePayload({
       workspaceId,
       token,
       org: { id, slug: textOf(slug), name: textOf(name) },
-      fallbackUrl: textOf(url),
+      fallbackUrl: textOf(fieldsOf(desired["config"])["url"]),
       trigger: "scheduled_run",
       app,
     });
     if (!payload) throw new Error("The agent's MCP connection has no address to reconcile.");
-    await reconcile(`${rail}/reconcile`, payload);
+    await reconcile(`${railOf(workspaceId)}/reconcile`, payload);
+    return true;
+  }
+
+  /** By organisation and project. */
+  const renewals = new Map<string, { done: Promise<boolean>; freshUntil: number }>();
+
+  /**
+   * Tasks that are due together share one renewal: each cuts off what the agent is asking over the
+   * connection of before, in other runs and in the member's chats.
+   */
+  function shareRenewal(key: string, isUsable: boolean, begin: () => Promise<boolean>) {
+    const last = renewals.get(key);
+    const isUnderWay = last?.freshUntil === Number.POSITIVE_INFINITY;
+    if (last && (isUnderWay || (isUsable && steadyNowWithSleep() < last.freshUntil))) {
+      return last.done;
+    }
+    const renewal = { done: begin(), freshUntil: Number.POSITIVE_INFINITY };
+    renewals.set(key, renewal);
+    const finish = (isDone: boolean) => {
+      renewal.freshUntil = isDone ? steadyNowWithSleep() + SHARED_MS : 0;
+    };
+    renewal.done.then(finish, () => finish(false));
+    return renewal.done;
+  }
+
+  async function renew({ workspaceId, allowances }: Run): Promise<McpRenewal> {
+    if (!(await getAccessToken())) return SIGNED_OUT;
+    const id = await readBoundOrg();
+    if (!id) return RENEWED;
+    const health = await serverRequest(`${railOf(workspaceId)}/health`);
+    const desired = fieldsOf(health["desired"]);
+    // A connection is renewed, but never set up or switched on without the member.
+    if (!desired["present"] || fieldsOf(desired["config"])["enabled"] === false) return RENEWED;
+    const isSignedIn = await shareRenewal(`${id} ${workspaceId}`, health["usable"] === true, () =>
+      connect(workspaceId, id, desired),
+    );
+    if (!isSignedIn) return SIGNED_OUT;
     return { ok: true, unattendedToken: (await mintMcpToken({ unattended: allowances })).token };
   }
 
@@ -122,6 +154,9 @@ export function createRenewMcpToken(needs: RenewalNeeds) {
     }
   };
 }
+
+const railOf = (workspaceId: string) =>
+  `/workspace/${encodeURIComponent(workspaceId)}/mcp/${CLOUD_MCP_SERVER_NAME}`;
 
 const isUnreachable = (error: unknown) =>
   errorCodeOf(error) === "vantor_unavailable" ||
