@@ -51,10 +51,15 @@ export function createBrowserChannels(needs: Needs): Handlers<BrowserChannels> {
     return tab && !views.isTakenFrom(tab, senderWindowName(event)) ? tab : undefined;
   }
 
-  /** What the member loads counts as asked for, also in an agent's tab. */
+  /** What the member loads in an agent's tab is theirs, also while the agent is at work there. */
   function steer(tab: BrowserTab | undefined, step: (tab: BrowserTab) => unknown) {
     if (!tab) return;
     noteUse(tab);
+    if (tab.holder !== "member") {
+      tab.holder = "member";
+      // Lays the page out for them.
+      views.place();
+    }
     needs.leaving.takeStep(tab, () => step(tab));
   }
 

@@ -104,6 +104,13 @@ test("after its chat has moved to another project, a tab saves where the agent m
   assert.equal(begin("a.txt").file, join(directory, "a.txt"));
 });
 
+test("a file whose address the member types into the agent's tab is left to them", async (t) => {
+  const { ask, begin, tabId } = await downloadingTab(t);
+  ask("navigate", "https://tea.example/a.txt", tabId);
+  const { file, refused } = begin("a.txt");
+  assert.deepEqual([file, refused], ["", false]);
+});
+
 test("a tab's hourly room cuts a download without a size, which then counts for nothing", async (t) => {
   const { begin, click, told, moveClock } = await downloadingTab(t);
   click();
