@@ -5,6 +5,7 @@ import {
   type PanelTab,
   type PanelText,
 } from "@ombrelay/types/desktop/browser";
+import { signInOf } from "../addresses.ts";
 import type { TabStore } from "./store.ts";
 import { type BrowserTab, shownUrlOf } from "./tab.ts";
 
@@ -23,11 +24,12 @@ export function browserTabToPanelTab(tab: BrowserTab, text: PanelText): PanelTab
   const name = [tab.restored?.label, page?.getTitle(), url].find(
     (candidate) => candidate && candidate !== BROWSER_DEFAULT_URL,
   );
+  const signIn = signInOf(page?.getURL() ?? "");
   const isLoading = page?.isLoading() ?? false;
   return {
     id: tab.tabId,
     type: "browser",
-    label: name ?? text.newTab,
+    label: name?.replace(signIn, "") ?? text.newTab,
     url,
     favicon: tab.favicon ?? null,
     status: tab.unresponsive

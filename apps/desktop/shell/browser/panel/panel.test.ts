@@ -221,11 +221,12 @@ test("saved tabs come back without a page, and what is no tab is skipped", async
 test("without a window the agents' tabs and the saved ones stay, until the member leaves", async (t) => {
   const { panel, ask, membersTab, agentsTab, parking, savedTabsFile } = await fakePanel(t);
   panel.restoreTabs();
-  const id = membersTab();
+  const id = membersTab(undefined, "https://ann:secret@tea.example/");
   const { tabId } = await agentsTab("chat");
   panel.destroy({ keepAgentTabs: true });
   await nextTurn();
   assert.deepEqual([ask("listTabs").map((tab) => tab.id), parking.isDestroyed()], [[tabId], false]);
+  // Without the password in its address.
   const tab = { id, url: "https://tea.example/", label: "https://tea.example/", chatId: null };
   assert.equal(
     await readFile(savedTabsFile, "utf8"),

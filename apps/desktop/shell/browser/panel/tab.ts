@@ -1,6 +1,7 @@
 // The panel's record of one tab.
 import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import type { Rectangle, WebContents, WebContentsView } from "electron";
+import { signInOf } from "../addresses.ts";
 import type { PopupGate } from "../popup-gate.ts";
 import type { TabFailure } from "../tab-failure.ts";
 
@@ -105,10 +106,14 @@ export function noteClickOrKey(tab: BrowserTab) {
 export const showsArtifactNotice = (tab: BrowserTab) =>
   tab.artifactNotice !== undefined && livePageOf(tab)?.getURL() === tab.artifactNotice;
 
-/** The address that the member sees. A failure is announced before the page has that address. */
+/**
+ * The address that the member sees, which is also saved and so has no password in it. A failure is
+ * announced before the page has that address.
+ */
 export function shownUrlOf(tab: BrowserTab): string {
-  if (tab.failure?.url) return tab.failure.url;
-  return showsArtifactNotice(tab) ? "" : (tab.restored?.url ?? livePageOf(tab)?.getURL() ?? "");
+  if (!tab.failure?.url && showsArtifactNotice(tab)) return "";
+  const url = tab.failure?.url || (tab.restored?.url ?? livePageOf(tab)?.getURL() ?? "");
+  return url.replace(signInOf(url), "");
 }
 
 /** Nobody waits for this load. If it fails, the page's events make the tab show why. */

@@ -11,7 +11,7 @@ import { BROWSER_SESSION_PARTITION } from "../partition.ts";
 import { inNotice, type Notices } from "./notices.ts";
 import type { Selection } from "./selection.ts";
 import type { NewTab, TabStore } from "./store.ts";
-import { type BrowserTab, isAgentsTab, livePageOf, startLoad } from "./tab.ts";
+import { type BrowserTab, isAgentsTab, livePageOf, shownUrlOf, startLoad } from "./tab.ts";
 import type { TabViews } from "./views.ts";
 
 const CHAT_TAB_LIMIT = 6;
@@ -75,7 +75,7 @@ export function createTabs(needs: Needs) {
     const held = store.agentTabsOf(chatId);
     if (held.length < CHAT_TAB_LIMIT) return;
     const oldest = held.find((tab) => !tab.holdsMembersText) ?? held[0]!;
-    const url = inNotice(livePageOf(oldest)?.getURL() ?? "");
+    const url = inNotice(shownUrlOf(oldest));
     const line = `Browser tab ${oldest.tabId} (${url}) was closed: a chat keeps at most ${CHAT_TAB_LIMIT} tabs, and it was this chat's least recently used.`;
     needs.notices.tell(oldest, `closed ${oldest.tabId}`, line);
     selection.closeBrowserTab(oldest);
