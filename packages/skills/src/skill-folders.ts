@@ -1,6 +1,7 @@
 import { readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
+import { entriesIfPresent } from "@ombrelay/foundation/files/look-up";
 
 /**
  * The folders that hold a `SKILL.md`, directly in `root` or one level down in a group folder, in
@@ -31,4 +32,29 @@ async function foldersIn(folder: string): Promise<string[]> {
     return isFolder ? [path] : [];
   });
   return paths.flat();
+}
+
+/**
+ * Who writes many skills keeps their history here too. The engine has no use for it, and copying or
+ * comparing it would take longer than all the skills.
+ */
+export const HISTORY_FOLDER = ".git";
+
+const NOT_WALKED = [HISTORY_FOLDER, "node_modules"];
+
+/**
+ * Every SKILL.md below the folder, depth first. Skips links. A folder that can't be read counts as a
+ * skill, whose SKILL.md can't be read either, and so does a folder in the file's place.
+ */
+export async function findSkillFiles(folder: string): Promise<string[]> {
+  const entries = await entriesIfPresent(folder).catch(() => undefined);
+  if (!entries) return [join(folder, "SKILL.md")];
+  const found: string[] = [];
+  for (const entry of entries) {
+    const path = join(folder, entry.name);
+    if (entry.name === "SKILL.md" && !entry.isSymbolicLink()) found.push(path);
+    const isWalked = entry.isDirectory() && !NOT_WALKED.includes(entry.name);
+    if (isWalked) found.push(...(await findSkillFiles(path)));
+  }
+  return found;
 }

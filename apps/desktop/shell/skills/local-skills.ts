@@ -7,6 +7,7 @@ import { hasSkillFile } from "@ombrelay/skills/copy-scan";
 import { listFiles } from "@ombrelay/skills/folder-files";
 import { skillDescription, skillName, skillTrigger } from "@ombrelay/skills/front-matter-lines";
 import { linkRefusal, type SkillRefusal } from "@ombrelay/skills/refusals";
+import { removeSkillFolder } from "@ombrelay/skills/remove-skill";
 import { skillFoldersIn } from "@ombrelay/skills/skill-folders";
 import type { LocalSkill, SkillFile } from "@ombrelay/types/desktop/skills";
 import { liesStrictlyInside } from "./disk.ts";
@@ -85,7 +86,7 @@ export async function removeSkill(root: string, name: string): Promise<boolean> 
     return true;
   }
   if (!(await liesStrictlyInside(root, folder))) return false;
-  await removeRetrying(folder);
+  await removeSkillFolder(folder);
   return true;
 }
 

@@ -8,10 +8,11 @@ import { promisify } from "node:util";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
+import { HISTORY_FOLDER } from "@ombrelay/skills/skill-folders";
 import { emitToEveryProject, type ReloadEventStore } from "../../core/changes/reload-events.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { identityOf } from "./folder-identity.ts";
-import { contentSkillFolders, HISTORY_FOLDER } from "./walks.ts";
+import { contentSkillFolders } from "./walks.ts";
 import { watchTree } from "./watch-tree.ts";
 
 /** How long the folder must be quiet before a burst of changes, such as a copy, counts as over. */

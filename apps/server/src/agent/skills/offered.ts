@@ -3,6 +3,7 @@ import { basename, dirname, join, relative } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import type { SkillCopyRefusal } from "@ombrelay/skills/copy-scan";
+import { findSkillFiles } from "@ombrelay/skills/skill-folders";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { EngineClient } from "../../core/engine-client/client.ts";
 import { copiesLeftOut, shareLeftOut, sharesBuiltWithout } from "./built-shares.ts";
@@ -10,7 +11,7 @@ import type { ClashInputs } from "./clash-inputs.ts";
 import { hasNoSkillName, isUneditedBundledSkill, readSkillHead } from "./heads.ts";
 import { type LoadedSkill, readLoadedSkills } from "./loaded-skills.ts";
 import { clashingPlugin, copiesInTheWay, foldSkillName, sharesGivingWay } from "./names.ts";
-import { contentSkillFolders, findSkillFiles } from "./walks.ts";
+import { contentSkillFolders } from "./walks.ts";
 
 /** A row of the Skills list. `notUsed` says why the agent doesn't get the skill. */
 export type EngineSkillItem = LoadedSkill & {

@@ -155,6 +155,17 @@ test("only what lies in the skills folder is removed, and a link only as a link"
   assert.ok(await readFile(real));
 });
 
+test("removing a skill leaves the other skills that lie in its folder", async () => {
+  const pack = await write("skills/pack", "name: pack", "description: x");
+  const inner = await write("skills/pack/more/inner", "name: inner", "description: x");
+  await writeFile(join(skills, "pack", "more", "notes.txt"), "of the pack");
+  await deleteSkillAt(skills, pack);
+  const left = await readdir(join(skills, "pack"), { recursive: true });
+  assert.deepEqual(left.sort(), ["more", "more/inner", "more/inner/SKILL.md"]);
+  await deleteSkillAt(skills, inner);
+  assert.deepEqual(await readdir(join(skills, "pack", "more")), []);
+});
+
 test("a new name changes nothing else", async () => {
   const path = await write("skills/a", "title: T", "name: Old Name # old", "version: 1.10 # ours");
   await renameSkillAt(path, " new-name ");

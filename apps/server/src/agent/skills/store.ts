@@ -3,12 +3,12 @@ import { mkdir } from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { unlessMissing } from "@ombrelay/foundation/files/look-up";
-import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import { changeFrontmatter, parseFrontmatter } from "@ombrelay/skills/front-matter";
 import { skillName } from "@ombrelay/skills/front-matter-lines";
+import { removeSkillFolder } from "@ombrelay/skills/remove-skill";
 import { skillFoldersIn } from "@ombrelay/skills/skill-folders";
 import { ApiError } from "../../core/http/errors.ts";
 import { CannotLookAt, resolveRealEntryPath } from "../../core/real-paths/real-paths.ts";
@@ -107,8 +107,8 @@ async function findSkill(folder: string, name: string): Promise<string | undefin
 }
 
 /**
- * Removes the folder of a SKILL.md, whatever the skill is called. If the folder is a link, only the
- * link is removed. A folder reached through a link is not the app's to remove.
+ * Removes the folder of a SKILL.md, whatever the skill is called, except for other skills in it. If
+ * the folder is a link, only the link is removed. A folder reached through a link is not the app's to remove.
  */
 export async function deleteSkillAt(folder: string, skillMd: string): Promise<{ path: string }> {
   const path = dirname(skillMd);
@@ -117,7 +117,7 @@ export async function deleteSkillAt(folder: string, skillMd: string): Promise<{ 
     const message = "That skill is not in your skills folder";
     throw new ApiError(400, "invalid_skill_path", message, undefined, { cause: error });
   });
-  await removeRetrying(entry);
+  await removeSkillFolder(entry);
   return { path };
 }
 

@@ -3,8 +3,9 @@ import { mkdtemp, realpath, rm, symlink } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import test, { after } from "node:test";
+import { findSkillFiles } from "@ombrelay/skills/skill-folders";
 import { rootsBelow, write } from "./testing/skill-folders.ts";
-import { contentSkillFolders, findSkillFiles, mayRunAsCode } from "./walks.ts";
+import { contentSkillFolders, mayRunAsCode } from "./walks.ts";
 
 const base = await realpath(await mkdtemp(join(tmpdir(), "skill-walks-")));
 after(() => rm(base, { recursive: true }));

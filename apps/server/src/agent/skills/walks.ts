@@ -1,4 +1,4 @@
-// What the engine's copies are made from: the skill folders of Your content and the files in them.
+// What the engine's copies are made from: the skill folders of Your content.
 import { open } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
@@ -7,31 +7,7 @@ import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { type SkillCopyRefusal, skillToCopy } from "@ombrelay/skills/copy-scan";
 import { isSkillMdName } from "@ombrelay/skills/names";
 import { namesFrontmatterLanguage } from "@ombrelay/skills/refusals";
-
-/**
- * Who writes many skills keeps their history here too. The engine has no use for it, and copying or
- * comparing it would take longer than all the skills.
- */
-export const HISTORY_FOLDER = ".git";
-
-const NOT_WALKED = [HISTORY_FOLDER, "node_modules"];
-
-/**
- * Every SKILL.md below the folder, depth first. Skips links. A folder that can't be read counts as a
- * skill, whose SKILL.md can't be read either, and so does a folder in the file's place.
- */
-export async function findSkillFiles(folder: string): Promise<string[]> {
-  const entries = await entriesIfPresent(folder).catch(() => undefined);
-  if (!entries) return [join(folder, "SKILL.md")];
-  const found: string[] = [];
-  for (const entry of entries) {
-    const path = join(folder, entry.name);
-    if (entry.name === "SKILL.md" && !entry.isSymbolicLink()) found.push(path);
-    const isWalked = entry.isDirectory() && !NOT_WALKED.includes(entry.name);
-    if (isWalked) found.push(...(await findSkillFiles(path)));
-  }
-  return found;
-}
+import { HISTORY_FOLDER } from "@ombrelay/skills/skill-folders";
 
 export type ContentSkillFolders = {
   /** `source` is where the files lie: for a link, where it leads. */

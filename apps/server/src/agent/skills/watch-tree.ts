@@ -1,7 +1,7 @@
 import { type FSWatcher, lstatSync, readdirSync, watch } from "node:fs";
 import { join, sep } from "node:path";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
-import { HISTORY_FOLDER } from "./walks.ts";
+import { HISTORY_FOLDER } from "@ombrelay/skills/skill-folders";
 
 type Listeners = { onChange(): void; onError(): void };
 

@@ -15,6 +15,7 @@ import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { hasSkillFile } from "@ombrelay/skills/copy-scan";
+import { findSkillFiles, HISTORY_FOLDER } from "@ombrelay/skills/skill-folders";
 import { copiesLeftOut } from "../../agent/skills/built-shares.ts";
 import { isUneditedBundledSkill, readSkillName } from "../../agent/skills/heads.ts";
 import {
@@ -25,12 +26,7 @@ import {
   type OrganisationNames,
   type Shares,
 } from "../../agent/skills/names.ts";
-import {
-  contentSkillFolders,
-  findSkillFiles,
-  HISTORY_FOLDER,
-  mayRunAsCode,
-} from "../../agent/skills/walks.ts";
+import { contentSkillFolders, mayRunAsCode } from "../../agent/skills/walks.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { entryExists } from "../../core/real-paths/real-paths.ts";
 import { commandMayStay, limitAgent } from "./definition-files.ts";
