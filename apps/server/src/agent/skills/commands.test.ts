@@ -120,3 +120,12 @@ test("a save and a removal act on the file that lists under the name", async (t)
   await deleteCommand("shown");
   assert.deepEqual(await readdir(folder), ["other.md"]);
 });
+
+test("of a command and its copy, one deletion takes one", async () => {
+  const text = "---\nname: report\n---\nWrite it";
+  await write({ "a copy.md": text, "report.md": text });
+  await deleteCommand("report");
+  assert.deepEqual(await readdir(folder), ["a copy.md"]);
+  await deleteCommand("report");
+  assert.deepEqual(await readdir(folder), []);
+});

@@ -87,14 +87,14 @@ export async function upsertCommand(
   const { name, content } = buildCommandContent(command);
   return fileAccess.run(async () => {
     const { listed, own, isAnothers } = await placesOf(name);
-    if (!listed[0] && isAnothers) {
+    if (!listed && isAnothers) {
       const message = `Another command uses the file ${name}.md. Delete that command first.`;
       throw new ApiError(409, "command_file_taken", message);
     }
-    if (!listed[0] && !wasShown)
+    if (!listed && !wasShown)
       await parseCommandFile(own).catch((error) => refuseToReplace(own, error));
     await mkdir(projectCommandsDir(), { recursive: true });
-    const path = listed[0] ?? own;
+    const path = listed ?? own;
     await replaceFile(path, content);
     return path;
   });
@@ -107,13 +107,16 @@ function refuseToReplace(path: string, cause: unknown): void {
   throw new ApiError(409, "command_file_taken", message, undefined, { cause });
 }
 
-/** Removes the command; one that isn't there is no error. */
+/**
+ * Removes the command; one that isn't there is no error. Of several with that name, as a copied file
+ * brings them, the others stay: each is listed by itself, and may have a text of its own.
+ */
 export async function deleteCommand(given: string): Promise<void> {
   const name = validName(given);
   await fileAccess.run(async () => {
     const { listed, own, isAnothers } = await placesOf(name);
-    const paths = listed.length > 0 || isAnothers ? listed : [own];
-    for (const path of paths) await rm(path, { force: true });
+    const path = listed ?? (isAnothers ? undefined : own);
+    if (path) await rm(path, { force: true });
   });
 }
 
@@ -128,8 +131,7 @@ export async function findCommandFiles(): Promise<(given: string) => string> {
   const files = await readCommandFiles();
   return (given) => {
     const name = sanitizeCommandName(given);
-    const listed = files.find((file) => file.name === name);
-    return listed?.path ?? join(projectCommandsDir(), `${name}.md`);
+    return listedFile(files, name) ?? ownFile(name);
   };
 }
 
@@ -142,11 +144,17 @@ function validName(given: string): string {
   return name;
 }
 
+const ownFile = (name: string) => join(projectCommandsDir(), `${name}.md`);
+
 /** A command is listed by the name in its front matter, whatever its file is called. */
+function listedFile(files: readonly CommandFile[], name: string): string | undefined {
+  const paths = files.filter((file) => file.name === name).map(({ path }) => path);
+  return paths.find((path) => path === ownFile(name)) ?? paths[0];
+}
+
 async function placesOf(name: string) {
-  const own = join(projectCommandsDir(), `${name}.md`);
-  const files = await readCommandFiles();
-  const listed = files.filter((file) => file.name === name).map(({ path }) => path);
+  const own = ownFile(name);
+  const listed = listedFile(await readCommandFiles(), name);
   // Read by its path, since a disk that ignores letter case finds a file of another spelling.
   const there = await readCommandFile(own);
   return { listed, own, isAnothers: there !== undefined && there.name !== name };
