@@ -1,10 +1,11 @@
 import assert from "node:assert/strict";
 import { existsSync } from "node:fs";
-import { mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { mkdir, readFile, realpath, rename, rm, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
 import { startRecordingEngine } from "../core/engine-client/testing/recording-engine.ts";
+import { publishedFieldsByPath, rememberPublished } from "../core/state/published-artifacts.ts";
 import { onWorkspaceListChange } from "../core/workspaces/registry.ts";
 import { ombrelayRuntimeConfigFilePath } from "../engine/configuration/file.ts";
 import { runServer } from "../testing/running-server.ts";
@@ -187,6 +188,25 @@ test("a removed project's chats and connectors stop and its scratch folder goes,
       stopped(),
       isKept ? [] : ["POST /session/ses_1/abort", "POST /instance/dispose"],
     );
+  }
+});
+
+test("a removed project whose folder leads to another one by now leaves that one's pages known", async (t) => {
+  const { config, ask, folder, project } = await withProject(t);
+  const workspace = await realpath(project.path);
+  const page = { organisation: "", workspace, relativePath: "news.html", keyPath: "news.html" };
+  const version = { id: "a", link: "https://example.com/a/a", version: 1, access: "org" };
+  assert.ok(await rememberPublished(config, page, version, Buffer.from("News")));
+  const moved = join(folder, "moved");
+  await symlink(workspace, moved);
+  config.workspaces.push({ ...project, id: "ws_moved", path: moved });
+  config.authorizedRoots.push(moved);
+  for (const { id, known } of [
+    { id: "ws_moved", known: 1 },
+    { id: project.id, known: 0 },
+  ]) {
+    assert.equal((await ask(`DELETE /workspaces/${id}`, { as: "host" })).status, 200);
+    assert.equal((await publishedFieldsByPath(config, workspace)).size, known);
   }
 });
 

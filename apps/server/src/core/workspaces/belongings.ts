@@ -1,5 +1,5 @@
 import { firstOf } from "@ombrelay/foundation/async/first-of";
-import { normalizeWorkspacePath } from "@ombrelay/foundation/workspaces/ids";
+import { findProjectOfFolder, normalizeWorkspacePath } from "@ombrelay/foundation/workspaces/ids";
 import type { ServerConfig } from "../config/server-config.ts";
 import { isProject, type WorkspaceInfo } from "../config/workspace-info.ts";
 import { createWorkspaceOpencodeClient, stopRunningIn } from "../engine-client/client.ts";
@@ -30,7 +30,10 @@ export async function deleteBelongings(
   if (config.engineInstances.has(workspace)) {
     await firstOf(endWork(config, workspace), { ms: STOP_WAIT_MS });
   }
-  await forgetPublishedWorkspace(config, [path, await normalizeWorkspacePath(path)]);
+  // The folder may be a link by now, to that of a project which is still there.
+  const isAnothers = await findProjectOfFolder(config.workspaces.filter(isProject), path);
+  const spellings = isAnothers ? [path] : [path, await normalizeWorkspacePath(path)];
+  await forgetPublishedWorkspace(config, spellings);
   (await openListedChats(config)).forget(resolveOpencodeDirectory(workspace) ?? path);
   if (!config.scratchRoot) return;
   await removeScratchDir(config.scratchRoot, path).catch((error: unknown) => {
