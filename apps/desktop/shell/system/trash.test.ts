@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { symlink } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
+import { silenceDrive } from "@ombrelay/foundation/testing/silent-drive";
 import { temporaryFolder } from "@ombrelay/foundation/testing/temporary-folder";
 import { trashFolderFile } from "./trash.ts";
 
@@ -49,4 +50,18 @@ test("the system's refusal is returned as a message", async (t) => {
     trash: () => Promise.reject(new Error("This disk has no trash.")),
   });
   assert.equal(message, "This disk has no trash.");
+});
+
+test("a link to a drive that doesn't answer can be trashed", async (t) => {
+  const root = await temporaryFolder(t, { "project/a.md": "", "nas/b.md": "" });
+  const link = join(root, "project/link");
+  await symlink(join(root, "nas/b.md"), link);
+  using _drive = silenceDrive(join(root, "nas"));
+  const trashed: string[] = [];
+  const message = await trashFolderFile(link, {
+    platform: "linux",
+    listFolders: () => [join(root, "project")],
+    trash: async (place) => void trashed.push(place),
+  });
+  assert.deepEqual([message, trashed], [undefined, [link]]);
 });

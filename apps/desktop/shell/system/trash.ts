@@ -36,7 +36,7 @@ async function placeInFolders(path: string, { listFolders, platform }: Needs) {
   if (!isAbsolute(path)) return undefined;
   const named = resolve(path);
   if (await isUnknownNetworkPath(named, listFolders)) return undefined;
-  await assertDriveAnswers(named);
+  await assertDriveAnswers(dirname(named));
   const full = await pathOnDisk(named);
   // Only the parent is resolved, so that a link is trashed and not what it points at.
   const place = join(await normalizeWorkspacePath(dirname(full)), basename(full));
