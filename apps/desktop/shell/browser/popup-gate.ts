@@ -38,9 +38,12 @@ type Input = { type: string; key?: string; control?: boolean; meta?: boolean };
 export const isClickOrKey = ({ type, key = "" }: Input) =>
   CLICK_OR_KEY.has(type) && !NO_GESTURE_KEYS.has(key);
 
-/** Whether a key, as it reaches the view before the page, writes or pastes text. */
+/**
+ * Whether a key, as it reaches the view before the page, writes or pastes text. "Process" is what any key
+ * is called that goes into a Chinese, Japanese or Korean word.
+ */
 export const isTextKey = ({ key = "", control, meta }: Input) =>
-  key.length === 1 && (!(control || meta) || /^v$/i.test(key));
+  key === "Process" || (key.length === 1 && (!(control || meta) || /^v$/i.test(key)));
 
 export function onClickOrKey(page: WebContents, listener: (input: Input) => void) {
   const onInput = (_event: unknown, input: Input) => isClickOrKey(input) && listener(input);

@@ -91,7 +91,7 @@ test("a page in which the member has typed is neither replaced by the agent's ne
   assert.equal(await open("chat"), typedIn);
 
   panel.turnEnded("chat");
-  press("a");
+  press("Process");
   for (const agent of ["chat", "1", "2", "3", "4", "5"]) {
     assert.notEqual(await open(agent), typedIn);
   }
