@@ -64,6 +64,17 @@ test("a slow drive isn't called silent because many folders are looked at in tur
   assert.deepEqual(await Promise.all(looks), [700, 700, 700, 1200]);
 });
 
+test("whoever can wait for a drive to wake finds what is on it", async () => {
+  const look = createPatientLooks(async (path) => {
+    if (path === "/nas") await setTimeout(1700);
+    return undefined;
+  });
+  const find = async () => "found";
+  const found = look("/nas/site", find, 5000);
+  await assert.rejects(look("/nas/other", find), { code: "ETIMEDOUT" });
+  assert.equal(await found, "found");
+});
+
 test("links that lead round in a circle end", async () => {
   const { look } = diskWith({ silent: [], links: { "/a": "b/c", "/b": "a/d" } });
   assert.equal(await look("/a/site"), "/a/site");

@@ -102,30 +102,42 @@ export function createPatientLooks(readTarget = targetOf) {
   }
 
   /** Returns once every folder on the way has answered, with how long the last one took. */
-  async function walkTo(path: string, links = { left: MAX_LINKS }): Promise<number> {
+  async function walkTo(
+    path: string,
+    patienceMs: number,
+    links = { left: MAX_LINKS },
+  ): Promise<number> {
     const running = looks.get(path);
     // Whoever asks again about a silent drive needs no turn, and doesn't wait as long again.
-    if (running) await answerOf(path, running);
+    if (running) await answerOf(path, running, patienceMs);
     const parent = dirname(path);
-    const rank = parent === path ? 0 : await walkTo(parent, links);
+    const rank = parent === path ? 0 : await walkTo(parent, patienceMs, links);
     const look = looks.get(path) ?? begin(path, rank);
-    const target = await answerOf(path, look);
+    const target = await answerOf(path, look, patienceMs);
     if (target === undefined || links.left === 0) return look.tookMs;
     links.left -= 1;
-    return walkTo(resolve(parent, target), links);
+    return walkTo(resolve(parent, target), patienceMs, links);
   }
 
   /** Runs `look` once the path's drive has answered. Throws `NoAnswer` when that takes too long. */
-  return async <Found>(path: string, look: () => Promise<Found>): Promise<Found> => {
-    const rank = await walkTo(resolve(path));
-    return answerOf(path, inTurn(path, rank, look));
+  return async <Found>(
+    path: string,
+    look: () => Promise<Found>,
+    patienceMs = PATIENCE_MS,
+  ): Promise<Found> => {
+    const rank = await walkTo(resolve(path), patienceMs);
+    return answerOf(path, inTurn(path, rank, look), patienceMs);
   };
 }
 
-async function answerOf<Found>(path: string, { begun, found }: Look<Found>): Promise<Found> {
+async function answerOf<Found>(
+  path: string,
+  { begun, found }: Look<Found>,
+  patienceMs: number,
+): Promise<Found> {
   const since = await begun;
   return firstOf(found, {
-    ms: Math.max(0, since + PATIENCE_MS - performance.now()),
+    ms: Math.max(0, since + patienceMs - performance.now()),
     async onTimeout(): Promise<never> {
       // While this thread was busy, the answer may have come.
       await nextTurn();
@@ -141,7 +153,7 @@ export const lookPatiently = createPatientLooks();
  * For before other work on a folder that the member named: each look of that work at a silent drive
  * would hold a thread.
  */
-export const assertDriveAnswers = (folder: string): Promise<void> =>
-  lookPatiently(folder, async () => {}).catch((error: unknown) => {
+export const assertDriveAnswers = (folder: string, patienceMs?: number): Promise<void> =>
+  lookPatiently(folder, async () => {}, patienceMs).catch((error: unknown) => {
     if (!(error instanceof NoAnswer) || error.wasAsked) throw error;
   });
