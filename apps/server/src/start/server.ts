@@ -21,7 +21,7 @@ import type { ServerConfig } from "../core/config/server-config.ts";
 import { getBrivaneAccessTokenProvider } from "../core/desktop-slots/access-token.ts";
 import {
   createWorkspaceOpencodeClient,
-  stopOfRunningSessions,
+  stopRunningSessions,
 } from "../core/engine-client/client.ts";
 import { resolveOpencodeDirectory } from "../core/engine-client/engine-folder.ts";
 import { externalFetch } from "../core/http/outbound.ts";
@@ -243,13 +243,9 @@ export async function startServer(
   /** What the member asked for must not go on as another member or in another organisation. */
   async function endWhatIsAtWork(hasSignInLapsed?: boolean) {
     waitingMessages.stop(() => true);
-    const [stopChats] = await Promise.all([
-      // A chat that begins from now on is already meant for the next organisation.
-      stopOfRunningSessions(config),
-      // Before the chats stop, or the scheduled runs among them end as failed.
-      endWhatWasAllowed(hasSignInLapsed),
-    ]);
-    await stopChats();
+    // A chat that begins from now on is already meant for the next organisation. Those of before stop
+    // after the scheduled runs among them have ended, which would end as failed.
+    await stopRunningSessions(config, endWhatWasAllowed(hasSignInLapsed));
   }
 
   /** What was allowed as one member, or for one organisation, isn't the next one's answer. */

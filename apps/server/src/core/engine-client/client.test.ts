@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import type { ServerResponse } from "node:http";
 import { test } from "node:test";
+import { until } from "../../testing/until.ts";
 import type { ServerConfig } from "../config/server-config.ts";
 import type { WorkspaceInfo } from "../config/workspace-info.ts";
 import { ABOUT_GARBAGE, aboutSilence } from "./advice.ts";
@@ -9,7 +10,7 @@ import {
   createWorkspaceOpencodeClient,
   engineChatOf,
   runningSessions,
-  stopOfRunningSessions,
+  stopRunningSessions,
   unwrapOpencodeResult,
 } from "./client.ts";
 import { createEngineInstances } from "./instances.ts";
@@ -182,15 +183,21 @@ test("Busy chats are known only when every local engine answers", async (t) => {
   assert.equal(await runningSessions(config), undefined);
 });
 
-test("Only the chats that were busy when the stop was asked for are stopped", async (t) => {
+test("The chats that were busy when the stop was asked for are stopped, also beside a project that hangs", async (t) => {
   const statuses: Record<string, object> = { ses_1: { type: "busy" }, ses_2: { type: "idle" } };
   const engine = await startRecordingEngine(t, { "GET /session/status": statuses });
-  const stop = await stopOfRunningSessions(configOf(project(engine.baseUrl)));
+  const hanging = await startRecordingEngine(t, { "GET /session/status": () => {} });
+  const before = Promise.withResolvers<void>();
+  const config = configOf(project(hanging.baseUrl), project(engine.baseUrl));
+  const stopped = stopRunningSessions(config, before.promise);
+  await until(() => engine.asked.length > 0);
   statuses["ses_2"] = { type: "busy" };
-  await stop();
-  const stopped = engine.asked.filter(({ request }) => request.includes("/abort"));
+  before.resolve();
+  await until(() => engine.asked.length > 1);
+  hanging.stop();
+  await stopped;
   assert.deepEqual(
-    stopped.map(({ request }) => request.split("?")[0]),
-    ["POST /session/ses_1/abort"],
+    engine.asked.map(({ request }) => request.split("?")[0]),
+    ["GET /session/status", "POST /session/ses_1/abort"],
   );
 });

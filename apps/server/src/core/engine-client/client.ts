@@ -346,16 +346,14 @@ export async function runningSessions(config: ServerConfig): Promise<Set<string>
   return running.includes(undefined) ? undefined : new Set(running.flatMap((ids) => ids ?? []));
 }
 
-/** Returns how to stop the workspace's chats that are busy now, as the member's Stop does. */
-async function stopOfRunningIn(client: EngineClient) {
+/** Stops the workspace's chats that are busy now, as the member's Stop does, once `before` is done. */
+export async function stopRunningIn(client: EngineClient, before?: Promise<void>): Promise<void> {
   const running = (await runningIn(client)) ?? [];
-  return () => Promise.all(running.map((sessionID) => client.session.abort({ sessionID })));
+  await before;
+  await Promise.all(running.map((sessionID) => client.session.abort({ sessionID })));
 }
 
-export const stopRunningIn = async (client: EngineClient) => (await stopOfRunningIn(client))();
-
-/** Returns how to stop all chats that are busy now. */
-export async function stopOfRunningSessions(config: ServerConfig) {
-  const stops = await Promise.all(usedClients(config).map(stopOfRunningIn));
-  return () => Promise.all(stops.map((stop) => stop()));
+/** The same for every project. One on which the engine hangs holds up no other. */
+export async function stopRunningSessions(config: ServerConfig, before: Promise<void>) {
+  await Promise.all([before, ...usedClients(config).map((one) => stopRunningIn(one, before))]);
 }
