@@ -53,14 +53,25 @@ test("the rail's connection gets a new token of the agent's, and the run one of 
 });
 
 test("tasks of a project that are due together renew its connection once, and each run gets a token", async (t) => {
-  const { posted, renewFor, renewed } = renewal(t, { usable: true });
+  const { posted, renewFor, renewed } = renewal(t);
   const expected = { ok: true, unattendedToken: "mail.draft" };
   assert.deepEqual(await Promise.all([renewed, renewFor("w")]), [expected, expected]);
-  assert.deepEqual(await renewFor("w"), expected);
   assert.equal(posted.length, 1);
-  await renewFor("another");
-  assert.equal(posted.length, 2);
 });
+
+for (const [what, minutes, usable, renewals] of [
+  ["was just renewed", 4, true, 0],
+  ["is older", 6, true, 1],
+  ["doesn't work", 4, false, 1],
+] as const) {
+  test(`a connection that ${what} is ${renewals ? "renewed" : "left alone"}`, async (t) => {
+    const token = { metadata: { expiresAt: "soon" } };
+    const health = { ...desired, token, updatedAt: Date.now() - minutes * 60_000 };
+    const { posted, renewed } = renewal(t, { health, usable });
+    assert.deepEqual(await renewed, { ok: true, unattendedToken: "mail.draft" });
+    assert.equal(posted.length, renewals);
+  });
+}
 
 test("a renewal that meets no network yet, as after a sleep, tries again", async (t) => {
   const failures: Error[] = [

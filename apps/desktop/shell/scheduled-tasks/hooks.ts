@@ -3,7 +3,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
-import { steadyNow, steadyNowWithSleep } from "@ombrelay/foundation/values/steady-clock";
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import {
   buildCloudMcpReconcilePayload,
@@ -21,8 +21,8 @@ const SIGNED_OUT: McpRenewal = { ok: false, reason: "signed_out" };
 const NETWORK_WAIT_MS = 60_000;
 const RETRY_MS = 500;
 
-/** For how long tasks share a renewed connection. Its token lasts fifteen minutes. */
-const SHARED_MS = 5 * 60_000;
+/** For how long a renewed connection will do for the next run, too. Its token lasts fifteen minutes. */
+const FRESH_MS = 5 * 60_000;
 
 type IdentityNeeds = {
   getState(): Promise<{ user: { sub?: string } | null }>;
@@ -106,25 +106,15 @@ export function createRenewMcpToken(needs: RenewalNeeds) {
   }
 
   /** By organisation and project. */
-  const renewals = new Map<string, { done: Promise<boolean>; freshUntil: number }>();
+  const underWay = new Map<string, Promise<boolean>>();
 
-  /**
-   * Tasks that are due together share one renewal: each cuts off what the agent is asking over the
-   * connection of before, in other runs and in the member's chats.
-   */
-  function shareRenewal(key: string, isUsable: boolean, begin: () => Promise<boolean>) {
-    const last = renewals.get(key);
-    const isUnderWay = last?.freshUntil === Number.POSITIVE_INFINITY;
-    if (last && (isUnderWay || (isUsable && steadyNowWithSleep() < last.freshUntil))) {
-      return last.done;
-    }
-    const renewal = { done: begin(), freshUntil: Number.POSITIVE_INFINITY };
-    renewals.set(key, renewal);
-    const finish = (isDone: boolean) => {
-      renewal.freshUntil = isDone ? steadyNowWithSleep() + SHARED_MS : 0;
-    };
-    renewal.done.then(finish, () => finish(false));
-    return renewal.done;
+  function connectOnce(workspaceId: string, id: string, desired: Record<string, unknown>) {
+    const key = `${id} ${workspaceId}`;
+    const connecting =
+      underWay.get(key) ??
+      connect(workspaceId, id, desired).finally(() => void underWay.delete(key));
+    underWay.set(key, connecting);
+    return connecting;
   }
 
   async function renew({ workspaceId, allowances }: Run): Promise<McpRenewal> {
@@ -135,10 +125,9 @@ export function createRenewMcpToken(needs: RenewalNeeds) {
     const desired = fieldsOf(health["desired"]);
     // A connection is renewed, but never set up or switched on without the member.
     if (!desired["present"] || fieldsOf(desired["config"])["enabled"] === false) return RENEWED;
-    const isSignedIn = await shareRenewal(`${id} ${workspaceId}`, health["usable"] === true, () =>
-      connect(workspaceId, id, desired),
-    );
-    if (!isSignedIn) return SIGNED_OUT;
+    // A new connection cuts off what other runs and the member's chats are asking over this one.
+    const isFresh = health["usable"] === true && wasJustRenewed(desired);
+    if (!isFresh && !(await connectOnce(workspaceId, id, desired))) return SIGNED_OUT;
     return { ok: true, unattendedToken: (await mintMcpToken({ unattended: allowances })).token };
   }
 
@@ -157,6 +146,12 @@ export function createRenewMcpToken(needs: RenewalNeeds) {
 
 const railOf = (workspaceId: string) =>
   `/workspace/${encodeURIComponent(workspaceId)}/mcp/${CLOUD_MCP_SERVER_NAME}`;
+
+/** Only a renewal in this project tells when its token expires. */
+function wasJustRenewed({ token, updatedAt }: Record<string, unknown>): boolean {
+  const age = Date.now() - Number(updatedAt);
+  return !!fieldsOf(fieldsOf(token)["metadata"])["expiresAt"] && age >= 0 && age < FRESH_MS;
+}
 
 const isUnreachable = (error: unknown) =>
   errorCodeOf(error) === "vantor_unavailable" ||
