@@ -7,7 +7,7 @@ import { runServer } from "../testing/running-server.ts";
 function installPort(t: TestContext, call: BrowserPort["call"] = async () => ({})) {
   const turnEnded = t.mock.fn<BrowserPort["turnEnded"]>();
   const workEnded = t.mock.fn<BrowserPort["workEnded"]>();
-  setBrowserPort({ verbNames: [], actionNames: [], call, turnEnded, workEnded });
+  setBrowserPort({ verbNames: [], actionNames: [], call, turnEnded, workEnded, engineEnded() {} });
   t.after(() => setBrowserPort(null));
   return { turnEnded, workEnded };
 }

@@ -5,6 +5,7 @@ import { appVariable, isDevelopmentRun } from "@ombrelay/foundation/process/app-
 import { environmentValue } from "@ombrelay/foundation/process/environment-values";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import type { ServerConfig } from "../core/config/server-config.ts";
+import { getBrowserPort } from "../core/desktop-slots/browser-port.ts";
 import { findManagedEngineWorkspace, markMissingWorkspaces } from "../core/workspaces/registry.ts";
 import { runsHarness } from "../engine/configuration/file.ts";
 import { noteEngineRebuilt } from "../engine/configuration/offered-artifacts.ts";
@@ -86,6 +87,7 @@ export async function startEmbeddedEngine(config: ServerConfig, options: Embedde
   const supervision = superviseEngine({
     engine: first,
     async start(signal, attempt) {
+      getBrowserPort()?.engineEnded();
       if (attempt >= PLUGINS_OUT_AT) await leaveOutPlugins(config);
       // Callers who asked for a reload meanwhile were told that this start reads the current
       // settings.

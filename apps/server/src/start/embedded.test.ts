@@ -19,6 +19,7 @@ import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
 import { ROOTS_ENV_NAMES } from "@ombrelay/foundation/layout/folder-layout";
 import { isRunning } from "@ombrelay/foundation/process/is-running";
 import type { ArtifactsPort } from "../core/desktop-slots/artifacts-port.ts";
+import type { BrowserPort } from "../core/desktop-slots/browser-port.ts";
 import { updateStoredArtifactsOffer } from "../core/state/app-rows.ts";
 import { closeRuntimeDatabasesUnder } from "../core/state/runtime-database.ts";
 import { engineOffersArtifacts } from "../engine/configuration/offered-artifacts.ts";
@@ -97,7 +98,9 @@ test("a killed engine is followed by a new one, and requests go there", async (t
     while (existsSync(${JSON.stringify(held)})) await new Promise((go) => setTimeout(go, 20));`,
   );
 
-  const server = await start({ opencodeBin, engineSupervision: { backoffMs: [0] } });
+  const engineEnded = t.mock.fn();
+  const browser = { engineEnded } as unknown as BrowserPort;
+  const server = await start({ opencodeBin, browser, engineSupervision: { backoffMs: [0] } });
   const { config, managedOpencode, ask } = server;
   const { opencodeBaseUrl, opencodePassword } = config;
   const { pid } = managedOpencode;
@@ -115,6 +118,7 @@ test("a killed engine is followed by a new one, and requests go there", async (t
   assert.equal((await ask("POST /engine/reload")).status, 200);
   assert.notEqual(config.opencodeBaseUrl, opencodeBaseUrl);
   assert.notEqual(managedOpencode.pid, pid);
+  assert.equal(engineEnded.mock.callCount(), 1);
 
   const [first = {}, second = {}] = (await readFile(environments, "utf8"))
     .trim()

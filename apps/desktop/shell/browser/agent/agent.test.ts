@@ -70,7 +70,7 @@ test("a page that the agent left unseen opens no file chooser before the member;
   const debuggerOfPage = { isAttached: () => false, attach() {}, sendCommand };
   Object.assign(views[0]!.webContents, { debugger: debuggerOfPage });
   await call("navigate");
-  agent.turnEnded("chat");
+  agent.engineEnded();
   assert.equal(isShown, false);
   ask("show", { x: 0, y: 0, width: 400, height: 300 }, tab_id);
   assert.equal(isShown, true);

@@ -45,6 +45,11 @@ export function createBrowserAgent(needs: Needs): BrowserPort {
     return { ...chat, directory: resolve(directory) };
   }
 
+  function turnEnded(chatId: string) {
+    panel.turnEnded(chatId);
+    for (const page of panel.agentTabsOf(chatId)) tabs.of(page).layOutAgain();
+  }
+
   return {
     verbNames: BROWSER_VERBS,
     actionNames: BROWSER_ACTIONS,
@@ -75,10 +80,8 @@ export function createBrowserAgent(needs: Needs): BrowserPort {
       }
     },
 
-    turnEnded(chatId) {
-      panel.turnEnded(chatId);
-      for (const page of panel.agentTabsOf(chatId)) tabs.of(page).layOutAgain();
-    },
+    turnEnded,
+    engineEnded: () => panel.chatsWithAgentTabs().forEach(turnEnded),
     workEnded: panel.closeAgentTabs,
   };
 }

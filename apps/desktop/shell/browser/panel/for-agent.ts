@@ -23,6 +23,8 @@ export function createAgentAccess({ store, selection, life }: Needs) {
     /** The tab that the agent's next open may load into. */
     tabToOpenIn: (chat: Chat) => life.tabToOpenIn(chat)?.contents,
     agentTabsOf: (chatId: string) => store.agentTabsOf(chatId).flatMap((tab) => tab.contents ?? []),
+    chatsWithAgentTabs: () =>
+      new Set(store.all().flatMap((tab) => (isAgentsTab(tab) && tab.chatId) || [])),
     ownsContents: (page: WebContents) => tabOf(page) !== undefined,
     /** The chat whose agent owns the tab. None for a member's tab, whichever panel lists it. */
     chatOf(page: WebContents) {

@@ -14,6 +14,8 @@ export type BrowserPort = {
   ): Promise<Record<string, unknown>>;
   /** The agent of that chat has stopped, which gives its tabs back until its next action. */
   turnEnded(chatId: string): void;
+  /** Every agent has stopped without a word of its own, with the engine. */
+  engineEnded(): void;
   /** Closes the tabs that the chat's agents have opened: a scheduled run has ended, for example. */
   workEnded(chatId: string): void;
 };
