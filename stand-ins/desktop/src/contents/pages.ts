@@ -44,7 +44,10 @@ export function createPages({ app, sessions, features, changed, schemes }: Needs
       id: page.id,
       session: partition.session,
       isDestroyed: () => page.isDestroyed,
-      close: () => void close(page),
+      close: (options) =>
+        void (options?.waitForBeforeUnload
+          ? page.send("Page.close").catch(ignoreGone)
+          : close(page)),
       focus: () => void page.signals.emit("focus-wanted"),
       isFocused: () => page.isFocused,
     };

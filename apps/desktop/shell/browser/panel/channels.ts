@@ -138,7 +138,7 @@ export function createBrowserChannels(needs: Needs): Handlers<BrowserChannels> {
       const url = nonBlank(address) ?? BROWSER_NEW_TAB_URL;
       return { tabId: createMembersTab(event, url, nonBlank(chatId)).tabId };
     },
-    "ombrelay:browser:closeTab": (_event, tabId) => selection.closeBrowserTab(tabOrActive(tabId)),
+    "ombrelay:browser:closeTab": (_event, tabId) => needs.leaving.closeTab(tabOrActive(tabId)),
     "ombrelay:browser:closeAllTabs": (_event, id) => selection.closeAllBrowserTabs(rawText(id)),
     "ombrelay:browser:closeChatTabs": (_event, id) => selection.closeChatTabs(rawText(id)),
     "ombrelay:browser:selectTab"(_event, tabId) {
@@ -164,7 +164,7 @@ export function createBrowserChannels(needs: Needs): Handlers<BrowserChannels> {
       const about = {
         tabId: tab.tabId,
         url: url === BROWSER_DEFAULT_URL ? "" : url,
-        close: () => selection.closeBrowserTab(tab),
+        close: () => needs.leaving.closeTab(tab),
         closeAll: () => selection.closeAllBrowserTabs(rawText(chatId)),
       };
       menus.showBrowserTabContextMenu(about, point, pointer === true);

@@ -6,6 +6,7 @@ import { shownName } from "@ombrelay/types/shown-text";
 import type { BrowserWindow, MessageBoxOptions, WebContents } from "electron";
 import { isWebAddress } from "../addresses.ts";
 import { onClickOrKey } from "../popup-gate.ts";
+import type { Selection } from "./selection.ts";
 import { type BrowserTab, livePageOf, startLoad } from "./tab.ts";
 
 /** In which the member clicks once more in a page whose own step can't be repeated for them. */
@@ -52,11 +53,12 @@ export type LeavingNeeds = {
 
 type Needs = LeavingNeeds & {
   views: { windowOf(tab: BrowserTab): BrowserWindow | undefined };
+  selection: Pick<Selection, "closeBrowserTab">;
 };
 
 export type Leaving = ReturnType<typeof createLeaving>;
 
-export function createLeaving({ views, showMessageBox, language }: Needs) {
+export function createLeaving({ views, selection, showMessageBox, language }: Needs) {
   /** What the member last did to a tab from outside its page, such as Back or a typed address. */
   const steps = new WeakMap<BrowserTab, () => unknown>();
   const agreedUntil = new WeakMap<BrowserTab, number>();
@@ -78,11 +80,24 @@ export function createLeaving({ views, showMessageBox, language }: Needs) {
     return response === LEAVE && livePageOf(tab) === page;
   }
 
+  /** Takes the step, and once more if the page asks first and the member agrees to leave it. */
+  function takeStep(tab: BrowserTab, step: () => unknown) {
+    steps.set(tab, step);
+    step();
+  }
+
   return {
-    /** Takes the step, and once more if the page asks first and the member agrees to leave it. */
-    takeStep(tab: BrowserTab, step: () => unknown) {
-      steps.set(tab, step);
-      step();
+    takeStep,
+
+    /** For the member's own closing of a tab. Returns its id, or null while its page may yet ask. */
+    closeTab(tab: BrowserTab | undefined): string | null {
+      const page = livePageOf(tab);
+      if (!page || !tab?.holdsMembersText || tab.unresponsive) {
+        return selection.closeBrowserTab(tab);
+      }
+      page.prependOnceListener("destroyed", () => selection.closeBrowserTab(tab));
+      takeStep(tab, () => page.close({ waitForBeforeUnload: true }));
+      return null;
     },
 
     watch(tab: BrowserTab, page: WebContents) {

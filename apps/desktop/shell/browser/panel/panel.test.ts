@@ -265,6 +265,29 @@ test("each click lets one mail or app link out; Escape lets none, and no click l
   assert.deepEqual(panel.takeNotices({ id: "chat", agent: "chat" }), []);
 });
 
+test("a tab in which the member has typed closes when its page agrees, or else the member", async (t) => {
+  const answers = [1, 0];
+  const showMessageBox = async () => ({ response: answers.shift()! });
+  const { ask, membersTab, views } = await fakePanel(t, { showMessageBox });
+  const [tabId, next] = [membersTab(), membersTab()];
+  const { webContents: page } = views[0]!;
+  const end = page.close;
+  t.mock.method(page, "close", (options?: { waitForBeforeUnload: boolean }) => {
+    if (!options?.waitForBeforeUnload || raise(page, "will-prevent-unload")) end();
+  });
+  ask("selectTab", tabId);
+  page.emit("before-input-event", {}, { type: "keyDown", key: "a" });
+  for (const listed of [[tabId, next], [next]]) {
+    assert.equal(ask("closeTab", tabId), null);
+    await nextTurn();
+    assert.deepEqual(
+      ask("listTabs").map(({ id }) => id),
+      listed,
+    );
+  }
+  assert.equal(ask("state").activeTabId, next);
+});
+
 test("a page with unsaved text is left when the member agrees, whichever way they meant to leave", async (t) => {
   const answers = [1, 0, 1, 0, 0];
   const showMessageBox = t.mock.fn(async () => ({ response: answers.shift()! }));

@@ -65,7 +65,7 @@ export function createBrowserPanel(needs: PanelNeeds) {
   const selection = createSelection({ ...shared, views });
   const tabs: Tabs = createTabs({ ...shared, views, selection, followPage });
   const life = createTabLife({ ...shared, ...selection });
-  const leaving = createLeaving({ ...needs, views });
+  const leaving = createLeaving({ ...needs, views, selection });
   const parts = { ...shared, views, selection, tabs, life, leaving };
   const installLinkRules = createLinkRules(parts);
   const downloads = createDownloads({ ...parts, asksMember: siteQuestions.asks });
@@ -94,7 +94,7 @@ export function createBrowserPanel(needs: PanelNeeds) {
     onCloseKey(page, isMac, {
       press() {
         views.passKeyboardOn(tab);
-        selection.closeBrowserTab(tab);
+        leaving.closeTab(tab);
       },
     });
     const reload = () => tabs.reloadBrowserTab(tab);
@@ -147,7 +147,7 @@ export function createBrowserPanel(needs: PanelNeeds) {
       const showsTab = () => store.screen(windowName).panel === "browser" && store.all().length > 0;
       onCloseKey(page, isMac, {
         isForPage: showsTab,
-        press: () => selection.closeBrowserTab(views.tabInFrontOf(windowName)),
+        press: () => leaving.closeTab(views.tabInFrontOf(windowName)),
       });
       onPaneKey(page, () => {
         const tab = showsTab() ? views.tabInFrontOf(windowName) : undefined;
