@@ -11,6 +11,8 @@ import { temporaryServer } from "../../core/state/testing/temporary-server.ts";
 import { keepMcpServersCurrent } from "./mcp-server-changes.ts";
 import { endSignInsOfOthers } from "./mcp-sign-out.ts";
 
+const mail = { type: "remote", url: "https://mail.example" };
+
 /** An engine with a sign-in at the connector "mail". */
 async function signedInAtMail(t: TestContext) {
   const answers = { "DELETE /mcp/mail/auth": undefined as unknown };
@@ -24,6 +26,7 @@ async function signedInAtMail(t: TestContext) {
   const { mcpAuthFile } = serverRoots({ configPath: config.configPath }).files;
   await mkdir(dirname(mcpAuthFile), { recursive: true });
   await writeFile(mcpAuthFile, '{ "mail": { "tokens": {} } }');
+  await writeRuntimeOpencodeConfig(config, () => ({ mcp: { mail } }));
   const signedOut = () =>
     asked.filter(({ request }) => request.startsWith("DELETE /mcp/mail/auth")).length;
   return { config, answers, signedOut };
@@ -47,6 +50,11 @@ test("connectors stay signed in for the member who did it, and not for the next"
   await endSignInsOfOthers(server, "bo");
   assert.equal(signedOut(), 2);
   assert.deepEqual(told, ["ws_1"]);
+
+  // Removed while the engine couldn't be told.
+  await writeRuntimeOpencodeConfig(config, () => ({}));
+  await endSignInsOfOthers(server, "bo");
+  assert.equal(signedOut(), 3);
 });
 
 test("the sign-in at a connector ends when the connector is removed, as by removing its plugin", async (t) => {
@@ -54,7 +62,6 @@ test("the sign-in at a connector ends when the connector is removed, as by remov
   const { promise: hasEnded, resolve } = Promise.withResolvers<void>();
   answers["DELETE /mcp/mail/auth"] = (response: { end(): void }) => resolve(response.end());
   t.after(keepMcpServersCurrent(config, createReloadEventStore(), { forget() {} }));
-  const mail = { type: "remote", url: "https://mail.example" };
   for (const mcp of [{ mail, notes: mail }, { mail }, { mail: { ...mail, enabled: false } }]) {
     await writeRuntimeOpencodeConfig(config, () => ({ mcp }));
   }

@@ -7,6 +7,7 @@ import type { ServerConfig } from "../../core/config/server-config.ts";
 import { isProject, type WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { assertDone, createWorkspaceOpencodeClient } from "../../core/engine-client/client.ts";
 import { readConnectorsMember, writeConnectorsMember } from "../../core/state/app-rows.ts";
+import { readRuntimeOpencodeConfig, runtimeMcpMap } from "../../core/state/engine-record.ts";
 import { stopMcpServerEverywhere } from "./every-project.ts";
 
 /** Makes the engine forget its sign-in at an MCP server. Having none is not an error. */
@@ -40,7 +41,8 @@ export async function endSignInsAt(config: ServerConfig, names: readonly string[
 
 /**
  * Call it with the member who is signed in. Where another one signed in at the connectors, the agent
- * would go on in that member's accounts, so those sign-ins end.
+ * would go on in that member's accounts, so those sign-ins end. So do those at removed connectors, which
+ * remain when the engine hung then, or the member was still in the browser.
  */
 export async function endSignInsOfOthers(
   server: { config: ServerConfig; reloadEvents: Pick<ReloadEventStore, "recordDebounced"> },
@@ -48,11 +50,14 @@ export async function endSignInsOfOthers(
 ): Promise<void> {
   const { config } = server;
   const former = await readConnectorsMember(config);
-  if (former === memberId) return;
-  if (former !== undefined) {
+  const isOther = former !== undefined && former !== memberId;
+  const connectors = runtimeMcpMap(await readRuntimeOpencodeConfig(config));
+  const names = Object.keys(await readMcpSignIns(config)).filter(
+    (name) => isOther || !Object.hasOwn(connectors, name),
+  );
+  if (names.length > 0) {
     const workspace = reachableProject(config);
     if (!workspace) return;
-    const names = Object.keys(await readMcpSignIns(config));
     await Promise.all(
       names.map(async (name) => {
         await signOutOfMcpServer(config, workspace, name);
@@ -60,5 +65,5 @@ export async function endSignInsOfOthers(
       }),
     );
   }
-  await writeConnectorsMember(config, memberId);
+  if (former !== memberId) await writeConnectorsMember(config, memberId);
 }
