@@ -159,6 +159,7 @@ test("removing a skill leaves the other skills that lie in its folder", async ()
   const pack = await write("skills/pack", "name: pack", "description: x");
   const inner = await write("skills/pack/more/inner", "name: inner", "description: x");
   await writeFile(join(skills, "pack", "more", "notes.txt"), "of the pack");
+  await write("skills/pack/template", "description: To be filled in");
   await deleteSkillAt(skills, pack);
   const left = await readdir(join(skills, "pack"), { recursive: true });
   assert.deepEqual(left.sort(), ["more", "more/inner", "more/inner/SKILL.md"]);
