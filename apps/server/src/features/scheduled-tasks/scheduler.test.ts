@@ -338,6 +338,21 @@ test("an older or damaged store is read as far as it can be, and the other tasks
   );
 });
 
+test("a newer version's kind of schedule outlasts an edit by this one", async (t) => {
+  const desk = await openTaskDesk(t);
+  const { id } = await desk.create({ schedule: DAILY });
+  const rewrite = async (from: string, to: string) => {
+    await desk.service.stop();
+    inDatabase(desk, `UPDATE scheduled_tasks SET schedule = replace(schedule, '${from}', '${to}')`);
+    await desk.relaunch();
+  };
+  await rewrite("daily", "yearly");
+  await desk.service.use((tasks) => tasks.update(id, { name: "Still here" }));
+  assert.equal((await desk.task(id)).schedule, null);
+  await rewrite("yearly", "daily");
+  assert.deepEqual((await desk.task(id)).schedule, DAILY);
+});
+
 test("a store that can't be opened fails the start but no chat's deletion, and is tried again", async (t) => {
   const desk = await openTaskDesk(t);
   await mkdir(runtimeDbPath(desk.config), { recursive: true });

@@ -83,11 +83,14 @@ function taskStatements({ read, write, together }: Statements, onDeleted: RunCac
         ...edited(task),
         ...[task.id, task.organisation, task.memberId, task.createdAt],
       ),
-    /** One statement, so that a crash can't leave half an edit. */
+    /**
+     * One statement, so that a crash can't leave half an edit. A task without a schedule may have one of a
+     * newer version, which that one finds again.
+     */
     updateTask: (task: ScheduledTask) =>
       write(
         `UPDATE scheduled_tasks SET name = ?, prompt = ?, folder = ?, model_provider = ?,
-           model_id = ?, schedule = ?, enabled = ?, allow_everything = ?, allowed_permissions = ?,
+           model_id = ?, schedule = coalesce(?, schedule), enabled = ?, allow_everything = ?, allowed_permissions = ?,
            notify_on_complete = ?, updated_at = ?
          WHERE id = ?`,
         ...edited(task),
