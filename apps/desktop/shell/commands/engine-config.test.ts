@@ -2,6 +2,8 @@ import assert from "node:assert/strict";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
+import { NoAnswer } from "@ombrelay/foundation/files/patient-looks";
+import { silenceDrive } from "@ombrelay/foundation/testing/silent-drive";
 import { temporaryFolder } from "@ombrelay/foundation/testing/temporary-folder";
 import { createEngineConfigCommands } from "./engine-config.ts";
 
@@ -31,4 +33,12 @@ test("nothing is written into a project, and an unclear scope fails", async (t) 
   await assert.rejects(async () => commands.writeOpencodeConfig(null, "all"), /scope must be/);
   await assert.rejects(async () => commands.readOpencodeConfig(null, "project"), /projectDir is/);
   assert.deepEqual(await readdir(folder), []);
+});
+
+test("the configuration of a project on a silent drive fails at once, and freezes nothing", async (t) => {
+  const folder = await temporaryFolder(t, { "opencode.json": "{}" });
+  const commands = createEngineConfigCommands({ platform: process.platform, configDir: folder });
+  using drive = silenceDrive(folder);
+  await assert.rejects(async () => commands.readOpencodeConfig(null, "project", folder), NoAnswer);
+  assert.equal(drive.held.length, 1);
 });

@@ -1,8 +1,8 @@
 // The engine's configuration file, as the settings page shows and edits it.
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
-import { firstExisting } from "@ombrelay/foundation/files/first-existing";
-import { readIfPresent } from "@ombrelay/foundation/files/look-up";
+import { exists, readIfPresent } from "@ombrelay/foundation/files/look-up";
+import { assertDriveAnswers } from "@ombrelay/foundation/files/patient-looks";
 import { opencodeConfigFilesIn } from "@ombrelay/foundation/layout/layout-input";
 import { execResult } from "@ombrelay/types/desktop/exec-result";
 import type { EngineConfigCommands } from "@ombrelay/types/desktop/member-files";
@@ -29,15 +29,16 @@ export function createEngineConfigCommands({
     return projectDir;
   }
 
-  function fileOf(scope: unknown, projectDir: unknown): string {
+  async function fileOf(scope: unknown, projectDir: unknown): Promise<string> {
     const folder = folderOf(trimmedText(scope), trimmedText(projectDir));
+    await assertDriveAnswers(folder);
     const { configJsonc, configJson } = opencodeConfigFilesIn(platform, folder);
-    return firstExisting([configJsonc, configJson]) ?? configJsonc;
+    return !(await exists(configJsonc)) && (await exists(configJson)) ? configJson : configJsonc;
   }
 
   return {
     async readOpencodeConfig(_event, scope, projectDir) {
-      const path = fileOf(scope, projectDir);
+      const path = await fileOf(scope, projectDir);
       const content = await readIfPresent(path);
       return content === undefined ? { path, exists: false } : { path, exists: true, content };
     },
@@ -48,7 +49,7 @@ export function createEngineConfigCommands({
         const refusal = `${APP_IDENTITY.displayName} writes nothing into project folders.`;
         return execResult(false, "", refusal);
       }
-      const path = fileOf(scope, projectDir);
+      const path = await fileOf(scope, projectDir);
       await saves.run(() => saveMemberFile(path, rawText(content)));
       return execResult(true, `Wrote ${path}`);
     },

@@ -5,6 +5,7 @@ import { basename, join } from "node:path";
 import { copyFolder } from "@ombrelay/foundation/files/copy-folder";
 import { entryAt } from "@ombrelay/foundation/files/look-up";
 import { makeWritable } from "@ombrelay/foundation/files/make-writable";
+import { assertDriveAnswers } from "@ombrelay/foundation/files/patient-looks";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { noNameRefusal, plainOpeningRefusal } from "@ombrelay/skills/refusals";
 import { unpackArchive } from "@ombrelay/skills/unpack-archive";
@@ -22,6 +23,7 @@ export async function importSkill({
   sourceDir,
   ...target
 }: Target & { sourceDir: string }): Promise<SkillWriteResult> {
+  await assertDriveAnswers(sourceDir);
   if (!(await entryAt(sourceDir))?.isFile()) return importFolder(sourceDir, target);
   const unpacked = await mkdtemp(join(tmpdir(), "brivane-skill-"));
   try {

@@ -1,5 +1,6 @@
 // The page's own terminals. Only the page that opened one may use it, and it ends with that page.
 import { resolve } from "node:path";
+import { assertDriveAnswers } from "@ombrelay/foundation/files/patient-looks";
 import { isExistingDirectory } from "@ombrelay/foundation/files/private-files";
 import {
   type Environment,
@@ -133,6 +134,7 @@ export function defaultTerminalShell(platform: NodeJS.Platform, env: Environment
 async function resolveTerminalCwd(cwd: unknown, realHome: string): Promise<string> {
   if (typeof cwd !== "string" || !cwd.trim()) return realHome;
   const folder = resolve(cwd);
+  await assertDriveAnswers(folder);
   return (await isExistingDirectory(folder)) ? folder : realHome;
 }
 

@@ -4,6 +4,7 @@
 
 import { mkdir } from "node:fs/promises";
 import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
+import { assertDriveAnswers } from "@ombrelay/foundation/files/patient-looks";
 import { holdsPlenvoFolders } from "@ombrelay/foundation/layout/own-folders";
 import { isSwitchedOn } from "@ombrelay/foundation/process/app-variables";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
@@ -189,6 +190,7 @@ export function createWorkspaceStore({ fetch, showMessageBox, ...needs }: Needs)
       const outputPath = requiredText(input, "outputPath");
       const workspace = await findEntry(id);
       if (!workspace) throw new Error("Unknown workspaceId");
+      await assertDriveAnswers(workspace.path);
       const { exportWorkspaceConfig } = await import("./archive/export.ts");
       return exportWorkspaceConfig({ workspace, outputPath });
     },
