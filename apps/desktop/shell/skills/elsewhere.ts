@@ -2,6 +2,7 @@
 import { readdir } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
+import { assertDriveAnswers } from "@ombrelay/foundation/files/patient-looks";
 import { isReachableFolder } from "@ombrelay/foundation/files/reachable-folder";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
@@ -71,6 +72,7 @@ export async function importSkillElsewhere(
   found: string,
   { folder, roots }: { folder: SkillsFolder; roots: Roots },
 ): Promise<SkillWriteResult> {
+  await assertDriveAnswers(found);
   const copy = await skillToCopy(found, roots);
   if (!("refused" in copy))
     return importSkill({ sourceDir: copy.source, folder, overwrite: false });
