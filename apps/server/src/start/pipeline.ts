@@ -7,6 +7,7 @@ import { memberCanMend } from "@ombrelay/foundation/files/explain-failure";
 import { isErrorType } from "@ombrelay/telemetry";
 import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
 import { isMemberRequest, mayAnswerAgent } from "../core/desktop-slots/member-request.ts";
+import { createWorkspaceOpencodeClient, stopBeforeDeletion } from "../core/engine-client/client.ts";
 import { isEventStream } from "../core/engine-client/event-stream.ts";
 import { contentOf } from "../core/http/answers.ts";
 import { authenticate, requireClient } from "../core/http/authentication.ts";
@@ -160,9 +161,12 @@ export function createPipeline(needs: Needs) {
         const chat = workspace && chatPostOf(sent.method, sent.path, TURN_ACTIONS);
         const isHandedOver = chatPostOf(sent.method, sent.path, HANDED_OVER);
         const forwarded = isHandedOver ? await keptRequest(request) : request;
-        const stopped =
-          chatPostOf(sent.method, sent.path, ["abort"]) ?? deletedChatOf(request.method, proxyPath);
+        const toDelete = deletedChatOf(request.method, proxyPath);
+        const stopped = toDelete ?? chatPostOf(sent.method, sent.path, ["abort"]);
         if (stopped) waitingMessages.stop((message) => message.chat === stopped);
+        if (toDelete && workspace) {
+          await stopBeforeDeletion(createWorkspaceOpencodeClient(config, workspace), toDelete);
+        }
         const input = { config, request: forwarded, url, workspace, proxyPath, permissions, call };
         const send = (signal?: AbortSignal) =>
           messages.watch(sent, () => proxyOpencodeRequest({ ...input, stopped: signal }));
@@ -172,8 +176,7 @@ export function createPipeline(needs: Needs) {
         if (counter && workspace)
           noteMemberMessage(counter, { ...sent, workspaceId: workspace.id, ok: answer.ok });
         if (chat && member && answer.ok) await onMemberMessage?.(workspace.id, chat);
-        const deleted = answer.status < 300 && deletedChatOf(request.method, proxyPath);
-        if (deleted) await onChatDeleted?.(deleted);
+        if (toDelete && answer.status < 300) await onChatDeleted?.(toDelete);
         return finalize(answer);
       } catch (error) {
         return refuse(error);

@@ -357,3 +357,11 @@ export async function stopRunningIn(client: EngineClient, before?: Promise<void>
 export async function stopRunningSessions(config: ServerConfig, before: Promise<void>) {
   await Promise.all([before, ...usedClients(config).map((one) => stopRunningIn(one, before))]);
 }
+
+/**
+ * Stops a chat that is to be deleted. The engine promises only that the chat is gone, and nobody could
+ * stop its agent any more. If this fails, the deletion says why.
+ */
+export async function stopBeforeDeletion({ session }: EngineClient, sessionID: string) {
+  await session.abort({ sessionID });
+}
