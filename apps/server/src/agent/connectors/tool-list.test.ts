@@ -98,10 +98,12 @@ async function remoteServer(t: TestContext, answer: (response: ServerResponse) =
     else response.writeHead(202).end();
   });
   const url = `http://127.0.0.1:${await listen(t, server)}/mcp`;
-  return { entry: { type: "remote", url, headers: { "x-key": "k", odd: 1 } }, asked };
+  Object.assign(process.env, { NOTES_KEY: "k", OMBRELAY_TOKEN: "secret" });
+  const headers = { "x-key": "{env:NOTES_KEY}{env:OMBRELAY_TOKEN}", odd: 1 };
+  return { entry: { type: "remote", url, headers }, asked };
 }
 
-test("a remote server is asked in one session, with the entry's own headers", async (t) => {
+test("a remote server is asked in one session, with the entry's own headers and the variables in them", async (t) => {
   const { entry, asked } = await remoteServer(t, (response) => {
     const [early, late] = [{ result: {} }, { result: { tools: [{ name: "list" }] } }];
     response.setHeader("content-type", "text/event-stream; charset=utf-8");

@@ -1,5 +1,6 @@
 // Lists an MCP server's tools. The engine has no API for that, so the server is asked directly. A
 // server that needs a sign-in or doesn't respond yields no list.
+import { isReservedEnvKey } from "@ombrelay/foundation/process/reserved-variables";
 import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import { askLocalServer } from "./local-listing.ts";
 import { type ListedTool, toolsOf } from "./mcp-messages.ts";
@@ -30,9 +31,22 @@ export function listMcpServerTools(
   return listing.tools;
 }
 
-async function ask(entry: Record<string, unknown>): Promise<ListedTool[]> {
+async function ask(stored: Record<string, unknown>): Promise<ListedTool[]> {
+  const entry = withVariables(stored);
   const answer = await (entry.type === "local" ? askLocalServer(entry) : askRemoteServer(entry));
   const tools = toolsOf(answer);
   if (!tools) throw new Error("The server gave no list of tools.");
   return tools;
+}
+
+/**
+ * As the engine reads it, with a variable's value in place of "{env:NAME}", such as a saved key. The app's
+ * own variables are for no connector.
+ */
+function withVariables(entry: Record<string, unknown>): Record<string, unknown> {
+  const variable = (_all: string, name: string) =>
+    isReservedEnvKey(name) ? "" : (process.env[name] ?? "");
+  return JSON.parse(JSON.stringify(entry), (_key, value) =>
+    typeof value === "string" ? value.replace(/\{env:([^}]+)\}/g, variable) : value,
+  );
 }
