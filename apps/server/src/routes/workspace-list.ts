@@ -39,7 +39,7 @@ export function createWorkspaceList({ config, onWorkspacesChanged }: Needs) {
         const { workspaces, authorizedRoots } = config;
         try {
           apply();
-          return await persistServerWorkspaceState(config);
+          return await persistServerWorkspaceState(config, { workspaces, authorizedRoots });
         } catch (error) {
           config.workspaces = workspaces;
           config.authorizedRoots = authorizedRoots;

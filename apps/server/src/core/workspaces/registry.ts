@@ -60,11 +60,13 @@ export async function renameSkillButtons(
   name: string,
   newName: string,
 ): Promise<boolean> {
-  const holders = config.workspaces.filter(({ skillButtons }) => skillButtons?.includes(name));
-  if (holders.length === 0) return false;
-  for (const holder of holders) {
-    const renamed = holder.skillButtons?.map((button) => (button === name ? newName : button));
-    holder.skillButtons = [...new Set(renamed)];
-  }
-  return persistServerWorkspaceState(config);
+  const { workspaces, authorizedRoots } = config;
+  if (!workspaces.some(({ skillButtons }) => skillButtons?.includes(name))) return false;
+  config.workspaces = workspaces.map((workspace) => {
+    const { skillButtons } = workspace;
+    if (!skillButtons?.includes(name)) return workspace;
+    const renamed = skillButtons.map((button) => (button === name ? newName : button));
+    return { ...workspace, skillButtons: [...new Set(renamed)] };
+  });
+  return persistServerWorkspaceState(config, { workspaces, authorizedRoots });
 }

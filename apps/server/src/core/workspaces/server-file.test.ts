@@ -63,6 +63,33 @@ test("of writes at once the newest list wins", async () => {
   assert.deepEqual((await startedWith(path)).workspaces, config.workspaces);
 });
 
+test("servers that share the file keep each other's projects, folders and settings", async () => {
+  const path = join(folder, "shared.json");
+  const [garden, diary, site] = ["/data/garden", "/data/diary", "/data/site"].map(project);
+  const known = { ...garden!, extraFolders: ["/data/books"] };
+  const authorizedRoots = ["/data/garden", "/data/diary"];
+  await writeFile(path, JSON.stringify({ workspaces: [known, diary], authorizedRoots }));
+  const app = await startedWith(path);
+  const other = await startedWith(path);
+  const script = await resolveServerConfig({ workspaces: [site!.path], configPath: path }, {});
+  const change = (config: typeof app, workspaces: typeof app.workspaces, roots?: string[]) => {
+    const before = { ...config };
+    Object.assign(config, { workspaces, authorizedRoots: roots ?? config.authorizedRoots });
+    return persistServerWorkspaceState(config, before);
+  };
+
+  await change(script, [{ ...site!, displayName: "Site" }]);
+  await change(other, [{ ...other.workspaces[0]!, displayName: "Beds" }, other.workspaces[1]!]);
+  await change(app, [{ ...app.workspaces[0]!, skillButtons: ["tea"] }], ["/data/garden"]);
+
+  const { workspaces, authorizedRoots: roots } = await readServerConfigFile(path);
+  assert.deepEqual(workspaces, [
+    { ...known, skillButtons: ["tea"], displayName: "Beds" },
+    { ...site, displayName: "Site" },
+  ]);
+  assert.deepEqual(roots, ["/data/garden", "/data/site"]);
+});
+
 for (const { kind, text, error } of [
   { kind: "broken", text: '{\n  "token": "s3cret",\n  "port" 80\n}', error: /line 3/ },
   { kind: "listing", text: '["s3cret"]', error: /no JSON object/ },

@@ -1,5 +1,6 @@
 // `server.json`: the operator's settings, among which the server keeps its list of workspaces.
-import { resolve } from "node:path";
+import { dirname, resolve } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
 import { readNamed } from "@ombrelay/foundation/files/look-up";
@@ -7,10 +8,16 @@ import { moveRetrying, replaceFileWhole } from "@ombrelay/foundation/files/priva
 import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
 import { jsonText } from "@ombrelay/foundation/values/json-text";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
+import { nonBlank, textsIn } from "@ombrelay/foundation/values/texts";
 import { type ParseError, parse } from "jsonc-parser";
 import type { ServerConfig } from "../config/server-config.ts";
+import type { WorkspaceInfo } from "../config/workspace-info.ts";
 import { ApiError } from "../http/errors.ts";
-import { serializeWorkspaceConfigEntry } from "./entries.ts";
+import {
+  buildWorkspaceInfos,
+  serializeWorkspaceConfigEntry,
+  type WorkspaceEntry,
+} from "./entries.ts";
 
 /** The file's top-level object; an empty one when there is no file. */
 export async function readServerConfigFile(path: string): Promise<Record<string, unknown>> {
@@ -65,20 +72,71 @@ function lineOfMistake(text: string): number {
 // One queue for the process: a write reads the file first, and the newest list must win.
 const writes = createJobQueue();
 
-/** Writes the list and the folders that may be served. False when the server has no file. */
-export async function persistServerWorkspaceState(config: ServerConfig): Promise<boolean> {
+type Served = Pick<ServerConfig, "workspaces" | "authorizedRoots">;
+
+/**
+ * Writes what has changed since `before` in the list and in the folders that may be served. The rest
+ * stays as the file has it: a server can be started for other folders than those listed, and another
+ * one can write there, too. False when the server has no file.
+ */
+export async function persistServerWorkspaceState(
+  config: ServerConfig,
+  before: Served = { workspaces: [], authorizedRoots: [] },
+): Promise<boolean> {
   const path = config.configPath.trim();
   if (!path) return false;
+  const earlier = entriesById(before.workspaces);
   await writes.run(async () => {
     const stored = await readServerConfigFile(path);
     if (config.isFileUnread) {
       const message = `${path} can be read again. Restart the app, so that what it holds about your projects isn't lost.`;
       throw new ApiError(409, "restart_needed", message);
     }
-    const workspaces = config.workspaces.map(serializeWorkspaceConfigEntry);
-    const roots = config.authorizedRoots.filter((root) => root.trim()).map((root) => resolve(root));
-    const content = { ...stored, workspaces, authorizedRoots: [...new Set(roots)] };
+    const folder = dirname(resolve(path));
+    const inFile = await storedById(stored["workspaces"], folder);
+    const served = entriesById(config.workspaces);
+    const workspaces = [...served].map(([id, entry]) =>
+      withChanges(inFile.get(id) ?? entry, earlier.get(id), entry),
+    );
+    for (const [id, entry] of inFile) {
+      if (!served.has(id) && !earlier.has(id)) workspaces.push(entry);
+    }
+
+    const roots = fullPaths(config.authorizedRoots);
+    const left = fullPaths(before.authorizedRoots);
+    const others = fullPaths(textsIn(stored["authorizedRoots"]), folder);
+    const authorizedRoots = [...roots, ...others.filter((root) => !left.includes(root))];
+    const content = { ...stored, workspaces, authorizedRoots: [...new Set(authorizedRoots)] };
     await replaceFileWhole(path, jsonText(content));
   });
   return true;
 }
+
+const entriesById = (workspaces: readonly WorkspaceInfo[]) =>
+  new Map(workspaces.map((one) => [one.id, serializeWorkspaceConfigEntry(one)]));
+
+async function storedById(list: unknown, folder: string): Promise<Map<string, WorkspaceEntry>> {
+  const entries: WorkspaceEntry[] = Array.isArray(list) ? list.filter(isRecord) : [];
+  return new Map(
+    await Promise.all(
+      entries.map(async (entry) => {
+        // One that a person wrote may have none.
+        const [info] = nonBlank(entry.id) ? [] : await buildWorkspaceInfos([entry], folder);
+        return [info?.id ?? String(entry.id).trim(), entry] as const;
+      }),
+    ),
+  );
+}
+
+function withChanges(
+  stored: WorkspaceEntry,
+  before: WorkspaceEntry | undefined,
+  now: WorkspaceEntry,
+): WorkspaceEntry {
+  const fields = Object.keys({ ...before, ...now }) as (keyof WorkspaceEntry)[];
+  const changed = fields.filter((field) => !isDeepStrictEqual(before?.[field], now[field]));
+  return { ...stored, ...Object.fromEntries(changed.map((field) => [field, now[field]])) };
+}
+
+const fullPaths = (folders: readonly string[], base = "") =>
+  folders.filter((folder) => folder.trim()).map((folder) => resolve(base, folder));
