@@ -45,6 +45,18 @@ test("an issued token works until it is revoked, also after a restart", async (t
   assert.ok(!(await readFile(file, "utf8")).includes(newer.token));
 });
 
+test("two servers on one file keep each other's tokens, and none comes back that one has revoked", async (t) => {
+  const { start } = await folder(t);
+  const [one, other] = [start(), start()];
+  const revoked = await one.create("viewer");
+  assert.equal((await other.list()).length, 1);
+  await one.revoke(revoked.id);
+  const kept = await one.create("viewer");
+  const last = await other.create("viewer");
+  const ids = (await start().list()).map(({ id }) => id);
+  assert.deepEqual(ids, [last.id, kept.id]);
+});
+
 test("the server's own token is a collaborator's, whatever the file says", async (t) => {
   const { start } = await folder(t, { tokens: [record("the client's token", "owner")] });
   assert.equal(await start().scopeForToken("the client's token"), "collaborator");

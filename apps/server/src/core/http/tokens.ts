@@ -27,7 +27,7 @@ export type IssuedToken = { id: string; scope: TokenScope; createdAt: number; la
 
 type TokenRecord = IssuedToken & { hash: string };
 
-/** The file as read once, the newest record first. */
+/** The file as it was read, the newest record first. */
 type Store = { records: TokenRecord[]; isDamaged?: true };
 
 export type TokenService = ReturnType<typeof createTokenService>;
@@ -41,7 +41,7 @@ export function createTokenService(config: Pick<ServerConfig, "token" | "configP
   /** By the tokens' digests. */
   const revocations = new Map<string, AbortController>();
 
-  /** Read once; after a failure the next caller tries again. */
+  /** Read once, and again before a change; after a failure the next caller tries again. */
   function load(): Promise<Store> {
     loaded ??= readStore(path).catch((error) => {
       loaded = undefined;
@@ -58,14 +58,13 @@ export function createTokenService(config: Pick<ServerConfig, "token" | "configP
   }
 
   /**
-   * The records to change. A damaged file is moved aside, so that none of its tokens comes back.
+   * The records to change, read anew: another server may have issued some since, or revoked some that
+   * must not come back. A damaged file is moved aside, so that none of its tokens does either.
    */
   async function recordsToChange(): Promise<TokenRecord[]> {
-    const { records, isDamaged } = await load();
-    if (isDamaged) {
-      await moveRetrying(path, `${path}.${Date.now()}.damaged`);
-      loaded = Promise.resolve({ records });
-    }
+    const { records, isDamaged } = await readStore(path);
+    if (isDamaged) await moveRetrying(path, `${path}.${Date.now()}.damaged`);
+    loaded = Promise.resolve({ records });
     return records;
   }
 
@@ -90,11 +89,17 @@ export function createTokenService(config: Pick<ServerConfig, "token" | "configP
     /** False when no token has that id. */
     revoke(id: string): Promise<boolean> {
       return changes.run(async () => {
+        const isMeant = (one: TokenRecord) => one.id === id;
+        const end = (record: TokenRecord) => {
+          revoked.add(id);
+          revocations.get(record.hash)?.abort();
+        };
+        const known = (await load()).records.find(isMeant);
+        if (known) end(known); // also when the file can't be read or written now
         const records = await recordsToChange();
-        const record = records.find((one) => one.id === id);
-        if (!record) return false;
-        revoked.add(id);
-        revocations.get(record.hash)?.abort();
+        const record = records.find(isMeant);
+        if (!record) return known !== undefined;
+        end(record);
         await save(records.filter((one) => one !== record));
         return true;
       });
