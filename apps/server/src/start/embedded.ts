@@ -30,7 +30,7 @@ import {
   type EmbeddedEngineOptions,
   startEmbeddedEngine,
 } from "./embedded-engine.ts";
-import { noteRunningServer } from "./running-server.ts";
+import { takeFolders } from "./running-server.ts";
 import { type ServerHandle, type ServerStartOptions, startServer } from "./server.ts";
 
 export type EmbeddedServerOptions = Omit<CliOptions, "help" | "version" | "verbose"> &
@@ -119,7 +119,7 @@ export async function startEmbeddedServer(
     if (options.scratchRoot) stopScratchSync = await keepScratchDirs(config, options.scratchRoot);
     await cleanOrgSkillCopiesAtStart(config);
     if (options.manageOpencode && !config.opencodeBaseUrl) {
-      await noteRunningServer(config);
+      await takeFolders(config);
       rail = joinRail(config);
       engine = await startEmbeddedEngine(config, options);
     }

@@ -65,6 +65,8 @@ export type ServerStartOptions = {
   /** In place of the member's home folder. */
   home?: string;
   scheduledTaskHooks?: ScheduledTaskHooks;
+  /** Whether another server runs the scheduled tasks now. */
+  areTasksTaken?(): Promise<boolean>;
   telemetry?: TelemetryStartOptions;
   /** The client with which routes reach the maker's model API. */
   brivaneFetch?: UpstreamFetch;
@@ -185,6 +187,7 @@ export async function startServer(
       },
       readCurrentSettings: reloads.readCurrentSettings,
       hooks: options.scheduledTaskHooks,
+      areTasksTaken: options.areTasksTaken,
       telemetry: messages,
       onCreated: () => usage?.feature("scheduled_task_created"),
     });

@@ -31,6 +31,8 @@ export type ScheduledTaskNeeds = {
   /** Has the workspace's engine read what changed since its last reload. Never rejects. */
   readCurrentSettings?(workspace: WorkspaceInfo): Promise<void>;
   hooks?: ScheduledTaskHooks;
+  /** Whether another server on the same data runs the tasks now, and records how their runs end. */
+  areTasksTaken?(): Promise<boolean>;
   telemetry?: { startRun(): RunSpan; observe(event: unknown): void };
   onCreated?(): void;
   /** How long a start that somebody waits for gives the engine's event stream to begin. */

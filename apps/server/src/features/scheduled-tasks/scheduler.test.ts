@@ -65,6 +65,25 @@ test("a launch ends the run that a crash left going, and doesn't run its time ag
   assert.equal(missed, null);
 });
 
+test("beside another server that runs the tasks, this one leaves them and their runs alone", async (t) => {
+  let isTaken = false;
+  const desk = await openTaskDesk(t, {}, { areTasksTaken: async () => isTaken });
+  const { id } = await desk.create({ schedule: DAILY });
+  await desk.runNow(id);
+  isTaken = true;
+  await desk.relaunch();
+  await desk.lookAt(at("08:00"));
+  await desk.service.stop();
+  await desk.relaunch();
+
+  const { runs, missed } = await desk.task(id);
+  assert.deepEqual([runs.map(({ status }) => status), missed], [["running"], null]);
+  isTaken = false;
+  await desk.relaunch();
+  await desk.lookAt(at("08:01"));
+  assert.equal((await desk.task(id)).runs.length, 2);
+});
+
 test("a time whose start a crash cut off is shown as missed, until it is dismissed", async (t) => {
   const renewMcpToken = t.mock.fn(() => new Promise<never>(() => {}));
   const desk = await openTaskDesk(t, { renewMcpToken });

@@ -19,7 +19,7 @@ const CHECK_EVERY_MS = 30_000;
 export type ScheduledTasks = ReturnType<typeof createScheduledTasks>;
 
 export function createScheduledTasks(needs: ScheduledTaskNeeds) {
-  const { config, clock, hooks } = needs;
+  const { config, clock, hooks, areTasksTaken = async () => false } = needs;
   const stopping = new AbortController();
   const stopped = stopping.signal;
   setMaxListeners(0, stopped); // every active run listens
@@ -41,11 +41,11 @@ export function createScheduledTasks(needs: ScheduledTaskNeeds) {
   }
 
   async function open() {
-    const store = await openTasksDb(runtimeDbPath(config), clock());
+    const isTaken = await areTasksTaken();
+    const store = await openTasksDb(runtimeDbPath(config), isTaken ? undefined : clock());
     // The member may go on with the chat of a run that the app's end cut off.
-    await clearScheduledMarks(addedFoldersFile(config)).catch((error) =>
-      logFailure("take the marks off earlier runs' chats", error),
-    );
+    const unmarked = isTaken ? undefined : clearScheduledMarks(addedFoldersFile(config));
+    await unmarked?.catch((error) => logFailure("take the marks off earlier runs' chats", error));
     const context = { ...needs, store, stopped, connect, hold };
     async function loadExecutor() {
       const { createExecutor } = await import("./executor.ts");
@@ -72,7 +72,8 @@ export function createScheduledTasks(needs: ScheduledTaskNeeds) {
     const hasSlept = now - lastWake > 2 * CHECK_EVERY_MS;
     lastWake = now;
     const checked = checks.run(async () => {
-      if (!stopped.aborted) await (await opened()).scheduler.checkSchedules(hasSlept);
+      if (stopped.aborted || (await areTasksTaken())) return;
+      await (await opened()).scheduler.checkSchedules(hasSlept);
     });
     return hold(checked).catch((error) => logFailure("check schedules", error));
   }
@@ -121,8 +122,9 @@ export function createScheduledTasks(needs: ScheduledTaskNeeds) {
       try {
         const store = (await opening)?.store;
         if (!store) return;
+        const isTaken = await areTasksTaken();
         void closeWhenIdle(store.close);
-        store.failRunningRuns(clock());
+        if (!isTaken) store.failRunningRuns(clock());
       } catch (error) {
         logFailure("record how a run ended", error);
       }

@@ -19,8 +19,11 @@ const CLAIMED_TO_RUN = "claimed_to_run";
 
 export type TaskStore = Awaited<ReturnType<typeof openTasksDb>>;
 
-/** Opening also records what an earlier launch left running or starting, since nothing watches it. */
-export async function openTasksDb(path: string, now: number) {
+/**
+ * With a time, opening also records what an earlier launch left running or starting, since nothing
+ * watches it.
+ */
+export async function openTasksDb(path: string, now?: number) {
   const { sqlite, close } = await openRuntimeSqliteDatabase(path);
   try {
     createScheduledTaskTables(sqlite);
@@ -32,8 +35,10 @@ export async function openTasksDb(path: string, now: number) {
       ...cached,
       close,
     };
-    store.failRunningRuns(now);
-    store.missInterruptedStarts();
+    if (now !== undefined) {
+      store.failRunningRuns(now);
+      store.missInterruptedStarts();
+    }
     return store;
   } catch (error) {
     close();
