@@ -2,6 +2,7 @@
 // end at once. Windows finds them in the pid file, the other systems in the process list.
 import { execFile, spawnSync } from "node:child_process";
 import { promisify } from "node:util";
+import { ENGINE_WATCHDOG } from "@ombrelay/foundation/process/engine-watchdog";
 import type { EnginePidFile } from "./engine-pid-file.ts";
 
 export type EngineProcesses = {
@@ -35,8 +36,9 @@ export function createPosixEngineProcesses(shipped: readonly string[]): EnginePr
     noteSpawn() {},
     async endLeftovers(ownRuns) {
       const { stdout } = await promisify(execFile)("ps", PS_ARGS, PS_OPTIONS);
-      for (const { pid, isOwn } of enginesIn(stdout, shipped)) {
-        if (!(isOwn && ownRuns)) killTree(pid);
+      for (const { pid, isOwn, isWatched } of enginesIn(stdout, shipped)) {
+        // Another app on other folders, or a server that runs by itself, may run the same program.
+        if (isOwn ? !ownRuns : !isWatched) killTree(pid);
       }
     },
     // By the list and not by a noted pid: the server tells of an engine only once it listens.
@@ -53,7 +55,12 @@ export function createPosixEngineProcesses(shipped: readonly string[]): EnginePr
 function enginesIn(processList: string, programs: readonly string[]) {
   return [...processList.matchAll(/^ *(\d+) +(\d+) (.*)$/gm)]
     .filter(([, , , command]) => programs.some((path) => command?.includes(`${path} serve --`)))
-    .map(([, pid, parent]) => ({ pid: Number(pid), isOwn: Number(parent) === process.pid }));
+    .map(([, pid, parent]) => ({
+      pid: Number(pid),
+      isOwn: Number(parent) === process.pid,
+      /** Its starter lives: otherwise the watchdog would have ended it, and be gone. */
+      isWatched: `${processList}\n`.includes(`${ENGINE_WATCHDOG} ${pid}\n`),
+    }));
 }
 
 /** An engine leads a process group, which holds what it started. */

@@ -12,6 +12,7 @@ import { setImmediate, setTimeout as wait } from "node:timers/promises";
 import { targetTriple } from "@ombrelay/foundation/build/target-triple";
 import { RUNTIME_TABLE } from "@ombrelay/foundation/database/tables";
 import { ROOTS_ENV_NAMES } from "@ombrelay/foundation/layout/folder-layout";
+import { ENGINE_WATCHDOG } from "@ombrelay/foundation/process/engine-watchdog";
 import { isRunning } from "@ombrelay/foundation/process/is-running";
 import { patient } from "desktop-stand-in";
 import { createDesktop, put, readJson } from "../workspaces/testing/desktop.ts";
@@ -271,13 +272,23 @@ test("an engine that doesn't even listen is killed when the app has to end", asy
   assert.equal((await outcome).ok, false);
 });
 
-test("an engine that an earlier run left is ended, and a program that only names it is not", async (t) => {
+test("an engine that an earlier run left is ended, and neither another app's nor a program that only names it", async (t) => {
   const { runtimeManager, program } = await createApp(t, HANGS);
-  const left = spawn(program, ["serve", "--port", "0"], { detached: true });
+  /** Not this process's child, as the engine of another run. */
+  async function runEngine(): Promise<number> {
+    const starter = spawn("/bin/sh", ["-c", '"$0" serve --port 0 & echo $!; wait', program]);
+    const pid = Number(String(await once(starter.stdout, "data")));
+    t.after(() => isRunning(pid) && process.kill(pid, "SIGKILL"));
+    return pid;
+  }
+  const [left, watched] = [await runEngine(), await runEngine()];
+  const watchdog = spawn("/bin/sh", ["-c", ENGINE_WATCHDOG, `${watched}`]);
   const other = spawn(process.execPath, ["-e", HANGS, program]);
-  t.after(() => [left, other].map((child) => child.kill()));
-  await Promise.all([once(left, "spawn"), once(other, "spawn")]);
-  await Promise.all([once(left, "exit"), runtimeManager.prepareFreshRuntime()]);
+  t.after(() => [watchdog, other].map((child) => child.kill("SIGKILL")));
+  await once(other, "spawn");
+  await runtimeManager.prepareFreshRuntime();
+  await until(() => !isRunning(left));
+  assert.equal(isRunning(watched), true);
   other.kill("SIGTERM");
   assert.deepEqual(await once(other, "exit"), [null, "SIGTERM"]);
 });

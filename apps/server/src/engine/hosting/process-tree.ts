@@ -4,6 +4,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import type { Socket } from "node:net";
 import { setTimeout as wait } from "node:timers/promises";
+import { ENGINE_WATCHDOG } from "@ombrelay/foundation/process/engine-watchdog";
 import { killTree } from "@ombrelay/foundation/process/kill-tree";
 
 const GRACE_MS = 1000;
@@ -53,15 +54,13 @@ async function isGoneWithin(group: number, ms: number): Promise<boolean> {
   return true;
 }
 
-const WATCH = 'read -r _; kill -TERM "-$0"; sleep 1; kill -KILL "-$0"';
-
 /**
  * Kills the tree when this process ends, even if it is killed: a watchdog shell waits on a pipe
  * that closes then. Windows does this by itself. Returns a function that cancels the watchdog.
  */
 export function endWithThisProcess({ pid }: ChildProcess): () => void {
   if (pid === undefined || !LEADS_A_GROUP) return () => {};
-  const watch = spawn("/bin/sh", ["-c", WATCH, `${pid}`], {
+  const watch = spawn("/bin/sh", ["-c", ENGINE_WATCHDOG, `${pid}`], {
     // Outside this process's group, which may be killed as a whole.
     detached: true,
     env: { PATH: "/usr/bin:/bin" },
