@@ -10,11 +10,12 @@ import { findManagedEngineWorkspace, markMissingWorkspaces } from "../core/works
 import { runsHarness } from "../engine/configuration/file.ts";
 import { noteEngineRebuilt } from "../engine/configuration/offered-artifacts.ts";
 import { hasPlugins } from "../engine/configuration/plugin-list.ts";
-import { EngineIsolationError } from "../engine/hosting/isolation.ts";
+import { ENGINE_FIRST_ANSWER_WAIT_MS, EngineIsolationError } from "../engine/hosting/isolation.ts";
 import { prepareManagedEngine, refreshEngineInputs } from "../engine/hosting/managed-engine.ts";
 import { syncRuntimeMcpToEngineAtStartup } from "../engine/hosting/mcp-registration.ts";
 import { ManagedOpencodeStartError } from "../engine/hosting/process.ts";
 import type { EngineSupervisionTimes } from "../engine/hosting/restart-plan.ts";
+import { waitUntilItHangs } from "../engine/hosting/silence.ts";
 import { type GaveUpReason, superviseEngine } from "../engine/hosting/supervision.ts";
 
 export type EmbeddedEngineOptions = {
@@ -29,6 +30,8 @@ export type EmbeddedEngineOptions = {
   /** Called for each engine as soon as it listens. */
   onManagedOpencodeSpawn?(pid: number | null): void;
   onEngineStartAttempt?(attempt: 1 | 2): void;
+  /** How often the engine is asked whether it still answers. */
+  engineAskedEveryMs?: number;
   /** Called when the supervisor gives up. No engine runs again until the server is restarted. */
   onEngineGaveUp?(reason: GaveUpReason): void;
 };
@@ -56,10 +59,13 @@ export async function startEmbeddedEngine(config: ServerConfig, options: Embedde
     readyTimeoutMs: options.engineReadyTimeoutMs,
     onSpawn: options.onManagedOpencodeSpawn,
   });
+  let firstAnswerWaitMs = options.engineFirstAnswerWaitMs ?? ENGINE_FIRST_ANSWER_WAIT_MS;
   const start = (attempt: 1 | 2) => {
     options.onEngineStartAttempt?.(attempt);
-    return starter.start({ firstAnswerWaitMs: options.engineFirstAnswerWaitMs });
+    return starter.start({ firstAnswerWaitMs });
   };
+  // Time is left for a start without the plugins, of which one may never finish loading.
+  if (await hasRemovablePlugins(config)) firstAnswerWaitMs /= 2;
   const first = await start(1)
     .catch((error: unknown) => {
       // It would be refused the same way again.
@@ -69,7 +75,7 @@ export async function startEmbeddedEngine(config: ServerConfig, options: Embedde
       return start(2);
     })
     .catch(async (error: unknown) => {
-      if (!hasEnded(error) || !(await leaveOutPlugins(config))) throw error;
+      if (!mayBePlugins(error) || !(await leaveOutPlugins(config))) throw error;
       await refreshEngineInputs(config);
       return start(2);
     })
@@ -100,6 +106,7 @@ export async function startEmbeddedEngine(config: ServerConfig, options: Embedde
         console.warn("[ombrelay-server] could not note which tools the engine has", error);
       });
       registerMcpServers();
+      void watchCurrentEngine();
     },
     onGaveUp(reason) {
       if (reason === "crashed") {
@@ -112,6 +119,17 @@ export async function startEmbeddedEngine(config: ServerConfig, options: Embedde
     },
     times: options.engineSupervision,
   });
+
+  async function watchCurrentEngine(): Promise<void> {
+    const engine = supervision.engine();
+    if (!(await waitUntilItHangs(engine, options.engineAskedEveryMs))) return;
+    console.error("[ombrelay-server] OpenCode engine hangs, so it is started again");
+    // They are the only foreign code in it, and could make the next one hang before it has answered.
+    await leaveOutPlugins(config);
+    supervision.restart(engine);
+  }
+  void watchCurrentEngine();
+
   config.managedEngineState = supervision.state;
   config.managedEngine = () => {
     const engine = supervision.engine();
@@ -133,19 +151,23 @@ export async function startEmbeddedEngine(config: ServerConfig, options: Embedde
 /** A single crash may have another cause, such as a computer without free memory. */
 const PLUGINS_OUT_AT = 3;
 
-const hasEnded = (error: unknown) =>
+/** It ended, or was silent for too long. */
+const mayBePlugins = (error: unknown) =>
   error instanceof EngineIsolationError
-    ? error.exited
-    : error instanceof ManagedOpencodeStartError && error.kind === "exited";
+    ? error.unanswered
+    : error instanceof ManagedOpencodeStartError && error.kind !== "spawn_failed";
+
+const hasRemovablePlugins = async (config: ServerConfig) =>
+  !config.leavesOutPlugins && !runsHarness(config) && (await hasPlugins(config));
 
 /**
  * The next engine gets none of the member's plugins. One of them may be what ends it, and the member
  * can only remove it in a running app. Returns whether that changes anything.
  */
 async function leaveOutPlugins(config: ServerConfig): Promise<boolean> {
-  if (config.leavesOutPlugins || runsHarness(config) || !(await hasPlugins(config))) return false;
+  if (!(await hasRemovablePlugins(config))) return false;
   config.leavesOutPlugins = true;
-  console.error("[ombrelay-server] the engine keeps ending, so it goes on without the plugins");
+  console.error("[ombrelay-server] the engine keeps failing, so it goes on without the plugins");
   return true;
 }
 

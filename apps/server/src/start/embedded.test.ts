@@ -14,6 +14,7 @@ import {
 import { homedir, tmpdir } from "node:os";
 import { delimiter, dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
+import { setTimeout as pause } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
 import { ROOTS_ENV_NAMES } from "@ombrelay/foundation/layout/folder-layout";
@@ -139,6 +140,25 @@ test("a killed engine is followed by a new one, and requests go there", async (t
   await until(() => !isRunning(last!));
 });
 
+test("an engine that hangs is started again, and one that only paused is left alone", async (t) => {
+  for (const name of ["error", "info"] as const) t.mock.method(console, name, () => {});
+  const { start } = await createDesktop(t);
+  const { managedOpencode, ask, config } = await start({ engineAskedEveryMs: 200 });
+  const first = managedOpencode.pid!;
+
+  process.kill(first, "SIGSTOP");
+  await pause(1000);
+  process.kill(first, "SIGCONT");
+  assert.equal((await ask("GET /opencode/path")).status, 200);
+  await pause(500);
+  assert.equal(managedOpencode.pid, first);
+
+  process.kill(first, "SIGSTOP");
+  await until(() => managedOpencode.pid !== first && config.managedEngineState?.() === "running");
+  assert.equal((await ask("GET /opencode/path")).status, 200);
+  await until(() => !isRunning(first));
+});
+
 test("an engine that crashes after its project was renamed starts in another project", async (t) => {
   for (const name of ["error", "info"] as const) t.mock.method(console, name, () => {});
   const { folder, site, start } = await createDesktop(t);
@@ -233,14 +253,19 @@ test("an engine that doesn't start is tried once more", async (t) => {
 for (const { when, plugin } of [
   { when: "at once", plugin: "process.exit(3);" },
   { when: "after a while", plugin: "setTimeout(() => process.exit(3), 500);" },
+  { when: "in an endless loop", plugin: "for (;;);" },
 ]) {
-  test(`a plugin that ends the engine ${when} is left out, and can be removed`, async (t) => {
+  test(`a plugin that stops the engine ${when} is left out, and can be removed`, async (t) => {
     for (const name of ["error", "info"] as const) t.mock.method(console, name, () => {});
     const { folder, start } = await createDesktop(t);
     const file = join(folder, "machine", "agent", "plugins", "plugins", "broken.js");
     await mkdir(dirname(file), { recursive: true });
     await writeFile(file, `${plugin} export const Broken = async () => ({});`);
-    const { config, ask } = await start({ engineSupervision: { backoffMs: [0] } });
+    const { config, ask } = await start({
+      engineSupervision: { backoffMs: [0] },
+      engineFirstAnswerWaitMs: 20_000,
+      engineAskedEveryMs: 200,
+    });
     await until(() => config.leavesOutPlugins && config.managedEngineState?.() === "running");
     assert.equal((await ask("GET /opencode/path")).status, 200);
     const { downloadFailures } = (await ask("GET /plugins")).body;

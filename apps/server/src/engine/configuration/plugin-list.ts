@@ -77,7 +77,7 @@ export async function pluginsLeftOut(
 }
 
 const LEFT_OUT =
-  "The agent's engine kept stopping with your plugins, so it runs without them. Remove the one that is to blame, then start the app again.";
+  "The agent's engine stopped or hung with your plugins, so it runs without them. If one is to blame, remove it. Then start the app again.";
 
 /** What opens each listed file that the engine doesn't get because it is closed to the member. */
 async function closedPlugins(items: readonly PluginItem[]): Promise<Record<string, string>> {

@@ -37,7 +37,9 @@ class NotAnswered extends Error {}
 
 /** Throws when the engine doesn't respond in time, or its response is unusable. */
 export async function askWhatIsLoaded(questions: EngineQuestions): Promise<LoadedByEngine> {
-  const { isAlive, waitMs = 0, answerWaitMs = ENGINE_ANSWER_WAIT_MS, signal } = questions;
+  const { isAlive, waitMs = 0, signal } = questions;
+  const { answerWaitMs = Math.min(ENGINE_ANSWER_WAIT_MS, waitMs || ENGINE_ANSWER_WAIT_MS) } =
+    questions;
   for (const end = performance.now() + waitMs; ; await wait(ASK_AGAIN_MS, undefined, { signal })) {
     const attempt = new AbortController();
     const limit = setTimeout(() => attempt.abort(new Error("no answer in time")), answerWaitMs);
