@@ -54,12 +54,12 @@ export function createBrowserChannels(needs: Needs): Handlers<BrowserChannels> {
   /** What the member loads in an agent's tab is theirs, also while the agent is at work there. */
   function steer(tab: BrowserTab | undefined, step: (tab: BrowserTab) => unknown) {
     if (!tab) return;
-    noteUse(tab);
     if (tab.holder !== "member") {
       tab.holder = "member";
       // Lays the page out for them.
       views.place();
     }
+    noteUse(tab);
     needs.leaving.takeStep(tab, () => step(tab));
   }
 

@@ -64,12 +64,14 @@ export function createAgentAccess({ store, selection, life }: Needs) {
     /** The member has clicked or typed in it. */
     giveToMember(page: WebContents) {
       const tab = tabOf(page);
-      if (tab) tab.holder = "member";
+      if (tab) Object.assign(tab, { holder: "member", agentAskedAt: undefined });
     },
     /** The agent clicks, or presses that key: the page may then open a pop-up and download. */
     inputForAgent(page: WebContents, key = "") {
       const tab = tabOf(page);
-      if (tab && !NO_GESTURE_KEYS.has(key)) noteClickOrKey(tab);
+      if (!tab || NO_GESTURE_KEYS.has(key)) return;
+      noteClickOrKey(tab);
+      tab.agentAskedAt = tab.askedAt;
     },
     closeForAgent: (page: WebContents) => selection.closeBrowserTab(tabOf(page)),
     showForAgent(page: WebContents) {

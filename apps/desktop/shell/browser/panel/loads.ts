@@ -44,6 +44,7 @@ export function createLoads({ store, tabs, selection, life, downloads, ...needs 
     const stop = () => livePageOf(tab)?.stop();
     // The page that is being left may not begin a download while this load is on its way.
     Object.assign(tab, { agentsAddress: undefined, freeDownload: false, agentsLoad: load });
+    tab.agentAskedAt = steadyNow();
     page.once("did-navigate", arrived);
     signal?.addEventListener("abort", stop);
     try {

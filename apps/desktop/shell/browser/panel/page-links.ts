@@ -59,6 +59,7 @@ export function createLinkRules(needs: Needs) {
     tab.isArriving = url !== BROWSER_DEFAULT_URL;
     tab.holder = opener.holder;
     tab.askedAt = opener.askedAt;
+    tab.agentAskedAt = opener.agentAskedAt;
     if (disposition !== "background-tab" && (chatId === null || selection.mayComeForward(chatId))) {
       selection.bringForward(tab);
     }

@@ -71,6 +71,8 @@ export type BrowserTab = {
 
   /** When the member or the agent last clicked, pressed a key or asked for a page. */
   askedAt: number;
+  /** When the agent last did, unless the member has since. A file may come after its turn. */
+  agentAskedAt?: number;
   /** Whether the page may begin one download on its own. */
   freeDownload: boolean;
   /**
@@ -94,6 +96,7 @@ export const livePageOf = (tab: BrowserTab | undefined) =>
 /** Notes that the member or the agent used the tab, after which its page may begin downloads. */
 export function noteUse(tab: BrowserTab) {
   tab.askedAt = steadyNow();
+  if (tab.holder === "member") tab.agentAskedAt = undefined;
   tab.freeDownload = true;
 }
 

@@ -104,6 +104,16 @@ test("after its chat has moved to another project, a tab saves where the agent m
   assert.equal(begin("a.txt").file, join(directory, "a.txt"));
 });
 
+test("a file that the agent asked for is saved for it also after its turn, until the member asks for one", async (t) => {
+  const { panel, ask, begin, click, folder, tabId } = await downloadingTab(t);
+  ask("show", { x: 0, y: 0, width: 400, height: 300 }, tabId);
+  click();
+  panel.turnEnded("chat");
+  assert.equal(begin("export.csv").file, join(folder, "export.csv"));
+  ask("reload", tabId);
+  assert.equal(begin("own.csv").file, "");
+});
+
 test("a file whose address the member types into the agent's tab is left to them", async (t) => {
   const { ask, begin, tabId } = await downloadingTab(t);
   ask("navigate", "https://tea.example/a.txt", tabId);

@@ -38,9 +38,12 @@ type Needs = {
   asksMember(page: WebContents): boolean;
 };
 
-/** While the member has an agent's tab, what it downloads is theirs. */
+const isRecent = (askedAt = Number.NEGATIVE_INFINITY) =>
+  steadyNow() - askedAt <= DOWNLOAD_AFTER_ASKING_MS;
+
+/** While the member has an agent's tab, what it downloads is theirs, unless the agent asked for it. */
 const isAgentsNow = (tab: BrowserTab | undefined): tab is AgentsTab =>
-  isAgentsTab(tab) && tab.holder !== "member";
+  isAgentsTab(tab) && (tab.holder !== "member" || isRecent(tab.agentAskedAt));
 
 type Ledger = {
   /** How many downloads have passed the gate. */
@@ -209,7 +212,7 @@ function passesGate(tab: AgentsTab, item: DownloadItem): boolean {
     tab.agentsAddress = undefined;
     return true;
   }
-  return tab.freeDownload || steadyNow() - tab.askedAt <= DOWNLOAD_AFTER_ASKING_MS;
+  return tab.freeDownload || isRecent(tab.askedAt);
 }
 
 const unaskedIn =
