@@ -10,6 +10,7 @@ export function followPageHealth(tab: BrowserTab, view: WebContentsView, changed
   /** A tab without a page steps aside for the window's page, which says why and offers Reload. */
   function showPage(failure?: TabFailure) {
     tab.failure = failure;
+    tab.holdsMembersText = false;
     view.setVisible(!failure);
     changed();
   }
@@ -22,7 +23,6 @@ export function followPageHealth(tab: BrowserTab, view: WebContentsView, changed
   page.on("did-navigate", (_event, url) => {
     if (url !== BROWSER_DEFAULT_URL) tab.isArriving = false;
     tab.unresponsive = false;
-    tab.holdsMembersText = false;
     showPage();
   });
   page.on("did-fail-load", (_event, code, error, url, isMainFrame) => {
