@@ -1,5 +1,6 @@
 // The client for the server's own calls to a workspace's engine, and two queries across all
 // engines.
+import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import type { ChatListQuery, ManagedEngineState, ServerConfig } from "../config/server-config.ts";
@@ -358,10 +359,13 @@ export async function stopRunningSessions(config: ServerConfig, before: Promise<
   await Promise.all([before, ...usedClients(config).map((one) => stopRunningIn(one, before))]);
 }
 
+/** A tool that doesn't end doesn't hold up the deletion of its chat. */
+const STOP_WAIT_MS = 2000;
+
 /**
  * Stops a chat that is to be deleted. The engine promises only that the chat is gone, and nobody could
  * stop its agent any more. If this fails, the deletion says why.
  */
 export async function stopBeforeDeletion({ session }: EngineClient, sessionID: string) {
-  await session.abort({ sessionID });
+  await firstOf(session.abort({ sessionID }), { ms: STOP_WAIT_MS });
 }
