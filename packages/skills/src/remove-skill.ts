@@ -1,12 +1,10 @@
-import { readdir, readFile } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { readdir } from "node:fs/promises";
+import { join } from "node:path";
 import { entryAt } from "@ombrelay/foundation/files/look-up";
 import { makeWritable } from "@ombrelay/foundation/files/make-writable";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
-import { hasSkillFile } from "./copy-scan.ts";
-import { skillName } from "./front-matter-lines.ts";
-import { findSkillFiles } from "./skill-folders.ts";
+import { otherSkillsIn } from "./other-skills.ts";
 
 const SKILL_MD = "SKILL.md";
 
@@ -18,10 +16,7 @@ export async function removeSkillFolder(folder: string): Promise<void> {
   if (!(await entryAt(folder))?.isDirectory()) return removeRetrying(folder);
   // Nothing can be removed from a read-only folder.
   await makeWritable(folder);
-  const others: string[] = [];
-  for (const other of (await findSkillFiles(folder)).map((path) => dirname(path))) {
-    if (other !== folder && (await isNamedSkill(other))) others.push(other);
-  }
+  const others = await otherSkillsIn(folder);
   for (const name of await readdir(folder)) {
     if (name !== SKILL_MD) await removeExcept(join(folder, name), others);
   }
@@ -29,11 +24,6 @@ export async function removeSkillFolder(folder: string): Promise<void> {
   await removeRetrying(join(folder, SKILL_MD));
   if (others.length === 0) await removeRetrying(folder);
 }
-
-/** A SKILL.md without a name in another skill's folder is one of its templates, and isn't listed. */
-const isNamedSkill = async (folder: string): Promise<boolean> =>
-  (await hasSkillFile(folder)) &&
-  skillName(await readFile(join(folder, SKILL_MD), "utf8")) !== null;
 
 async function removeExcept(path: string, kept: readonly string[]): Promise<void> {
   if (kept.includes(path)) return;

@@ -71,6 +71,13 @@ test("a skill never replaces those of other names that its folder holds", async 
     assert.deepEqual(await filesBelow(skills), taken);
     await rm(join(skills, "report"), { recursive: true });
   }
+
+  // An imported skill can't bring others, so those inside the old one are the member's.
+  const inner = { "report/more/a/SKILL.md": skillMd("a"), "report/more/a/b.txt": "b" };
+  await put(skills, { "report/SKILL.md": skillMd("report"), "report/old.txt": "", ...inner });
+  assert.equal((await commands.importSkill(null, picked, { overwrite: true })).ok, true);
+  const imported = Object.entries(REPORT).map(([path, text]) => [`report/${path}`, text]);
+  assert.deepEqual(await filesBelow(skills), { ...Object.fromEntries(imported), ...inner });
 });
 
 test("what breaks a rule is refused by its code, and nothing is written", async (t) => {

@@ -2,7 +2,7 @@
 // the old skill is set aside, and the copy is renamed into place. Nobody ever sees half a skill,
 // and the old one is deleted only once the new one is in place.
 import { randomBytes } from "node:crypto";
-import { mkdir, readdir, readFile, realpath, stat, writeFile } from "node:fs/promises";
+import { cp, mkdir, readdir, readFile, realpath, stat, writeFile } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { entriesIfPresent, entryAt } from "@ombrelay/foundation/files/look-up";
@@ -11,6 +11,7 @@ import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { renameWithRetry } from "@ombrelay/foundation/files/private-files";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
+import { otherSkillsIn } from "@ombrelay/skills/other-skills";
 
 /** Beside the skills folder, so that no scan for skills finds a staged copy. */
 const STAGING_FOLDER = ".skill-staging";
@@ -117,6 +118,7 @@ export function createSkillsFolder(
           const setAside = join(staging, `.${name}.replaced-${suffix}`);
           try {
             await fill(staged);
+            await copyOtherSkills(destination, staged);
             await swap(staged, destination, setAside);
           } finally {
             // The next write of this name removes what stays.
@@ -128,6 +130,18 @@ export function createSkillsFolder(
         });
       }),
   };
+}
+
+/**
+ * A new version brings no other skills: those in the old one's folder are the member's. They are
+ * copied before the swap, so that a crash loses none.
+ */
+async function copyOtherSkills(from: string, to: string) {
+  if (!(await entryAt(from))?.isDirectory()) return;
+  for (const skill of await otherSkillsIn(from)) {
+    const copy = join(to, relative(from, skill));
+    await cp(skill, copy, { recursive: true, force: false, verbatimSymlinks: true });
+  }
 }
 
 /** A rename can't cross volumes, so a skills folder that links to another is staged over there. */
