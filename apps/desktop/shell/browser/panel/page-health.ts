@@ -42,8 +42,13 @@ export function followPageHealth(tab: BrowserTab, view: WebContentsView, changed
     tab.favicon = icons[0];
     changed();
   });
-  page.on("did-navigate-in-page", changed);
-  page.on("page-title-updated", changed);
+  /** A page of an earlier run may go on loading for ever, and is no longer what was saved. */
+  function noteChange() {
+    if (tab.restored?.isLoading && page.getURL() !== BROWSER_DEFAULT_URL) tab.restored = undefined;
+    changed();
+  }
+  page.on("did-navigate-in-page", noteChange);
+  page.on("page-title-updated", noteChange);
   page.on("did-start-loading", changed);
   page.on("did-stop-loading", changed);
 }

@@ -5,6 +5,8 @@ import { test } from "node:test";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
 import { holdSteadyClock } from "@ombrelay/foundation/testing/steady-clock";
+import type { WebContentsView } from "electron";
+import { fakeView } from "../../windows/testing/fake-views.ts";
 import { raise } from "../../windows/testing/fake-windows.ts";
 import { ARTIFACT_LINK_NOTICE } from "../artifact-link.ts";
 import { fakePanel } from "./testing/fake-panel.ts";
@@ -216,6 +218,25 @@ test("saved tabs come back without a page, and what is no tab is skipped", async
     views.map(({ page }) => page.url),
     [url],
   );
+});
+
+test("a page that comes back and never finishes loading is listed as what it has become", async (t) => {
+  const view = fakeView();
+  const loadURL = (url: string) => {
+    view.page.url = url;
+    return new Promise<void>(() => {});
+  };
+  Object.assign(view.webContents, { loadURL, getTitle: () => "Milk" });
+  const createView = () => view as unknown as WebContentsView;
+  const { panel, ask, savedTabsFile } = await fakePanel(t, { createView });
+  const saved = { id: "tab", url: "https://tea.example/", label: "Tea" };
+  await writeFile(savedTabsFile, JSON.stringify({ tabs: [saved] }));
+  panel.restoreTabs();
+  ask("show", BOX, "tab");
+  assert.partialDeepStrictEqual(ask("listTabs"), [saved]);
+  view.page.url = "https://tea.example/milk";
+  view.webContents.emit("did-navigate-in-page");
+  assert.partialDeepStrictEqual(ask("listTabs"), [{ url: view.page.url, label: "Milk" }]);
 });
 
 test("without a window the agents' tabs and the saved ones stay, until the member leaves", async (t) => {
