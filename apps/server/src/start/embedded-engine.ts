@@ -1,6 +1,7 @@
 // Starts and supervises the engine of the desktop's server, and exposes it through the
 // configuration.
 
+import { optionalStep } from "@ombrelay/foundation/async/optional-step";
 import { appVariable, isDevelopmentRun } from "@ombrelay/foundation/process/app-variables";
 import { environmentValue } from "@ombrelay/foundation/process/environment-values";
 import { messageOf } from "@ombrelay/foundation/values/errors";
@@ -158,7 +159,10 @@ const mayBePlugins = (error: unknown) =>
     : error instanceof ManagedOpencodeStartError && error.kind !== "spawn_failed";
 
 const hasRemovablePlugins = async (config: ServerConfig) =>
-  !config.leavesOutPlugins && !runsHarness(config) && (await hasPlugins(config));
+  !config.leavesOutPlugins &&
+  !runsHarness(config) &&
+  // Their folder may be closed, and what can't be listed may still be to blame.
+  (await optionalStep("looking for plugins", () => hasPlugins(config), true));
 
 /**
  * The next engine gets none of the member's plugins. One of them may be what ends it, and the member

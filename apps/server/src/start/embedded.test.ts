@@ -273,6 +273,15 @@ for (const { when, plugin } of [
   });
 }
 
+test("a file in the place of the plugins' folder doesn't keep the engine from starting", async (t) => {
+  for (const name of ["warn", "info"] as const) t.mock.method(console, name, () => {});
+  const { folder, start } = await createDesktop(t);
+  const place = join(folder, "machine", "agent", "plugins", "plugins");
+  await mkdir(dirname(place), { recursive: true });
+  await writeFile(place, "");
+  assert.equal((await (await start()).ask("GET /opencode/path")).status, 200);
+});
+
 test("without an engine to manage, the server is there with a scratch folder for each project", async (t) => {
   const { folder, start } = await createDesktop(t);
   const scratchRoot = join(folder, "scratch");
