@@ -90,6 +90,23 @@ test("servers that share the file keep each other's projects, folders and settin
   assert.deepEqual(roots, ["/data/garden", "/data/site"]);
 });
 
+test("a removed project stays removed, and a kept one names no engine of an earlier run", async () => {
+  const path = join(folder, "twice.json");
+  const [garden, diary] = ["/data/garden", "/data/diary"];
+  const workspaces = [
+    { id: "ws_old", path: `${garden}/` },
+    { ...project(garden), baseUrl: "http://127.0.0.1:9" },
+    { path: diary, baseUrl: "http://127.0.0.1:9", opencodePassword: "old" },
+  ];
+  await writeFile(path, JSON.stringify({ workspaces }));
+  const config = await resolveServerConfig({ workspaces: [garden, diary], configPath: path }, {});
+  const before = { ...config };
+  config.workspaces = config.workspaces.slice(1);
+  await persistServerWorkspaceState(config, before);
+  const stored = { ...project(diary), name: "diary" };
+  assert.deepEqual((await readServerConfigFile(path))["workspaces"], [stored]);
+});
+
 for (const { kind, text, error } of [
   { kind: "broken", text: '{\n  "token": "s3cret",\n  "port" 80\n}', error: /line 3/ },
   { kind: "listing", text: '["s3cret"]', error: /no JSON object/ },

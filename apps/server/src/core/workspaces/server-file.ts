@@ -8,16 +8,13 @@ import { moveRetrying, replaceFileWhole } from "@ombrelay/foundation/files/priva
 import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
 import { jsonText } from "@ombrelay/foundation/values/json-text";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
-import { nonBlank, textsIn } from "@ombrelay/foundation/values/texts";
+import { textsIn } from "@ombrelay/foundation/values/texts";
 import { type ParseError, parse } from "jsonc-parser";
+import { projectFolderKey } from "../added-folders/project-folders.ts";
 import type { ServerConfig } from "../config/server-config.ts";
-import type { WorkspaceInfo } from "../config/workspace-info.ts";
+import { isProject, type WorkspaceInfo } from "../config/workspace-info.ts";
 import { ApiError } from "../http/errors.ts";
-import {
-  buildWorkspaceInfos,
-  serializeWorkspaceConfigEntry,
-  type WorkspaceEntry,
-} from "./entries.ts";
+import { buildWorkspaceInfos, serializeWorkspaceConfigEntry } from "./entries.ts";
 
 /** The file's top-level object; an empty one when there is no file. */
 export async function readServerConfigFile(path: string): Promise<Record<string, unknown>> {
@@ -85,55 +82,53 @@ export async function persistServerWorkspaceState(
 ): Promise<boolean> {
   const path = config.configPath.trim();
   if (!path) return false;
-  const earlier = entriesById(before.workspaces);
   await writes.run(async () => {
-    const stored = await readServerConfigFile(path);
+    const content = await readServerConfigFile(path);
     if (config.isFileUnread) {
       const message = `${path} can be read again. Restart the app, so that what it holds about your projects isn't lost.`;
       throw new ApiError(409, "restart_needed", message);
     }
     const folder = dirname(resolve(path));
-    const inFile = await storedById(stored["workspaces"], folder);
-    const served = entriesById(config.workspaces);
-    const workspaces = [...served].map(([id, entry]) =>
-      withChanges(inFile.get(id) ?? entry, earlier.get(id), entry),
+    const { workspaces: list } = content;
+    const stored = await buildWorkspaceInfos(
+      Array.isArray(list) ? list.filter(isRecord) : [],
+      folder,
     );
-    for (const [id, entry] of inFile) {
-      if (!served.has(id) && !earlier.has(id)) workspaces.push(entry);
-    }
+    const served = config.workspaces.map((now) => {
+      const isIt = ({ id }: WorkspaceInfo) => id === now.id;
+      return withChanges(stored.find(isIt), before.workspaces.find(isIt), now);
+    });
+    const known = [...config.workspaces, ...before.workspaces];
+    const others = stored.filter((one) => !known.some((other) => isSameWorkspace(one, other)));
 
     const roots = fullPaths(config.authorizedRoots);
     const left = fullPaths(before.authorizedRoots);
-    const others = fullPaths(textsIn(stored["authorizedRoots"]), folder);
-    const authorizedRoots = [...roots, ...others.filter((root) => !left.includes(root))];
-    const content = { ...stored, workspaces, authorizedRoots: [...new Set(authorizedRoots)] };
-    await replaceFileWhole(path, jsonText(content));
+    const otherRoots = fullPaths(textsIn(content["authorizedRoots"]), folder).filter(
+      (root) => !left.includes(root),
+    );
+    const changed = {
+      workspaces: [...served, ...others].map(serializeWorkspaceConfigEntry),
+      authorizedRoots: [...new Set([...roots, ...otherRoots])],
+    };
+    await replaceFileWhole(path, jsonText({ ...content, ...changed }));
   });
   return true;
 }
 
-const entriesById = (workspaces: readonly WorkspaceInfo[]) =>
-  new Map(workspaces.map((one) => [one.id, serializeWorkspaceConfigEntry(one)]));
-
-async function storedById(list: unknown, folder: string): Promise<Map<string, WorkspaceEntry>> {
-  const entries: WorkspaceEntry[] = Array.isArray(list) ? list.filter(isRecord) : [];
-  return new Map(
-    await Promise.all(
-      entries.map(async (entry) => {
-        // One that a person wrote may have none.
-        const [info] = nonBlank(entry.id) ? [] : await buildWorkspaceInfos([entry], folder);
-        return [info?.id ?? String(entry.id).trim(), entry] as const;
-      }),
-    ),
-  );
-}
+/** Older versions could list one folder twice, and a removed project must not stay listed. */
+const isSameWorkspace = (one: WorkspaceInfo, other: WorkspaceInfo): boolean =>
+  one.id === other.id ||
+  (isProject(one) &&
+    isProject(other) &&
+    projectFolderKey(one.path) === projectFolderKey(other.path));
 
 function withChanges(
-  stored: WorkspaceEntry,
-  before: WorkspaceEntry | undefined,
-  now: WorkspaceEntry,
-): WorkspaceEntry {
-  const fields = Object.keys({ ...before, ...now }) as (keyof WorkspaceEntry)[];
+  stored: WorkspaceInfo | undefined,
+  before: WorkspaceInfo | undefined,
+  now: WorkspaceInfo,
+): WorkspaceInfo {
+  if (!stored) return now;
+  const fields = Object.keys({ ...before, ...now }) as (keyof WorkspaceInfo)[];
   const changed = fields.filter((field) => !isDeepStrictEqual(before?.[field], now[field]));
   return { ...stored, ...Object.fromEntries(changed.map((field) => [field, now[field]])) };
 }
