@@ -13,7 +13,8 @@ import { engineServerUrl } from "../agent/environment/engine-environment.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { runtimeStorageDir } from "../core/state/runtime-database.ts";
 
-const ANSWER_WAIT_MS = 2000;
+/** Windows takes two seconds to say that nobody listens at an address. */
+const ANSWER_WAIT_MS = 4000;
 const LOOK_EVERY_MS = 500;
 /** Longer than a server takes to notice the app and to stop. */
 const GIVE_WAY_MS = 5000;
@@ -37,31 +38,36 @@ function writeNote(config: ServerConfig, isApp: boolean): Promise<boolean> {
   return optionalStep("the note of the running server", write, false);
 }
 
-/**
- * The app, or another server, that works in this one's folders. `ownUrl` is where this one answers, if
- * it does by now.
- */
-async function findOther(config: ServerConfig, ownUrl?: string): Promise<Note | undefined> {
-  const other = await readNote(config);
-  if (!other || other.pid === process.pid || other.url === ownUrl) return undefined;
-  if (!isRunning(other.pid)) return undefined;
-  // Another program may have got its process id since.
+/** Whether another server that left the note still runs. `ownUrl` is where this one answers, if it does. */
+async function isLeftByOther({ pid, url }: Note, ownUrl?: string): Promise<boolean> {
+  if (pid === process.pid || url === ownUrl || !isRunning(pid)) return false;
+  // Another program may have got its process id since. A server that is silent is only busy.
   const signal = AbortSignal.timeout(ANSWER_WAIT_MS);
-  const answer = await fetch(`${other.url}/health`, { signal }).catch(() => undefined);
-  await answer?.body?.cancel();
-  return answer && other;
+  const answered = fetch(`${url}/health`, { signal }).then((answer) => answer.body?.cancel());
+  return answered.then(
+    () => true,
+    () => signal.aborted,
+  );
+}
+
+/** The app, or another server, that works in this one's folders. */
+async function findOther(config: ServerConfig, ownUrl?: string): Promise<Note | undefined> {
+  const note = await readNote(config);
+  return note && (await isLeftByOther(note, ownUrl)) ? note : undefined;
 }
 
 /** For the app, which always starts. It first gives a server that was started by itself time to end. */
 export async function takeFolders(config: ServerConfig): Promise<void> {
-  const other = await findOther(config, engineServerUrl(config));
+  const last = await readNote(config);
+  // After an app's run, the usual case, there is nobody to ask or to wait for.
+  const mustEnd = last && !last.isApp && (await isLeftByOther(last, engineServerUrl(config)));
   const isNoted = await writeNote(config, true);
-  if (!other || other.isApp || !isNoted) return;
+  if (!mustEnd || !isNoted) return;
   console.warn(
-    `[start] another server works in the app's folders (process ${other.pid}) and must end`,
+    `[start] another server works in the app's folders (process ${last.pid}) and must end`,
   );
   const end = performance.now() + GIVE_WAY_MS;
-  while (isRunning(other.pid) && performance.now() < end) await wait(LOOK_EVERY_MS);
+  while (isRunning(last.pid) && performance.now() < end) await wait(LOOK_EVERY_MS);
 }
 
 /** For a server that starts by itself. Throws while the app, or another server, works in its folders. */

@@ -83,10 +83,10 @@ async function start(config: ServerConfig, run: Run): Promise<() => Promise<unkn
   let closeEngine: (() => Promise<void>) | undefined;
   let rail: Rail | undefined;
   try {
+    if (managesEngine) await holdFolders(config, { signal, onTaken });
     await markMissingWorkspaces(config.workspaces);
     const boot = findManagedEngineWorkspace(config.workspaces);
     if (managesEngine) {
-      await holdFolders(config, { signal, onTaken });
       rail = joinRail(config);
       closeEngine = await startEngine(config, boot?.path, signal);
       say(`Managed OpenCode listening on ${config.opencodeBaseUrl}`);
