@@ -109,20 +109,41 @@ test("kept copies stay in the chat's folder, and two files of one name don't col
   assert.equal(await readFile(copies[0]!, "utf8"), "text 0");
 });
 
-test("older messages shrink to a summary, but not for a hidden message of the app", async () => {
+test("answered messages shrink to a summary, but not for a hidden message of the app", async () => {
   const two = () => user(file("x.txt", "x"), file("y.txt", "y"));
+  const reply = (part: object, info = {}): ChatMessage => {
+    return { info: { role: "assistant", ...info }, parts: [{ text: "reply", ...part }] };
+  };
+  const answer = reply({ type: "text" });
   const hidden = user({ type: "text", text: "go on", synthetic: true });
-  const texts = await linesOf(user({ type: "text", text: "hi" }), two(), two(), hidden);
+  const texts = await linesOf(
+    user({ type: "text", text: "hi" }),
+    two(),
+    answer,
+    two(),
+    answer,
+    hidden,
+  );
   assert.deepEqual(
     texts.map((text) => text.slice(0, 26)),
     [
       "hi",
       "2 files attached on turn 2",
+      "reply",
       'Attached file "x.txt": tex',
       'Attached file "y.txt": tex',
+      "reply",
       "go on",
     ],
   );
+
+  const unanswered = [
+    reply({ type: "tool" }),
+    reply({ type: "text" }, { error: { name: "Busy" } }),
+  ];
+  const again = user({ type: "text", text: "And?" });
+  const [first] = await linesOf(user(file("x.txt", "x")), ...unanswered, again);
+  assert.match(first ?? "", /^Attached file/);
 });
 
 test("an image is described once by the first model that sees, or a sentence says why not", async (t) => {

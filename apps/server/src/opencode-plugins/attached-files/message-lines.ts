@@ -66,9 +66,15 @@ export function createMessageLines({
   };
 }
 
-/** Returns the messages that had files. A hidden message of the app starts no new turn. */
+/**
+ * Returns the messages that had files. A hidden message of the app starts no new turn. Those that the
+ * agent hasn't answered are all new to it: the member wrote on while it worked, or tries again after a
+ * failure.
+ */
 function swapForPendingLines(messages: readonly ChatMessage[]) {
-  const written = messages.filter((one) => one.info["role"] === "user" && !isHidden(one));
+  const written = messages.filter(isWritten);
+  const last = messages.findLastIndex(isWritten);
+  const answer = messages.findLastIndex((one, at) => at < last && isAnswer(one));
   return written.flatMap((message, at) => {
     const swapped: Swapped[] = [];
     message.parts = message.parts.map((original) => {
@@ -80,10 +86,16 @@ function swapForPendingLines(messages: readonly ChatMessage[]) {
       swapped.push({ file, part });
       return part;
     });
-    const newest = at === written.length - 1;
+    const newest = messages.indexOf(message) > answer;
     return swapped.length > 0 ? [{ message, swapped, turn: at + 1, newest }] : [];
   });
 }
+
+const isWritten = (one: ChatMessage) => one.info["role"] === "user" && !isHidden(one);
+
+/** Whether the agent ended its turn with it, and not a failure or the member's Stop. */
+const isAnswer = ({ info, parts }: ChatMessage) =>
+  info["role"] === "assistant" && !info["error"] && !parts.some(({ type }) => type === "tool");
 
 /** There are never more lines than parts. The parts that are left over go. */
 function putLines(message: ChatMessage, swapped: readonly Swapped[], lines: readonly string[]) {
