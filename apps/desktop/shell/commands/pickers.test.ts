@@ -37,9 +37,9 @@ test("a picker returns one path, a list when asked for several, and null when ca
   assert.deepEqual(saved, ["/a", null, null]);
 });
 
-test("attachments come with their bytes up to the limit; other picks are left out", async (t) => {
+test("attachments come with their bytes up to the limit, and folders are left out", async (t) => {
   const folder = await temporaryFolder(t, { large: "abcd", small: "abc", "folder/x": "" });
-  const chosen = ["large", "folder", "gone", "small"].map((name) => join(folder, name));
+  const chosen = ["large", "folder", "small"].map((name) => join(folder, name));
   const { pickFilesToAttach } = setUp();
   assert.deepEqual(await pickFilesToAttach(chosen, { maxBytes: 3 }), [
     { name: "large", size: 4 },
@@ -49,13 +49,17 @@ test("attachments come with their bytes up to the limit; other picks are left ou
   await assert.rejects(async () => pickFilesToAttach(chosen), /TypeError: maxBytes must be/);
 });
 
-test("a picked file that can't be read is named, not left out unseen", {
-  skip: process.getuid?.() === 0 && "to root no file is closed",
-}, async (t) => {
+test("a picked file that can't be read is named, not left out unseen", async (t) => {
   const folder = await temporaryFolder(t, { "contract.pdf": "a", "plan.pdf": "b" });
-  const chosen = ["plan.pdf", "contract.pdf"].map((name) => join(folder, name));
-  await chmod(chosen[1]!, 0);
-  await assert.rejects(async () => setUp().pickFilesToAttach(chosen, { maxBytes: 3 }), /contract/);
+  const attach = async (...names: string[]) => {
+    const chosen = names.map((name) => join(folder, name));
+    return setUp().pickFilesToAttach(chosen, { maxBytes: 3 });
+  };
+  await assert.rejects(attach("plan.pdf", "gone.pdf"), /gone/);
+  await chmod(join(folder, "contract.pdf"), 0);
+  if (process.getuid?.() !== 0) {
+    await assert.rejects(attach("plan.pdf", "contract.pdf"), /contract/);
+  }
 });
 
 test("a probe's answer replaces one dialog, and the next one is shown again", async () => {
@@ -64,7 +68,7 @@ test("a probe's answer replaces one dialog, and the next one is shown again", as
   assert.equal(await pickDirectory(["/member"]), null);
   assert.deepEqual(probe.__evalPickDirectory(null, [" /a ", "", 7, "/b"]), ["/a", "/b"]);
   assert.deepEqual(await pickDirectory(["/member"], { multiple: true }), ["/a", "/b"]);
-  probe.__evalPickFile(null, "/gone");
+  probe.__evalPickFile(null, "/");
   assert.deepEqual(await pickFilesToAttach(null, { defaultPath: "/docs", maxBytes: 1 }), []);
   assert.deepEqual(shown, []);
 

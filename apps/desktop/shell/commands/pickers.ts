@@ -93,8 +93,8 @@ async function readPickedFiles(paths: string[], maxBytes: unknown): Promise<Pick
 }
 
 async function readPickedFile(path: string, maxBytes: number): Promise<PickedFile | undefined> {
-  const found = await stat(path).catch(() => undefined);
-  if (!found?.isFile()) return undefined;
+  const found = await stat(path);
+  if (!found.isFile()) return undefined;
   const file = { name: basename(path), size: found.size };
   return found.size <= maxBytes ? { ...file, data: await readNamed(path) } : file;
 }
