@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { readFile, rm } from "node:fs/promises";
+import { readFile, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { after, test } from "node:test";
 import { makeZip } from "@ombrelay/foundation/zip/testing/make-zip";
@@ -107,6 +107,9 @@ test("kept copies stay in the chat's folder, and two files of one name don't col
   await rm(copies[0]!);
   await linesOf(user(parts[0]!));
   assert.equal(await readFile(copies[0]!, "utf8"), "text 0");
+  await writeFile(copies[0]!, "changed by a script");
+  const [line] = await linesOf(user(parts[0]!));
+  assert.equal(await readFile(copyIn(line), "utf8"), "text 0");
 });
 
 test("answered messages shrink to a summary, but not for a hidden message of the app", async () => {

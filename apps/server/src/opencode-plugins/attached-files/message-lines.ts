@@ -10,10 +10,10 @@ import {
   budgetAttachedLines,
   MAX_LISTED_FILES,
 } from "../../agent/attachment-extractors/lines/line-budget.ts";
-import { entryExists } from "../../core/real-paths/real-paths.ts";
 import type { EngineHooks } from "../engine-hooks.ts";
 import { type ChatMessage, isHidden } from "../present/chat-messages.ts";
 import type { PresentContext } from "../present/feature.ts";
+import { fileVersion } from "../present/file-version.ts";
 import { attachmentsDirFor } from "../present/scratch-and-inbox.ts";
 import { type Described, describeFile } from "./describe-file.ts";
 import { type FilePart, readFilePart } from "./file-part.ts";
@@ -30,16 +30,16 @@ export function createMessageLines({
   env,
 }: Pick<PresentContext, "directory" | "env">): NonNullable<EngineHooks["message.items"]> {
   // Every file of a chat comes again at every step, and decoding a large one takes a while.
-  const described = createRecent<Described>(MAX_REMEMBERED_FILES);
+  const described = createRecent<Described & { copies: string }>(MAX_REMEMBERED_FILES);
   const queues = createRecent<JobQueue>(MAX_REMEMBERED_CHATS);
 
   async function describe({ file, part }: Swapped, chat: string, directory: string) {
     const key = textOf(part.id) && `${chat}/${part.id}`;
-    const known = key && described.get(key);
-    if (known && (await isStillTrue(known))) return known.file;
+    const known = key ? described.get(key) : undefined;
+    if (known?.isFinal && known.copies === (await copiesOf(known))) return known.file;
     const queue = queues.get(chat) ?? queues.set(chat, createJobQueue());
     const found = await queue.run(() => describeFile(file, { directory, chat }));
-    if (key) described.set(key, found);
+    if (key) described.set(key, { ...found, copies: await copiesOf(found) });
     return found.file;
   }
 
@@ -104,8 +104,11 @@ function putLines(message: ChatMessage, swapped: readonly Swapped[], lines: read
   message.parts = message.parts.filter((part) => !leftOver.has(part));
 }
 
-/** The member may have removed the kept copy or the text copy from the inbox. */
-async function isStillTrue({ file, isFinal }: Described): Promise<boolean> {
+/**
+ * The versions of the kept copy and the text copy. The member may remove them from the inbox, and a
+ * shell command of the agent may change them.
+ */
+async function copiesOf({ file }: Described): Promise<string> {
   const paths = [file.copyPath, file.textCopy?.path].filter((path) => path !== undefined);
-  return isFinal && (await Promise.all(paths.map(entryExists))).every(Boolean);
+  return (await Promise.all(paths.map(fileVersion))).join();
 }

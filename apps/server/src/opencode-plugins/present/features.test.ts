@@ -174,7 +174,7 @@ test("the agent's turns name its folders, and other requests are left alone", as
   assert.deepEqual(await sectionsFor(disk.chat, "one", "Write a title."), []);
 });
 
-test("what a command adds to the inbox is moved out under a free name, and attachments stay", async () => {
+test("what a command adds or changes in the inbox is moved out under a free name, and attachments stay", async () => {
   const [mine, other] = ["one", "two"].map((chat) => join(attachmentsDirFor(disk.a), chat)) as [
     string,
     string,
@@ -196,6 +196,10 @@ test("what a command adds to the inbox is moved out under a free name, and attac
   );
   assert.deepEqual(await Promise.all(texts), ["text", "attached", "attached"]);
   assert.deepEqual([await readdir(mine), await readdir(other)], [["in.md"], ["new.md"]]);
+
+  const changed = join(mine, "in.md");
+  assert.match(await run(disk.a, `echo more >> '${changed}'`), /in\.md was moved to .*in\.md\./);
+  assert.equal(await readFile(join(disk.a, "in.md"), "utf8"), "attachedmore\n");
 });
 
 test("a reply that was cut off is continued once each time, three times in a row at most", async (t) => {

@@ -1,5 +1,6 @@
 // The inbox holds only what the member attached. The file tools can't write there, but a shell command
-// can: what it adds is moved to the top of the chat's folder, where the member will look for it.
+// can: what it adds or changes is moved to the top of the chat's folder, where the member will look for
+// it. An attached file then gets its copy back at the agent's next step.
 import { readdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { isExistingDirectory } from "@ombrelay/foundation/files/private-files";
@@ -7,12 +8,13 @@ import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { areaOf, areasFor } from "./areas.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
+import { fileVersion } from "./file-version.ts";
 import { copyUnderFreeName } from "./free-name.ts";
 import { attachmentsDirFor } from "./scratch-and-inbox.ts";
 import { callKey, judgePlaces, type ToolCall } from "./tool-calls.ts";
 
 /** What some folders of the inbox held before a command ran. */
-type Listing = { folders: string[]; entries: Set<string> };
+type Listing = { folders: string[]; entries: Map<string, string | undefined> };
 
 export function createInboxOutputs({
   directory,
@@ -54,7 +56,8 @@ export function createInboxOutputs({
       const folders = await foldersWrittenBy(call);
       if (folders.length === 0) return;
       // The server makes this folder at the first attachment, which may come at any moment.
-      const entries = new Set([attachmentsDirFor(directory, env), ...(await entriesOf(folders))]);
+      const entries = await entriesOf(folders);
+      entries.set(attachmentsDirFor(directory, env), undefined);
       running.set(callKey(call), { folders, entries });
     },
 
@@ -62,18 +65,25 @@ export function createInboxOutputs({
       const before = call.tool === "bash" && running.get(callKey(call));
       if (!before) return;
       running.delete(callKey(call));
-      for (const entry of await entriesOf(before.folders)) {
-        if (!before.entries.has(entry)) output.text += `\n\n${await moveOut(entry)}`;
+      for (const [entry, version] of await entriesOf(before.folders)) {
+        const isKnown = before.entries.has(entry) && before.entries.get(entry) === version;
+        if (!isKnown) output.text += `\n\n${await moveOut(entry)}`;
       }
     },
   };
 }
 
-/** The files and folders directly in the folders. Links are left out: they may lead anywhere. */
-async function entriesOf(folders: readonly string[]): Promise<string[]> {
+/**
+ * The files and folders directly in the folders, each file with its version. Links are left out: they may
+ * lead anywhere.
+ */
+async function entriesOf(folders: readonly string[]): Promise<Listing["entries"]> {
   const lists = folders.map((folder) => readdir(folder, { withFileTypes: true }).catch(() => []));
-  return (await Promise.all(lists))
-    .flat()
-    .filter((entry) => entry.isFile() || entry.isDirectory())
-    .map((entry) => join(entry.parentPath, entry.name));
+  const entries = new Map<string, string | undefined>();
+  for (const entry of (await Promise.all(lists)).flat()) {
+    const path = join(entry.parentPath, entry.name);
+    if (entry.isFile()) entries.set(path, await fileVersion(path));
+    else if (entry.isDirectory()) entries.set(path, undefined);
+  }
+  return entries;
 }
