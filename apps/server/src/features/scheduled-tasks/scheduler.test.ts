@@ -78,8 +78,7 @@ test("beside another server that runs the tasks, this one leaves them and their 
 
   const { runs, missed } = await desk.task(id);
   assert.deepEqual([runs.map(({ status }) => status), missed], [["running"], null]);
-  isTaken = false;
-  await desk.relaunch();
+  isTaken = false; // that server has crashed, and this one goes on
   await desk.lookAt(at("08:01"));
   assert.equal((await desk.task(id)).runs.length, 2);
 });

@@ -19,7 +19,7 @@ const CHECK_EVERY_MS = 30_000;
 export type ScheduledTasks = ReturnType<typeof createScheduledTasks>;
 
 export function createScheduledTasks(needs: ScheduledTaskNeeds) {
-  const { config, clock, hooks, areTasksTaken = async () => false } = needs;
+  const { config, clock, hooks } = needs;
   const stopping = new AbortController();
   const stopped = stopping.signal;
   setMaxListeners(0, stopped); // every active run listens
@@ -32,6 +32,14 @@ export function createScheduledTasks(needs: ScheduledTaskNeeds) {
   let opening: ReturnType<typeof open> | undefined;
   let timer: NodeJS.Timeout | undefined;
   let stopFollowing: (() => void) | undefined;
+  /** Another server has run the tasks, and may leave runs behind when it ends. */
+  let wasTaken = false;
+
+  async function areTasksTaken(): Promise<boolean> {
+    const isTaken = (await needs.areTasksTaken?.()) ?? false;
+    wasTaken ||= isTaken;
+    return isTaken;
+  }
 
   function hold<Result>(work: Promise<Result>): Promise<Result> {
     const release = () => unfinished.delete(work);
@@ -73,7 +81,10 @@ export function createScheduledTasks(needs: ScheduledTaskNeeds) {
     lastWake = now;
     const checked = checks.run(async () => {
       if (stopped.aborted || (await areTasksTaken())) return;
-      await (await opened()).scheduler.checkSchedules(hasSlept);
+      const { store, scheduler } = await opened();
+      if (wasTaken) store.failRunningRuns(clock());
+      wasTaken = false;
+      await scheduler.checkSchedules(hasSlept);
     });
     return hold(checked).catch((error) => logFailure("check schedules", error));
   }
