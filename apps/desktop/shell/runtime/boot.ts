@@ -105,8 +105,7 @@ export function createRuntimeBoot(needs: Needs): () => Promise<StartupSuccess> {
         error: messageOf(error),
       });
       const root = projectPathOf(fallback);
-      // The project that failed stays among them: the server forgets all that it knows of a project
-      // it isn't given, and deletes its scratch folder.
+      // The project that failed stays among them: the window shows those that the server is given.
       const others = paths.filter((path) => path !== root);
       const engine = await start(root, [root, ...others], waitMs);
       await select(fallback);
