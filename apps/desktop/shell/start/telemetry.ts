@@ -41,6 +41,7 @@ export async function wireTelemetry(launch: Launch, needs: Needs) {
     serverInfo: () => runtimeManager().ombrelayServerInfo(),
     waitForServerMs: 0,
   });
+  account.onOrganisationChanged(telemetryOrg.invalidate);
 
   // A send asks for the token first. Secure storage isn't there before the runtime is ready, and the
   // first send loads a large library, which the first window shouldn't wait for.

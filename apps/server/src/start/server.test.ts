@@ -4,6 +4,8 @@ import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { test } from "node:test";
 import { temporaryFolder } from "@ombrelay/foundation/testing/temporary-folder";
+import type { TelemetryLevel } from "@ombrelay/telemetry";
+import { setBrivaneAccessTokenProvider } from "../core/desktop-slots/access-token.ts";
 import { startRecordingEngine } from "../core/engine-client/testing/recording-engine.ts";
 import { closeRuntimeDatabasesUnder } from "../core/state/runtime-database.ts";
 import { runServer } from "../testing/running-server.ts";
@@ -123,4 +125,40 @@ test("a chat's work is stopped before the chat is deleted", async (t) => {
       ["POST /session/ses_1/abort", "DELETE /session/ses_1"],
     );
   }
+});
+
+test("another organisation's reporting level holds as soon as it is chosen", async (t) => {
+  let ceiling: TelemetryLevel = "performance";
+  const { ask, organisationChanged } = await runServer(t, {
+    telemetry: { readCeiling: async () => ceiling },
+  });
+  const level = async () => (await ask("GET /app/telemetry")).body["level"];
+  assert.equal(await level(), "performance");
+  ceiling = "off";
+  await organisationChanged();
+  assert.equal(await level(), "off");
+});
+
+test("what a member did is never counted as the next one's, also when no window says that they left", async (t) => {
+  const { baseUrl: tesselApiUrl, asked } = await startRecordingEngine(t, { "POST /v1/usage": {} });
+  setBrivaneAccessTokenProvider(async () => "token");
+  t.after(() => setBrivaneAccessTokenProvider(null));
+  const { ask, memberLeft, stop } = await runServer(t, {
+    artifactsPort: {},
+    telemetry: { target: { tesselApiUrl, environment: "staging" }, usage: {} },
+  });
+  const rate = (value: string) =>
+    ask("POST /app/usage/records", {
+      as: "window",
+      body: { records: [{ kind: "rating", value }] },
+    });
+  await rate("down");
+  await memberLeft();
+  await rate("up");
+  await stop();
+  const batches = asked.filter(({ request }) => request === "POST /v1/usage");
+  assert.deepEqual(
+    batches.map(({ body }) => JSON.parse(body).counts),
+    [[{ kind: "rating", value: "up", count: 1 }]],
+  );
 });

@@ -266,7 +266,7 @@ export async function startServer(
     }
   }
 
-  const { level } = telemetry;
+  const { level, checkLevel } = telemetry;
   const readOrganisation = () => readBrivaneOrganization(config).catch(() => null);
   let organisation = await readOrganisation();
   return {
@@ -276,9 +276,13 @@ export async function startServer(
       endSignInsOfOthers({ config, reloadEvents }, memberId).catch((error) =>
         console.warn("[connectors] could not end a former member's sign-ins:", messageOf(error)),
       ),
-    memberLeft: (leaving) => allOf(forgetRailToken(config), endWhatIsAtWork(leaving?.hasLapsed)),
+    memberLeft(leaving) {
+      usage?.accountLeft();
+      return allOf(forgetRailToken(config), endWhatIsAtWork(leaving?.hasLapsed));
+    },
     telemetryLevel: () => (level.isSettled() ? level.current() : null),
     async organisationChanged() {
+      checkLevel();
       const former = organisation;
       organisation = await readOrganisation();
       // The window also calls this when it has written the same organisation again.

@@ -9,6 +9,7 @@ import { type ArtifactsPort, setArtifactsPort } from "../core/desktop-slots/arti
 import { MEMBER_HEADER } from "../core/desktop-slots/member-request.ts";
 import { patientClients } from "../core/http/patient.ts";
 import { closeRuntimeDatabasesUnder } from "../core/state/runtime-database.ts";
+import type { TelemetryStartOptions } from "../features/telemetry/start.ts";
 import { resolveServerConfig } from "../start/configuration.ts";
 import { type ServerHandle, startServer } from "../start/server.ts";
 
@@ -36,11 +37,16 @@ type Settings = {
   config?: Partial<ServerConfig>;
   /** Stands in for the desktop: what the test needs of it, or {} for its window's requests alone. */
   artifactsPort?: Partial<ArtifactsPort>;
+  /** What an embedding program has the server report. */
+  telemetry?: TelemetryStartOptions;
 };
 
 export type RunningServer = Awaited<ReturnType<typeof runServer>>;
 
-export async function runServer(t: TestContext, { options, config, artifactsPort }: Settings = {}) {
+export async function runServer(
+  t: TestContext,
+  { options, config, artifactsPort, telemetry }: Settings = {},
+) {
   const folder = await realpath(await mkdtemp(join(tmpdir(), "running-server-")));
   let server: ServerHandle | undefined;
   t.after(async () => {
@@ -75,7 +81,7 @@ export async function runServer(t: TestContext, { options, config, artifactsPort
   }
   // As at an engine's start. The first outgoing call's time limit would otherwise cover the loading.
   await patientClients();
-  server = await startServer(settings);
+  server = await startServer(settings, { telemetry });
   const address = `http://127.0.0.1:${server.port}`;
 
   /** Calls a route, such as "GET /status". */
@@ -93,6 +99,15 @@ export async function runServer(t: TestContext, { options, config, artifactsPort
     return { status, headers: response.headers, body: isJson ? JSON.parse(text) : text };
   }
 
-  const { memberLeft, stop } = server;
-  return { config: settings, address, folder, site, ask, memberLeft, stop };
+  const { memberLeft, organisationChanged, stop } = server;
+  return {
+    config: settings,
+    address,
+    folder,
+    site,
+    ask,
+    memberLeft,
+    organisationChanged,
+    stop,
+  };
 }

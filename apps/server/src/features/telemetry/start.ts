@@ -44,6 +44,8 @@ export type ServerTelemetry = {
   level: LevelState;
   /** Resolves when the stored level has been read, a moment after the start. */
   levelRead: Promise<void>;
+  /** Call it for another organisation, which may allow less than the one before. */
+  checkLevel(): void;
   messages: MessageSpans;
   /** The spans of the calls that the model proxy forwards. */
   modelCalls: ModelCalls;
@@ -119,7 +121,7 @@ export function startServerTelemetry({
 
   const messages = createMessageSpans(telemetry);
 
-  const stopChecks = readCeiling && checkCeiling(readCeiling, level, options.checkIntervalMs);
+  const ceiling = readCeiling && followCeiling(readCeiling, level, options.checkIntervalMs);
 
   config.telemetry = telemetry;
   return {
@@ -127,10 +129,11 @@ export function startServerTelemetry({
     screens,
     level,
     levelRead: remembered,
+    checkLevel: () => void ceiling?.check(),
     messages,
     modelCalls: createModelCalls({ telemetry, messages }),
     async stop() {
-      stopChecks?.();
+      ceiling?.stop();
       messages.close();
       await remembered;
       if (config.telemetry === telemetry) config.telemetry = undefined;
@@ -141,26 +144,28 @@ export function startServerTelemetry({
   };
 }
 
-/** Polls the organisation's level, one read at a time. Returns a function that stops polling. */
-function checkCeiling(
+/** Polls the organisation's level, one read at a time. `check` reads it at once. */
+function followCeiling(
   read: () => Promise<TelemetryLevel | null>,
   level: LevelState,
   intervalMs = LEVEL_CHECK_INTERVAL_MS,
-): () => void {
-  let isReading = false;
+) {
   async function check(): Promise<void> {
-    if (isReading) return;
-    isReading = true;
     try {
       const ceiling = await read();
       if (ceiling) level.adoptCeiling(ceiling);
     } catch {
       // If the read fails, the level stays as it is.
-    } finally {
-      isReading = false;
     }
   }
-  check();
-  const timer = setInterval(check, intervalMs).unref();
-  return () => clearInterval(timer);
+  let isReading = false;
+  async function poll(): Promise<void> {
+    if (isReading) return;
+    isReading = true;
+    await check();
+    isReading = false;
+  }
+  poll();
+  const timer = setInterval(poll, intervalMs).unref();
+  return { check, stop: () => clearInterval(timer) };
 }
