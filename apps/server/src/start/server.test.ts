@@ -139,26 +139,31 @@ test("another organisation's reporting level holds as soon as it is chosen", asy
   assert.equal(await level(), "off");
 });
 
-test("what a member did is never counted as the next one's, also when no window says that they left", async (t) => {
-  const { baseUrl: tesselApiUrl, asked } = await startRecordingEngine(t, { "POST /v1/usage": {} });
-  setBrivaneAccessTokenProvider(async () => "token");
+test("what the app was used for is not sent once its member has left, or has switched counting off", async (t) => {
+  t.mock.method(console, "warn", () => {});
   t.after(() => setBrivaneAccessTokenProvider(null));
-  const { ask, memberLeft, stop } = await runServer(t, {
-    artifactsPort: {},
-    telemetry: { target: { tesselApiUrl, environment: "staging" }, usage: {} },
-  });
-  const rate = (value: string) =>
-    ask("POST /app/usage/records", {
-      as: "window",
-      body: { records: [{ kind: "rating", value }] },
+  type Step = (server: Awaited<ReturnType<typeof runServer>>) => Promise<unknown>;
+  const switchOff: Step = ({ ask }) => ask("PUT /app/usage", { as: "window", body: { off: true } });
+  const cases: { first?: Step; whileSignInIsRenewed?: Step; sent: number }[] = [
+    { sent: 1 },
+    { first: ({ memberLeft }) => memberLeft(), sent: 0 },
+    { whileSignInIsRenewed: switchOff, sent: 0 },
+  ];
+  for (const { first, whileSignInIsRenewed, sent } of cases) {
+    const { baseUrl, asked } = await startRecordingEngine(t, { "POST /v1/usage": {} });
+    const server = await runServer(t, {
+      artifactsPort: {},
+      telemetry: { target: { tesselApiUrl: baseUrl, environment: "staging" }, usage: {} },
     });
-  await rate("down");
-  await memberLeft();
-  await rate("up");
-  await stop();
-  const batches = asked.filter(({ request }) => request === "POST /v1/usage");
-  assert.deepEqual(
-    batches.map(({ body }) => JSON.parse(body).counts),
-    [[{ kind: "rating", value: "up", count: 1 }]],
-  );
+    const records = [{ kind: "rating", value: "down" }];
+    await server.ask("POST /app/usage/records", { as: "window", body: { records } });
+    await first?.(server);
+    setBrivaneAccessTokenProvider(async () => {
+      await whileSignInIsRenewed?.(server);
+      return "token";
+    });
+    await server.stop();
+    const batches = asked.filter(({ request }) => request === "POST /v1/usage");
+    assert.equal(batches.length, sent);
+  }
 });

@@ -10,7 +10,7 @@ import {
   type UsageMemory,
   weekOf,
 } from "./memory.ts";
-import { createOutbox, type OutboxOptions } from "./outbox.ts";
+import { createOutbox, type IsWanted, type OutboxOptions } from "./outbox.ts";
 
 const USAGE_QUIET_MS = 15 * 60_000;
 const MAX_CHATS = 500;
@@ -31,7 +31,7 @@ export type UsageNeeds = OutboxOptions & {
   /** The member's messages, oldest first. Throws when the engine doesn't answer. */
   readMessages(chat: Chat): Promise<MemberMessage[]>;
   /** The labelling model's answer; null when no such model is offered. */
-  label(request: string): Promise<string | null>;
+  label(request: string, isWanted: IsWanted): Promise<string | null>;
   organisation(): Promise<string | null>;
   quietMs?: number;
   now?(): number;
@@ -111,7 +111,7 @@ export function createUsageInsights(needs: UsageNeeds) {
     const messages = all.filter(({ at }) => at > chat.lastCheckedAt);
     if (messages.length > 0) {
       countActivity();
-      const found = await findJobs(chat, messages);
+      const found = await findJobs(chat, messages, () => !isVoid() && counting());
       if (isVoid()) return;
       if (found) countJobs(chat, found);
     }
@@ -129,14 +129,14 @@ export function createUsageInsights(needs: UsageNeeds) {
   }
 
   /** Null when the chat isn't labelled. */
-  async function findJobs({ jobs }: ChatEntry, messages: MemberMessage[]) {
+  async function findJobs({ jobs }: ChatEntry, messages: MemberMessage[], isWanted: IsWanted) {
     // The maker's model never sees what the member sent to a provider of their own.
     if (
       messages.some(({ providerId }) => providerId !== null && providerId !== BRIVANE_PROVIDER_ID)
     ) {
       return null;
     }
-    const answer = await needs.label(labelRequest(jobs, messages));
+    const answer = await needs.label(labelRequest(jobs, messages), isWanted);
     if (answer === null) return null;
     const found = parseJobs(answer);
     if (!found) throw new Error("the answer could not be read");

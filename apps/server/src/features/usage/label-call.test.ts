@@ -14,12 +14,17 @@ test("the labelling instructions reach the organisation's small model, once the 
     return fetch(url, { ...options, dispatcher: undefined } as RequestInit);
   };
   const request = "Jobs already counted for this chat: none.\nTranslate this into Swedish";
-  await assert.rejects(askForLabel(config, recording, request), /not known yet/);
+  await assert.rejects(
+    askForLabel(config, recording, request, () => true),
+    /not known yet/,
+  );
 
   await ask(`GET ${path}/brivane-models`);
-  assert.deepEqual(JSON.parse(String(await askForLabel(config, recording, request))), {
+  assert.deepEqual(JSON.parse(String(await askForLabel(config, recording, request, () => true))), {
     jobs: ["translate"],
   });
+  // The member has left meanwhile.
+  await assert.rejects(askForLabel(config, recording, request, () => false));
   assert.deepEqual(
     sent.map(({ model, messages }) => [model, messages[0]]),
     [["zur-5.3-flash-cache", { role: "system", content: PROMPT_SECTIONS["usage-job-label"] }]],

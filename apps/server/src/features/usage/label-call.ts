@@ -17,6 +17,7 @@ import {
   readOmbrelayAppConfig,
   type SettingsDocument,
 } from "../../core/state/settings-documents.ts";
+import type { IsWanted } from "./outbox.ts";
 
 const LABEL_LIMIT_MS = 60_000;
 
@@ -24,7 +25,12 @@ const LABEL_LIMIT_MS = 60_000;
 const usageLabelModel = (facts: FactsById) => chatModels(facts).find(({ id }) => /flash/i.test(id));
 
 /** The model's answer; null when the organisation has no labelling model. */
-export async function askForLabel(config: ServerConfig, fetch: UpstreamFetch, request: string) {
+export async function askForLabel(
+  config: ServerConfig,
+  fetch: UpstreamFetch,
+  request: string,
+  isWanted: IsWanted,
+) {
   const settings = await readOmbrelayAppConfig(config);
   const facts = await readBrivaneModelFacts(config, settings);
   if (facts.size === 0) throw new Error("the models are not known yet");
@@ -36,6 +42,7 @@ export async function askForLabel(config: ServerConfig, fetch: UpstreamFetch, re
     user: request,
     signal: AbortSignal.timeout(LABEL_LIMIT_MS),
     reasoningEffort: takesReasoningEffort(model) ? "low" : undefined,
+    isWanted,
   });
 }
 
@@ -45,6 +52,7 @@ type Completion = {
   user: string;
   signal: AbortSignal;
   reasoningEffort?: string;
+  isWanted: IsWanted;
 };
 
 /** One reply, by way of the handler that the engine's model calls pass. It makes no span. */
@@ -52,7 +60,7 @@ async function completeThroughBrivaneProxy(
   config: ServerConfig,
   settings: SettingsDocument,
   upstreamFetch: UpstreamFetch,
-  { model, system, user, signal, reasoningEffort }: Completion,
+  { model, system, user, signal, reasoningEffort, isWanted }: Completion,
 ): Promise<string> {
   const url = new URL(`http://127.0.0.1${BRIVANE_PROXY_PREFIX}/chat/completions`);
   const messages = [
@@ -70,7 +78,10 @@ async function completeThroughBrivaneProxy(
     authorize: async () => {}, // the call is the server's own
     resolveOrganization: async () => extractBrivaneOrganization(settings),
     resolveModelFacts: () => readBrivaneModelFacts(config, settings),
-    getAccessToken: getBrivaneAccessTokenProvider(),
+    async getAccessToken(options) {
+      const token = await getBrivaneAccessTokenProvider()?.(options);
+      return isWanted() ? token : null;
+    },
     upstreamFetch: async (...call) => withBoundedBody(await upstreamFetch(...call)),
   });
   const { choices } = fieldsOf(await answer.json());

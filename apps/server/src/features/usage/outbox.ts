@@ -31,8 +31,14 @@ const USAGE_BATCH_MS = 5 * 60_000;
 /** Somebody who leaves at the sign-in screen doesn't stay for the next batch. */
 const BEFORE_SIGN_IN_SOON_MS = 5000;
 
+/**
+ * Asked right before something leaves the computer: renewing the access token may take long, and the
+ * member may have switched counting off or signed out meanwhile.
+ */
+export type IsWanted = () => boolean;
+
 export type OutboxOptions = {
-  send(batch: UsageBatch): Promise<void>;
+  send(batch: UsageBatch, isWanted: IsWanted): Promise<void>;
   sendBeforeSignIn(steps: StepsBeforeSignIn): Promise<void>;
   batchMs?: number;
   soonMs?: number;
@@ -101,10 +107,11 @@ export function createOutbox(needs: Needs) {
     await needs.settleAccount();
     const source = held;
     const batches = takeBatches();
+    const isWanted = () => held === source && counting();
     for (const [index, batch] of batches.entries()) {
-      if (held !== source || !counting()) return;
+      if (!isWanted()) return;
       try {
-        await needs.send(batch);
+        await needs.send(batch, isWanted);
       } catch (error) {
         const unsent = held === source && worthRetrying(error) ? batches.slice(index) : [];
         for (const { role, counts } of unsent) for (const count of counts) hold(role, count);

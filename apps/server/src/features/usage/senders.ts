@@ -6,15 +6,21 @@ import { ORGANISATION_HEADER } from "../../agent/models/model-api.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { getBrivaneAccessTokenProvider } from "../../core/desktop-slots/access-token.ts";
 import { externalFetch } from "../../core/http/outbound.ts";
-import { type StepsBeforeSignIn, type UsageBatch, UsageNotTaken } from "./outbox.ts";
+import { type IsWanted, type StepsBeforeSignIn, type UsageBatch, UsageNotTaken } from "./outbox.ts";
 
 /** A post that is never answered would hold up every batch after it. */
 const SEND_LIMIT_MS = 30_000;
 
-export async function sendUsageBatch(config: ServerConfig, base: string, batch: UsageBatch) {
+export async function sendUsageBatch(
+  config: ServerConfig,
+  base: string,
+  batch: UsageBatch,
+  isWanted: IsWanted,
+) {
   const token = await getBrivaneAccessTokenProvider()?.();
   if (!token) throw new Error("not signed in");
   const organisation = await readBrivaneOrganization(config);
+  if (!isWanted()) throw new Error("no longer wanted");
   await post(base, "/v1/usage", batch, {
     authorization: `Bearer ${token}`,
     ...(organisation && { [ORGANISATION_HEADER]: organisation }),

@@ -12,7 +12,7 @@ import { createUsageInsights, type UsageInsights } from "./counter.ts";
 import { askForLabel } from "./label-call.ts";
 import { memberMessages } from "./labels.ts";
 import { usageMemoryFrom } from "./memory.ts";
-import type { StepsBeforeSignIn, UsageBatch } from "./outbox.ts";
+import type { IsWanted, StepsBeforeSignIn, UsageBatch } from "./outbox.ts";
 import { sendUsageBatch, sendUsageBeforeSignIn } from "./senders.ts";
 import { createFeatureListener } from "./sources.ts";
 
@@ -47,9 +47,11 @@ export function startUsageInsights(needs: Needs): UsageInsights | undefined {
       const client = createChatReader(config, await resolveWorkspace(config, workspaceId));
       return memberMessages(await reads.readWorkspaceSessionMessages(client, { sessionID }));
     },
-    label: (request) => askForLabel(config, brivaneFetch, request),
+    label: (request, isWanted) => askForLabel(config, brivaneFetch, request, isWanted),
     // Bound here, outside any request: its trace header would tie the counts to a member's trace.
-    send: AsyncResource.bind((batch: UsageBatch) => sendUsageBatch(config, tesselApiUrl, batch)),
+    send: AsyncResource.bind((batch: UsageBatch, isWanted: IsWanted) =>
+      sendUsageBatch(config, tesselApiUrl, batch, isWanted),
+    ),
     sendBeforeSignIn: AsyncResource.bind((steps: StepsBeforeSignIn) =>
       sendUsageBeforeSignIn(tesselApiUrl, steps),
     ),
