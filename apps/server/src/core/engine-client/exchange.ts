@@ -87,22 +87,32 @@ function bodyFrom(controller: Dispatcher.DispatchController, early: readonly Buf
   return body;
 }
 
-/** Resolves once the request is sent. The response is discarded. */
-export async function handOver(request: EngineRequest): Promise<void> {
+/** How long a request that was handed over may still be refused. */
+const REFUSAL_MS = 500;
+const REFUSED = [400, 404];
+
+/** Resolves once the engine has the request: to its response if that refuses it soon, else to nothing. */
+export async function handOver(request: EngineRequest): Promise<HttpResponse | undefined> {
   const { engines } = await patientClients();
   return new Promise((taken, failed) => {
-    let isTaken = false;
+    let isSent = false;
+    let refusal: [status: number, headers: ReceivedHeaders] | undefined;
+    const pieces: Buffer[] = [];
     engines.dispatch(request, {
       onRequestStart() {},
       onRequestSent() {
-        isTaken = true;
-        taken();
+        isSent = true;
+        setTimeout(() => taken(undefined), REFUSAL_MS);
       },
-      onResponseStart() {},
-      onResponseData() {},
-      onResponseEnd() {},
+      onResponseStart(_, status, headers) {
+        if (REFUSED.includes(status)) refusal = [status, headers];
+      },
+      onResponseData(_, piece) {
+        if (refusal) pieces.push(piece);
+      },
+      onResponseEnd: () => taken(refusal && answerOf(...refusal, Buffer.concat(pieces))),
       onResponseError(_, error) {
-        if (isTaken) console.warn("[engine-proxy] a command's connection broke:", error.message);
+        if (isSent) console.warn("[engine-proxy] a command's connection broke:", error.message);
         else failed(error);
       },
     });

@@ -291,17 +291,24 @@ test("An answer that breaks off doesn't pass for a whole one", async (t) => {
   await assert.rejects(fetch(`${address}/file`).then((answer) => answer.text()));
 });
 
-test("A command is accepted as soon as the engine has it, and fails when it can't get it", async (t) => {
+test("A command is accepted once the engine has it, and fails when it refuses or can't get it", async (t) => {
   const { promise: asked, resolve: ask } = Promise.withResolvers<ServerResponse>();
-  const engine = await startRecordingEngine(t, { "POST /session/ses_1/command": ask });
+  const engine = await startRecordingEngine(t, {
+    "POST /session/ses_1/command": ask,
+    "POST /session/ses_2/command": (response: ServerResponse) =>
+      void response.writeHead(404).end("no such command"),
+  });
   const { call, address } = await startProxy(t, engine.baseUrl);
-  const command = () =>
-    fetch(`${address}/session/ses_1/command`, { method: "POST", body: '{"command":"init"}' });
+  const command = (chat = "ses_1") =>
+    fetch(`${address}/session/${chat}/command`, { method: "POST", body: '{"command":"init"}' });
+
+  const refused = await command("ses_2");
+  assert.deepEqual([refused.status, await refused.text()], [404, "no such command"]);
 
   assert.deepEqual(await (await command()).json(), { ok: true, accepted: true });
   const warned = t.mock.method(console, "warn", () => {});
   (await asked).destroy();
-  assert.equal(engine.asked[0]?.body, '{"command":"init"}');
+  assert.equal(engine.asked[1]?.body, '{"command":"init"}');
 
   engine.stop();
   assert.equal((await command()).status, 500);

@@ -152,11 +152,11 @@ export async function proxyOpencodeRequest({
   };
   try {
     await engineStateAfterRestart(config, signal);
-    // The engine responds to a command only when its turn is done. Its event stream reports the
-    // progress.
+    // The engine responds to a command only when its turn is done, unless it refuses it. Its event
+    // stream reports the progress.
     if (method === "POST" && isCommand(proxyPath)) {
-      await handOver(outgoing());
-      return jsonResponse({ ok: true, accepted: true });
+      const refusal = await handOver(outgoing());
+      return refusal ? sanitizeProxyResponse(refusal) : jsonResponse({ ok: true, accepted: true });
     }
     const answer = await exchange(outgoing(), signal).catch(async (error) => {
       // Nothing was sent, so it can be sent again.
