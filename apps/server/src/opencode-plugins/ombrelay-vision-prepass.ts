@@ -28,7 +28,7 @@ export async function ombrelayVisionPrepass(input: PluginInput) {
     tools: {
       look_at_image: {
         description:
-          "Answers a question about an image that the member attached. To put the image itself into a document or page, search the inbox for the file that is named by its reference.",
+          "Answers a question about an image that the member attached. To use the image itself, such as in a document, page or mail, search the inbox for the file that is named by its reference. Whatever others get to see bears the name in the image's line, so copy the file under that name first.",
         args: {
           image: z.string().describe('The reference in the image\'s line, such as "img_1a2b3c4d"'),
           question: z.string().min(1).describe("What you need to know, as specifically as you can"),
