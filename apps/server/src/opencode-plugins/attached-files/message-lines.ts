@@ -93,9 +93,11 @@ function swapForPendingLines(messages: readonly ChatMessage[]) {
 
 const isWritten = (one: ChatMessage) => one.info["role"] === "user" && !isHidden(one);
 
-/** Whether the agent ended its turn with it, and not a failure or the member's Stop. */
-const isAnswer = ({ info, parts }: ChatMessage) =>
-  info["role"] === "assistant" && !info["error"] && !parts.some(({ type }) => type === "tool");
+/** Whether it ends with the agent's words, and not with a tool call, a failure or the member's Stop. */
+function isAnswer({ info, parts }: ChatMessage): boolean {
+  if (info["role"] !== "assistant" || info["error"]) return false;
+  return parts.findLast(({ type }) => type === "text" || type === "tool")?.["type"] === "text";
+}
 
 /** There are never more lines than parts. The parts that are left over go. */
 function putLines(message: ChatMessage, swapped: readonly Swapped[], lines: readonly string[]) {
