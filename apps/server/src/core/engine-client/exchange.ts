@@ -87,8 +87,8 @@ function bodyFrom(controller: Dispatcher.DispatchController, early: readonly Buf
   return body;
 }
 
-/** How long a request that was handed over may still be refused. */
-const REFUSAL_MS = 500;
+/** The member sees their words sent only after it, and a refusal comes within milliseconds. */
+const REFUSAL_MS = 150;
 const REFUSED = [400, 404];
 
 /** Resolves once the engine has the request: to its response if that refuses it soon, else to nothing. */
