@@ -9,15 +9,23 @@ test("a connector that refused a call is connected afresh, unless the member has
     "/mcp": { notes: { status: "connected" }, mail: { status: "disabled" } },
   };
   const connected: unknown[] = [];
+  const asked: string[] = [];
   const call = async (method: string, path: string, { body }: { body?: unknown } = {}) => {
     if (method === "POST") connected.push(body);
+    else asked.push(path);
     return { data: answers[path] };
   };
   const { onEvent, whenIdle } = createLostConnectors({ client: { call } });
-  for (const tool of ["notes_read", "mail_read", "crm_read"]) {
+  const refuse = (tool: string) => {
     const part = { tool, state: { status: "error", error: "Unauthorized" } };
     onEvent?.({ type: "message.part.updated", properties: { part } });
-  }
+  };
+  // No connector's.
+  refuse("webfetch");
+  await whenIdle?.("ses_1");
+  assert.ok(!asked.includes("/mcp"));
+
+  ["notes_read", "mail_read", "crm_read"].forEach(refuse);
   await whenIdle?.("ses_1");
   assert.deepEqual(connected, [{ name: "notes", config: remote }]);
 });

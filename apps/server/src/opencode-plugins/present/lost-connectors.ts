@@ -20,15 +20,19 @@ export function createLostConnectors({ client }: Pick<PresentContext, "client">)
   async function connectAfresh() {
     const tools = [...refusedTools];
     refusedTools.clear();
-    const [{ data }, { data: states }] = await Promise.all([
-      client.call("GET", "/config"),
-      client.call("GET", "/mcp"),
-    ]);
-    for (const [name, config] of Object.entries(fieldsOf(fieldsOf(data)["mcp"]))) {
-      if (fieldsOf(config)["type"] !== "remote" || !isAskedAboutMcpServer(name)) continue;
+    const { data } = await client.call("GET", "/config");
+    const refused = Object.entries(fieldsOf(fieldsOf(data)["mcp"])).filter(
+      ([name, config]) =>
+        fieldsOf(config)["type"] === "remote" &&
+        isAskedAboutMcpServer(name) &&
+        tools.some((tool) => wasToolOf(name, tool)),
+    );
+    // The engine may take as long for its list as a silent connector, and the chat's next round waits.
+    if (refused.length === 0) return;
+    const { data: states } = await client.call("GET", "/mcp");
+    for (const [name, config] of refused) {
       // The member may have switched it off or removed it since the engine read its settings.
       if (fieldsOf(fieldsOf(states)[name])["status"] !== "connected") continue;
-      if (!tools.some((tool) => wasToolOf(name, tool))) continue;
       // Not awaited, since a silent one may take a minute. A failure is in the engine's list.
       void client.call("POST", "/mcp", { body: { name, config } });
     }
