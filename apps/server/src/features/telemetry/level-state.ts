@@ -23,6 +23,7 @@ export function createLevelState({ save, onLowered }: LevelNeeds) {
   let lastLevel: TelemetryLevel | null = null;
   let ceiling: TelemetryLevel | null = null;
   let saved: StoredTelemetry | undefined;
+  let isUnreadable = false;
   const known = () => ceiling ?? lastLevel ?? NEW_INSTALL_LEVEL;
   const computeLevel = () => lowerLevel(known(), choice ?? "performance");
   let current = computeLevel();
@@ -31,8 +32,11 @@ export function createLevelState({ save, onLowered }: LevelNeeds) {
     const before = current;
     current = computeLevel();
     if (ceiling) lastLevel = current;
-    // Never overwrite the stored state before it has been read.
-    if (saved && (choice !== saved.choice || lastLevel !== saved.lastLevel)) {
+    // Never overwrite a stored choice that hasn't been read, except with a new one.
+    const isChange = saved
+      ? choice !== saved.choice || lastLevel !== saved.lastLevel
+      : isUnreadable && choice !== undefined;
+    if (isChange) {
       saved = { choice: choice ?? null, lastLevel };
       Promise.try(save, saved).catch((error: unknown) => {
         console.warn("[telemetry] could not store the level for the next start:", messageOf(error));
@@ -55,6 +59,11 @@ export function createLevelState({ save, onLowered }: LevelNeeds) {
       saved = stored;
       if (choice === undefined) choice = stored.choice;
       lastLevel ??= stored.lastLevel;
+      change();
+    },
+    /** The stored state can't be read, so it isn't settled before the member chooses again. */
+    noteUnreadable(): void {
+      isUnreadable = true;
       change();
     },
     setChoice(next: TelemetryLevel | null): void {

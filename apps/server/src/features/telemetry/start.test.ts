@@ -128,17 +128,36 @@ test("the server's records go to the relay as the member's, and those above a fa
   ]);
 });
 
-test("a memory that can't be read starts the telemetry as on a new install", async () => {
+test("a choice that can't be read is not overwritten, and nothing is sent before the member chooses again", async (t) => {
+  const { posts, address } = await startRelay(t);
+  const written: StoredTelemetry[] = [];
   const started = startServerTelemetry({
     config: {} as ServerConfig,
     version: "0.18.2",
-    getAccessToken: () => null,
-    getOrganisation: () => null,
+    options: {
+      target: { tesselApiUrl: address, environment: "staging" },
+      readCeiling: async () => "performance",
+    },
+    getAccessToken: () => async () => "member-token",
+    getOrganisation: () => "org-1",
     memory: {
-      read: () => Promise.reject(new Error("damaged")),
-      write: () => {},
+      read: () => Promise.reject(new Error("locked")),
+      write: (record) => void written.push(record),
     },
   });
-  assert.equal(started.level.current(), "errors");
+  await started.levelRead;
+  const send = (name: string) => {
+    started.telemetry.recordSpan(name, {});
+    return started.telemetry.flush();
+  };
+  await send("test.unknown");
+  assert.deepEqual([posts, written], [[], []]);
+  started.level.setChoice(null);
+  await send("test.allowed");
   await started.stop();
+  assert.deepEqual(
+    posts.flatMap(({ names }) => names),
+    ["test.allowed"],
+  );
+  assert.deepEqual(written, [{ choice: null, lastLevel: "performance" }]);
 });

@@ -42,7 +42,7 @@ export type ServerTelemetry = {
   /** What the window reports of its screens. */
   screens: TelemetryService;
   level: LevelState;
-  /** Resolves when the stored level has been read, a moment after the start. */
+  /** Resolves when the stored level has been read, or can't be, a moment after the start. */
   levelRead: Promise<void>;
   /** Call it for another organisation, which may allow less than the one before. */
   checkLevel(): void;
@@ -88,8 +88,7 @@ export function startServerTelemetry({
   // Opening the database takes longer than the rest of the start. Nothing is sent before that.
   const remembered = new Promise(setImmediate)
     .then(() => memory?.read() ?? NOTHING_STORED)
-    .catch(() => NOTHING_STORED)
-    .then(level.remember);
+    .then(level.remember, level.noteUnreadable);
 
   vouchBrivaneOrigins(() => [
     ...(config.tesselApiOrigins?.() ?? []),
@@ -101,7 +100,7 @@ export function startServerTelemetry({
       tesselApiUrl: target.tesselApiUrl,
       fetch: externalFetch,
       timeoutMs: limits?.timeoutMs,
-      maySend: () => remembered.then(() => level.current() !== "off"),
+      maySend: () => remembered.then(() => level.isSettled() && level.current() !== "off"),
       async getIdentity() {
         const [token, organisation] = await Promise.all([getAccessToken()?.(), getOrganisation()]);
         return token && organisation ? { token, organisation } : null;
