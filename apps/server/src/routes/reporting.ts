@@ -42,6 +42,7 @@ export function createReportingRoutes({ telemetry, usage }: Needs): RouteHandler
         summary: "Set how much the app reports",
         change() {
           running().level.setChoice(choice);
+          if (choice === "off") usage?.dropHeld();
           return shown();
         },
       };

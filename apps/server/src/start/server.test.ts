@@ -139,13 +139,19 @@ test("another organisation's reporting level holds as soon as it is chosen", asy
   assert.equal(await level(), "off");
 });
 
-test("what the app was used for is not sent once its member has left, or has switched counting off", async (t) => {
+test("what the app was used for is not sent once its member has left, or has stopped the reporting or the counting", async (t) => {
   t.mock.method(console, "warn", () => {});
   t.after(() => setBrivaneAccessTokenProvider(null));
   type Step = (server: Awaited<ReturnType<typeof runServer>>) => Promise<unknown>;
   const switchOff: Step = ({ ask }) => ask("PUT /app/usage", { as: "window", body: { off: true } });
+  const stopReportingForAMoment: Step = async ({ ask }) => {
+    for (const choice of ["off", null]) {
+      await ask("PUT /app/telemetry", { as: "window", body: { choice } });
+    }
+  };
   const cases: { first?: Step; whileSignInIsRenewed?: Step; sent: number }[] = [
     { sent: 1 },
+    { first: stopReportingForAMoment, sent: 0 },
     { first: ({ memberLeft }) => memberLeft(), sent: 0 },
     { whileSignInIsRenewed: switchOff, sent: 0 },
   ];

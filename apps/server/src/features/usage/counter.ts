@@ -180,6 +180,11 @@ export function createUsageInsights(needs: UsageNeeds) {
     count("feature", feature);
   }
 
+  function dropHeld(): void {
+    outbox.dropCounts();
+    outbox.dropSteps();
+  }
+
   return {
     /** Schedules the checks that the last run left undone. */
     start: () =>
@@ -232,13 +237,13 @@ export function createUsageInsights(needs: UsageNeeds) {
 
     paused: () => !allowed(),
 
+    /** Call it when nothing may be reported: what was counted before stays unsent for good. */
+    dropHeld,
+
     /** Resolves when the switch is stored. */
     async setMemberOff(off: boolean): Promise<void> {
       await memory.ready();
-      if (off) {
-        outbox.dropCounts();
-        outbox.dropSteps();
-      }
+      if (off) dropHeld();
       await memory.saveSwitch(off);
     },
 
