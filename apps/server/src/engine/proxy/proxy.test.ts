@@ -357,10 +357,14 @@ for (const { path, canonical, short } of [
 }
 
 test("a message that meets a crashed engine waits for the next one, unless it is stopped meanwhile", async (t) => {
-  for (const isStopped of [false, true]) {
+  for (const [action, isStopped] of [
+    ["message", false],
+    ["command", false],
+    ["message", true],
+  ] as const) {
     const [crashed, next] = [
       await startRecordingEngine(t),
-      await startRecordingEngine(t, { "POST /session/ses_1/message": { ok: 1 } }),
+      await startRecordingEngine(t, { [`POST /session/ses_1/${action}`]: { ok: 1 } }),
     ];
     crashed.stop();
     const states = ["running", "running", "restarting", "restarting"] as const;
@@ -376,7 +380,7 @@ test("a message that meets a crashed engine waits for the next one, unless it is
     };
     const { address, workspace } = await startProxy(t, crashed.baseUrl, managed, stop.signal);
     const sent = { method: "POST", body: "{}" };
-    const { status } = await fetch(`${address}/session/ses_1/message`, sent);
+    const { status } = await fetch(`${address}/session/ses_1/${action}`, sent);
     const got = next.asked.map(({ body }) => body);
     assert.deepEqual([status, got], isStopped ? [409, []] : [200, ["{}"]]);
   }

@@ -152,19 +152,18 @@ export async function proxyOpencodeRequest({
   };
   try {
     await engineStateAfterRestart(config, signal);
-    // The engine responds to a command only when its turn is done, unless it refuses it. Its event
-    // stream reports the progress.
-    if (method === "POST" && isCommand(proxyPath)) {
-      const refusal = await handOver(outgoing());
-      return refusal ? sanitizeProxyResponse(refusal) : jsonResponse({ ok: true, accepted: true });
-    }
-    const answer = await exchange(outgoing(), signal).catch(async (error) => {
+    const isHandedOver = method === "POST" && isCommand(proxyPath);
+    const send = () => (isHandedOver ? handOver(outgoing()) : exchange(outgoing(), signal));
+    const answer = await send().catch(async (error) => {
       // Nothing was sent, so it can be sent again.
       if (errorCodeOf(error) !== "ECONNREFUSED") throw error;
       if ((await engineStateAfterNoAnswer(config)) !== "restarting") throw error;
       await engineStateAfterRestart(config, signal);
-      return exchange(outgoing(), signal);
+      return send();
     });
+    // The engine responds to a command only when its turn is done, unless it refuses it. Its event
+    // stream reports the progress.
+    if (!answer) return jsonResponse({ ok: true, accepted: true });
     if (answer.ok) await reply?.onTaken?.();
     const events = isEventStream(answer) && contentOf(answer);
     if (events instanceof Readable) {
