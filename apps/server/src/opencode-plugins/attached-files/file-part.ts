@@ -1,4 +1,5 @@
 // A file as the engine hands it over in a message: a name, a type and usually a `data:` address.
+import { extname } from "node:path";
 import { unescape as unescapeQuery } from "node:querystring";
 import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
 import { kindOf } from "../../agent/attachment-extractors/copies/kinds.ts";
@@ -17,8 +18,20 @@ export type FilePart = { name: string; mime: string; kind: AttachedKind; url: st
 /** Looks at no bytes, so "other" may still turn out to be text. */
 export function readFilePart(part: Record<string, unknown>): FilePart {
   const name = nonBlank(part["filename"]) ?? "file";
-  const [mime = ""] = (nonBlank(part["mime"]) ?? "").toLowerCase().split(";");
-  return { name, mime, kind: kindByName(name, mime), url: textOf(part["url"]) ?? "" };
+  const url = textOf(part["url"]) ?? "";
+  const type = nonBlank(part["mime"]) ?? /^data:([^,;]*)/i.exec(url)?.[1] ?? "";
+  const [given = ""] = type.toLowerCase().split(";");
+  const isClear = IMAGE_EXTENSIONS.has(given) || !SAYS_LITTLE.test(given);
+  const mime = isClear ? given : (imageTypeByName(name) ?? given);
+  return { name, mime, kind: kindByName(name, mime), url };
+}
+
+/** Programs also give pictures no type, a general one, or one of their own, such as "image/jpg". */
+const SAYS_LITTLE = /^(?:|application\/octet-stream|image\/.+)$/;
+
+function imageTypeByName(name: string): string | undefined {
+  const extension = extname(name).toLowerCase().replace("jpeg", "jpg");
+  return [...IMAGE_EXTENSIONS].find(([, one]) => one === extension)?.[0];
 }
 
 function kindByName(name: string, mime: string): AttachedKind {

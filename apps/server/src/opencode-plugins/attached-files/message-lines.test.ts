@@ -55,6 +55,8 @@ test("every kind of file gets its line", async () => {
     [file("a.bin", "\0\0"), /: file, type application\/octet-stream, 2 B.*It is not text/],
     [file("a.zip", zip), /25 entries.*f19; and 5 more\./],
     [file("b.zip", "noise"), /Can't be read: it is not a zip archive that can be read\. Its/],
+    [file("photo.JPEG", "pixels"), /: Image, 6 B\./],
+    [{ ...file("photo", "pixels", "image/png"), mime: undefined }, /: Image, 6 B\..*look_at_image/],
     [{ ...file("web.pdf", ""), url: "https://example.com/a" }, /only its address was attached/],
   ] as const) {
     assert.match((await linesOf(user(part)))[0] ?? "", line);
