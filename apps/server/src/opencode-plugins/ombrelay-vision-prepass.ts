@@ -1,5 +1,6 @@
 // The engine plugin that tells the model in words what an attached image shows, and answers its
 // questions about one. It runs after "ombrelay-attached-files", which has kept the image on disk.
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { createRecent } from "@ombrelay/foundation/values/recent";
 import { textOf } from "@ombrelay/foundation/values/texts";
@@ -9,6 +10,8 @@ import { createPresentContext } from "./present/feature.ts";
 import { askAboutImage, findKeptImage } from "./vision/ask-about-image.ts";
 
 const MAX_REMEMBERED_IMAGES = 200;
+/** Over a slow line, more photos than these would all pass their time limit together. */
+const IMAGES_AT_ONCE = 4;
 
 const DESCRIBE =
   "Describe this image for someone who cannot see it: what it shows, and any text, numbers or tables in it, word for word.";
@@ -42,15 +45,15 @@ export async function ombrelayVisionPrepass(input: PluginInput) {
 
     async "message.items"(_call, { messages }) {
       const parts = messages.flatMap((message) => message.parts);
-      const described = parts.map(async (part) => {
-        const path = textOf(part["keptImage"]);
-        if (!path) return;
+      const images = parts.filter((part) => textOf(part["keptImage"]));
+      const describePart = async (part: (typeof images)[number]) => {
+        const path = String(part["keptImage"]);
         // By the part too, so that a failure doesn't outlast the message it happened in.
         const key = `${part["id"]}/${path}`;
         const text = await (descriptions.get(key) ?? descriptions.set(key, describe(path)));
         part["text"] = `${part["text"]}\n${text}`;
-      });
-      await Promise.all(described);
+      };
+      await mapBounded(images, describePart, IMAGES_AT_ONCE);
     },
   } satisfies EngineHooks;
 }

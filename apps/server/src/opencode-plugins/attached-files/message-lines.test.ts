@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { readFile, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { after, test } from "node:test";
+import { setTimeout } from "node:timers/promises";
 import { makeZip } from "@ombrelay/foundation/zip/testing/make-zip";
 import { fixture } from "../../agent/attachment-extractors/testing/documents.ts";
 import { ombrelayAttachedFiles } from "../ombrelay-attached-files.ts";
@@ -178,6 +179,23 @@ test("an image is described once by the first model that sees, or a sentence say
   assert.match(await lineOf(cat, blind), /None of the organisation's models can see images/);
   reply = () => Response.json({ error: { message: "Too busy" } }, { status: 429 });
   assert.match(await lineOf(file("dog.png", "other", "image/png")), /failed: Too busy$/);
+
+  let [running, most] = [0, 0];
+  await fakeLocalServer(t, async () => {
+    most = Math.max(most, ++running);
+    await setTimeout(20);
+    running -= 1;
+    return Response.json({
+      model: { image: "sees" },
+      choices: [{ message: { content: "A bird." } }],
+    });
+  });
+  const birds = Array.from({ length: 12 }, (_, at) => file("bird.png", `${at}`, "image/png"));
+  const album = [user(...birds)];
+  for (const hooks of [attached, vision]) await hooks["message.items"](call, { messages: album });
+  assert.ok(textsOf(album).every((text) => text.endsWith("A bird.")));
+  assert.ok(most < birds.length, "they share the line to the model, and each has a time limit");
+
   const look = vision.tools.look_at_image.execute(
     { image: "../x", question: "?" },
     toolContext(disk.a),
