@@ -10,6 +10,7 @@ type Chat = { id: string; title: string };
 
 const SKILL = "---\nname: tea\ndescription: Brews tea\n---\nSteep for three minutes.\n";
 const REPORTS = "Reports";
+const PLUGINS = "agent/plugins/plugins";
 
 /** Works in the two example projects, in one more, and in a chat without a project. */
 export async function useForWeeks(app: TestApp): Promise<void> {
@@ -27,6 +28,9 @@ export async function useForWeeks(app: TestApp): Promise<void> {
   await app.invoke("installSkillTemplate", "tea", SKILL);
   await app.invoke("writeCustomInstructions", "Be kind.\n");
   await app.server("PUT /env", { key: "MAIL_KEY", value: "of the member" });
+  const plugins = join(app.userData, PLUGINS);
+  await mkdir(plugins, { recursive: true });
+  await writeFile(join(plugins, "own.js"), "export const Own = async () => ({});");
   const projects = await projectsOf(app);
   const garden = projects.find((one) => nameOf(one) === "garden")!;
   const here = `/workspace/${garden.id}`;
