@@ -11,6 +11,8 @@ import { type BrowserTab, livePageOf, startLoad } from "./tab.ts";
 
 /** In which the member clicks once more in a page whose own step can't be repeated for them. */
 const AGREED_MS = 30_000;
+/** After which a page that hangs is closed unasked. In an agent's tab the web view waits without end. */
+const CLOSING_MS = 3000;
 const [LEAVE, STAY] = [0, 1];
 
 type Words = { message: string; detail(site: string): string; buttons: [string, string] };
@@ -96,6 +98,8 @@ export function createLeaving({ views, selection, showMessageBox, language }: Ne
         return selection.closeBrowserTab(tab);
       }
       page.prependOnceListener("destroyed", () => selection.closeBrowserTab(tab));
+      const timer = setTimeout(() => selection.closeBrowserTab(tab), CLOSING_MS).unref();
+      page.prependOnceListener("will-prevent-unload", () => clearTimeout(timer));
       takeStep(tab, () => page.close({ waitForBeforeUnload: true }));
       return null;
     },

@@ -309,6 +309,20 @@ test("a tab in which the member has typed closes when its page agrees, or else t
   assert.equal(ask("state").activeTabId, next);
 });
 
+test("a tab closes also when its page hangs and never says whether it may", async (t) => {
+  const { ask, membersTab, views } = await fakePanel(t);
+  const tabId = membersTab();
+  const { webContents: page } = views[0]!;
+  const end = page.close;
+  t.mock.method(page, "close", (options?: { waitForBeforeUnload: boolean }) => options ?? end());
+  page.emit("before-input-event", {}, { type: "keyDown", key: "a" });
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  ask("closeTab", tabId);
+  assert.equal(ask("listTabs").length, 1);
+  t.mock.timers.tick(3000);
+  assert.equal(ask("listTabs").length, 0);
+});
+
 test("a page with unsaved text is left when the member agrees, whichever way they meant to leave", async (t) => {
   const answers = [1, 0, 1, 0, 0];
   const showMessageBox = t.mock.fn(async () => ({ response: answers.shift()! }));
