@@ -196,6 +196,19 @@ test("an image is described once by the first model that sees, or a sentence say
   assert.ok(textsOf(album).every((text) => text.endsWith("A bird.")));
   assert.ok(most < birds.length, "they share the line to the model, and each has a time limit");
 
+  const calls: unknown[] = [];
+  await fakeLocalServer(t, (body) => {
+    if (!body) return Response.json({ model: { image: "sees" } });
+    calls.push(body);
+    return new Promise(() => {});
+  });
+  const limit = AbortSignal.timeout.bind(AbortSignal);
+  const limits = t.mock.method(AbortSignal, "timeout", () => limit(300));
+  const unseen = [user(...Array.from({ length: 12 }, () => file("a.png", "a", "image/png")))];
+  for (const hooks of [attached, vision]) await hooks["message.items"](call, { messages: unseen });
+  limits.mock.restore();
+  assert.ok(calls.length < 12, "a turn doesn't wait for one time limit after another");
+
   const look = vision.tools.look_at_image.execute(
     { image: "../x", question: "?" },
     toolContext(disk.a),
