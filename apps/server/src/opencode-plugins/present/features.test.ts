@@ -200,6 +200,12 @@ test("what a command adds or changes in the inbox is moved out under a free name
   const changed = join(mine, "in.md");
   assert.match(await run(disk.a, `echo more >> '${changed}'`), /in\.md was moved to .*in\.md\./);
   assert.equal(await readFile(join(disk.a, "in.md"), "utf8"), "attachedmore\n");
+
+  // Nothing would bring an uploaded one back.
+  const uploaded = join(inboxDirFor(disk.a), "up.md");
+  await writeFile(uploaded, "uploaded");
+  assert.match(await run(disk.a, `echo more >> '${uploaded}'`), /up\.md was copied to .*up\.md\./);
+  assert.ok(await readFile(uploaded));
 });
 
 test("a reply that was cut off is continued once each time, three times in a row at most", async (t) => {

@@ -1,8 +1,8 @@
 // The inbox holds only what the member attached. The file tools can't write there, but a shell command
-// can: what it adds or changes is moved to the top of the chat's folder, where the member will look for
-// it. An attached file then gets its copy back at the agent's next step.
+// can: what it adds or changes goes to the top of the chat's folder, where the member will look for it.
 import { readdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { isExistingDirectory } from "@ombrelay/foundation/files/private-files";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { messageOf } from "@ombrelay/foundation/values/errors";
@@ -40,11 +40,16 @@ export function createInboxOutputs({
     return [...folders];
   }
 
-  async function moveOut(entry: string): Promise<string> {
+  /**
+   * A file that the member uploaded stays, and they still find it among their attachments. One that
+   * came within a message gets its original copy back at the agent's next step.
+   */
+  async function moveOut(entry: string, isNew: boolean): Promise<string> {
     try {
       const moved = await copyUnderFreeName(entry, directory);
-      await removeRetrying(entry);
-      return `The inbox is for attached files only, so ${entry} was moved to ${moved}. Use that path from now on.`;
+      const isUpload = !isNew && !isOrLiesIn(attachmentsDirFor(directory, env), entry);
+      if (!isUpload) await removeRetrying(entry);
+      return `The inbox is for attached files only, so ${entry} was ${isUpload ? "copied" : "moved"} to ${moved}. Use that path from now on.`;
     } catch (error) {
       return `${entry} lies in the inbox, which is for attached files only, and could not be moved (${messageOf(error)}). Save it at the top of ${directory} instead.`;
     }
@@ -66,8 +71,9 @@ export function createInboxOutputs({
       if (!before) return;
       running.delete(callKey(call));
       for (const [entry, version] of await entriesOf(before.folders)) {
-        const isKnown = before.entries.has(entry) && before.entries.get(entry) === version;
-        if (!isKnown) output.text += `\n\n${await moveOut(entry)}`;
+        const isNew = !before.entries.has(entry);
+        if (isNew || before.entries.get(entry) !== version)
+          output.text += `\n\n${await moveOut(entry, isNew)}`;
       }
     },
   };
