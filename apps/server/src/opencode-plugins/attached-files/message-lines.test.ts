@@ -178,7 +178,20 @@ test("an image is described once by the first model that sees, or a sentence say
   const blind = await ombrelayVisionPrepass(inputWith({ blind: { attachment: false } }));
   assert.match(await lineOf(cat, blind), /None of the organisation's models can see images/);
   reply = () => Response.json({ error: { message: "Too busy" } }, { status: 429 });
-  assert.match(await lineOf(file("dog.png", "other", "image/png")), /failed: Too busy$/);
+  const dog = file("dog.png", "other", "image/png");
+  const failed = user(dog);
+  failed.info["id"] = "first";
+  for (const hooks of [attached, vision]) {
+    await hooks["message.items"](call, { messages: [failed] });
+  }
+  assert.match(textsOf([failed]).join(), /failed: Too busy$/);
+  reply = () => Response.json({ choices: [{ message: { content: "A dog." } }] });
+  const retried = [
+    user(dog),
+    { info: { role: "user", id: "second" }, parts: [{ type: "text", text: "Again" }] },
+  ];
+  for (const hooks of [attached, vision]) await hooks["message.items"](call, { messages: retried });
+  assert.match(textsOf(retried).join(), /A dog\.,Again$/);
 
   let [running, most] = [0, 0];
   await fakeLocalServer(t, async () => {
@@ -204,7 +217,9 @@ test("an image is described once by the first model that sees, or a sentence say
   });
   const limit = AbortSignal.timeout.bind(AbortSignal);
   const limits = t.mock.method(AbortSignal, "timeout", () => limit(300));
-  const unseen = [user(...Array.from({ length: 12 }, () => file("a.png", "a", "image/png")))];
+  const unseen = [
+    user(...Array.from({ length: 12 }, (_, at) => file("a.png", `unseen ${at}`, "image/png"))),
+  ];
   for (const hooks of [attached, vision]) await hooks["message.items"](call, { messages: unseen });
   limits.mock.restore();
   assert.ok(calls.length < 12, "a turn doesn't wait for one time limit after another");
