@@ -81,13 +81,15 @@ test("a change reaches each project once, before its next work and never during 
   assert.deepEqual(await workIn(here, other), ["other"]);
 });
 
-test("a sign-in in another account at a connector reaches every project, a renewed token needs no reload", async (t) => {
+test("a sign-in in another account at a connector reaches every project, a renewed token or a new try to connect needs no reload", async (t) => {
   const { folder, config } = await temporaryServer(t, { workspaces: [here, other] });
   process.env.OMBRELAY_MACHINE_ROOT = folder;
   const { mcpAuthFile } = serverRoots({ configPath: config.configPath }).files;
   await mkdir(dirname(mcpAuthFile), { recursive: true });
-  const signIn = (client: string, token: string) =>
-    writeFile(mcpAuthFile, JSON.stringify({ crm: { client, tokens: { token } } }));
+  const signIn = (id: string, text: string) => {
+    const held = { client: { id }, verifier: text, tokens: { text } };
+    return writeFile(mcpAuthFile, JSON.stringify({ crm: held }));
+  };
   await signIn("ann", "1");
   const reloaded: string[] = [];
   const reloads = createProjectReloads({

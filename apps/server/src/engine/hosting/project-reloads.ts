@@ -7,7 +7,7 @@ import { createJobQueues } from "@ombrelay/foundation/async/job-queue";
 import { lookPatiently } from "@ombrelay/foundation/files/patient-looks";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { messageOf } from "@ombrelay/foundation/values/errors";
-import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { folderState, skillSourcesState } from "../../agent/skills/folder-watch.ts";
 import type { ReloadEventStore } from "../../core/changes/reload-events.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
@@ -153,12 +153,14 @@ async function instructionsState(file: string): Promise<string> {
 
 /**
  * The member's sign-ins at connectors. The engine connects only the project in which one was made, and
- * the others would go on in the account of the one before. A renewed token is no new sign-in.
+ * the others would go on in the account of the one before, which a new registration at the service tells.
+ * A renewed token is no new sign-in. Nor is a text beside it, such as the secret of a single try: the
+ * engine may make one whenever it connects, so that each reload would call for the next.
  */
 async function connectorSignIns(config: ServerConfig): Promise<string> {
   const signIns = Object.entries(await readMcpSignIns(config)).map(([name, held]) => {
-    const { tokens, ...signIn } = fieldsOf(held);
-    return [name, signIn, tokens !== undefined];
+    const { tokens: _, ...others } = fieldsOf(held);
+    return [name, Object.keys(fieldsOf(held)).sort(), Object.values(others).filter(isRecord)];
   });
   return JSON.stringify(signIns);
 }
