@@ -165,8 +165,9 @@ type CommandFile = FrontMatter & { path: string; text: string; name: string };
 async function readCommandFiles(): Promise<CommandFile[]> {
   const folder = projectCommandsDir();
   const entries = await entriesIfPresent(folder);
+  // A folder of that name can't be read as one, and the warning says so.
   const paths = entries
-    .filter((entry) => entry.isFile() && entry.name.endsWith(".md"))
+    .filter((entry) => (entry.isFile() || entry.isDirectory()) && entry.name.endsWith(".md"))
     .map(({ name }) => join(folder, name));
   return (await mapBounded(paths, readCommandFile)).filter((file) => file !== undefined);
 }
