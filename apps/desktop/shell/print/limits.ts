@@ -1,6 +1,8 @@
 import { MIB } from "@ombrelay/foundation/values/amounts";
 
 export const PRINT_LIMITS = {
+  /** For the copy of the document's folder, which may first have to be fetched. Other prints wait. */
+  copyMs: 300_000,
   /** For the page with its images, style sheets and fonts. */
   loadMs: 15_000,
   printMs: 30_000,

@@ -156,14 +156,15 @@ test("Stop during the print leaves no file, and the print that waits behind it w
   assert.equal((await left()).length, 2);
 });
 
-test("Stop also ends a copy whose drive has stopped answering", async (t) => {
-  const { print, left } = await setUp(t, []);
+test("Stop or the time limit ends a copy whose drive has stopped answering", async (t) => {
+  const { print, left } = await setUp(t, [], { copyMs: 1000 });
   const stop = new AbortController();
   const neverAnswered = () => {
     stop.abort();
     return new Promise<never>(() => {});
   };
   await assert.rejects(print(neverAnswered, stop.signal), /the member pressed Stop/);
+  await assert.rejects(print(neverAnswered), /could not be read in 1 seconds/);
   await print();
   assert.equal((await left()).length, 2);
 });

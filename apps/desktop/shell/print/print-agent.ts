@@ -55,7 +55,14 @@ export function createPrintAgent({ printRoot, ...needs }: Needs) {
     try {
       // The document's drive may have stopped answering.
       const copying = copyDocument(document, docDir, limits);
-      const copied = await firstOf<Copied, never>(copying, { signal });
+      const onTimeout = () => {
+        throw new PrintRefusal(SENTENCES.slowCopy(limits));
+      };
+      const copied = await firstOf<Copied, never>(copying, {
+        signal,
+        ms: limits.copyMs,
+        onTimeout,
+      });
       fonts ??= await readFonts();
       const refused = createRefusedAddresses();
       const answer = createDocumentHandler({ ...fonts, docDir, refused });

@@ -13,6 +13,8 @@ const FRESH_WINDOW = "The next print starts again with a fresh window.";
 export const SENTENCES = {
   stopped: "The print was stopped because the member pressed Stop. Nothing was made.",
   notLoaded: (reason: string) => `The HTML could not be loaded for printing (${reason}).`,
+  slowCopy: ({ copyMs }: PrintLimits) =>
+    `The folder of the HTML file could not be read in ${seconds(copyMs)}, so it was not printed. Its drive may not be answering.`,
   slowLoad: ({ loadMs }: PrintLimits) =>
     `The HTML did not finish loading in ${seconds(loadMs)}, so it was not printed. It may be too large or too complex. ${FRESH_WINDOW}`,
   slowPrint: ({ printMs }: PrintLimits) =>
