@@ -222,7 +222,7 @@ test("an image is described once by the first model that sees, or a sentence say
   ];
   for (const hooks of [attached, vision]) await hooks["message.items"](call, { messages: unseen });
   limits.mock.restore();
-  assert.ok(calls.length < 12, "a turn doesn't wait for one time limit after another");
+  assert.equal(calls.length, 4, "a turn doesn't wait for one time limit after another");
 
   const look = vision.tools.look_at_image.execute(
     { image: "../x", question: "?" },
