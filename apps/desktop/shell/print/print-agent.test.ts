@@ -157,16 +157,21 @@ test("Stop during the print leaves no file, and the print that waits behind it w
 });
 
 test("Stop or the time limit ends a copy whose drive has stopped answering", async (t) => {
-  const { print, left } = await setUp(t, [], { copyMs: 1000 });
+  const { print, left } = await setUp(t, ["a/b.png", "c/d.png"], { copyMs: 1000 });
   const stop = new AbortController();
   const neverAnswered = () => {
     stop.abort();
     return new Promise<never>(() => {});
   };
   await assert.rejects(print(neverAnswered, stop.signal), /the member pressed Stop/);
-  await assert.rejects(print(neverAnswered), /could not be read in 1 seconds/);
+  const { promise: answered, resolve: answer } = Promise.withResolvers<boolean>();
+  await assert.rejects(
+    print(() => answered),
+    /could not be read in 1 seconds/,
+  );
+  answer(true);
   await print();
-  assert.equal((await left()).length, 2);
+  await t.waitFor(async () => assert.equal((await left()).length, 2));
 });
 
 test("at the app's quit every print ends, and its window is closed first", async (t) => {

@@ -62,6 +62,10 @@ export function createPrintAgent({ printRoot, ...needs }: Needs) {
         signal,
         ms: limits.copyMs,
         onTimeout,
+      }).catch((error) => {
+        // A slow drive's copy goes on, and makes its folder anew.
+        void Promise.allSettled([copying]).then(() => removeOrLeave(folder));
+        throw error;
       });
       fonts ??= await readFonts();
       const refused = createRefusedAddresses();
