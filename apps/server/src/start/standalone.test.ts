@@ -11,7 +11,7 @@ import { fileURLToPath } from "node:url";
 import { isRunning } from "@ombrelay/foundation/process/is-running";
 import { until } from "../testing/until.ts";
 import { resolveServerConfig } from "./configuration.ts";
-import { takeFolders } from "./running-server.ts";
+import { takeFolders } from "./folders-in-use.ts";
 
 const fileOf = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 

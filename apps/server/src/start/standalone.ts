@@ -20,7 +20,7 @@ import { SERVER_VERSION } from "../version.ts";
 import { bindPort } from "./bind-port.ts";
 import { parseCliArgs, printHelp } from "./command-line.ts";
 import { resolveServerConfig } from "./configuration.ts";
-import { areTasksTaken, assertFoldersAreFree, holdFolders } from "./running-server.ts";
+import { areTasksTaken, assertFoldersAreFree, holdFolders } from "./folders-in-use.ts";
 import { startServer } from "./server.ts";
 
 /** Runs until a signal ends it. */

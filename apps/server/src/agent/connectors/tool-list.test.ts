@@ -98,8 +98,9 @@ async function remoteServer(t: TestContext, answer: (response: ServerResponse) =
     else response.writeHead(202).end();
   });
   const url = `http://127.0.0.1:${await listen(t, server)}/mcp`;
-  Object.assign(process.env, { NOTES_KEY: "k", OMBRELAY_TOKEN: "secret" });
-  const headers = { "x-key": "{env:NOTES_KEY}{env:OMBRELAY_TOKEN}", odd: 1 };
+  const others = { OMBRELAY_TOKEN: "secret", OTHER_API_KEY: "of another tool" };
+  Object.assign(process.env, { NOTES_KEY: "k", ...others });
+  const headers = { "x-key": "{env:NOTES_KEY}{env:OMBRELAY_TOKEN}{env:OTHER_API_KEY}", odd: 1 };
   return { entry: { type: "remote", url, headers }, asked };
 }
 

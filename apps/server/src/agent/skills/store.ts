@@ -107,8 +107,9 @@ async function findSkill(folder: string, name: string): Promise<string | undefin
 }
 
 /**
- * Removes the folder of a SKILL.md, whatever the skill is called, except for other skills in it. If
- * the folder is a link, only the link is removed. A folder reached through a link is not the app's to remove.
+ * Removes the folder of a SKILL.md, whatever the skill is called, except for other skills in it. If the
+ * folder is a link, only the link is removed. A folder reached through a link is not the app's to
+ * remove.
  */
 export async function deleteSkillAt(folder: string, skillMd: string): Promise<{ path: string }> {
   const path = dirname(skillMd);
