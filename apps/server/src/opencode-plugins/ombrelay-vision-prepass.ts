@@ -75,11 +75,12 @@ export async function ombrelayVisionPrepass(input: PluginInput) {
 
     async "message.items"(_call, { messages }) {
       const parts = messages.flatMap((message) => message.parts);
-      const images = parts.filter((part) => textOf(part["keptImage"]));
+      // One that the member attached again, after a failure, is described only where it came last.
+      const latest = new Map(parts.map((part) => [textOf(part["keptImage"]), part]));
+      const images = [...latest].flatMap(([path, part]) => (path ? { path, part } : []));
       const message = messages.findLast(isWritten)?.info["id"];
       const album: Album = { message, answers: 0, isSilent: false };
-      const describePart = async (part: (typeof images)[number]) => {
-        const path = String(part["keptImage"]);
+      const describePart = async ({ path, part }: (typeof images)[number]) => {
         const again = () => descriptions.set(path, describe(path, album));
         const known = await (descriptions.get(path) ?? again());
         const isOld = known.failedIn !== undefined && known.failedIn !== message;

@@ -150,6 +150,9 @@ test("answered messages shrink to a summary, but not for a hidden message of the
   const again = user({ type: "text", text: "And?" });
   const [first] = await linesOf(user(file("x.txt", "x")), ...unanswered, again);
   assert.match(first ?? "", /^Attached file/);
+  // They may be more than the model takes, and the chat must go on.
+  const [tooMuch] = await linesOf(user(file("x.txt", "x")), ...unanswered, ...unanswered, again);
+  assert.match(tooMuch ?? "", /^1 file attached/);
 });
 
 test("an image is described once by the first model that sees, or a sentence says why not", async (t) => {
@@ -186,12 +189,13 @@ test("an image is described once by the first model that sees, or a sentence say
   }
   assert.match(textsOf([failed]).join(), /failed: Too busy$/);
   reply = () => Response.json({ choices: [{ message: { content: "A dog." } }] });
-  const retried = [
-    user(dog),
-    { info: { role: "user", id: "second" }, parts: [{ type: "text", text: "Again" }] },
-  ];
+  const retried = [user(dog), { ...user({ ...dog }), info: { role: "user", id: "second" } }];
   for (const hooks of [attached, vision]) await hooks["message.items"](call, { messages: retried });
-  assert.match(textsOf(retried).join(), /A dog\.,Again$/);
+  assert.deepEqual(
+    textsOf(retried).map((text) => text.endsWith("A dog.")),
+    [false, true],
+  );
+  assert.equal(asked.length, 3);
 
   let [running, most] = [0, 0];
   await fakeLocalServer(t, async () => {

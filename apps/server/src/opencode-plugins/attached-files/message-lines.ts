@@ -10,6 +10,7 @@ import {
   budgetAttachedLines,
   MAX_LISTED_FILES,
 } from "../../agent/attachment-extractors/lines/line-budget.ts";
+import { isAbortedError } from "../../core/engine-client/chat-events.ts";
 import type { EngineHooks } from "../engine-hooks.ts";
 import { type ChatMessage, isHidden } from "../present/chat-messages.ts";
 import type { PresentContext } from "../present/feature.ts";
@@ -69,12 +70,13 @@ export function createMessageLines({
 /**
  * Returns the messages that had files. A hidden message of the app starts no new turn. Those that the
  * agent hasn't answered are all new to it: the member wrote on while it worked, or tries again after a
- * failure.
+ * failure. After two failures they no longer are, since their lines may be what the model has no room for.
  */
 function swapForPendingLines(messages: readonly ChatMessage[]) {
   const written = messages.filter(isWritten);
-  const last = messages.findLastIndex(isWritten);
-  const answer = messages.findLastIndex((one, at) => at < last && isAnswer(one));
+  const earlier = messages.slice(0, messages.findLastIndex(isWritten));
+  const failure = earlier.filter(isFailure).at(-2);
+  const settled = earlier.findLastIndex((one) => one === failure || isAnswer(one));
   return written.flatMap((message, at) => {
     const swapped: Swapped[] = [];
     message.parts = message.parts.map((original) => {
@@ -86,7 +88,7 @@ function swapForPendingLines(messages: readonly ChatMessage[]) {
       swapped.push({ file, part });
       return part;
     });
-    const newest = messages.indexOf(message) > answer;
+    const newest = messages.indexOf(message) > settled;
     return swapped.length > 0 ? [{ message, swapped, turn: at + 1, newest }] : [];
   });
 }
@@ -98,6 +100,9 @@ function isAnswer({ info, parts }: ChatMessage): boolean {
   if (info["role"] !== "assistant" || info["error"]) return false;
   return parts.findLast(({ type }) => type === "text" || type === "tool")?.["type"] === "text";
 }
+
+/** The member's Stop is none. */
+const isFailure = ({ info: { error } }: ChatMessage) => !!error && !isAbortedError(error);
 
 /** There are never more lines than parts. The parts that are left over go. */
 function putLines(message: ChatMessage, swapped: readonly Swapped[], lines: readonly string[]) {
