@@ -126,7 +126,7 @@ async function servedFolders(
   const stored = Array.isArray(file["workspaces"]) ? file["workspaces"].filter(isRecord) : [];
   const known = [...stored, ...knownProjects];
   const named = await Promise.all(paths.map((path) => entryOfFolder(path, known, folder)));
-  // A path can't name a remote workspace, and the next save would forget one that isn't served.
+  // A path can't name a remote workspace.
   const remote = stored.filter(({ workspaceType }) => workspaceType === "remote");
   const entries = named.length > 0 ? [...named, ...remote] : stored;
   const isOnly = (named.length || stored.length) === 1;
