@@ -524,10 +524,21 @@ describe("the member", () => {
 
     await app.control.click(pageId, { x: 20, y: 10 });
     await app.control.evaluate(pageId, `document.querySelector("textarea").value = "Dear Ann"`);
-    await app.callBridge("browser.reload");
-    await app.control.nextShown("message-box", ({ message }) => message === "Leave this page?");
-    const text = await app.control.evaluate(pageId, `document.querySelector("textarea").value`);
-    assert.equal(text, "Dear Ann");
+    await app.control.pressKey(pageId, "a");
+    const [window] = await app.control.windows();
+    for (const leave of [
+      () => app.callBridge("browser.reload"),
+      () => app.control.actOnWindow(window!.id, "close"),
+      () => app.control.quit(),
+    ]) {
+      const asked = app.control.nextShown("message-box", ({ message }) => /^Leave/.test(message));
+      await leave();
+      await asked;
+      await shownView(url);
+      const text = await app.control.evaluate(pageId, `document.querySelector("textarea").value`);
+      assert.equal(text, "Dear Ann");
+    }
+    await app.control.evaluate(pageId, `document.querySelector("textarea").value = ""`);
   });
 
   test("answers a site's request for a password, of which the agent only hears", async (t) => {

@@ -5,7 +5,11 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import { holdQuit } from "./quit-hold.ts";
 import { createShutdown } from "./shutdown.ts";
 
-function setUp(t: TestContext, others: (() => Promise<unknown>)[] = []) {
+function setUp(
+  t: TestContext,
+  others: (() => Promise<unknown>)[] = [],
+  mayQuit: () => true | Promise<boolean> = () => true,
+) {
   t.mock.method(console, "warn", () => {});
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const seen: string[] = [];
@@ -29,6 +33,7 @@ function setUp(t: TestContext, others: (() => Promise<unknown>)[] = []) {
   });
   const hold = holdQuit({
     app,
+    mayQuit,
     shutDown: shutdown.shutDownForQuit,
     shutDownAlready: shutdown.runtimeDisposedForQuit,
     showShutdown: () => seen.push("screen"),
@@ -52,6 +57,23 @@ for (const ending of ["resolve", "reject"] as const) {
     assert.deepEqual(seen, ["screen", "dispose", "quit"]);
   });
 }
+
+test("a quit that the member refuses leaves the app running, until a later one or a relaunch", async (t) => {
+  for (const ending of ["quit", "relaunch"] as const) {
+    const answers = [false, true];
+    const { app, hold, seen } = setUp(t, [], async () => answers.shift()!);
+    app.quit();
+    await settle();
+    hold.reopen();
+    assert.deepEqual([hold.quitting(), seen], [false, []]);
+    if (ending === "relaunch") app.relaunch();
+    app.quit();
+    await settle();
+    assert.deepEqual(seen.slice(-2), ["screen", "dispose"]);
+    assert.equal(answers.length, ending === "relaunch" ? 1 : 0);
+    t.mock.reset();
+  }
+});
 
 test("a shutdown that never ends is cut off after ten seconds", (t) => {
   const { app, seen } = setUp(t);

@@ -13,6 +13,8 @@ type Needs = {
   app: Pick<App, "quit" | "exit" | "relaunch"> & {
     on(event: "before-quit", listener: (event: { preventDefault(): void }) => void): unknown;
   };
+  /** Asks the member where a quit would lose something of theirs. True at once where it wouldn't. */
+  mayQuit(): true | Promise<boolean>;
   shutDown(): Promise<unknown>;
   /** True after an update's install has run the shutdown. */
   shutDownAlready(): boolean;
@@ -23,7 +25,8 @@ type Needs = {
 
 export type QuitHold = ReturnType<typeof holdQuit>;
 
-export function holdQuit({ app, shutDown, shutDownAlready, showShutdown, endNow }: Needs) {
+export function holdQuit(needs: Needs) {
+  const { app, mayQuit, shutDown, shutDownAlready, showShutdown, endNow } = needs;
   let quitting = false;
   let holding = false;
   let done = false;
@@ -62,13 +65,23 @@ export function holdQuit({ app, shutDown, shutDownAlready, showShutdown, endNow 
     setImmediate(() => app.quit());
   }
 
-  app.on("before-quit", (event) => {
-    quitting = true;
-    if (done || shutDownAlready()) return;
-    event.preventDefault();
+  function hold() {
     if (holding) return;
+    quitting = true;
     holding = true;
     void shutDownAndQuit();
+  }
+
+  app.on("before-quit", (event) => {
+    if (done || shutDownAlready()) {
+      quitting = true;
+      return;
+    }
+    event.preventDefault();
+    // A relaunch is already arranged for whenever the app ends, so it is too late for a no.
+    const answer = holding || relaunching !== null || mayQuit();
+    if (answer === true) hold();
+    else void answer.then((agreed) => agreed && hold());
   });
 
   return {

@@ -9,16 +9,28 @@ import { startAfterReady } from "./after-ready.ts";
 import type { Parts } from "./parts.ts";
 
 export function wireAppEvents(parts: Parts) {
-  const { launch, mainLog, windows, shutdown } = parts;
+  const { launch, mainLog, windows, shutdown, browser } = parts;
   noteQuitOf(app, parts.move);
-  app.on("before-quit", parts.account.sessionsHandOver.stop);
   const quit = holdQuit({
     app,
+    mayQuit: browser.panel.mayEnd,
     shutDown: shutdown.shutDownForQuit,
     shutDownAlready: shutdown.runtimeDisposedForQuit,
     showShutdown: shutdown.showShutdown,
     endNow: shutdown.endNow,
   });
+  app.on("before-quit", () => quit.quitting() && parts.account.sessionsHandOver.stop());
+  // The browser's tabs end with the last window. First of its listeners, since the others already
+  // take the window's views out.
+  windows.onAppWindow((window) =>
+    window.prependListener("close", (event) => {
+      if (quit.quitting() || windows.registry.liveAppWindows().length > 1) return;
+      const answer = browser.panel.mayEnd();
+      if (answer === true) return;
+      event.preventDefault();
+      void answer.then((agreed) => agreed && !window.isDestroyed() && window.close());
+    }),
+  );
   if (launch.platform === "win32") {
     // An installer may already be replacing the app's files; a listener prevents the error dialog.
     app.once("before-quit", () => {

@@ -112,7 +112,7 @@ function followWindows(views: ArtifactViews, windows: Windows) {
     // A new window's first page must not end the views of the others. Waiting until it has loaded
     // would miss a reload meanwhile, which leaves the window's own views behind.
     page.once("did-navigate", () => views.followAppPage(page, name));
-    window.on("close", () => views.hideWindow(name));
+    window.on("close", (event) => event.defaultPrevented || views.hideWindow(name));
     window.on("closed", () => windows.registry.liveAppWindows().length > 0 || views.destroy());
   });
 }

@@ -19,7 +19,10 @@ export function registerChannels(parts: Parts) {
 
   const forAppWindows = {
     ...createCommandChannel(commandTableOf(parts)),
-    ...createShellChannels({ openExternalUrl: system.openExternalUrl, relaunch: launch.relaunch }),
+    ...createShellChannels({
+      openExternalUrl: system.openExternalUrl,
+      relaunch: async () => void ((await parts.browser.panel.mayEnd()) && launch.relaunch()),
+    }),
     ...parts.account.channels,
     ...parts.browser.panel.channels,
     ...system.terminalChannels,

@@ -111,7 +111,7 @@ export async function wireParts(launch: Launch) {
     move,
     telemetry,
   });
-  const updater = wireUpdater(launch, { windows, shutdown });
+  const updater = wireUpdater(launch, { windows, browser, shutdown });
   const reset = wireReset(launch, { system, windows, runtime, uiControl });
 
   return {

@@ -19,13 +19,14 @@ import { relaunchFromAppImage } from "../updater/linux.ts";
 import { offerMoveToApplications } from "../updater/move-to-applications.ts";
 import { createNextLaunch, readFeedVersion } from "../updater/next-launch.ts";
 import { createUpdater } from "../updater/updater.ts";
+import type { Browser } from "./browser.ts";
 import type { Launch } from "./launch.ts";
 import type { wireShutdown } from "./shutdown.ts";
 import type { Windows } from "./windows.ts";
 
-type Needs = { windows: Windows; shutdown: ReturnType<typeof wireShutdown> };
+type Needs = { windows: Windows; browser: Browser; shutdown: ReturnType<typeof wireShutdown> };
 
-export function wireUpdater(launch: Launch, { windows, shutdown }: Needs) {
+export function wireUpdater(launch: Launch, { windows, browser, shutdown }: Needs) {
   const { platform, env, roots, version: currentVersion, internetFetch: fetchImpl } = launch;
   const run = promisify(execFile);
   const config = resolveUpdaterConfig(env);
@@ -58,6 +59,7 @@ export function wireUpdater(launch: Launch, { windows, shutdown }: Needs) {
       verifyAppImageUpdate({ ...download, fetchImpl, publicKey: LINUX_RELEASE_KEY }),
     onProgress: (progress) =>
       windows.registry.sendToMainWindow("ombrelay:updater:download-progress", progress),
+    mayQuit: browser.panel.mayEnd,
     async beforeInstall() {
       shutdown.showShutdown();
       await shutdown.shutDownForQuit();

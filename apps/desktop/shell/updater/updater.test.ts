@@ -64,6 +64,7 @@ function scene(t: TestContext, given: Partial<UpdaterNeeds> & { currentVersion?:
     }),
     verifyAppImage: async () => {},
     onProgress() {},
+    mayQuit: () => true,
     beforeInstall: async () => void steps.push("shut down"),
     relaunch: () => steps.push("relaunch"),
     ...given,
@@ -256,6 +257,15 @@ test("an AppImage installs only once, although two windows ask and the app then 
     app.steps.filter((step) => step !== "check"),
     ["restart"],
   );
+});
+
+test("an update whose install the member refuses can be installed later", async (t) => {
+  const answers = [false, true];
+  const app = scene(t, { platform: "win32", mayQuit: async () => answers.shift()! });
+  await app.download();
+  has(await app.install(), { ok: false });
+  assert.ok(!app.steps.includes("shut down"));
+  assert.deepEqual(await app.install(), { ok: true });
 });
 
 test("a feed that fails doesn't stop the install", async (t) => {

@@ -26,6 +26,8 @@ import { compareVersions, isVersionNewer, leavesPrerelease } from "./versions.ts
 const NEWER_UPDATE_WAIT_MS = 15_000;
 const DOWNLOAD_AGAIN =
   "The downloaded update is gone, or the disk has no room for it. Make room and download it again.";
+const TEXT_HELD =
+  "The update waits, since a web page in the browser holds text that you haven't saved.";
 
 export type UpdaterNeeds = {
   platform: NodeJS.Platform;
@@ -39,6 +41,8 @@ export type UpdaterNeeds = {
   nextLaunch: Pick<NextLaunch, "rememberUpdateForNextLaunch" | "forgetUpdate">;
   verifyAppImage(download: AppImageDownload): Promise<void>;
   onProgress(progress: DownloadProgress): void;
+  /** Whether the member agrees to lose what a quit would lose, which is asked before the install. */
+  mayQuit(): true | Promise<boolean>;
   /** Shuts the app down, since the Windows installer replaces its files at once. */
   beforeInstall(): Promise<void>;
   relaunch(): void;
@@ -246,8 +250,8 @@ export function createUpdater(needs: UpdaterNeeds) {
     if (reason) return { ok: false, reason };
     // Kept here, because the client's error event at a failing feed clears it.
     const { version, file } = ready;
+    const own = generation;
     if (!pin) {
-      const own = generation;
       // The client downloads what its last check found, so an earlier result no longer holds.
       offered = await newerUpdateThan(client, version);
       if (offered) return { ok: false, reason: "newer-update", version: offered.version };
@@ -258,6 +262,8 @@ export function createUpdater(needs: UpdaterNeeds) {
       ready = null;
       return { ok: false, reason: DOWNLOAD_AGAIN };
     }
+    if (!(await needs.mayQuit())) return { ok: false, reason: TEXT_HELD };
+    if (generation !== own) return { ok: false, reason: "update-not-downloaded" };
     return quitAndInstall(client);
   }
 

@@ -1,19 +1,34 @@
 // Asks the member before a page is left that may hold unsaved text. The web view itself shows no such
 // question: it stays on the page without a word, as if the member's click had been lost.
+import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import type { Language } from "@ombrelay/types/languages";
 import { shownName } from "@ombrelay/types/shown-text";
 import type { BrowserWindow, MessageBoxOptions, WebContents } from "electron";
+import { reveal } from "../../windows/bring-forward.ts";
 import { isWebAddress } from "../addresses.ts";
 import { onClickOrKey } from "../popup-gate.ts";
 import type { Selection } from "./selection.ts";
+import type { TabStore } from "./store.ts";
 import { type BrowserTab, livePageOf, startLoad } from "./tab.ts";
 
 /** In which the member clicks once more in a page whose own step can't be repeated for them. */
 const AGREED_MS = 30_000;
 /** After which a page that hangs is closed unasked. In an agent's tab the web view waits without end. */
 const CLOSING_MS = 3000;
+/** After which a page that hasn't said whether it holds unsaved text counts as one that does. */
+const ANSWER_MS = 1000;
 const [LEAVE, STAY] = [0, 1];
+
+/**
+ * Raises the event by which a browser finds out whether a page may be left. The web view does so only
+ * when it really leaves or closes the page, which is too early while the member may still say no.
+ */
+const HOLDS_UNSAVED_TEXT = `(() => {
+  const event = document.createEvent("BeforeUnloadEvent");
+  event.initEvent("beforeunload", false, true);
+  return !window.dispatchEvent(event) || event.returnValue !== "";
+})()`;
 
 type Words = { message: string; detail(site: string): string; buttons: [string, string] };
 
@@ -54,17 +69,20 @@ export type LeavingNeeds = {
 };
 
 type Needs = LeavingNeeds & {
+  store: Pick<TabStore, "all">;
   views: { windowOf(tab: BrowserTab): BrowserWindow | undefined };
   selection: Pick<Selection, "closeBrowserTab">;
 };
 
 export type Leaving = ReturnType<typeof createLeaving>;
 
-export function createLeaving({ views, selection, showMessageBox, language }: Needs) {
+export function createLeaving(needs: Needs) {
+  const { store, views, selection, showMessageBox, language } = needs;
   /** What the member last did to a tab from outside its page, such as Back or a typed address. */
   const steps = new WeakMap<BrowserTab, () => unknown>();
   const agreedUntil = new WeakMap<BrowserTab, number>();
   const asking = new WeakSet<BrowserTab>();
+  let askingAll: Promise<boolean> | undefined;
 
   async function mayLeave(tab: BrowserTab, page: WebContents): Promise<boolean> {
     const { message, detail, buttons } = WORDS[language()];
@@ -79,7 +97,20 @@ export function createLeaving({ views, selection, showMessageBox, language }: Ne
       cancelId: STAY,
       noLink: true,
     }).finally(() => asking.delete(tab));
-    return response === LEAVE && livePageOf(tab) === page;
+    return response === LEAVE;
+  }
+
+  async function mayLeaveAll(tabs: BrowserTab[]): Promise<boolean> {
+    for (const tab of tabs) {
+      const page = livePageOf(tab);
+      if (!page || !(await holdsUnsavedText(page)) || livePageOf(tab) !== page) continue;
+      const window = views.windowOf(tab);
+      // A minimized window would hide the question.
+      if (window) reveal(window);
+      if (!(await mayLeave(tab, page))) return false;
+    }
+    for (const tab of tabs) tab.holdsMembersText = false;
+    return true;
   }
 
   /** Takes the step, and once more if the page asks first and the member agrees to leave it. */
@@ -90,6 +121,24 @@ export function createLeaving({ views, selection, showMessageBox, language }: Ne
 
   return {
     takeStep,
+
+    /**
+     * For what ends every tab, such as a quit. The member is asked about each page that holds their
+     * unsaved text. True at once when they have typed nothing.
+     */
+    mayEndAll(): true | Promise<boolean> {
+      const tabs = store
+        .all()
+        .filter((tab) => tab.holdsMembersText && tab.holder === "member" && !tab.unresponsive);
+      if (tabs.length === 0) return true;
+      askingAll ??= mayLeaveAll(tabs)
+        .catch((error) => {
+          console.warn("[browser] the question about unsaved text failed", error);
+          return true;
+        })
+        .finally(() => (askingAll = undefined));
+      return askingAll;
+    },
 
     /** For the member's own closing of a tab. Returns its id, or null while its page may yet ask. */
     closeTab(tab: BrowserTab | undefined): string | null {
@@ -127,7 +176,7 @@ export function createLeaving({ views, selection, showMessageBox, language }: Ne
         if (asking.has(tab) || !(steps.delete(tab) || tab.popups.isOpen())) return;
         mayLeave(tab, page).then(
           (agreed) => {
-            if (!agreed) return;
+            if (!agreed || livePageOf(tab) !== page) return;
             agreedUntil.set(tab, steadyNow() + AGREED_MS);
             step?.();
           },
@@ -136,4 +185,9 @@ export function createLeaving({ views, selection, showMessageBox, language }: Ne
       });
     },
   };
+}
+
+async function holdsUnsavedText(page: WebContents): Promise<boolean> {
+  const answer = page.executeJavaScript(HOLDS_UNSAVED_TEXT).catch(() => undefined);
+  return (await firstOf(answer, { ms: ANSWER_MS })) !== false;
 }

@@ -309,6 +309,27 @@ test("a tab in which the member has typed closes when its page agrees, or else t
   assert.equal(ask("state").activeTabId, next);
 });
 
+test("the tabs end together only when the member gives up the unsaved text in each", async (t) => {
+  const answers = [0, 1, 0, 0];
+  const showMessageBox = t.mock.fn(async () => ({ response: answers.shift()! }));
+  const { panel, membersTab, views } = await fakePanel(t, { showMessageBox });
+  // The first page holds no text that it minds, and the last one doesn't say.
+  for (const answer of [false, true, undefined]) {
+    membersTab();
+    const page = views.at(-1)!.webContents;
+    page.executeJavaScript = async () => answer;
+  }
+  assert.equal(panel.mayEnd(), true, "nothing was typed");
+  for (const { webContents } of views) {
+    webContents.emit("before-input-event", {}, { type: "keyDown", key: "a" });
+  }
+  assert.deepEqual(await Promise.all([panel.mayEnd(), panel.mayEnd()]), [false, false]);
+  assert.equal(showMessageBox.mock.callCount(), 2);
+  assert.equal(await panel.mayEnd(), true);
+  assert.equal(showMessageBox.mock.callCount(), 4);
+  assert.equal(panel.mayEnd(), true, "the member has agreed");
+});
+
 test("a tab closes also when its page hangs and never says whether it may", async (t) => {
   const { ask, membersTab, views } = await fakePanel(t);
   const tabId = membersTab();

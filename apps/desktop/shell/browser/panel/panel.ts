@@ -65,7 +65,7 @@ export function createBrowserPanel(needs: PanelNeeds) {
   const selection = createSelection({ ...shared, views });
   const tabs: Tabs = createTabs({ ...shared, views, selection, followPage });
   const life = createTabLife({ ...shared, ...selection });
-  const leaving = createLeaving({ ...needs, views, selection });
+  const leaving = createLeaving({ ...needs, store, views, selection });
   const parts = { ...shared, views, selection, tabs, life, leaving };
   const installLinkRules = createLinkRules(parts);
   const downloads = createDownloads({ ...parts, asksMember: siteQuestions.asks });
@@ -160,6 +160,7 @@ export function createBrowserPanel(needs: PanelNeeds) {
     },
     handleDownloads: downloads.handleDownloads,
     restoreTabs,
+    mayEnd: leaving.mayEndAll,
     destroy,
     endSession,
     channels: createBrowserChannels({ ...parts, menus, destroy }),
