@@ -139,7 +139,7 @@ export function createBrowserChannels(needs: Needs): Handlers<BrowserChannels> {
       return { tabId: createMembersTab(event, url, nonBlank(chatId)).tabId };
     },
     "ombrelay:browser:closeTab": (_event, tabId) => needs.leaving.closeTab(tabOrActive(tabId)),
-    "ombrelay:browser:closeAllTabs": (_event, id) => selection.closeAllBrowserTabs(rawText(id)),
+    "ombrelay:browser:closeAllTabs": (_event, id) => needs.leaving.closeAllTabs(rawText(id)),
     "ombrelay:browser:closeChatTabs": (_event, id) => selection.closeChatTabs(rawText(id)),
     "ombrelay:browser:selectTab"(_event, tabId) {
       // The window may still list a tab that closed a moment ago.
@@ -165,7 +165,7 @@ export function createBrowserChannels(needs: Needs): Handlers<BrowserChannels> {
         tabId: tab.tabId,
         url: url === BROWSER_DEFAULT_URL ? "" : url,
         close: () => needs.leaving.closeTab(tab),
-        closeAll: () => selection.closeAllBrowserTabs(rawText(chatId)),
+        closeAll: () => needs.leaving.closeAllTabs(rawText(chatId)),
       };
       menus.showBrowserTabContextMenu(about, point, pointer === true);
     },

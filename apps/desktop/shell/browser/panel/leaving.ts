@@ -69,9 +69,9 @@ export type LeavingNeeds = {
 };
 
 type Needs = LeavingNeeds & {
-  store: Pick<TabStore, "all">;
+  store: Pick<TabStore, "listedFor">;
   views: { windowOf(tab: BrowserTab): BrowserWindow | undefined };
-  selection: Pick<Selection, "closeBrowserTab">;
+  selection: Pick<Selection, "closeBrowserTab" | "closeAllBrowserTabs">;
 };
 
 export type Leaving = ReturnType<typeof createLeaving>;
@@ -82,7 +82,7 @@ export function createLeaving(needs: Needs) {
   const steps = new WeakMap<BrowserTab, () => unknown>();
   const agreedUntil = new WeakMap<BrowserTab, number>();
   const asking = new WeakSet<BrowserTab>();
-  let askingAll: Promise<boolean> | undefined;
+  let isAskingAboutAll = false;
 
   async function mayLeave(tab: BrowserTab, page: WebContents): Promise<boolean> {
     const { message, detail, buttons } = WORDS[language()];
@@ -101,16 +101,37 @@ export function createLeaving(needs: Needs) {
   }
 
   async function mayLeaveAll(tabs: BrowserTab[]): Promise<boolean> {
-    for (const tab of tabs) {
-      const page = livePageOf(tab);
-      if (!page || !(await holdsUnsavedText(page)) || livePageOf(tab) !== page) continue;
-      const window = views.windowOf(tab);
-      // A minimized window would hide the question.
-      if (window) reveal(window);
-      if (!(await mayLeave(tab, page))) return false;
+    // Another click on the window's cross must not ask the same once more.
+    if (isAskingAboutAll) return false;
+    isAskingAboutAll = true;
+    try {
+      for (const tab of tabs) {
+        const page = livePageOf(tab);
+        if (!page || !(await holdsUnsavedText(page)) || livePageOf(tab) !== page) continue;
+        const window = views.windowOf(tab);
+        // A minimized window would hide the question.
+        if (window) reveal(window);
+        if (!(await mayLeave(tab, page))) return false;
+      }
+    } catch (error) {
+      console.warn("[browser] the question about unsaved text failed", error);
+    } finally {
+      isAskingAboutAll = false;
     }
     for (const tab of tabs) tab.holdsMembersText = false;
     return true;
+  }
+
+  /**
+   * For what ends every tab that the chat's panel lists or, without a chat, every tab, as a quit does.
+   * The member is asked about each page that holds their unsaved text. True at once when they have
+   * typed nothing.
+   */
+  function mayEndAll(chatId?: string): true | Promise<boolean> {
+    const holdsText = ({ holdsMembersText, holder, unresponsive }: BrowserTab) =>
+      holdsMembersText && holder === "member" && !unresponsive;
+    const tabs = store.listedFor(chatId).filter(holdsText);
+    return tabs.length === 0 || mayLeaveAll(tabs);
   }
 
   /** Takes the step, and once more if the page asks first and the member agrees to leave it. */
@@ -121,23 +142,11 @@ export function createLeaving(needs: Needs) {
 
   return {
     takeStep,
+    mayEndAll,
 
-    /**
-     * For what ends every tab, such as a quit. The member is asked about each page that holds their
-     * unsaved text. True at once when they have typed nothing.
-     */
-    mayEndAll(): true | Promise<boolean> {
-      const tabs = store
-        .all()
-        .filter((tab) => tab.holdsMembersText && tab.holder === "member" && !tab.unresponsive);
-      if (tabs.length === 0) return true;
-      askingAll ??= mayLeaveAll(tabs)
-        .catch((error) => {
-          console.warn("[browser] the question about unsaved text failed", error);
-          return true;
-        })
-        .finally(() => (askingAll = undefined));
-      return askingAll;
+    /** For the member's own closing of all tabs in a chat's panel. Returns the ids of those closed. */
+    async closeAllTabs(chatId: string): Promise<string[]> {
+      return (await mayEndAll(chatId)) ? selection.closeAllBrowserTabs(chatId) : [];
     },
 
     /** For the member's own closing of a tab. Returns its id, or null while its page may yet ask. */

@@ -24,7 +24,7 @@ test("closing the active tab brings the next one of the chat on screen forward, 
   const fronts = [b, d, a].map((id) => ask("closeTab", id) && ask("state").activeTabId);
   assert.deepEqual(fronts, [d, a, null]);
   assert.equal(pushed(windows[0], CLOSED).length, 1);
-  assert.deepEqual(ask("closeAllTabs", "mine"), []);
+  assert.deepEqual(await ask("closeAllTabs", "mine"), []);
   assert.deepEqual(ask("closeChatTabs", "other"), [c]);
 });
 
@@ -312,7 +312,7 @@ test("a tab in which the member has typed closes when its page agrees, or else t
 test("the tabs end together only when the member gives up the unsaved text in each", async (t) => {
   const answers = [0, 1, 0, 0];
   const showMessageBox = t.mock.fn(async () => ({ response: answers.shift()! }));
-  const { panel, membersTab, views } = await fakePanel(t, { showMessageBox });
+  const { panel, ask, membersTab, views } = await fakePanel(t, { showMessageBox });
   // The first page holds no text that it minds, and the last one doesn't say.
   for (const answer of [false, true, undefined]) {
     membersTab();
@@ -323,7 +323,7 @@ test("the tabs end together only when the member gives up the unsaved text in ea
   for (const { webContents } of views) {
     webContents.emit("before-input-event", {}, { type: "keyDown", key: "a" });
   }
-  assert.deepEqual(await Promise.all([panel.mayEnd(), panel.mayEnd()]), [false, false]);
+  assert.deepEqual(await Promise.all([ask("closeAllTabs"), panel.mayEnd()]), [[], false]);
   assert.equal(showMessageBox.mock.callCount(), 2);
   assert.equal(await panel.mayEnd(), true);
   assert.equal(showMessageBox.mock.callCount(), 4);

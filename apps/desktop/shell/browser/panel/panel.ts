@@ -160,7 +160,8 @@ export function createBrowserPanel(needs: PanelNeeds) {
     },
     handleDownloads: downloads.handleDownloads,
     restoreTabs,
-    mayEnd: leaving.mayEndAll,
+    /** For a quit, and for the last window's close. */
+    mayEnd: () => leaving.mayEndAll(),
     destroy,
     endSession,
     channels: createBrowserChannels({ ...parts, menus, destroy }),

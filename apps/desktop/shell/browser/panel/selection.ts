@@ -109,9 +109,7 @@ export function createSelection(needs: Needs) {
 
     /** Closes what the chat's panel lists or, without a chat, every tab. */
     closeAllBrowserTabs(chatId?: string): string[] {
-      const closing = store
-        .all()
-        .filter((tab) => chatId === undefined || tab.chatId === null || tab.chatId === chatId);
+      const closing = store.listedFor(chatId);
       if (closing.length === 0) return [];
       const hadActive = store.active() !== undefined;
       closing.forEach(discard);

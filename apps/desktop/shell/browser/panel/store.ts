@@ -99,6 +99,9 @@ export function createTabStore() {
     /** The name of the window that shows the chat. */
     windowShowing: (chatId: string | null) =>
       [...screens].findLast(([, shown]) => chatId !== null && shown.chatId === chatId)?.[0],
+    /** What the chat's panel lists or, without a chat, every tab. */
+    listedFor: (chatId?: string) =>
+      tabs.filter((tab) => chatId === undefined || tab.chatId === null || tab.chatId === chatId),
     /** A chat's panel lists its own tabs and those of no chat, never another chat's. */
     listedOnScreen: (tab: BrowserTab) => tab.chatId === null || tab.chatId === screen().chatId,
   };
