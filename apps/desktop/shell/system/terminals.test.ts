@@ -127,6 +127,8 @@ test("a program that prints without end is held up, so that the page can take a 
 test("the shell is the member's own, or the system's usual one", () => {
   assert.equal(defaultTerminalShell("win32", { COMSPEC: "cmd.exe", SHELL: "sh" }), "cmd.exe");
   assert.equal(defaultTerminalShell("win32", { SHELL: "sh" }), "powershell.exe");
+  const onShare = defaultTerminalShell("win32", { COMSPEC: "cmd.exe" }, String.raw`\\nas\team`);
+  assert.equal(onShare, "powershell.exe");
   assert.equal(defaultTerminalShell("darwin", {}), "/bin/zsh");
   assert.equal(defaultTerminalShell("linux", { SHELL: "" }), "/bin/bash");
 });

@@ -89,7 +89,7 @@ export function createTerminalChannels(needs: Needs): Handlers<TerminalChannels,
       // Its "destroyed" event has passed, so nothing would ever end this shell.
       if (sender.isDestroyed()) throw new Error("The window closed before its terminal started.");
       const terminalId = `term_${++created}`;
-      const terminal = spawn(defaultTerminalShell(platform, env), {
+      const terminal = spawn(defaultTerminalShell(platform, env, folder), {
         name: TERMINAL_TYPE,
         cols: sizeOf(cols, COLUMNS),
         rows: sizeOf(rows, ROWS),
@@ -126,7 +126,14 @@ function withoutEngineSettings(env: Environment): Environment {
   return others;
 }
 
-export function defaultTerminalShell(platform: NodeJS.Platform, env: Environment): string {
+export function defaultTerminalShell(
+  platform: NodeJS.Platform,
+  env: Environment,
+  folder = "",
+): string {
+  // In a folder on a network drive, whose real path has no drive letter, cmd.exe says that it can't
+  // start there and begins in the Windows folder.
+  if (platform === "win32" && folder.startsWith("\\\\")) return "powershell.exe";
   if (platform === "win32") return environmentValue(env, "COMSPEC") ?? "powershell.exe";
   return environmentValue(env, "SHELL") ?? (platform === "darwin" ? "/bin/zsh" : "/bin/bash");
 }
