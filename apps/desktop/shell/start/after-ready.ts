@@ -30,7 +30,7 @@ async function runStartupAfterReady(parts: Parts, quit: QuitHold) {
 
   if (await updater.startRememberedUpdate()) return app.quit();
   // A quit that came meanwhile would leave the marker behind, as a crash does.
-  if (!quit.quitting()) parts.telemetry.trackRun({ app });
+  if (!quit.quitting()) parts.telemetry.trackRun({ app, isQuitting: quit.quitting });
 
   installMediaPermissionHandlers(session.defaultSession, windows.registry.liveAppWindows);
   parts.artifacts.servePreviews();

@@ -130,7 +130,7 @@ test("only a run that ended without a quit is reported at the next start", async
   const { start, files } = createInstall(t);
   async function run(end: "before-quit" | "will-quit" | "runEnded" | "crash") {
     const { telemetry, app, sent, spans } = await start();
-    telemetry.trackRun({ app });
+    telemetry.trackRun({ app, isQuitting: () => true });
     if (end === "runEnded") telemetry.runEnded();
     else app.emit(end);
     return (await sent()).map(

@@ -11,7 +11,11 @@ type Needs = {
   onUncleanExit(run: { version: string; startedAt: string } | undefined): void;
 };
 
-type QuitEvents = { on(event: "before-quit" | "will-quit", listener: () => void): unknown };
+type Tracked = {
+  app: { on(event: "before-quit" | "will-quit", listener: () => void): unknown };
+  /** False after a quit that the member called off. */
+  isQuitting(): boolean;
+};
 
 export function createRunMarker({ file, version, onUncleanExit }: Needs) {
   let isTracking = false;
@@ -23,7 +27,7 @@ export function createRunMarker({ file, version, onUncleanExit }: Needs) {
 
   return {
     /** Only for the instance that holds the single-instance lock. */
-    trackRun({ app }: { app: QuitEvents }): void {
+    trackRun({ app, isQuitting }: Tracked): void {
       isTracking = true;
       quietly(() => {
         if (existsSync(file)) onUncleanExit(readMarker(file));
@@ -32,7 +36,7 @@ export function createRunMarker({ file, version, onUncleanExit }: Needs) {
         writeFileSync(file, `${JSON.stringify(marker)}\n`);
       });
       // The quit that installs an update emits only the first of these.
-      app.on("before-quit", runEnded);
+      app.on("before-quit", () => isQuitting() && runEnded());
       app.on("will-quit", runEnded);
     },
     runEnded,
