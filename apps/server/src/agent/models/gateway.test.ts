@@ -274,6 +274,19 @@ test("a lasting refusal isn't retried for a number in its text", async () => {
   });
 });
 
+test("a chat longer than its model can read tells the member how to go on", async () => {
+  const error = { code: "too_long", message: "100000 tokens pass the 60000 of small." };
+  const refused = async (messages: unknown[]) => {
+    const answers = [Response.json({ error }, { status: 400 })];
+    const { answer } = await call({ body: { model: "small", messages }, headers: TURN, answers });
+    return ((await answer.json()) as { error: typeof error }).error;
+  };
+  const told = await refused([long, long]);
+  assert.match(told.message, /Take back the message .* attach .*100000 tokens pass/);
+  assert.equal(told.code, error.code);
+  assert.deepEqual(await refused([long]), error);
+});
+
 const failing = async () => {
   throw new Error("no disk");
 };

@@ -19,6 +19,7 @@ import {
   statusForEngine,
   type UpstreamFetch,
   unreachableMessage,
+  withAdviceOnLength,
   withoutEngineRetry,
 } from "./model-api.ts";
 import type { ModelCall, ModelCalls } from "./model-calls.ts";
@@ -133,7 +134,9 @@ export async function handleBrivaneProxy(input: BrivaneProxyInput): Promise<Http
     if (isPage && answer.ok) {
       throw new Error("a web page answered in its place, perhaps a network's sign-in page.");
     }
-    const shown = isPage ? refusalByPage(answer) : await withoutEngineRetry(answer);
+    const isTooLong = answer.status === 400 && prepared.isTooLong?.();
+    const worded = isTooLong ? withAdviceOnLength : withoutEngineRetry;
+    const shown = isPage ? refusalByPage(answer) : await worded(answer);
     // The span sees the model API's original response, the other watchers what the engine gets.
     const watchers = [span?.watch(answer), silence.watcher];
     if (path === BRIVANE_CHAT_COMPLETIONS_PATH)

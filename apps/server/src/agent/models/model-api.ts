@@ -86,14 +86,32 @@ export async function withoutEngineRetry(answer: Response): Promise<Response> {
     ? typeof message === "string" && RETRIED_NUMBERS.test(text)
     : NOT_RETRIED_CODES.includes(code);
   if (!isInVain) return new Response(text, { status, statusText, headers });
+  return finalRefusal(answer, { code, message, resets_at });
+}
+
+/** For a refusal that the engine would repeat in vain. */
+function finalRefusal({ headers }: Response, error: Record<string, unknown>): Response {
   const shown = {
-    error: { type: "invalid_request_error", code, message, resets_at },
+    error: { type: "invalid_request_error", ...error },
     // Explicitly null: a reference's digits could look to the engine like a status worth retrying.
     reference: null,
   };
   const kept = new Headers(headers);
   kept.delete("retry-after");
   return new Response(JSON.stringify(shown), { status: 400, headers: kept });
+}
+
+const TOO_LONG =
+  "This chat is longer than its model can read. Take back the message that was too long, or begin a new chat, and attach a long text as a file in place of pasting it.";
+
+/**
+ * The refusal of a chat that is too long, with what the member can do: each later message would be
+ * refused, too. The API's own words stay, since the engine may know them.
+ */
+export async function withAdviceOnLength(answer: Response): Promise<Response> {
+  const { code, message } = errorIn(await withBoundedBody(answer).text());
+  const told = typeof message === "string" ? `${TOO_LONG} (${message})` : TOO_LONG;
+  return finalRefusal(answer, { code, message: told });
 }
 
 /**

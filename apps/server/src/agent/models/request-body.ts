@@ -11,7 +11,13 @@ import {
   resolveReasoningEffortToSend,
   sentModelId,
 } from "./facts.ts";
-import { type ChatBody, isAgentTurn, prepareChatRequest, withModelLock } from "./rewrites.ts";
+import {
+  type ChatBody,
+  fillsWindow,
+  isAgentTurn,
+  prepareChatRequest,
+  withModelLock,
+} from "./rewrites.ts";
 
 type Resolver<Value> = () => Promise<Value | null | undefined>;
 
@@ -35,6 +41,8 @@ export type Prepared = {
   sent?: Uint8Array<ArrayBuffer>;
   /** The parsed body, when it is a JSON object. */
   body?: ChatBody;
+  /** Whether the chat is longer than its model can read, which the model API refuses. */
+  isTooLong?(): boolean;
   /**
    * For a chat request that the model API refused: it may have been rewritten by an outdated list of
    * models. Returns what the current list makes of it; undefined when that is the same.
@@ -56,10 +64,11 @@ export async function prepareBody(
   if (!chat || !received) return { sent, body: received };
 
   async function prepare(settings: ChatSettings, body: ChatBody): Promise<Prepared> {
-    const prepared = await prepareChat(request, body, settings);
+    const { prepared, window } = await prepareChat(request, body, settings);
     return {
       sent: prepared === body ? sent : Buffer.from(JSON.stringify(prepared)),
       body: prepared,
+      isTooLong: () => fillsWindow(prepared, window),
     };
   }
   const first = await prepare(chat, received);
@@ -85,19 +94,19 @@ async function prepareChat(request: HttpRequest, received: ChatBody, settings: C
   const { body, pick } = isTurn
     ? withModelLock(received, chat, lock ?? null)
     : { body: received, pick: null };
-  return prepareChatRequest(body, {
+  const known = typeof body["model"] === "string" && facts.get(body["model"]);
+  const window = known ? enforcedContextWindow(known) : null;
+  const prepared = prepareChatRequest(body, {
     resolveLevel(model) {
       // The lock fixes the model but not the level: the member's own choice comes first.
       const usual = pick ?? (model === orgModel?.chat ? orgModel : undefined);
       return resolveReasoningEffortToSend({ facts, model, stored: chosen ?? usual?.effort });
     },
-    resolveWindow(model) {
-      const known = typeof model === "string" && facts.get(model);
-      return known ? enforcedContextWindow(known) : null;
-    },
+    window,
     mayRaiseLimit: isTurn,
     resolveModel: (model) => sentModelId(facts, model),
   });
+  return { prepared, window };
 }
 
 /** A preference that can't be read must not make the chat fail. */

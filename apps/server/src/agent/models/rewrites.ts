@@ -51,7 +51,7 @@ type Resolvers = {
   /** The reasoning level for a call of the model that names none. */
   resolveLevel(model: unknown): string | undefined;
   /** The model's context window, which holds the prompt and the reply. */
-  resolveWindow?(model: unknown): number | null | undefined;
+  window?: number | null;
   /** Whether the reply may get more room than the engine asks for. */
   mayRaiseLimit?: boolean;
   /** The id that the model is billed by. */
@@ -60,14 +60,14 @@ type Resolvers = {
 
 export function prepareChatRequest(
   body: ChatBody,
-  { resolveLevel, resolveWindow, mayRaiseLimit, resolveModel }: Resolvers,
+  { resolveLevel, window, mayRaiseLimit, resolveModel }: Resolvers,
 ): ChatBody {
   const { model } = body;
   const ordered = withChatFactsAfterTools(body);
   const messages = withoutEmptyAssistantReplies(ordered["messages"]);
   const whole = messages === ordered["messages"] ? ordered : { ...ordered, messages };
   const levelled = withReasoningDefault(whole, resolveLevel);
-  const fitting = withRoomForReply(levelled, resolveWindow?.(model), mayRaiseLimit);
+  const fitting = withRoomForReply(levelled, window, mayRaiseLimit);
   return resolveModel ? withModel(fitting, resolveModel(model)) : fitting;
 }
 
@@ -178,6 +178,10 @@ export function withRoomForReply(
   const room = Math.min(free, mayRaiseLimit ? Math.max(limit, REPLY_CEILING) : limit);
   return room > 0 && room !== limit ? { ...body, max_tokens: room } : body;
 }
+
+/** Whether the messages alone fill the window, so that no limit gets the call answered. */
+export const fillsWindow = ({ messages }: ChatBody, window: number | null | undefined): boolean =>
+  Boolean(window) && gatewayPromptTokens(messages) >= Number(window);
 
 const BYTES_PER_TOKEN = 4;
 
