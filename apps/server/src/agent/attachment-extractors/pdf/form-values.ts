@@ -1,14 +1,16 @@
-// What was filled into a page's form, or typed onto the page.
+// What was filled into a page's form, typed onto the page or struck out there.
 import { type Piece, placeAlongLine } from "./pieces.ts";
 import { isRightToLeft } from "./reading-order.ts";
 
-/** What the library says of a form's field, or of text that was typed onto the page. */
+/** What the library says of a form's field, or of what was typed onto the page or struck out. */
 export type Annotation = {
   subtype: string;
   annotationFlags: number;
   /** Left, bottom, right and top. */
   rect: [number, number, number, number];
   contentsObj?: { str: string };
+  /** The page's own words under a mark. */
+  overlaidText?: string;
   fieldValue?: string | string[] | null;
   options?: { exportValue: string; displayValue: string }[];
   password?: boolean;
@@ -48,6 +50,30 @@ export function withFieldValues(pieces: Piece[], annotations: Annotation[], turn
       return { str, x: left, y: bottom, width: right - left, height: 0 };
     });
   return [...pieces.flatMap((piece, place) => [...at(place), piece]), ...at(pieces.length)];
+}
+
+/**
+ * Names what was struck out with a PDF program's pen, each below its last line: within it, a note would
+ * push a table's amounts out of their columns.
+ */
+export function withStruckOut(lines: Piece[][], annotations: Annotation[], turn: number) {
+  const notes = annotations.flatMap(({ subtype, annotationFlags, overlaidText, rect }) => {
+    const words = overlaidText?.replace(/\s+/g, " ").trim();
+    if (subtype !== "StrikeOut" || annotationFlags & HIDDEN_OR_NOT_VIEWED || !words) return [];
+    const [x, bottom, right, top] = rectAlongLines(rect, turn);
+    const place = lines.findLastIndex((line) =>
+      line.some((piece) => {
+        const middle = piece.y + piece.height / 2;
+        const isBeside = piece.x > right || piece.x + piece.width < x;
+        return piece.str.trim() && middle > bottom && middle < top && !isBeside;
+      }),
+    );
+    return [
+      { place, line: [{ str: `[struck out: ${words}]`, x, y: bottom, width: 0, height: 0 }] },
+    ];
+  });
+  const below = (at: number) => notes.filter(({ place }) => place === at).map(({ line }) => line);
+  return [...lines.flatMap((line, at) => [line, ...below(at)]), ...below(-1)];
 }
 
 /** After the text to the left, else before that to the right, else after the nearest above. */

@@ -1,7 +1,7 @@
 // A page's text as a person sees it, with what was filled into its form.
 import type { PDFPageProxy } from "unpdf/pdfjs";
 import { withSymbols } from "../office/characters.ts";
-import { type Annotation, withFieldValues } from "./form-values.ts";
+import { type Annotation, withFieldValues, withStruckOut } from "./form-values.ts";
 import { lineTexts } from "./line-texts.ts";
 import { type Piece, placeAlongLine } from "./pieces.ts";
 import { inReadingOrder } from "./reading-order.ts";
@@ -31,7 +31,8 @@ export async function readPageText(page: PDFPageProxy): Promise<string> {
     if (piece.str === "\n") shown.push([]);
     else shown.at(-1)!.push(piece);
   }
-  return withSymbols(lineTexts(shown).filter(Boolean).join("\n"))
+  const marked = withStruckOut(shown, annotations, page.rotate);
+  return withSymbols(lineTexts(marked).filter(Boolean).join("\n"))
     .replace(ARABIC_FORM, (form) => form.normalize("NFKC"))
     .replace(DIVIDED_WORD, "$1$2");
 }

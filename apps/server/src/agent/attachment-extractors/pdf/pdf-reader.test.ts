@@ -111,6 +111,17 @@ test("what was filled into a form's table stands below its heading", async () =>
   assert.equal(text, "[page 1]\n 7 Day  Hotel  Taxi\nMonday         7");
 });
 
+test("what was struck out with a PDF program's pen is named below it, and moves no amount", async () => {
+  const strike = (quad: string, rest = "") =>
+    `<< /Subtype /StrikeOut /Rect [0 0 9 9] /QuadPoints [${quad}] ${rest} >>`;
+  const pdf = makePdf(
+    ["For) Tj 60 0 Td (Debit) Tj 60 0 Td (Credit) Tj -120 -14 Td (Gift) Tj 120 0 Td (20"],
+    [strike("8 696 40 696 8 684 40 684"), strike("128 696 150 696 128 684 150 684", "/F 2")],
+  );
+  const { text } = await createPdfReader().extractPdfText(pdf);
+  assert.equal(text, "[page 1]\nFor   Debit  Credit\nGift         20\n[struck out: Gift]");
+});
+
 test("in a Hebrew form, the values follow the labels to their right", async () => {
   const value = (left: number, text: string) =>
     `<< /Subtype /Widget /FT /Tx /Rect [${left} 698 ${left + 40} 712] /V (${text}) >>`;
