@@ -42,11 +42,14 @@ async function openTables(path: string) {
     `INSERT INTO listed_chats
      SELECT ?, key, value ->> '$.parentID', coalesce(value ->> '$.title', ''), value FROM json_each(?)`,
   );
+  // Scheduled runs leave tens of thousands of titles. Most are ASCII, for which SQLite's own
+  // function gives the same as ours in a tenth of the time.
+  const isAscii = "length(title) = octet_length(title)";
   const list = sqlite.prepare(
     `SELECT '[' || coalesce(group_concat(chat, ',' ORDER BY position), '') || ']' AS list FROM (
        SELECT position, chat FROM listed_chats
        WHERE folder = $folder AND ($roots = 0 OR parent IS NULL)
-         AND ($search = '' OR instr(searchable(title), $search) > 0)
+         AND ($search = '' OR instr(iif(${isAscii}, lower(title), searchable(title)), $search) > 0)
        ORDER BY position LIMIT $limit OFFSET $start)`,
   );
   const holding = sqlite.prepare("SELECT folder FROM listed_chats WHERE chat ->> '$.id' = ?");
