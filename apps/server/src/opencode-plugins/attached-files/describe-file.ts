@@ -6,10 +6,12 @@ import { findOrConvert } from "../../agent/attachment-extractors/find-or-convert
 import type { AttachedFile } from "../../agent/attachment-extractors/lines/file-line.ts";
 import { textInUtf8 } from "../../agent/attachment-extractors/text-in-utf8.ts";
 import { looksLikeText, readZipListing } from "../../agent/attachment-extractors/zip-listing.ts";
-import { bytesOf, type FilePart, IMAGE_EXTENSIONS } from "./file-part.ts";
+import { bytesOf, type FilePart, IMAGE_EXTENSIONS, isPhonePhoto } from "./file-part.ts";
 import { imageReferenceOf, keepCopy } from "./kept-copies.ts";
 
 const LISTED_ZIP_NAMES = 20;
+const PHONE_PHOTO =
+  "only a JPEG, PNG, GIF or WebP image can be looked at. To learn what it shows, ask the member to attach it as one of these";
 
 export type Described = {
   file: AttachedFile;
@@ -43,16 +45,20 @@ export async function describeFile(part: FilePart, place: Place): Promise<Descri
 }
 
 async function contentOf(
-  { name, mime, kind }: FilePart,
+  part: FilePart,
   bytes: Buffer,
   original: string,
   place: Place,
 ): Promise<Partial<AttachedFile> & { isFinal?: boolean }> {
+  const { name, mime, kind } = part;
   if (kind === "image") return {};
   if (kind === "zip") return listingOf(bytes);
   if (kind === "text" || kind === "other") {
     const text = textInUtf8(bytes);
-    if (!text) return looksLikeText(bytes) ? { kind: "text" } : { kind: "other", type: mime };
+    if (!text && looksLikeText(bytes)) return { kind: "text" };
+    if (!text) {
+      return { kind: "other", type: mime, ...(isPhonePhoto(part) && { unreadable: PHONE_PHOTO }) };
+    }
     const { name: stem, ext } = parse(name);
     const path = await keepCopy(place, `${stem} (UTF-8)${ext}`, text);
     return { kind: "text", textCopy: { path, pages: 0, estimated: false } };

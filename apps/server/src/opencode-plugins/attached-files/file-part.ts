@@ -34,6 +34,10 @@ function imageTypeByName(name: string): string | undefined {
   return [...IMAGE_EXTENSIONS].find(([, one]) => one === extension)?.[0];
 }
 
+/** Whether it is a photo as many phones take them, which no model reads. */
+export const isPhonePhoto = ({ name, mime }: FilePart): boolean =>
+  /^image\/hei[cf]/.test(mime) || /\.hei[cf]$/i.test(name);
+
 function kindByName(name: string, mime: string): AttachedKind {
   const convertible = kindOf(name, mime);
   if (convertible) return convertible;

@@ -54,6 +54,7 @@ test("every kind of file gets its line", async () => {
     [file("run.py", "print('marker')"), /text file, 15 B\. Copy: .*run\.py\. Read it with Read/],
     [file("Pose.msg", "float64 x"), /text file, 9 B\. Copy: .*Pose\.msg\. Read it with Read/],
     [file("a.bin", "\0\0"), /: file, type application\/octet-stream, 2 B.*It is not text/],
+    [file("IMG_1.HEIC", "\0\0"), /Copy: .*only a JPEG.* ask the member to attach it as one of/],
     [file("a.zip", zip), /25 entries.*f19; and 5 more\./],
     [file("b.zip", "noise"), /Can't be read: it is not a zip archive that can be read\. Its/],
     [file("photo.JPEG", "pixels"), /: Image, 6 B\./],
