@@ -165,14 +165,22 @@ export async function writeStoredMcpToolSetting(
   return { changed };
 }
 
-/** For a server that the member removed: the next of that name may be another program. */
-export async function forgetMcpToolAllowances(config: ServerConfig, server: string) {
+/**
+ * For a server that the member removed, since the next of that name may be another program; without a
+ * name for all servers, since the next member is to be asked anew.
+ */
+export async function forgetMcpToolAllowances(config: ServerConfig, server?: string) {
   const withoutAllowances = (before: McpToolSettings) => {
-    const tools = Object.entries(fieldsOf(before[server]));
-    const blocked = Object.fromEntries(tools.filter(([, setting]) => setting === "blocked"));
-    return toolSettingsOf({ ...before, [server]: blocked });
+    const left = Object.entries(before).map(([name, tools]) => {
+      const kept = Object.entries(tools).filter(
+        ([, setting]) => setting === "blocked" || (server !== undefined && name !== server),
+      );
+      return [name, Object.fromEntries(kept)];
+    });
+    return toolSettingsOf(Object.fromEntries(left));
   };
-  await update(config, toolSettingsRow, withoutAllowances, UNLESS_KNOWN);
+  const { changed } = await update(config, toolSettingsRow, withoutAllowances, UNLESS_KNOWN);
+  return { changed };
 }
 
 // Whether the organisation's cloud offers Artifacts.

@@ -6,6 +6,7 @@ import { type TestContext, test } from "node:test";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { createReloadEventStore } from "../../core/changes/reload-events.ts";
 import { startRecordingEngine } from "../../core/engine-client/testing/recording-engine.ts";
+import { readStoredMcpToolSettings, writeStoredMcpToolSetting } from "../../core/state/app-rows.ts";
 import { writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
 import { temporaryServer } from "../../core/state/testing/temporary-server.ts";
 import { keepMcpServersCurrent } from "./mcp-server-changes.ts";
@@ -32,16 +33,22 @@ async function signedInAtMail(t: TestContext) {
   return { config, answers, signedOut };
 }
 
-test("connectors stay signed in for the member who did it, and not for the next", async (t) => {
+test("connectors stay signed in and allowed for the member who did it, and not for the next", async (t) => {
   const { config, answers, signedOut } = await signedInAtMail(t);
   const told: string[] = [];
   const server = {
     config,
-    reloadEvents: { recordDebounced: (id: string) => void told.push(id) },
+    reloadEvents: {
+      recordDebounced: (id: string) => void told.push(id),
+      markChanged: () => void told.push("all"),
+    },
   };
+  await writeStoredMcpToolSetting(config, "mail", "send", "always_allow");
+  await writeStoredMcpToolSetting(config, "mail", "erase", "blocked");
 
   for (const member of ["ann", "ann"]) await endSignInsOfOthers(server, member);
   assert.equal(signedOut(), 0);
+  assert.equal((await readStoredMcpToolSettings(config))["mail"]?.["send"], "always_allow");
   answers["DELETE /mcp/mail/auth"] = (response: { destroy(): void }) => response.destroy();
   await assert.rejects(endSignInsOfOthers(server, "bo"));
   answers["DELETE /mcp/mail/auth"] = true;
@@ -49,7 +56,8 @@ test("connectors stay signed in for the member who did it, and not for the next"
   assert.equal(signedOut(), 2, "what failed is done at the next call");
   await endSignInsOfOthers(server, "bo");
   assert.equal(signedOut(), 2);
-  assert.deepEqual(told, ["ws_1"]);
+  assert.deepEqual(told, ["all", "ws_1"]);
+  assert.deepEqual(await readStoredMcpToolSettings(config), { mail: { erase: "blocked" } });
 
   // Removed while the engine couldn't be told.
   await writeRuntimeOpencodeConfig(config, () => ({}));

@@ -6,7 +6,11 @@ import { emitToEveryProject, type ReloadEventStore } from "../../core/changes/re
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { isProject, type WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { assertDone, createWorkspaceOpencodeClient } from "../../core/engine-client/client.ts";
-import { readConnectorsMember, writeConnectorsMember } from "../../core/state/app-rows.ts";
+import {
+  forgetMcpToolAllowances,
+  readConnectorsMember,
+  writeConnectorsMember,
+} from "../../core/state/app-rows.ts";
 import { readRuntimeOpencodeConfig, runtimeMcpMap } from "../../core/state/engine-record.ts";
 import { stopMcpServerEverywhere } from "./every-project.ts";
 
@@ -41,16 +45,21 @@ export async function endSignInsAt(config: ServerConfig, names: readonly string[
 
 /**
  * Call it with the member who is signed in. Where another one signed in at the connectors, the agent
- * would go on in that member's accounts, so those sign-ins end. So do those at removed connectors, which
- * remain when the engine hung then, or the member was still in the browser.
+ * would go on in that member's accounts, so those sign-ins end, and what that member always allowed of
+ * the connectors. So do the sign-ins at removed connectors, which remain when the engine hung then, or the
+ * member was still in the browser.
  */
 export async function endSignInsOfOthers(
-  server: { config: ServerConfig; reloadEvents: Pick<ReloadEventStore, "recordDebounced"> },
+  server: {
+    config: ServerConfig;
+    reloadEvents: Pick<ReloadEventStore, "recordDebounced" | "markChanged">;
+  },
   memberId: string,
 ): Promise<void> {
   const { config } = server;
   const former = await readConnectorsMember(config);
   const isOther = former !== undefined && former !== memberId;
+  if (isOther && (await forgetMcpToolAllowances(config)).changed) server.reloadEvents.markChanged();
   const connectors = runtimeMcpMap(await readRuntimeOpencodeConfig(config));
   const names = Object.keys(await readMcpSignIns(config)).filter(
     (name) => isOther || !Object.hasOwn(connectors, name),
