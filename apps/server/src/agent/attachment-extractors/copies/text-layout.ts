@@ -13,6 +13,8 @@ const MAX_TITLE_CHARS = 200;
 /** A PDF only draws a line there. Contracts often come as a version that shows what was changed. */
 const STRUCK_TEXT =
   "Words that are struck through on a page stand here like any others, as in a version that shows its changes.";
+const UNKNOWN_CHARACTERS =
+  "\ufffd stands for a character that the PDF doesn't tell. Others beside it may be wrong or missing, too.";
 const NO_PAGE_TEXT = "(No text: the page is empty, or a scanned image, which is not read here.)";
 
 /** Raise it when a change to a reader alters what a copy says: older copies are then made again. */
@@ -88,6 +90,7 @@ export const pdfLayout = ({ pageCount, text, hasTextLayer }: PdfExtraction): Lay
   header: [
     `Pages: ${pageCount}`,
     STRUCK_TEXT,
+    ...(text.includes("\ufffd") ? [UNKNOWN_CHARACTERS] : []),
     ...(hasTextLayer
       ? []
       : ["The pages hold little text. What scanned images show is not read here."]),

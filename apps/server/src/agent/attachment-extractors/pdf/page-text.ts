@@ -13,6 +13,9 @@ const DIVIDED_WORD = /(^|[\s("„“»])(\p{L}+)-\n *(?=\p{Ll})/gu;
 /** A letter as it is drawn at the beginning, in the middle or at the end of a word. No search finds it. */
 const ARABIC_FORM = /[\ufb50-\ufdff\ufe70-\ufefc]/g;
 
+/** What the library gives for a glyph whose character the PDF doesn't tell. A file with a NUL isn't read as text. */
+const NO_CHARACTER = /[\0-\x08\x0e-\x1f\x7f-\x9f]/g;
+
 export async function readPageText(page: PDFPageProxy): Promise<string> {
   const { items } = await page.getTextContent();
   const annotations: Annotation[] = await page.getAnnotations();
@@ -34,7 +37,8 @@ export async function readPageText(page: PDFPageProxy): Promise<string> {
   const marked = withStruckOut(shown, annotations, page.rotate);
   return withSymbols(lineTexts(marked).filter(Boolean).join("\n"))
     .replace(ARABIC_FORM, (form) => form.normalize("NFKC"))
-    .replace(DIVIDED_WORD, "$1$2");
+    .replace(DIVIDED_WORD, "$1$2")
+    .replace(NO_CHARACTER, "\ufffd");
 }
 
 function piecesOfLine(line: Piece[], at: number, all: Piece[][]): Piece[] {

@@ -71,11 +71,16 @@ test("an Asian font that the PDF doesn't embed is read", async () => {
   assert.equal(text, "[page 1]\n請求書");
 });
 
-test("Arabic letters are given as they are typed, and not as they are drawn", async () => {
-  const drawn = "<< /Subtype /FreeText /Rect [10 700 90 710] /Contents <FEFFFEE3FEAE> >>";
-  const { text } = await createPdfReader().extractPdfText(makePdf(["A"], [drawn]));
-  assert.equal(text, "[page 1]\nA مر");
-});
+for (const [what, written, text] of [
+  ["Arabic letters are given as they are typed, and not as they are drawn", "FEE3FEAE", "مر"],
+  ["an amount shows where the PDF doesn't tell a digit", "003100000034", "1\ufffd4"],
+] as const) {
+  test(what, async () => {
+    const note = `<< /Subtype /FreeText /Rect [10 700 90 710] /Contents <FEFF${written}> >>`;
+    const extraction = await createPdfReader().extractPdfText(makePdf(["A"], [note]));
+    assert.equal(extraction.text, `[page 1]\nA ${text}`);
+  });
+}
 
 test("what was filled into a form stands beside its labels, but nothing that is hidden", async () => {
   const field = (rect: string, rest: string) =>
