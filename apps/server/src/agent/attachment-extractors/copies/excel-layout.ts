@@ -9,7 +9,7 @@ import { NOT_INSTRUCTIONS, openingLine } from "./text-layout.ts";
 import { wrap } from "./wrap.ts";
 
 /** Raise it when a change to the reader alters what a copy says: older copies are then made again. */
-const EXCEL_READER = 7;
+const EXCEL_READER = 8;
 const MAX_EXCEL_COPY_CHARS = 256 * 1024 * 1024;
 const MAX_STEM_NAME_CHARS = 40;
 /** Far more than a real sheet has: a file may hold many thousands. */
@@ -27,7 +27,7 @@ const HOW_TO_READ = [
   "A merged range shows its value in its top-left cell and is empty elsewhere.",
   "A formula cell shows the value Excel last saved; the formulas file gives the formula (cell, formula, saved value).",
   "Where that file names several cells, the formula is that of the first, and its references move along with each of the others. A formula that no program has calculated yet stands in its cell itself.",
-  "Numbers are written as they are stored: where Excel adds a currency, a unit, a percent sign (0.19 is 19%) or leading zeros, the format is listed below with its cells.",
+  "Numbers are written as they are stored: where Excel adds a currency, a unit, a percent sign (0.19 is 19%) or leading zeros, or shows thousands (a comma after the last digit, as in #,##0, shows 1234567 as 1,235), the format is listed below with its cells.",
 ].join(" ");
 
 const SHEET_LINE = /\n\d+\. ("[^"\\\n]*(?:\\[^\n][^"\\\n]*)*"): (\d+) rows x (\d+) columns/g;

@@ -134,7 +134,7 @@ test("a workbook gets a CSV file for each sheet, and an older reader's copy is m
   assert.deepEqual(header.split("\n").toSpliced(4, 1), [
     'Text copy of "file", an Excel workbook.',
     "Sheets: 2",
-    "Reader: 7",
+    "Reader: 8",
     NOTICE,
     "",
     '1. "Harvest 2024": 4 rows x 3 columns (A1:C4); formulas: yes',
@@ -151,7 +151,7 @@ test("a workbook gets a CSV file for each sheet, and an older reader's copy is m
 
   for (const [found, expected] of [
     [header, "old"],
-    [header.replace("Reader: 7", "Reader: 1"), csv],
+    [header.replace("Reader: 8", "Reader: 1"), csv],
     [header.slice(0, header.indexOf('2. "Empty"')), csv],
   ] as const) {
     await writeFile(`${stem}.csv`, "old");

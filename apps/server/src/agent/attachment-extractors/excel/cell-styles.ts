@@ -10,7 +10,7 @@ export type DurationFormat = {
   seconds: boolean;
 };
 export type DateFormat = { shows: "date" | "time" } | DurationFormat;
-/** `code` adds a currency, a unit, a percent sign or leading zeros, as in "0.00 €". */
+/** `code` adds a currency, a unit, a percent sign or leading zeros, as in "0.00 €", or shows thousands. */
 export type CellFormat = DateFormat | { shows: "number"; code: string };
 
 /** Of the formats that a style names by number alone (ECMA-376 §18.8.30), those that matter here. */
@@ -73,7 +73,7 @@ function builtinNumberFormat(id: string): string {
 
 function cellFormatOf(format: string): CellFormat | undefined {
   const codes = formatCodes(format);
-  if (!/[dmyhs]/i.test(codes)) return numberFormatOf(format);
+  if (!/[dmyhs]/i.test(codes)) return numberFormatOf(format, codes);
   const unit = ELAPSED_UNIT.exec(codes)?.[1];
   if (!unit) {
     // An "m" is a minute beside an hour or a second, and a month anywhere else.
@@ -92,11 +92,13 @@ function cellFormatOf(format: string): CellFormat | undefined {
   };
 }
 
+/** Each comma that ends a format's digits divides the number by 1,000, as in "#,##0,". */
+const SHOWS_THOUSANDS = /[\d#?],+(?![\d#?,])/;
 /** A file may hold megabytes there, and the code goes into the copy's header. */
 const MAX_CODE_CHARS = 200;
 
 /** Undefined for a format that shows only the number's digits and separators. */
-function numberFormatOf(format: string): CellFormat | undefined {
+function numberFormatOf(format: string, codes: string): CellFormat | undefined {
   const code = format
     .slice(0, MAX_CODE_CHARS)
     .replace(/\[\$([^\]-]*)[^\]]*\]|[_*].|\\(.)/gs, (found, currency = "", escaped = " ") =>
@@ -105,7 +107,8 @@ function numberFormatOf(format: string): CellFormat | undefined {
     .replace(/\s+/g, " ")
     .trim();
   const addsText = /[^\s\d#?.,;:()/E+@-]/i.test(code.replace(/\[[^\]]*\]|general|"/gi, ""));
-  return addsText || code.startsWith("00") ? { shows: "number", code } : undefined;
+  const isShown = addsText || code.startsWith("00") || SHOWS_THOUSANDS.test(codes);
+  return isShown ? { shows: "number", code } : undefined;
 }
 
 /** A format without its literal text, padding, colours, conditions and locale marks. */

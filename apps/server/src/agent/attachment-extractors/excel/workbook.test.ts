@@ -72,12 +72,18 @@ test("a formula that no program has calculated yet stands in its cell", () => {
 });
 
 test("what Excel adds to numbers and what it hides is told with its place", () => {
-  const codes = ["[$-409]00000", '#,##0.00\\ [$€-407];[Red]-0"€"', "#,##0.00_);(#,##0)", "General"];
+  const codes = [
+    "[$-409]00000",
+    '#,##0.00\\ [$€-407];[Red]-0"€"',
+    "#,##0.00_);(#,##0)",
+    "General",
+    "0.0,,",
+  ];
   const formats = codes.map((code, at) => `<numFmt numFmtId="${170 + at}" formatCode='${code}'/>`);
-  const styles = [170, 171, 172, 173, 9].map((id) => `<xf numFmtId="${id}"/>`).join("");
+  const styles = [170, 171, 172, 173, 9, 174].map((id) => `<xf numFmtId="${id}"/>`).join("");
   const rows = [
     cell("A1", 1067, 's="0"') + cell("B1", 5, 's="1"') + cell("C1", 0.19, 's="4"'),
-    cell("A2", "gone", 's="5" t="str"') + cell("B2", 6, 's="2"'),
+    cell("A2", "gone", 's="6" t="str"') + cell("B2", 6, 's="2"') + cell("D2", 2e6, 's="5"'),
     cell("A3", 4109, 's="0"') + cell("B3", 7, 's="1"') + cell("C3", 8, 's="3"'),
   ];
   const hidden = ["", ' hidden="1"', ' hidden="true"'];
@@ -92,6 +98,7 @@ test("what Excel adds to numbers and what it hides is told with its place", () =
     "00000": "A1:A3",
     '#,##0.00 €;[Red]-0"€"': "B1 B3",
     "0%": "C1",
+    "0.0,,": "D2",
   });
   assert.equal(found!.struckThrough, "A2");
   assert.deepEqual(found!.hidden, ["sheet", "rows 2-3", "columns B-C"]);
