@@ -103,3 +103,27 @@ test("a page in which the member has typed is neither replaced by the agent's ne
   panel.useForAgent(page, callerOf("chat"));
   assert.equal(await open("chat"), typedIn);
 });
+
+test("of the tabs that the agents of many chats have left, only the latest used stay open", async (t) => {
+  const { panel, ask, agentsTab } = await agentsAtWork(t);
+  const written = await agentsTab("written");
+  panel.turnEnded("written");
+  ask("show", BOX, written.tabId);
+  written.contents.emit("before-input-event", {}, { type: "keyDown", key: "a" });
+  ask("hide", written.tabId);
+  const shown = await agentsTab("shown");
+  panel.turnEnded("shown");
+  ask("show", BOX, shown.tabId);
+  await agentsTab("at work");
+  const left = [];
+  for (let at = 0; at < 25; at += 1) {
+    left.push((await agentsTab(`chat ${at}`)).tabId);
+    panel.turnEnded(`chat ${at}`);
+  }
+  const open = ask("listTabs").map(({ chatId }) => chatId);
+  assert.deepEqual(open.slice(0, 3), ["written", "shown", "at work"]);
+  assert.equal(open.length, 3 + 21);
+  assert.equal(open.at(-1), "chat 24");
+  const [notice] = panel.takeNotices({ id: "chat 0", agent: "chat 0" });
+  assert.match(notice!, new RegExp(`${left[0]} .*was closed: it had not been used for long`));
+});

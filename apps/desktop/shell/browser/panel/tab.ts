@@ -100,6 +100,10 @@ export function noteUse(tab: BrowserTab) {
   tab.freeDownload = true;
 }
 
+/** When the member or the agent last used the tab. */
+export const lastUseOf = ({ askedAt, agentAskedAt = askedAt }: BrowserTab) =>
+  Math.max(askedAt, agentAskedAt);
+
 /** Notes a click or a key in the tab, which also allows one pop-up. */
 export function noteClickOrKey(tab: BrowserTab) {
   tab.popups.input();

@@ -11,10 +11,23 @@ import { BROWSER_SESSION_PARTITION } from "../partition.ts";
 import { inNotice, type Notices } from "./notices.ts";
 import type { Selection } from "./selection.ts";
 import type { NewTab, TabStore } from "./store.ts";
-import { type BrowserTab, isAgentsTab, livePageOf, shownUrlOf, startLoad } from "./tab.ts";
+import {
+  type AgentsTab,
+  type BrowserTab,
+  isAgentsTab,
+  lastUseOf,
+  livePageOf,
+  shownUrlOf,
+  startLoad,
+} from "./tab.ts";
 import type { TabViews } from "./views.ts";
 
 const CHAT_TAB_LIMIT = 6;
+/**
+ * How many tabs stay open, over all chats, once their agents have stopped. Each costs as much memory as
+ * a small program, and the app may run for weeks without a chat being archived.
+ */
+const LEFT_TAB_LIMIT = 20;
 
 export type ViewNeeds = {
   createView(options: WebContentsViewConstructorOptions): WebContentsView;
@@ -75,17 +88,40 @@ export function createTabs(needs: Needs) {
     const held = store.agentTabsOf(chatId);
     if (held.length < CHAT_TAB_LIMIT) return;
     const oldest = held.find((tab) => !tab.holdsMembersText) ?? held[0]!;
-    const url = inNotice(shownUrlOf(oldest));
-    const line = `Browser tab ${oldest.tabId} (${url}) was closed: a chat keeps at most ${CHAT_TAB_LIMIT} tabs, and it was this chat's least recently used.`;
-    needs.notices.tell(oldest, `closed ${oldest.tabId}`, line);
-    selection.closeBrowserTab(oldest);
+    const why = `a chat keeps at most ${CHAT_TAB_LIMIT} tabs, and it was this chat's least recently used`;
+    closeForRoom(oldest, why);
+  }
+
+  /** A restart closes them all. Until then, those go that nobody has used for longest. */
+  function closeLongLeft() {
+    const left = store.all().filter(isAgentsTab).filter(isLeft);
+    const longestFirst = left.sort((one, other) => lastUseOf(one) - lastUseOf(other));
+    for (const tab of longestFirst.slice(0, -LEFT_TAB_LIMIT)) {
+      closeForRoom(tab, "it had not been used for long, and other chats have opened pages since");
+    }
+  }
+
+  const isLeft = (tab: BrowserTab) =>
+    tab.holder !== "agent" &&
+    !tab.usedBy &&
+    !tab.holdsMembersText &&
+    !views.hasPane(tab) &&
+    tab !== store.active();
+
+  function closeForRoom(tab: AgentsTab, why: string) {
+    const line = `Browser tab ${tab.tabId} (${inNotice(shownUrlOf(tab))}) was closed: ${why}.`;
+    needs.notices.tell(tab, `closed ${tab.tabId}`, line);
+    selection.closeBrowserTab(tab);
   }
 
   function createBrowserTab(
     address: unknown,
     { select = true, popup, ...fields }: TabOptions = {},
   ) {
-    if (fields.chatId && fields.owner === "agent") makeRoomInChat(fields.chatId);
+    if (fields.chatId && fields.owner === "agent") {
+      makeRoomInChat(fields.chatId);
+      closeLongLeft();
+    }
     const tab = store.add(fields);
     if (!tab.restored) initializeBrowserTab(tab, popup);
     views.putAway(tab);
