@@ -46,10 +46,12 @@ export const createRuntimeCommands = ({
   engineDoctor: () => manager.engineDoctor(),
   runtimeStatus: () => manager.runtimeStatus(),
 
-  setOrgAgentEngine(_, harness) {
+  async setOrgAgentEngine(_, harness) {
     agentEngine.setHarness(harness);
     const started = manager.startedHarness();
-    return started !== null && started !== manager.runsHarness();
+    if (started === null) return false;
+    // The window asks with each answer of the cloud, so the computer is online now.
+    return started !== manager.runsHarness() || manager.hasLostProxy();
   },
 
   sandboxCleanupOmbrelayContainers: () =>

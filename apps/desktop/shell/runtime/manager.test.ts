@@ -219,6 +219,10 @@ test("each start has the engine, the variables and the proxy of its own time", a
   await until(() => !isRunning(first.pid));
   assert.ok(isRunning(second.pid));
   assert.equal(await commands.setOrgAgentEngine(undefined, false), false);
+
+  // The laptop is in the office again.
+  system.proxy = "PROXY old.invalid:8080";
+  assert.equal(await commands.setOrgAgentEngine(undefined, false), true);
 });
 
 test("a server that starts after a sign-out and another sign-in learns of both", async (t) => {

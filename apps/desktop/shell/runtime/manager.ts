@@ -220,6 +220,7 @@ export function createRuntimeManager({
     telemetryLevel: () => server?.handle.telemetryLevel() ?? null,
     /** Whether the engine started last was the harness; null before the first. */
     startedHarness: () => startedHarness,
+    hasLostProxy: environment.hasLostProxy,
     runsHarness,
   };
 }

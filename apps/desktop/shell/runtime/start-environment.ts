@@ -6,6 +6,8 @@ import { engineEnv, ownFoldersEnv } from "@ombrelay/foundation/layout/own-folder
 import {
   ENGINE_PROXY_PROBE_URL,
   engineProxyEnv,
+  hasMembersProxy,
+  needsOtherProxy,
 } from "@ombrelay/foundation/process/engine-proxy-env";
 import { pathWithInstallFolders } from "@ombrelay/foundation/process/install-folders";
 
@@ -24,6 +26,8 @@ export type StartEnvironment = ReturnType<typeof createStartEnvironment>;
 export function createStartEnvironment({ env, roots, resolveProxy }: Needs) {
   /** What the variables that the last start wrote held before it. */
   const replaced = new Map<string, string | undefined>();
+  /** The system proxy's answer at the last start, unless the member has set a proxy of their own. */
+  let startedWith: string | undefined;
 
   function write(variables: Record<string, string>): void {
     for (const [name, value] of Object.entries(variables)) {
@@ -43,20 +47,18 @@ export function createStartEnvironment({ env, roots, resolveProxy }: Needs) {
   }
 
   async function systemProxy(): Promise<string> {
-    try {
-      const limit = wait(PROXY_WAIT_MS, undefined, { ref: false }).then(() => {
-        throw new Error(`no answer after ${PROXY_WAIT_MS} ms`);
-      });
-      return await Promise.race([limit, Promise.try(resolveProxy, ENGINE_PROXY_PROBE_URL)]);
-    } catch (error) {
-      console.warn("[runtime] the system proxy is unknown; the engine starts without it", error);
-      return "";
-    }
+    const limit = wait(PROXY_WAIT_MS, undefined, { ref: false }).then(() => {
+      throw new Error(`no answer after ${PROXY_WAIT_MS} ms`);
+    });
+    return await Promise.race([limit, Promise.try(resolveProxy, ENGINE_PROXY_PROBE_URL)]);
   }
 
   /** `saved` are the variables that the member saved in the app. */
   async function prepare(saved: Record<string, string>, isHarness: boolean): Promise<void> {
-    const proxy = await systemProxy();
+    const proxy = await systemProxy().catch((error) => {
+      console.warn("[runtime] the system proxy is unknown; the engine starts without it", error);
+      return "";
+    });
     takeBack();
     // Never taken back: work of a stopped server that ends late must still find the app's folders.
     Object.assign(env, ownFoldersEnv(roots));
@@ -72,9 +74,19 @@ export function createStartEnvironment({ env, roots, resolveProxy }: Needs) {
       const { delimiter } = pathRulesOf(roots.platform);
       write({ [name]: [value, env[name]].filter(Boolean).join(delimiter) });
     }
+    startedWith = hasMembersProxy(env) ? undefined : proxy;
     write(engineProxyEnv(env, proxy));
     if (isHarness) write({ OMBRELAY_HARNESS_RUN: "1" });
   }
 
-  return { prepare, takeBack };
+  return {
+    prepare,
+    takeBack,
+    /** Whether the computer has moved to a network on which the started engine reaches nothing. */
+    async hasLostProxy(): Promise<boolean> {
+      if (startedWith === undefined) return false;
+      const proxy = await systemProxy().catch(() => undefined);
+      return proxy !== undefined && needsOtherProxy(startedWith, proxy);
+    },
+  };
 }

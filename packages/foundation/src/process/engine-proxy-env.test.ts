@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { engineProxyEnv } from "./engine-proxy-env.ts";
+import { engineProxyEnv, needsOtherProxy } from "./engine-proxy-env.ts";
 
 const LOOPBACK = "localhost,127.0.0.1,::1";
 const through = (address: string) => ({
@@ -23,5 +23,17 @@ for (const { env = {}, answer, added } of [
 ]) {
   test(`"${answer}" over ${JSON.stringify(env)} adds ${JSON.stringify(added)}`, () => {
     assert.deepEqual(engineProxyEnv(env, answer), added);
+  });
+}
+
+for (const { before, now, needed } of [
+  { before: "PROXY office:8080", now: "DIRECT", needed: true },
+  { before: "DIRECT", now: "PROXY office:8080; DIRECT", needed: true },
+  { before: "PROXY a:8080; PROXY b:8080", now: "PROXY b:8080; PROXY a:8080", needed: false },
+  { before: "DIRECT", now: "DIRECT", needed: false },
+  { before: "", now: "SOCKS5 office:1080", needed: false },
+]) {
+  test(`an engine from "${before}" ${needed ? "has to start anew" : "goes on"} with "${now}"`, () => {
+    assert.equal(needsOtherProxy(before, now), needed);
   });
 }

@@ -9,6 +9,9 @@ export const ENGINE_PROXY_PROBE_URL = `${new URL(DEFAULT_VANTOR_BASE_URL).origin
 const MEMBER_PROXY_NAMES = ["HTTPS_PROXY", "https_proxy", "HTTP_PROXY", "http_proxy"];
 const LOOPBACK = ["localhost", "127.0.0.1", "::1"];
 
+export const hasMembersProxy = (env: Environment): boolean =>
+  MEMBER_PROXY_NAMES.some((name) => environmentValue(env, name));
+
 /**
  * The variables to add to the engine's environment. `proxyAnswer` is the web view's proxy
  * resolution for the probe address, such as "PROXY host:8080; DIRECT". A proxy that the member set
@@ -16,7 +19,7 @@ const LOOPBACK = ["localhost", "127.0.0.1", "::1"];
  */
 export function engineProxyEnv(env: Environment, proxyAnswer = ""): Record<string, string> {
   const proxy = proxyAddress(proxyAnswer);
-  const isChosen = MEMBER_PROXY_NAMES.some((name) => environmentValue(env, name));
+  const isChosen = hasMembersProxy(env);
   const exceptions = ["NO_PROXY", "no_proxy"].filter((name) => environmentValue(env, name));
   return {
     ...(proxy && !isChosen && { HTTP_PROXY: proxy, HTTPS_PROXY: proxy }),
@@ -28,6 +31,16 @@ export function engineProxyEnv(env: Environment, proxyAnswer = ""): Record<strin
       ]),
     ),
   };
+}
+
+/**
+ * Whether an engine that was started with the one proxy resolution can't go on with the other. Proxies
+ * that share the load may only have changed places.
+ */
+export function needsOtherProxy(before: string, now: string): boolean {
+  const used = proxyAddress(before);
+  if (!used) return proxyAddress(now) !== undefined;
+  return !now.split(";").some((entry) => proxyAddress(entry) === used);
 }
 
 /** Uses only the first entry, which the system prefers. A variable can only name an HTTP proxy. */

@@ -112,7 +112,10 @@ export type RuntimeCommands = {
   sandboxCleanupOmbrelayContainers(): ExecResult;
   /** Begins a sign-in at an MCP server. `stdout` is the address to open in the browser. */
   opencodeMcpAuth(projectDir: string, serverName: string): ExecResult;
-  /** Stores whether the organisation chose the harness; returns whether a restart is due. */
+  /**
+   * Stores whether the organisation chose the harness. Returns whether a restart is due, for that or
+   * since the computer has moved to a network with another proxy.
+   */
   setOrgAgentEngine(harness: boolean): boolean;
 };
 
