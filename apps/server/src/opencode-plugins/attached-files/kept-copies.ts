@@ -2,6 +2,7 @@
 import { lstat, writeFile } from "node:fs/promises";
 import { extname, join } from "node:path";
 import { digestOfFile } from "@ombrelay/foundation/files/digest";
+import { numberedName } from "@ombrelay/foundation/files/numbered-name";
 import { moveRetrying } from "@ombrelay/foundation/files/private-files";
 import { withTemporaryFile } from "@ombrelay/foundation/files/temporary-files";
 import { writableName } from "@ombrelay/foundation/files/writable-name";
@@ -29,14 +30,16 @@ export async function keepCopy(
   await makeFolderInInbox(directory, folder);
   const digest = digestOf(bytes);
   const { stem, extension } = safeName(name);
-  let path = "";
-  for (const suffix of ["", ` (${digest.slice(0, 8)})`]) {
-    path = join(folder, stem + suffix + extension);
+  const marked = `${stem} (${digest.slice(0, 8)})${extension}`;
+  let path = join(folder, stem + extension);
+  for (let count = 1; ; count += 1) {
     const found = await lstat(path).catch(() => undefined);
     if (!found) break;
     if (found.isFile() && found.size === bytes.length && (await digestOfFile(path)) === digest) {
       return path;
     }
+    // A program may have changed the marked one, too, and its work must not be lost.
+    path = join(folder, numberedName(marked, count, extension));
   }
   await withTemporaryFile(path, async (temporary) => {
     await writeFile(temporary, bytes, { flag: "wx", flush: true });

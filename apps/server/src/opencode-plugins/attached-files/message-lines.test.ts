@@ -111,9 +111,14 @@ test("kept copies stay in the chat's folder, and two files of one name don't col
   await rm(copies[0]!);
   await linesOf(user(parts[0]!));
   assert.equal(await readFile(copies[0]!, "utf8"), "text 0");
-  await writeFile(copies[0]!, "changed by a script");
-  const [line] = await linesOf(user(parts[0]!));
-  assert.equal(await readFile(copyIn(line), "utf8"), "text 0");
+  let copy = copies[0]!;
+  for (const edit of ["first", "second"]) {
+    await writeFile(copy, edit);
+    const edited = copy;
+    copy = copyIn((await linesOf(user(parts[0]!)))[0]);
+    assert.equal(await readFile(copy, "utf8"), "text 0");
+    assert.equal(await readFile(edited, "utf8"), edit);
+  }
 });
 
 test("answered messages shrink to a summary, but not for a hidden message of the app", async () => {

@@ -201,6 +201,11 @@ test("what a command adds or changes in the inbox is moved out under a free name
   assert.match(await run(disk.a, `echo more >> '${changed}'`), /in\.md was moved to .*in\.md\./);
   assert.equal(await readFile(join(disk.a, "in.md"), "utf8"), "attachedmore\n");
 
+  // The command doesn't say what its script writes.
+  await writeFile(changed, "attached");
+  const script = await disk.put("A/edit.sh", `echo row >> '${changed}'`);
+  assert.match(await run(disk.a, `sh '${script}'`), /in\.md was moved to .*in \(2\)\.md\./);
+
   // Nothing would bring an uploaded one back.
   const uploaded = join(inboxDirFor(disk.a), "up.md");
   await writeFile(uploaded, "uploaded");

@@ -6,6 +6,8 @@ import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { isExistingDirectory } from "@ombrelay/foundation/files/private-files";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { messageOf } from "@ombrelay/foundation/values/errors";
+import { realPathNow } from "../../core/added-folders/real-place.ts";
+import { folderNameOfChat } from "../attached-files/kept-copies.ts";
 import { areaOf, areasFor } from "./areas.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
 import { fileVersion } from "./file-version.ts";
@@ -19,17 +21,22 @@ type Listing = { folders: string[]; entries: Map<string, string | undefined> };
 export function createInboxOutputs({
   directory,
   env,
-}: Pick<PresentContext, "directory" | "env">): PresentFeature {
+  chatOfCall,
+}: Pick<PresentContext, "directory" | "env" | "chatOfCall">): PresentFeature {
   const running = new Map<string, Listing>();
+  const attachments = () => realPathNow(directory, attachmentsDirFor(directory, env));
 
   /**
-   * The inbox's folders in which the command names something to write. Only these are compared,
-   * since the member may be attaching a file elsewhere in the inbox while the command runs.
+   * The chat's own folder, where a script may write whose text the command doesn't show, and those in
+   * which the command names something to write. Only these are compared, since the member may be
+   * attaching a file elsewhere in the inbox while the command runs.
    */
   async function foldersWrittenBy(call: ToolCall): Promise<string[]> {
     const areas = areasFor(directory, undefined, env);
     const isInInbox = (path: string) => areaOf(areas, path) === "inbox";
-    const folders = new Set<string>();
+    const { sessionID = "" } = call;
+    const chat = await chatOfCall(sessionID).catch(() => sessionID);
+    const folders = new Set([join(attachments(), folderNameOfChat(chat))]);
     await judgePlaces(call, call.written, async (place) => {
       if (!isInInbox(place)) return;
       let folder = place;
@@ -47,7 +54,7 @@ export function createInboxOutputs({
   async function moveOut(entry: string, isNew: boolean): Promise<string> {
     try {
       const moved = await copyUnderFreeName(entry, directory);
-      const isUpload = !isNew && !isOrLiesIn(attachmentsDirFor(directory, env), entry);
+      const isUpload = !isNew && !isOrLiesIn(attachments(), entry);
       if (!isUpload) await removeRetrying(entry);
       return `The inbox is for attached files only, so ${entry} was ${isUpload ? "copied" : "moved"} to ${moved}. Use that path from now on.`;
     } catch (error) {
@@ -59,10 +66,9 @@ export function createInboxOutputs({
     async beforeCall(call) {
       if (call.tool !== "bash") return;
       const folders = await foldersWrittenBy(call);
-      if (folders.length === 0) return;
       // The server makes this folder at the first attachment, which may come at any moment.
       const entries = await entriesOf(folders);
-      entries.set(attachmentsDirFor(directory, env), undefined);
+      entries.set(attachments(), undefined);
       running.set(callKey(call), { folders, entries });
     },
 
