@@ -223,24 +223,26 @@ test("a reply that was cut off is continued once each time, three times in a row
   const messages: object[] = [asked];
   const sent: object[] = [];
   await fakeLocalServer(t, (body) => {
-    const project = { id: "a", path: disk.a, workspaceType: "local" };
-    if (body === undefined) return Response.json({ items: [project] });
+    const items = [disk.a, disk.b].map((path) => ({ id: path, path, workspaceType: "local" }));
+    if (body === undefined) return Response.json({ items });
     sent.push(body as object);
     messages.push({ info: { role: "user" }, ...(body as object) });
     return Response.json(true);
   });
   let archived: number | undefined;
-  const hooks = await load(disk.a, {
+  const client: EngineClient = {
     async call(method, path) {
       if (path.endsWith("/message")) return { data: [...messages] };
-      if (path === "/session/one") return { data: { time: { archived } } };
+      if (path === "/session/one") return { data: { directory: disk.a, time: { archived } } };
       return chats.call(method, path);
     },
-  });
+  };
+  // The engine may tell the plugins of every folder that it serves.
+  const plugins = await Promise.all([disk.a, disk.b].map((folder) => load(folder, client)));
   const sentAfter = async (finish: string, sessionID = "one") => {
     messages.push({ info: { id: `msg_${messages.length}`, role: "assistant", finish }, parts: [] });
-    const idle = () => hooks.event({ event: { type: "session.idle", properties: { sessionID } } });
-    await Promise.all([idle(), idle()]);
+    const event = { type: "session.idle", properties: { sessionID } };
+    await Promise.all([...plugins, ...plugins].map((hooks) => hooks.event({ event })));
     return sent.length;
   };
   const counts = [await sentAfter("stop"), await sentAfter("length", "sub")];

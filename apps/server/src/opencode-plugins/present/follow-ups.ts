@@ -1,12 +1,13 @@
 // When a chat goes idle, a feature may make the agent go on with a hidden message.
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { findProjectOfFolder } from "@ombrelay/foundation/workspaces/ids";
 import { callLocalServer, projectIdOf } from "../loopback-call.ts";
 import { chatMessages, memberTarget } from "./chat-messages.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
 
 /** Returns the function to call for an idle chat. It sends at most one message and never throws. */
 export function createFollowUps(
-  { client, chatOfCall, directory, env }: PresentContext,
+  { client, directory, env }: PresentContext,
   features: readonly PresentFeature[],
 ): (chat: string) => Promise<void> {
   /** By chat: the last reply that was followed up. The engine may report one idle moment twice. */
@@ -19,16 +20,20 @@ export function createFollowUps(
   }
 
   async function send(chat: string): Promise<void> {
-    // An idle sub-agent has handed in its result: nobody would read what it added.
-    if ((await chatOfCall(chat)) !== chat) return;
     const path = `/session/${encodeURIComponent(chat)}`;
+    const { directory: folder, parentID, time } = fieldsOf(await read(path));
+    // An idle sub-agent has handed in its result: nobody would read what it added.
+    if (parentID) return;
+    // The plugins of other folders may hear of the chat, too, and would each send it on.
+    const own = { path: directory };
+    if (typeof folder === "string" && !(await findProjectOfFolder([own], folder))) return;
+    // The member has put it away, perhaps while its agent was at work.
+    if (fieldsOf(time)["archived"]) return;
     const messages = chatMessages(await read(`${path}/message`));
     const text = features.map(({ followUp }) => followUp?.(messages)).find(Boolean);
     const reply = messages.at(-1)?.info["id"];
     if (!text || followedUp.get(chat) === reply) return;
     followedUp.set(chat, reply);
-    // The member has put it away, perhaps while its agent was at work.
-    if (fieldsOf(fieldsOf(await read(path))["time"])["archived"]) return;
     const parts = [{ type: "text", text, synthetic: true }];
     // Like the member's messages, it waits at the local server until the project has read changed
     // settings. Sent to the engine directly, it would be cut off by a reload that begins just now.
