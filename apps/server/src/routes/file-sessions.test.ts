@@ -157,7 +157,8 @@ test("a write batch tests revisions before and after its one approval", async (t
   });
   const { items, cursor } = await writing;
 
-  assert.equal(asked["summary"], "Write 4 file(s) via file session");
+  const named = "kept, raced, swapped/new/x, new/forced";
+  assert.equal(asked["summary"], `Write 4 file(s) via file session: ${named}`);
   assert.deepEqual(codes(items), [
     "stale conflict",
     "kept ok",
@@ -176,6 +177,21 @@ test("a write batch tests revisions before and after its one approval", async (t
   assert.deepEqual(await readdir(server.outside), ["secret.md"]);
   // Nothing is planned, so no approval is waited for.
   assert.equal((await server.call("POST write-batch", { writes: [writes[1]] })).items.length, 1);
+});
+
+test("the question about operations says what each does, and to what", async (t) => {
+  const server = await runWithSession(t, { a: "a", "full/x": "" }, MANUAL);
+  const operations = [
+    { type: "delete", path: "full", recursive: true },
+    { type: "rename", from: "a", to: "b\u202Efdp.exe" },
+  ];
+  const asking = server.call("POST ops", { operations }).catch(() => "refused");
+  assert.equal(
+    (await server.decide("deny"))["summary"],
+    "Apply 2 file operation(s) via file session: delete full, rename a to b\\u{202e}fdp.exe",
+  );
+  await asking;
+  assert.deepEqual(await readdir(server.site), ["a", "full"]);
 });
 
 test("a rename replaces another file only when it may", async (t) => {

@@ -1,6 +1,7 @@
 // Approvals: a member or an operator may have to allow a write before it changes anything.
 import { randomUUID } from "node:crypto";
 import { LONGEST_TIMER_MS } from "@ombrelay/foundation/async/timers";
+import { shownName } from "@ombrelay/types/shown-text";
 import type { ServerConfig } from "../config/server-config.ts";
 import type { Actor } from "../http/actor.ts";
 import { ApiError } from "../http/errors.ts";
@@ -74,7 +75,8 @@ export async function requireApproval(
   { approvals, actor, request }: Caller,
   write: Omit<ApprovalRequest, "actor">,
 ): Promise<void> {
-  const asked = { ...write, actor: actor ?? { type: "remote" as const } };
+  const summary = shownName(write.summary);
+  const asked = { ...write, summary, actor: actor ?? { type: "remote" as const } };
   const { allowed, id, reason } = await approvals.requestApproval(asked, request?.signal);
   if (allowed) return;
   throw new ApiError(403, "write_denied", "Write request denied", { requestId: id, reason });

@@ -64,7 +64,7 @@ export async function writeBatch(writer: Writer, list: unknown) {
   await requireApproval(writer, {
     workspaceId: writer.workspace.id,
     action,
-    summary: `Write ${planned.length} file(s) via file session`,
+    summary: `Write ${planned.length} file(s) via file session: ${planned.map(({ path }) => path).join(", ")}`,
     paths: planned.map(({ target }) => target),
   });
   for (const { previousRevision, ...write } of planned) {

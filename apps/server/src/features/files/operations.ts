@@ -34,7 +34,7 @@ export async function applyOperations(writer: Writer, list: unknown) {
     await requireApproval(writer, {
       workspaceId: writer.workspace.id,
       action: "workspace.files.session.ops",
-      summary: `Apply ${operations.length} file operation(s) via file session`,
+      summary: `Apply ${operations.length} file operation(s) via file session: ${operations.map(inWords).join(", ")}`,
       paths,
     });
   }
@@ -65,6 +65,9 @@ function parseOperation(entry: unknown) {
     overwrite: fields["overwrite"] === true,
   };
 }
+
+const inWords = ({ type, path, from, to }: Operation) =>
+  type === "rename" ? `rename ${from} to ${to}` : `${type} ${path}`;
 
 async function locate({ workspace }: Writer, name: string) {
   const path = normalizeWorkspaceRelativePath(name);
