@@ -3,9 +3,9 @@ import { raisedNumber } from "../office/characters.ts";
 import type { Piece } from "./pieces.ts";
 
 /** As in "−1,140.00 €" and "12 h". */
-const AMOUNT = /^(?=\P{L}*\d)\P{L}*\p{L}{0,3}$/u;
+export const AMOUNT = /^(?=\P{L}*\d)\P{L}*\p{L}{0,3}$/u;
 /** Of letters in points, where the file doesn't tell it. */
-const USUAL_HEIGHT = 10;
+export const USUAL_HEIGHT = 10;
 /** A file may place text anywhere, and every line up to there would be filled with blanks. */
 const MAX_COLUMN = 300;
 
@@ -72,7 +72,7 @@ function lineText(line: Piece[], columnAt?: (x: number) => number): string {
   return text.trimEnd();
 }
 
-const wordsOf = (line: Piece[]) => line.filter(({ str }) => str.trim());
+export const wordsOf = (line: Piece[]) => line.filter(({ str }) => str.trim());
 
 /** An amount is alone in its line where the text of a cell before it takes several. */
 function isRow(line: Piece[]): boolean {

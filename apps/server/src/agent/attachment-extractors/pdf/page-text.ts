@@ -5,6 +5,7 @@ import { type Annotation, withFieldValues, withStruckOut } from "./form-values.t
 import { lineTexts } from "./line-texts.ts";
 import { type Piece, placeAlongLine } from "./pieces.ts";
 import { inReadingOrder } from "./reading-order.ts";
+import { withWholeRows } from "./whole-rows.ts";
 
 /** Alone in a piece, such letters are one word of a spaced heading, as in "I N V O I C E". */
 const SPACED_WORD = /^\p{L}(?: \p{L}){4,}$/u;
@@ -34,7 +35,7 @@ export async function readPageText(page: PDFPageProxy): Promise<string> {
     if (piece.str === "\n") shown.push([]);
     else shown.at(-1)!.push(piece);
   }
-  const marked = withStruckOut(shown, annotations, page.rotate);
+  const marked = withStruckOut(withWholeRows(shown), annotations, page.rotate);
   return withSymbols(lineTexts(marked).filter(Boolean).join("\n"))
     .replace(ARABIC_FORM, (form) => form.normalize("NFKC"))
     .replace(DIVIDED_WORD, "$1$2")

@@ -44,8 +44,18 @@ for (const [what, content, text] of [
   ],
   [
     "an amount keeps its column below a cell of several lines, whatever else is printed in the margin",
-    ") Tj 0 -1 1 0 500 400 Tm (Form 7) Tj 1 0 0 1 10 700 Tm (For) Tj 60 0 Td (Debit) Tj 60 0 Td (Credit) Tj -120 -14 Td (A large) Tj 0 -14 Td (gift) Tj 120 14 Td (20.00 EUR",
+    ") Tj 0 -1 1 0 500 400 Tm (Form 7) Tj 1 0 0 1 10 700 Tm (For) Tj 60 0 Td (Debit) Tj 60 0 Td (Credit) Tj -120 -14 Td (A large) Tj 0 -14 Td (gift) Tj 120 -14 Td (20.00 EUR",
     "Form 7\nFor  Debit  Credit\nA large\ngift\n            20.00 EUR",
+  ],
+  [
+    "an amount stands beside its label, also when the labels were printed first",
+    "Net) Tj 0 -14 Td (Rebate) Tj 0 -14 Td (Total) Tj 60 28 Td (9.50) Tj 0 -28 Td (9.70",
+    "Net    9.50\nRebate\nTotal  9.70",
+  ],
+  [
+    "a table that was printed column by column has its rows",
+    "For) Tj 0 -14 Td (Gift) Tj 0 -14 Td (Rent) Tj 60 28 Td (Debit) Tj 0 -28 Td (7.00) Tj 60 28 Td (Credit) Tj 0 -14 Td (20.00",
+    "For   Debit  Credit\nGift         20.00\nRent  7.00",
   ],
   ["a divided word is joined", "The offi-) Tj 0 -14 Td (cial report", "The official report"],
   ["an address keeps its hyphen", "See a.b/c-) Tj 0 -14 Td (d", "See a.b/c-\nd"],
