@@ -8,6 +8,7 @@ const script = (code: string) => new URL(`data:text/javascript,${encodeURICompon
 const replying = (reply: string) =>
   script(`import { parentPort, threadId } from "node:worker_threads";
     parentPort.postMessage(${reply});`);
+const LONG = "word ".repeat(10).trim();
 const NEVER_ENDS = script("for (;;);");
 
 test("pages are marked, and a thin text layer does not count as one", async () => {
@@ -51,6 +52,11 @@ for (const [what, content, text] of [
     "an amount stands beside its label, also when the labels were printed first",
     "Net) Tj 0 -14 Td (Rebate) Tj 0 -14 Td (Total) Tj 60 28 Td (9.50) Tj 0 -28 Td (9.70",
     "Net    9.50\nRebate\nTotal  9.70",
+  ],
+  [
+    "a number beside a page's columns of text stays out of their sentences",
+    `${LONG}) Tj 0 -14 Td (${LONG}) Tj 400 14 Td (${LONG}) Tj 0 -14 Td (2026`,
+    `${LONG}\n${LONG}\n${LONG}\n2026`,
   ],
   [
     "a table that was printed column by column has its rows",

@@ -14,8 +14,9 @@ type Line = {
   height: number;
 };
 
-/** Longer lines are a text of their own, as in a page's other column, and stay together. */
-const MAX_CELL_CHARS = 40;
+/** Where lines this long stand side by side, the page has columns of text, which must stay whole. */
+const LONG_LINE_CHARS = 40;
+const isLong = ({ text }: Line) => text.length > LONG_LINE_CHARS;
 
 /** Joins an amount that was printed alone with what stands beside it, and its heading likewise. */
 export function withWholeRows(printed: Piece[][]): Piece[][] {
@@ -28,14 +29,14 @@ export function withWholeRows(printed: Piece[][]): Piece[][] {
     if (before && before.y > line.y && !isBeside(before, line)) parted.add(before);
   }
   const joined = new Map<Line, Piece[]>();
-  for (const row of parted.size > 0 ? rowsOf(lines) : []) {
+  const rows = parted.size > 0 ? rowsOf(lines) : [];
+  const hasTextColumns = rows.some((row) => row.filter(isLong).length > 1);
+  for (const row of rows) {
     if (row.length === 1 || !row.some((line) => parted.has(line))) continue;
+    if (hasTextColumns && row.some(isLong)) continue;
     const cells = row.toSorted((a, b) => a.left - b.left);
-    const isTable = cells.every(
-      (cell, at) =>
-        cell.text.length <= MAX_CELL_CHARS && (at === 0 || isBeside(cells[at - 1]!, cell)),
-    );
-    if (!isTable) continue;
+    // What was printed over something else is no cell of its own.
+    if (cells.some((cell, at) => at > 0 && !isBeside(cells[at - 1]!, cell))) continue;
     const pieces = cells.flatMap((cell) => [...cell.pieces, { ...cell.pieces.at(-1)!, str: " " }]);
     const first = row.reduce((one, other) => (other.at < one.at ? other : one));
     for (const line of row) joined.set(line, line === first ? pieces : []);
