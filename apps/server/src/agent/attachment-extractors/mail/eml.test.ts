@@ -84,8 +84,8 @@ test("attachments are named and never read, and a long body is cut", () => {
 });
 
 test("HTML shows what a mail program would", () => {
-  const html = `<HEAD><title>no</title></head ><header>Hi</header> <BR/>1 < 2&nbsp;&sect;&#x1F600;&foo;&amp;lt;</p></div></li><td>2</td><td>50</td></tr>end<script>rest`;
-  assert.equal(tidy(htmlText(html)), "Hi\n1 < 2 §😀&foo;&lt;\n\n2\t50\nend");
+  const html = `<HEAD><title>no</title></head ><header>Hi</header> <BR/>1 < 2&nbsp;&sect;&#x1F600;&foo;&amp;lt;</p></div></li><td><s>2</s></td><td>50<sup>99</sup></td></tr><strong>end<script>rest`;
+  assert.equal(tidy(htmlText(html)), "Hi\n1 < 2 §😀&foo;&lt;\n\n~~2~~\t50^99\nend");
 });
 
 // A pattern that went back over its text would need many minutes for each of these.

@@ -6,12 +6,16 @@ import { replaceEach } from "../replace-each.ts";
 const LINE_BREAK = /<(?:br|\/(?:p|div|tr|li|h[1-6]|table))\b[^<>]*>/gi;
 /** Without a gap, the numbers of neighbouring cells would read as one. */
 const CELL_END = /<\/t[dh]\b[^<>]*>/gi;
+/** Ten to the power of six must not become 106, nor a price that was struck through count. */
+const RAISED = /<sup\b[^<>]*>/gi;
+const STRUCK = /<\/?(?:s|del|strike)\b[^<>]*>/gi;
 const TAG = /<[^<>]*>/g;
 
 export function htmlText(html: string): string {
   const shown = ["head", "style", "script"].reduce(dropBlocks, html);
   const laidOut = replaceEach(replaceEach(shown, LINE_BREAK, "\n"), CELL_END, "\t");
-  return decodeHTML(replaceEach(laidOut, TAG, ""));
+  const marked = replaceEach(replaceEach(laidOut, RAISED, "^"), STRUCK, "~~");
+  return decodeHTML(replaceEach(marked, TAG, ""));
 }
 
 /** An unclosed block runs to the end: nothing after it is text that a reader would see. */

@@ -12,6 +12,7 @@ const CASES: [name: string, html: string, text: string][] = [
     "## Plan\n\nOne\ntwo\n\nthree\n\n---",
   ],
   ["inline elements and spaces", "<p> wo<b>r</b>d &nbsp; <i>next</i> ", "word next"],
+  ["prices", "<s>99</s> 12<sup>50</sup> <span>each</span>", "~~99~~ 12^50 each"],
   ["lists", "<ol><li>a<li>b<ul><li>c</ul></ol><li>d", "1. a\n2. b\n\n  - c\n\n- d"],
   ["deep lists", nested("ul", 8, "<li>x"), `${" ".repeat(12)}- x`],
   ["deep quotations", nested("blockquote", 8, "<p>x"), `${"> ".repeat(6)}x`],

@@ -106,8 +106,12 @@ function inlineRules(writer: TextWriter): Rules {
     const alt = oneLine(attributes?.get("alt"), Number.POSITIVE_INFINITY);
     if (alt) writer.add(`[image: ${alt}]`);
   }
+  const strike = () => writer.add("~~");
   return [
     ["a", { open: openLink, close: closeLink }],
+    // Ten to the power of six must not become 106, nor a price that was struck through count.
+    ["sup", { open: () => writer.add("^") }],
+    ["s del strike", { open: strike, close: strike }],
     ["img", { open: describeImage }],
   ];
 }
