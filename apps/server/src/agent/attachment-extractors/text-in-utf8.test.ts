@@ -8,6 +8,8 @@ const FRENCH = /^Société, décès$/;
 for (const [encoding, written, text] of [
   ["Windows", "F\xf6rs\xe4ljning \x93p\xe5 lager\x94", SWEDISH],
   ["DOS, as bookkeeping programs write it", "F\x94rs\x84ljning \xaep\x86 lager\xaf", SWEDISH],
+  ["DOS in capitals", "G\x99TEBORG, SK\x8eNE, \x8fRE", /^GÖTEBORG, SKÄNE, ÅRE$/],
+  ["Windows in capitals", "G\xd6TEBORG, TEA\x99", /^GÖTEBORG, TEA™$/],
   ["DOS in French", "Soci\x82t\x82, d\x82c\x8as", FRENCH],
   ["an older Mac", "F\x9ars\x8aljning \xd2p\x8c lager\xd3", SWEDISH],
   ["an older Mac in French", "Soci\x8et\x8e, d\x8ec\x8fs", FRENCH],

@@ -53,8 +53,12 @@ const DOS_CODES = Uint16Array.from({ length: 256 }, (_, byte) =>
 
 /** Bytes that are a letter inside a word in one encoding, and a sign or a capital in the others. */
 const INSIDE_WORDS = new Map([
-  ["windows-1252", /[A-Za-z][\xdf-\xff][a-z]/g],
-  [DOS, /[A-Za-z][\x81\x82\x84\x86\x91\x94\x9b\xa2\xa4][a-z]/g],
+  ["windows-1252", /[A-Za-z][\xdf-\xff][a-z]|[A-Z][\xc0-\xde][A-Z]/g],
+  [
+    DOS,
+    // Old programs for bookkeeping often write capitals alone.
+    /[A-Za-z][\x81\x82\x84\x86\x91\x94\x9b\xa2\xa4][a-z]|[A-Z][\x8f\x99\x9a\x9d][A-Z]/g,
+  ],
   ["macintosh", /[A-Za-z][\x8a\x8c\x8e\x9a\x9f\xbe\xbf][a-z]/g],
 ]);
 
