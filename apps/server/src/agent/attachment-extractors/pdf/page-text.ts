@@ -13,7 +13,8 @@ const SPACED_WORD = /^\p{L}(?: \p{L}){4,}$/u;
 const DIVIDED_WORD = /(^|[\s("„“»])(\p{L}+)-\n *(?=\p{Ll})/gu;
 /** A letter as it is drawn at the beginning, in the middle or at the end of a word. No search finds it. */
 const ARABIC_FORM = /[\ufb50-\ufdff\ufe70-\ufefc]/g;
-
+/** Digits in the old style and small capitals, which some fonts keep at the code of the usual one and F700. */
+const OLD_STYLE = /[\uf721-\uf77a]/g;
 /** What the library gives for a glyph whose character the PDF doesn't tell. A file with a NUL isn't read as text. */
 const NO_CHARACTER = /[\0-\x08\x0e-\x1f\x7f-\x9f]/g;
 
@@ -38,6 +39,7 @@ export async function readPageText(page: PDFPageProxy): Promise<string> {
   const marked = withStruckOut(withWholeRows(shown), annotations, page.rotate);
   return withSymbols(lineTexts(marked).filter(Boolean).join("\n"))
     .replace(ARABIC_FORM, (form) => form.normalize("NFKC"))
+    .replace(OLD_STYLE, (form) => String.fromCharCode(form.charCodeAt(0) - 0xf700))
     .replace(DIVIDED_WORD, "$1$2")
     .replace(NO_CHARACTER, "\ufffd");
 }

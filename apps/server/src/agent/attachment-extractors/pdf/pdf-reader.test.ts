@@ -89,6 +89,7 @@ test("an Asian font that the PDF doesn't embed is read", async () => {
 
 for (const [what, written, text] of [
   ["Arabic letters are given as they are typed, and not as they are drawn", "FEE3FEAE", "مر"],
+  ["digits in the old style are digits", "F731F732002CF730F735", "12,05"],
   ["an amount shows where the PDF doesn't tell a digit", "003100000034", "1\ufffd4"],
 ] as const) {
   test(what, async () => {
