@@ -47,10 +47,15 @@ export function sharedStringText(item: string): string {
   return collapseSpace(unescaped(text)) || xmlText(xml);
 }
 
-/** Excel writes a character that XML can't hold by its code: a Windows line end begins with "_x000D_". */
+/**
+ * Excel writes a character that XML can't hold by its code: a Windows line end begins with "_x000D_". Some
+ * databases fill their texts up with NULs, and a file that holds one isn't read as text.
+ */
 const unescaped = (text: string): string =>
   text.includes("_x")
-    ? replaceEach(text, /_x([\dA-F]{4})_/gi, (_, code) => String.fromCharCode(Number(`0x${code}`)))
+    ? replaceEach(text, /_x([\dA-F]{4})_/gi, (_, code) =>
+        code === "0000" ? "" : String.fromCharCode(Number(`0x${code}`)),
+      )
     : text;
 
 /** Empty for a cell that shows nothing. */

@@ -120,7 +120,7 @@ test("each type of cell shows its text, in grid order, and the later of two writ
     cell("A3", "two\nlines", 't="str"'),
   ].join("");
   const strings =
-    '<si><r><t>R&amp;D_x000D_&#10;</t></r><r><t>team 10</t></r><r><rPr><vertAlign val="superscript"/></rPr><t>6</t></r><rPh><t>said</t></rPh></si>';
+    '<si><r><t>R&amp;D_x0000__x000D_&#10;</t></r><r><t>team 10</t></r><r><rPr><vertAlign val="superscript"/></rPr><t>6</t></r><rPh><t>said</t></rPh></si>';
   assert.deepEqual(placesOf(makeWorkbook([sheet], { "xl/sharedStrings.xml": strings })), [
     "1:2 FALSE",
     "1:27 R&D team 10⁶",
