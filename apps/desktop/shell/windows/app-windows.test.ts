@@ -43,6 +43,10 @@ test("a window is open although its page loads itself anew, as it does for a new
   assert.equal(await createAppWindow(), registry.mainWindow());
   code = "ERR_FILE_NOT_FOUND";
   await assert.rejects(createAppWindow(), { code });
+
+  // Closed before it had loaded, which is no failure either.
+  onAppWindow((window) => window.destroy());
+  await createAppWindow();
 });
 
 test("on Windows a window joins the taskbar at its first paint, and keeps its title", async () => {

@@ -59,7 +59,9 @@ export function createAppWindows(needs: Needs) {
       await ownPages.loadMainWindowPage(url, window);
     } catch (error) {
       // The page has loaded itself anew, as it does for another language. The window is fine.
-      if (errorCodeOf(error) !== "ERR_ABORTED") throw error;
+      const isReloaded = errorCodeOf(error) === "ERR_ABORTED";
+      // The member may have closed it before it had loaded.
+      if (!isReloaded && !window.isDestroyed()) throw error;
     }
     return window;
   }
