@@ -509,7 +509,7 @@ describe("the member", () => {
   test("is asked before unsaved text is left, and finds no empty tab after a download", async (t) => {
     const url = site.page(
       `<textarea style="position: absolute; top: 0"></textarea><a href="/file?name=tea.txt" target="_blank" style="position: absolute; top: 100px">Tea</a>
-       <script>onbeforeunload = (event) => document.querySelector("textarea").value && event.preventDefault()</script>`,
+       <script>addEventListener("beforeunload", (event) => document.querySelector("textarea").value && event.preventDefault())</script>`,
     );
     await app.newChat();
     await app.page.evaluate(`location = "${url}"`);
