@@ -114,7 +114,6 @@ test("Ctrl+R in a pane window is the pane's, as a terminal's search, and never e
   const opened = app.context.waitForEvent("page");
   await app.page.evaluate(`void open("about:blank", "brivane-popout-notes")`);
   const pane = await opened;
-  await pane.waitForLoadState();
   await pane.evaluate(`{
     document.body.textContent = "pressed:";
     onkeydown = ({ key }) => document.body.append(key);
