@@ -25,7 +25,8 @@ export async function statusOf(port: number, ...pieces: (string | Uint8Array)[])
     for (const piece of pieces) {
       if (socket.destroyed) break;
       const drained = new AbortController();
-      const isTaken = socket.write(piece) || once(socket, "drain", drained);
+      // A server that cuts it off closes it, too, which ends the wait for the answer.
+      const isTaken = socket.write(piece) || once(socket, "drain", drained).catch(() => {});
       await Promise.race([isTaken, answer.promise]);
       drained.abort();
     }
