@@ -144,6 +144,9 @@ test("A chat is found at the engine that has it, with its author's rules", async
   const config = configOf(project(first.baseUrl), project(second.baseUrl));
   const place = { directory: "/projects/site", topChat: "ses_1" };
   assert.deepEqual(await engineChatOf(config, "ses_1", "msg_1"), { ...place, rules });
+  const { request, headers } = second.asked[1]!;
+  assert.equal(request, "GET /session/ses_1/message/msg_1");
+  assert.equal(headers["x-opencode-directory"], "%2Fprojects%2Fsite", "the chat's own folder");
   assert.deepEqual(await engineChatOf(config, "ses_1", "msg_2"), { ...place, rules: undefined });
   assert.equal(await engineChatOf(config, "ses_2"), undefined);
 });

@@ -267,10 +267,11 @@ function describe(failure: unknown): string {
 }
 
 /** Those of this computer's projects in which a chat may be at work. */
+const usedProjects = ({ workspaces, engineInstances }: ServerConfig) =>
+  workspaces.filter((one) => one.workspaceType !== "remote" && engineInstances.has(one));
+
 const usedClients = (config: ServerConfig) =>
-  config.workspaces
-    .filter((one) => one.workspaceType !== "remote" && config.engineInstances.has(one))
-    .map((workspace) => createWorkspaceOpencodeClient(config, workspace));
+  usedProjects(config).map((workspace) => createWorkspaceOpencodeClient(config, workspace));
 
 export type ChatPlace = {
   directory?: string;
@@ -299,10 +300,14 @@ export async function isArchivedChat(config: ServerConfig, sessionID: string): P
   return !!fieldsOf(found?.chat["time"])["archived"];
 }
 
+/** Returns the chat with a client for its folder: the engine promises its messages to no other. */
 async function findChat(config: ServerConfig, sessionID: string) {
-  for (const client of usedClients(config)) {
-    const { data: chat } = await client.session.get({ sessionID });
-    if (isRecord(chat)) return { client, chat };
+  for (const project of usedProjects(config)) {
+    const asked = createWorkspaceOpencodeClient(config, project);
+    const { data: chat } = await asked.session.get({ sessionID });
+    if (!isRecord(chat)) continue;
+    const directory = nonBlank(chat["directory"]) ?? project.directory;
+    return { client: createWorkspaceOpencodeClient(config, { ...project, directory }), chat };
   }
   return undefined;
 }
