@@ -24,6 +24,13 @@ export async function withChange(answer: HttpResponse, change: Change): Promise<
   return new Response(JSON.stringify(value), { status, headers });
 }
 
+/** How script runtimes report a program that they couldn't start. The engine may run on any of them. */
+const NOT_STARTED = [
+  /^spawn (?<program>.+) (?<code>E[A-Z]+)$/,
+  /^(?<code>E[A-Z]+): .+, \w*spawn '(?<program>.+)'$/,
+  /^Executable not found in \$PATH: "(?<program>.+)"$/,
+];
+
 /**
  * The connectors' states, which give the system's error for a program that couldn't be started, and
  * may quote the key in its address or in what a program printed.
@@ -32,7 +39,8 @@ function withPlainFailures(states: unknown): unknown {
   for (const state of Object.values(fieldsOf(states)).filter(isRecord)) {
     const { error } = state;
     if (typeof error !== "string") continue;
-    const [, program, code] = /^spawn (.+) (E[A-Z]+)$/.exec(error) ?? [];
+    const found = NOT_STARTED.map((form) => form.exec(error)?.groups).find(Boolean);
+    const { program, code = "ENOENT" } = found ?? {};
     state["error"] =
       program !== undefined && isNotInstalled({ code }, program)
         ? `${program} is not installed. Install it, then switch the connector on again.`

@@ -229,10 +229,13 @@ test("A connector whose program isn't there says so, no failure quotes a key, an
     key: { status: "failed", error: `Connection closed: Started with API_KEY=${key} for you.` },
     on: { status: "connected" },
   });
-  for (const code of ["ENOENT", "EACCES"]) {
-    const engine = await startRecordingEngine(t, {
-      "GET /mcp": states(`spawn uvx ${code}`, "abc"),
-    });
+  for (const missing of [
+    "spawn uvx ENOENT",
+    "spawn uvx EACCES",
+    'Executable not found in $PATH: "uvx"',
+    "ENOENT: no such file or directory, posix_spawn 'uvx'",
+  ]) {
+    const engine = await startRecordingEngine(t, { "GET /mcp": states(missing, "abc") });
     const { address } = await startProxy(t, engine.baseUrl);
     const told = "uvx is not installed. Install it, then switch the connector on again.";
     assert.deepEqual(await (await fetch(`${address}/mcp`)).json(), states(told, "<redacted>"));
