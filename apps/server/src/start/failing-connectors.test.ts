@@ -1,7 +1,7 @@
 // Connectors that end, fail or stay silent, from the member's message to the stand-in engine.
 import assert from "node:assert/strict";
 import { once } from "node:events";
-import { mkdtemp, readFile, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readFile, writeFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -114,13 +114,21 @@ test("the organisation's rail, lost at a reload, is back at a message once the c
   assert.equal((await server.health()).usable, true);
 });
 
-test("a remote connector that forgot the session, or signed the member out, is connected afresh", async (t) => {
-  let session = "first";
+test("a remote connector that forgot the session, or signed the member out, is connected afresh, also after a new sign-in elsewhere", async (t) => {
+  let [session, token] = ["first", "old"];
+  const engineData = join(home, "machine", "engine", "data", "opencode");
+  /** As the engine keeps a sign-in that was made in another project. */
+  const signIn = async () => {
+    const tokens = { access_token: token, token_type: "Bearer" };
+    const crm = { serverUrl: url, redirectUrl: url, client: { client_id: "plenvo" }, tokens };
+    await mkdir(engineData, { recursive: true });
+    await writeFile(join(engineData, "mcp-auth.json"), JSON.stringify({ crm }));
+  };
   const service = createServer(async (request, response) => {
     const refuse = (status: number) => void response.writeHead(status).end();
     if (request.method !== "POST") return refuse(405);
     const { id, method } = fieldsOf(jsonIn(await text(request)));
-    if (session === "signed out") return refuse(401);
+    if (request.headers.authorization !== `Bearer ${token}`) return refuse(401);
     const isKnown = method === "initialize" || request.headers["mcp-session-id"] === session;
     if (!isKnown) return refuse(404);
     if (id === undefined) return refuse(202);
@@ -131,6 +139,7 @@ test("a remote connector that forgot the session, or signed the member out, is c
   await once(service.listen(0, "127.0.0.1"), "listening");
   t.after(() => service.close().closeAllConnections());
   const url = `http://127.0.0.1:${(service.address() as AddressInfo).port}/mcp`;
+  await signIn();
   await ask("POST ~/mcp", { name: "crm", config: { type: "remote", url } });
   await ask("PUT /app/mcp-servers/crm/tools/greet", { setting: "always_allow" });
   const greet = () => say("call crm_greet with {}");
@@ -139,12 +148,15 @@ test("a remote connector that forgot the session, or signed the member out, is c
   session = "second";
   assert.doesNotMatch(await greet(), /Hello/);
   await until(async () => /Hello from crm/.test(await greet()));
-  session = "signed out";
+  token = "new";
   await greet();
   await until(async () => {
     const { crm } = await ask<{ crm: { status: string } }>("GET ~/opencode/mcp");
     return crm.status === "needs_auth";
   });
+  assert.doesNotMatch(await greet(), /Hello/);
+  await signIn();
+  assert.match(await greet(), /Hello from crm/);
 });
 
 test("after a start, a silent connector holds up no project's messages", async () => {

@@ -48,6 +48,8 @@ export type WorkspaceEvidence = {
   registered?: Promise<unknown>;
   /** By the server's name. */
   registrations: Map<string, EngineMcpRegistrationRecord>;
+  /** The digest of the sign-in that a server had when it was last handed over, by its name. */
+  signIns: Map<string, string | undefined>;
   /** The timer of the retry for the workspace's failed servers. */
   deferredSync?: NodeJS.Timeout;
 };

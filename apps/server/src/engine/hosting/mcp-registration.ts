@@ -36,6 +36,7 @@ import {
   type HeldState,
   trustedOpencodeProcessIdentity,
 } from "./mcp-server-state.ts";
+import { readMcpSignInDigests } from "./mcp-sign-ins.ts";
 
 export type EngineMcpSyncResult = {
   status: "ok" | "failed" | "skipped";
@@ -76,6 +77,7 @@ export async function syncRuntimeMcpToOpencodeEngine(
   const { address, authHeader, identity: connectionIdentity } = connection;
   const headers: Record<string, string> = authHeader ? { authorization: authHeader } : {};
   const { entries, posted } = await readEntries(config, onlyNames);
+  const readingSignIns = readMcpSignInDigests(config);
 
   function conclude(registrations: EngineMcpRegistration[], replace: boolean) {
     const concerned = replace
@@ -121,6 +123,8 @@ export async function syncRuntimeMcpToOpencodeEngine(
     evidence.registered = registering.then(() => before);
   }
   const registrations = await registering;
+  const signInOf = await readingSignIns;
+  for (const name of Object.keys(posted)) evidence?.signIns.set(name, signInOf(name));
 
   const syncedNames = Object.keys(entries);
   const failures = replace || syncedNames.length > 0 ? conclude(registrations, replace) : [];
@@ -219,7 +223,8 @@ const LONGEST_LIST_WAIT_MS = 500;
 /**
  * Call it before a chat begins to work. Left to itself, the engine would hold up the first messages
  * of a project for a silent server, and never try again to connect one that failed: a program may
- * have ended, been missing, or lacked its network. Never rejects.
+ * have ended, been missing, or lacked its network. The same goes for one whose sign-in had expired, after
+ * the member has signed in again in another project. Never rejects.
  */
 export async function connectMcpServers(
   config: ServerConfig,
@@ -234,11 +239,18 @@ export async function connectMcpServers(
     await (engineMcpEvidence(config, undefined, workspace)?.registered ?? connect());
     const listed = createWorkspaceOpencodeClient(config, workspace).mcp.status();
     const states = await firstOf(listed, { ms: LONGEST_LIST_WAIT_MS });
-    const failed = Object.entries(fieldsOf(states?.data))
-      .filter(([, state]) => fieldsOf(state)["status"] === "failed")
-      .map(([name]) => name)
-      .filter(config.mcpTries.isDue);
-    if (failed.length > 0) await connect(failed);
+    const signInOf = await readMcpSignInDigests(config);
+    const usedSignIns = engineMcpEvidence(config, undefined, workspace)?.signIns;
+    const hasNewSignIn = (name: string) =>
+      signInOf(name) !== undefined && signInOf(name) !== usedSignIns?.get(name);
+    const due = Object.entries(fieldsOf(states?.data)).flatMap(([name, state]) => {
+      const { status } = fieldsOf(state);
+      const mayConnect =
+        (status === "failed" && config.mcpTries.isDue(name)) ||
+        (status === "needs_auth" && hasNewSignIn(name));
+      return mayConnect ? [name] : [];
+    });
+    if (due.length > 0) await connect(due);
   } catch (error) {
     console.warn(`[connectors] could not connect those of ${workspace.id}:`, messageOf(error));
   }

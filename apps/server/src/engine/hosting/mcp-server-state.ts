@@ -119,7 +119,11 @@ export function engineMcpEvidence(
 
   invalidateEngineMcpWorkspace(state, workspace.id);
   if (!connectionIdentity) return undefined;
-  const evidence: WorkspaceEvidence = { connectionIdentity, registrations: new Map() };
+  const evidence: WorkspaceEvidence = {
+    connectionIdentity,
+    registrations: new Map(),
+    signIns: new Map(),
+  };
   state.set(workspace.id, evidence);
   return evidence;
 }

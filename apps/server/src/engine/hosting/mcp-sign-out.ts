@@ -1,7 +1,3 @@
-import { readFile } from "node:fs/promises";
-import { parseJsonObject } from "@ombrelay/foundation/files/json-object";
-import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
-import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { emitToEveryProject, type ReloadEventStore } from "../../core/changes/reload-events.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { isProject, type WorkspaceInfo } from "../../core/config/workspace-info.ts";
@@ -13,6 +9,7 @@ import {
 } from "../../core/state/app-rows.ts";
 import { readRuntimeOpencodeConfig, runtimeMcpMap } from "../../core/state/engine-record.ts";
 import { stopMcpServerEverywhere } from "./every-project.ts";
+import { readMcpSignIns } from "./mcp-sign-ins.ts";
 
 /** Makes the engine forget its sign-in at an MCP server. Having none is not an error. */
 export async function signOutOfMcpServer(
@@ -23,12 +20,6 @@ export async function signOutOfMcpServer(
   await stopMcpServerEverywhere(config, name);
   const removed = await createWorkspaceOpencodeClient(config, workspace).mcp.removeAuth({ name });
   if (removed.response?.status !== 404) assertDone(removed, `/mcp/${name}/auth`);
-}
-
-/** What the engine keeps of its sign-ins, by the name of the MCP server. */
-export async function readMcpSignIns({ configPath }: ServerConfig) {
-  const { mcpAuthFile } = serverRoots({ configPath }).files;
-  return fieldsOf(parseJsonObject(await readFile(mcpAuthFile, "utf8").catch(() => "")));
 }
 
 const reachableProject = ({ workspaces }: ServerConfig) =>

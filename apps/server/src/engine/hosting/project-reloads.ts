@@ -14,7 +14,7 @@ import type { ServerConfig } from "../../core/config/server-config.ts";
 import { isProject, type WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { createWorkspaceOpencodeClient, runningIn } from "../../core/engine-client/client.ts";
 import { connectMcpServers } from "./mcp-registration.ts";
-import { readMcpSignIns } from "./mcp-sign-out.ts";
+import { readMcpSignIns } from "./mcp-sign-ins.ts";
 import { createEngineReload, type ReloadEngine } from "./reload.ts";
 
 type Needs = {
