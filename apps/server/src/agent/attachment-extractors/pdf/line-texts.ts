@@ -2,8 +2,8 @@
 import { raisedNumber } from "../office/characters.ts";
 import type { Piece } from "./pieces.ts";
 
-/** As in "−1,140.00 €" and "12 h". */
-export const AMOUNT = /^(?=\P{L}*\d)\P{L}*\p{L}{0,3}$/u;
+/** As in "−1,140.00 €", "EUR 9.50" and "12 h". */
+export const AMOUNT = /^(?:\p{Lu}{3}|kr)?(?=\P{L}*\d)\P{L}*\p{L}{0,3}$/u;
 /** Of letters in points, where the file doesn't tell it. */
 export const USUAL_HEIGHT = 10;
 /** A file may place text anywhere, and every line up to there would be filled with blanks. */

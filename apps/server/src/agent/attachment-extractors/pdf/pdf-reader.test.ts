@@ -50,8 +50,8 @@ for (const [what, content, text] of [
   ],
   [
     "an amount stands beside its label, also when the labels were printed first",
-    "Net) Tj 0 -14 Td (Rebate) Tj 0 -14 Td (Total) Tj 60 28 Td (9.50) Tj 0 -28 Td (9.70",
-    "Net    9.50\nRebate\nTotal  9.70",
+    "Net) Tj 0 -14 Td (Rebate) Tj 0 -14 Td (Total) Tj 60 28 Td (EUR 9.50) Tj 0 -28 Td (9.70",
+    "Net    EUR 9.50\nRebate\nTotal  9.70",
   ],
   [
     "a number beside a page's columns of text stays out of their sentences",
