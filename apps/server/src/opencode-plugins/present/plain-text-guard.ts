@@ -2,7 +2,7 @@
 // writes back is no document any more; and an edit of a text in another encoding would save each of
 // its umlauts as a broken letter, also far from the edited line.
 import { readFile, stat } from "node:fs/promises";
-import { FILE_SESSION_MAX_FILE_BYTES } from "@ombrelay/types/limits";
+import { MAX_ATTACHMENT_BYTES } from "@ombrelay/types/limits";
 import { kindOf } from "../../agent/attachment-extractors/copies/kinds.ts";
 import { otherEncodingOf, textInUtf8 } from "../../agent/attachment-extractors/text-in-utf8.ts";
 import { looksLikeText } from "../../agent/attachment-extractors/zip-listing.ts";
@@ -19,7 +19,7 @@ export const guardPlainText: Guard = async (call) => {
     if (NEVER_TEXT.includes(kindOf(path) ?? "")) throw new Error(noPlainTextRefusal(path));
     // A missing file is made anew, and the engine has its own words for one that can't be read.
     const found = await stat(file).catch(() => undefined);
-    if (!found?.isFile() || found.size > FILE_SESSION_MAX_FILE_BYTES) return;
+    if (!found?.isFile() || found.size > MAX_ATTACHMENT_BYTES) return;
     const bytes = await readFile(file).catch(() => undefined);
     if (!bytes) return;
     const otherEncoding = textInUtf8(bytes) && otherEncodingOf(bytes);

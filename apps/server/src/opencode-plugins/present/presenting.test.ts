@@ -83,6 +83,8 @@ test("what the engine can't read is read from a text copy, or refused with the r
   assert.equal(await read("Pose.msg"), "Pose.msg");
   await writeFile(join(disk.a, "export.csv"), Buffer.from("Müller;Köln", "latin1"));
   assert.equal(await readFile(await read("export.csv"), "utf8"), "Müller;Köln");
+  // A year's ledger is larger than what the window opens.
+  await writeFile(join(disk.a, "export.csv"), Buffer.alloc(6_000_000, "Müller;Köln\n", "latin1"));
   for (const args of [
     { filePath: "export.csv", oldString: "K", newString: "C" },
     { patchText: "*** Begin Patch\n*** Update File: export.csv\n@@\n-a\n+b\n*** End Patch" },
