@@ -23,11 +23,15 @@ export async function readPageText(page: PDFPageProxy): Promise<string> {
   const annotations: Annotation[] = await page.getAnnotations();
   page.cleanup();
   const lines: Piece[][] = [[]];
+  const printed = new Map<string, Piece>();
   for (const item of items) {
     if (!("str" in item)) continue;
     const { width, height, transform } = item;
     const str = SPACED_WORD.test(item.str) ? item.str.replaceAll(" ", "") : item.str;
-    lines.at(-1)!.push({ str, ...placeAlongLine(transform), width, height });
+    const piece = { str, ...placeAlongLine(transform), width, height };
+    const same = printed.get(str);
+    printed.set(str, piece);
+    if (!same || !isReprint(same, piece)) lines.at(-1)!.push(piece);
     if (item.hasEOL) lines.push([]);
   }
   const pieces = lines.flatMap(piecesOfLine);
@@ -43,6 +47,10 @@ export async function readPageText(page: PDFPageProxy): Promise<string> {
     .replace(DIVIDED_WORD, "$1$2")
     .replace(NO_CHARACTER, "\ufffd");
 }
+
+/** Some programs print a text twice, a little apart, to make it bold. */
+const isReprint = (one: Piece, { x, y, height }: Piece): boolean =>
+  Math.hypot(x - one.x, y - one.y) < height / 10;
 
 function piecesOfLine(line: Piece[], at: number, all: Piece[][]): Piece[] {
   const end = at < all.length - 1 ? line.at(-1) : undefined;

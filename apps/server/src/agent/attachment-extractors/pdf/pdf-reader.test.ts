@@ -63,6 +63,11 @@ for (const [what, content, text] of [
     "For) Tj 0 -14 Td (Gift) Tj 0 -14 Td (Rent) Tj 60 28 Td (Debit) Tj 0 -28 Td (7.00) Tj 60 28 Td (Credit) Tj 0 -14 Td (20.00",
     "For   Debit  Credit\nGift         20.00\nRent  7.00",
   ],
+  [
+    "an amount that was printed twice to make it bold stands there once",
+    "Total) Tj 60 0 Td (9.50) Tj 0.3 0 Td (9.50",
+    "Total  9.50",
+  ],
   ["a divided word is joined", "The offi-) Tj 0 -14 Td (cial report", "The official report"],
   ["an address keeps its hyphen", "See a.b/c-) Tj 0 -14 Td (d", "See a.b/c-\nd"],
   [

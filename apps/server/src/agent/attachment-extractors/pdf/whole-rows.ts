@@ -26,7 +26,7 @@ export function withWholeRows(printed: Piece[][]): Piece[][] {
     if (!AMOUNT.test(line.text)) continue;
     parted.add(line);
     const before = lines[line.at - 1];
-    if (before && before.y > line.y && !isBeside(before, line)) parted.add(before);
+    if (before && isAbove(before, line)) parted.add(before);
   }
   const joined = new Map<Line, Piece[]>();
   const rows = parted.size > 0 ? rowsOf(lines) : [];
@@ -35,8 +35,6 @@ export function withWholeRows(printed: Piece[][]): Piece[][] {
     if (row.length === 1 || !row.some((line) => parted.has(line))) continue;
     if (hasTextColumns && row.some(isLong)) continue;
     const cells = row.toSorted((a, b) => a.left - b.left);
-    // What was printed over something else is no cell of its own.
-    if (cells.some((cell, at) => at > 0 && !isBeside(cells[at - 1]!, cell))) continue;
     const pieces = cells.flatMap((cell) => [...cell.pieces, { ...cell.pieces.at(-1)!, str: " " }]);
     const first = row.reduce((one, other) => (other.at < one.at ? other : one));
     for (const line of row) joined.set(line, line === first ? pieces : []);
@@ -53,8 +51,8 @@ function placed(pieces: Piece[], at: number): Line {
   return { at, pieces, text, left, right, y, height: height || USUAL_HEIGHT };
 }
 
-const isBeside = (one: Line, other: Line): boolean =>
-  one.right <= other.left + 1 || other.right <= one.left + 1;
+const isAbove = (one: Line, other: Line): boolean =>
+  one.y > other.y && one.right > other.left && other.right > one.left;
 
 /** The lines at the same height. */
 function rowsOf(lines: Line[]): Line[][] {
