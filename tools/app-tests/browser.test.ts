@@ -3,6 +3,7 @@ import assert from "node:assert/strict";
 import { readdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { after, describe, type TestContext, test } from "node:test";
+import { isRunning } from "@ombrelay/foundation/process/is-running";
 import type { PanelTab } from "@ombrelay/types/desktop/browser";
 import { waitFor } from "desktop-stand-in";
 import { createBrowserCaller, uidOf } from "./browser-caller.ts";
@@ -538,7 +539,11 @@ describe("the member", () => {
       const text = await app.control.evaluate(pageId, `document.querySelector("textarea").value`);
       assert.equal(text, "Dear Ann");
     }
-    await app.control.evaluate(pageId, `document.querySelector("textarea").value = ""`);
+
+    const { pid } = app;
+    process.kill(pid, "SIGTERM");
+    await waitFor("the app to end without a question", () => !isRunning(pid));
+    await app.restart();
   });
 
   test("answers a site's request for a password, of which the agent only hears", async (t) => {

@@ -11,9 +11,17 @@ import type { Parts } from "./parts.ts";
 export function wireAppEvents(parts: Parts) {
   const { launch, mainLog, windows, shutdown, browser } = parts;
   noteQuitOf(app, parts.move);
+  /** At a log-off on Linux the system waits for no answer: the app would be killed at the question. */
+  let mustQuit = false;
+  for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"] as const) {
+    process.prependListener(signal, () => {
+      mustQuit = true;
+      app.quit();
+    });
+  }
   const quit = holdQuit({
     app,
-    mayQuit: browser.panel.mayEnd,
+    mayQuit: () => mustQuit || browser.panel.mayEnd(),
     shutDown: shutdown.shutDownForQuit,
     shutDownAlready: shutdown.runtimeDisposedForQuit,
     showShutdown: shutdown.showShutdown,
