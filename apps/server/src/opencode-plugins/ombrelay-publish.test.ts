@@ -115,15 +115,19 @@ test("every failure ends in a line with a known code and its numbers", async (t)
 });
 
 test("a withdraw that would delete other people's records asks, and tries once more", async (t) => {
-  const held = { code: "withdraw_needs_approval", message: "Ask.", details: { id: "a1" } };
+  const held = {
+    code: "withdraw_needs_approval",
+    message: "Ask.",
+    details: { id: "a1", title: "Party" },
+  };
   const sent = await serverSays(t, [403, held], [403, held]);
   const ask = t.mock.fn<ToolContext["ask"]>(async () => {});
   await assert.rejects(run("withdraw", { path: "gone.html" }, ask), /"withdraw_needs_approval"}$/);
   assert.deepEqual(sent, [{ path: join(disk.a, "gone.html") }, { id: "a1" }]);
-  assert.deepEqual(
-    ask.mock.calls.map((call) => call.arguments[0].patterns),
-    [["records:a1"]],
-  );
+  const [{ patterns, metadata } = assert.fail()] = ask.mock.calls[0]?.arguments ?? [];
+  assert.deepEqual(patterns, ["records:a1"]);
+  const approval = { permission: "withdraw", id: "a1" };
+  assert.deepEqual(metadata, { approval, path: join(disk.a, "gone.html"), title: "Party" });
 });
 
 test("a tool that the organisation switched off is refused, also while the server is down", async (t) => {

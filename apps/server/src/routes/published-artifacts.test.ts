@@ -416,7 +416,8 @@ test("the agent withdraws other people's records only with the member's approval
   }
   assert.deepEqual(cloud.withdrawals, []);
 
-  cloud.artifact = { status: 200, json: { records: { others: 3 } } };
+  cloud.artifact = { status: 200, json: { title: "Party", records: { others: 3 } } };
+  assert.deepEqual((await withdraw({ id })).body["details"], { id, title: "Party" });
   await approve({ permission: "withdraw", id: ` ${id} ` });
   assert.equal(outcome(await withdraw({ id })), "200");
   assert.equal(outcome(await withdraw({ id }, "window")), "200");

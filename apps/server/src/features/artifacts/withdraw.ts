@@ -160,5 +160,7 @@ async function holdAgentWithdrawToRecords(port: ArtifactsPort, id: string) {
   if (memberApprovals.consumeApproval("withdraw", id)) return;
   const message =
     "Nothing was withdrawn: this page may hold records other people saved, and withdrawing deletes them. The member is asked first; ask again once they have said yes.";
-  throw new ApiError(403, "withdraw_needs_approval", message, { id });
+  // An id alone wouldn't tell the member which page they are asked about.
+  const title = textOf(fieldsOf(answer.json).title);
+  throw new ApiError(403, "withdraw_needs_approval", message, { id, title });
 }

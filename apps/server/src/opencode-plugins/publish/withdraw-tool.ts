@@ -27,10 +27,15 @@ export function createWithdrawTool(context: PresentContext): PluginTool {
     const named = await namedBy(args, call);
     const { id } = await send(named).catch(async (error: unknown) => {
       if (errorCodeOf(error) !== "withdraw_needs_approval") throw error;
-      const id = String(fieldsOf(fieldsOf(error)["details"])["id"]);
+      const { title, ...details } = fieldsOf(fieldsOf(error)["details"]);
+      const id = String(details["id"]);
       const approval: ArtifactApproval = { permission: WITHDRAW_PERMISSION, id };
       const pattern = WITHDRAW_RECORDS_PATTERN_PREFIX + id;
-      await askPermission(call, WITHDRAW_PERMISSION, pattern, { approval, path: named.path });
+      await askPermission(call, WITHDRAW_PERMISSION, pattern, {
+        approval,
+        path: named.path,
+        title,
+      });
       return await send({ id });
     });
     call.metadata({ id });

@@ -61,6 +61,7 @@ export function ApprovalCard({ request, reply }: PermissionCardProps) {
   }
   return (
     <PermissionCard title="Withdraw this page and delete its records?" reply={answer}>
+      {title && <p>{shownName(title)}</p>}
       <pre className="code">{shownName(path ?? approval.id)}</pre>
       <p className="soft small">
         Other people may have saved something in it. This can't be undone.
