@@ -16,8 +16,9 @@ test("a connector that refused a call is connected afresh, unless the member has
     return { data: answers[path] };
   };
   const { onEvent, whenIdle } = createLostConnectors({ client: { call } });
+  let said: object = { error: "Unauthorized" };
   const refuse = (tool: string) => {
-    const part = { tool, state: { status: "error", error: "Unauthorized" } };
+    const part = { tool, state: { status: "error", ...said } };
     onEvent?.({ type: "message.part.updated", properties: { part } });
   };
   // No connector's.
@@ -28,4 +29,9 @@ test("a connector that refused a call is connected afresh, unless the member has
   ["notes_read", "mail_read", "crm_read"].forEach(refuse);
   await whenIdle?.("ses_1");
   assert.deepEqual(connected, [{ name: "notes", config: remote }]);
+
+  said = { failure: "HTTP 404" };
+  refuse("notes_read");
+  await whenIdle?.("ses_1");
+  assert.equal(connected.length, 2);
 });

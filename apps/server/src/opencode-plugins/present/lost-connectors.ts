@@ -42,8 +42,9 @@ export function createLostConnectors({ client }: Pick<PresentContext, "client">)
     onEvent({ type, properties }) {
       if (type !== "message.part.updated") return;
       const { tool, state } = fieldsOf(properties?.["part"]);
-      const { status, error } = fieldsOf(state);
-      if (status === "error" && typeof tool === "string" && REFUSAL.test(String(error))) {
+      // The engine promises no name for the field with the failure's words.
+      const { status, error, failure = error } = fieldsOf(state);
+      if (status === "error" && typeof tool === "string" && REFUSAL.test(String(failure))) {
         refusedTools.add(tool);
       }
     },
