@@ -86,6 +86,9 @@ const afterError = (error: unknown): RunOutcome =>
  */
 async function afterIdle(client: EngineClient, sessionID: string): Promise<RunOutcome | undefined> {
   const messages = chatMessages((await client.session.messages({ sessionID })).data);
+  const { error, finish } = messages.at(-1)?.info ?? {};
+  // The event that tells of a failure may name no chat.
+  if (error) return afterError(error);
   if (nextGoalRound(messages) || nextContinuation(messages)) return undefined;
   const prompt = messages.findLast(({ info }) => info["role"] === "user");
   const isFollowUp = [ROUND_MARK, CONTINUATION_MARK].some(
@@ -93,8 +96,6 @@ async function afterIdle(client: EngineClient, sessionID: string): Promise<RunOu
   );
   if (!isFollowUp) return { status: "completed" };
 
-  const { error, finish } = messages.at(-1)?.info ?? {};
-  if (error) return afterError(error);
   // Between two model calls of a turn its last reply looks finished, but the chat is still busy.
   const goesOn = !nonBlank(finish) || isBusyIn((await client.session.status()).data, sessionID);
   return goesOn ? undefined : { status: "completed" };
