@@ -2,7 +2,7 @@
 import assert from "node:assert/strict";
 import { execSync } from "node:child_process";
 import { existsSync } from "node:fs";
-import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { appendFile, mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { delimiter, dirname, join } from "node:path";
 import { after, test } from "node:test";
 import { AGENT_PROMPT_START } from "../../agent/prompts/compose.ts";
@@ -211,6 +211,33 @@ test("what a command adds or changes in the inbox is moved out under a free name
   await writeFile(uploaded, "uploaded");
   assert.match(await run(disk.a, `echo more >> '${uploaded}'`), /up\.md was copied to .*up\.md\./);
   assert.ok(await readFile(uploaded));
+});
+
+test("a file that a script is still writing in the inbox isn't moved away when another command ends", async () => {
+  const hooks = await load(disk.b);
+  const folder = join(attachmentsDirFor(disk.b), "one");
+  await mkdir(folder, { recursive: true });
+  const file = join(folder, "budget.csv");
+  await writeFile(file, "attached");
+  const begin = async (command: string, sessionID = "one") => {
+    const call = { tool: "bash", sessionID, args: { command } };
+    await hooks["tool.execute.before"](call, call);
+    return async () => {
+      const output = { text: "" };
+      await hooks["tool.execute.answer"](call, output);
+      return output.text;
+    };
+  };
+  await begin("a command that the member refuses");
+  await hooks.event({ event: { type: "session.idle", properties: { sessionID: "one" } } });
+
+  const endScript = await begin("python3 fix.py", "sub");
+  const endOther = await begin("ls");
+  await writeFile(file, "half");
+  assert.equal(await endOther(), "");
+  await appendFile(file, " and half");
+  assert.match(await endScript(), /budget\.csv was moved to/);
+  assert.equal(await readFile(join(disk.b, "budget.csv"), "utf8"), "half and half");
 });
 
 test("a reply that was cut off is continued once each time, three times in a row at most", async (t) => {

@@ -15,8 +15,19 @@ import { copyUnderFreeName } from "./free-name.ts";
 import { attachmentsDirFor } from "./scratch-and-inbox.ts";
 import { callKey, judgePlaces, type ToolCall } from "./tool-calls.ts";
 
-/** What some folders of the inbox held before a command ran. */
-type Listing = { folders: string[]; entries: Map<string, string | undefined> };
+type Entries = Map<string, string | undefined>;
+
+/** What the inbox held before a command ran. */
+type Listing = {
+  /** The topmost chat. */
+  chat: string;
+  /** The chat's own folder, where a script may write whose text the command doesn't show. */
+  own: string;
+  attached: Entries;
+  /** Those in which the command names something to write. */
+  folders: string[];
+  entries: Entries;
+};
 
 export function createInboxOutputs({
   directory,
@@ -26,17 +37,17 @@ export function createInboxOutputs({
   const running = new Map<string, Listing>();
   const attachments = () => realPathNow(directory, attachmentsDirFor(directory, env));
 
+  /** The chat's command that began first of those that are running now. */
+  const runningIn = (chat: string) => [...running.values()].find((one) => one.chat === chat);
+
   /**
-   * The chat's own folder, where a script may write whose text the command doesn't show, and those in
-   * which the command names something to write. Only these are compared, since the member may be
-   * attaching a file elsewhere in the inbox while the command runs.
+   * Only these folders and the chat's own are compared, since the member may be attaching a file
+   * elsewhere in the inbox while the command runs.
    */
-  async function foldersWrittenBy(call: ToolCall): Promise<string[]> {
+  async function foldersNamedBy(call: ToolCall): Promise<string[]> {
     const areas = areasFor(directory, undefined, env);
     const isInInbox = (path: string) => areaOf(areas, path) === "inbox";
-    const { sessionID = "" } = call;
-    const chat = await chatOfCall(sessionID).catch(() => sessionID);
-    const folders = new Set([join(attachments(), folderNameOfChat(chat))]);
+    const folders = new Set<string>();
     await judgePlaces(call, call.written, async (place) => {
       if (!isInInbox(place)) return;
       let folder = place;
@@ -65,22 +76,35 @@ export function createInboxOutputs({
   return {
     async beforeCall(call) {
       if (call.tool !== "bash") return;
-      const folders = await foldersWrittenBy(call);
-      // The server makes this folder at the first attachment, which may come at any moment.
+      const { sessionID = "" } = call;
+      const chat = await chatOfCall(sessionID).catch(() => sessionID);
+      const own = join(attachments(), folderNameOfChat(chat));
+      const folders = await foldersNamedBy(call);
       const entries = await entriesOf(folders);
+      // The server makes this folder at the first attachment, which may come at any moment.
       entries.set(attachments(), undefined);
-      running.set(callKey(call), { folders, entries });
+      const attached = runningIn(chat)?.attached ?? (await entriesOf([own]));
+      running.set(callKey(call), { chat, own, attached, folders, entries });
     },
 
     async afterCall(call, output) {
       const before = call.tool === "bash" && running.get(callKey(call));
       if (!before) return;
       running.delete(callKey(call));
-      for (const [entry, version] of await entriesOf(before.folders)) {
-        const isNew = !before.entries.has(entry);
-        if (isNew || before.entries.get(entry) !== version)
+      const folders = new Set(before.folders);
+      // A script of another command may be in the middle of writing there. The last to end looks for all.
+      if (!runningIn(before.chat)) folders.add(before.own);
+      const known = new Map([...before.attached, ...before.entries]);
+      for (const [entry, version] of await entriesOf([...folders])) {
+        const isNew = !known.has(entry);
+        if (isNew || known.get(entry) !== version)
           output.text += `\n\n${await moveOut(entry, isNew)}`;
       }
+    },
+
+    /** A call that was refused or stopped never ended. */
+    async whenIdle(chat) {
+      for (const [key, one] of running) if (one.chat === chat) running.delete(key);
     },
   };
 }
@@ -89,9 +113,9 @@ export function createInboxOutputs({
  * The files and folders directly in the folders, each file with its version. Links are left out: they may
  * lead anywhere.
  */
-async function entriesOf(folders: readonly string[]): Promise<Listing["entries"]> {
+async function entriesOf(folders: readonly string[]): Promise<Entries> {
   const lists = folders.map((folder) => readdir(folder, { withFileTypes: true }).catch(() => []));
-  const entries = new Map<string, string | undefined>();
+  const entries: Entries = new Map();
   for (const entry of (await Promise.all(lists)).flat()) {
     const path = join(entry.parentPath, entry.name);
     if (entry.isFile()) entries.set(path, await fileVersion(path));
