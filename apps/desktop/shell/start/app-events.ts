@@ -13,12 +13,15 @@ export function wireAppEvents(parts: Parts) {
   noteQuitOf(app, parts.move);
   /** At a log-off on Linux the system waits for no answer: the app would be killed at the question. */
   let mustQuit = false;
-  for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"] as const) {
-    process.prependListener(signal, () => {
-      mustQuit = true;
-      app.quit();
-    });
-  }
+  // Not earlier: until the app is ready, the runtime may still put a handler of its own in their place.
+  void app.whenReady().then(() => {
+    for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"] as const) {
+      process.prependListener(signal, () => {
+        mustQuit = true;
+        app.quit();
+      });
+    }
+  });
   const quit = holdQuit({
     app,
     mayQuit: () => mustQuit || browser.panel.mayEnd(),
