@@ -1,6 +1,7 @@
 // The page's tree of frames, as the objects that events and messages carry.
 import type { WebFrameMain } from "electron";
 import { apiObject } from "../api/objects.ts";
+import type { CdpSession } from "../chromium/connection.ts";
 import { originOf } from "../session/permissions.ts";
 import type { Page } from "./page.ts";
 
@@ -9,6 +10,8 @@ export type FrameTree = ReturnType<typeof followFrames>;
 
 export function followFrames(page: Page) {
   const children = new Map<string, Entry>();
+  /** By frame: how to run code among the scripts of its document. */
+  const worlds = new Map<unknown, { session: CdpSession; uniqueContextId: string }>();
   const below = (parent: WebFrameMain) =>
     [...children.values()].map(({ frame }) => frame).filter((frame) => frame.parent === parent);
 
@@ -39,6 +42,14 @@ export function followFrames(page: Page) {
       get framesInSubtree() {
         return [frame, ...below(frame).flatMap((child) => child.framesInSubtree)];
       },
+      async executeJavaScript(expression: string, userGesture?: boolean) {
+        const { session, uniqueContextId } = worlds.get(idOf())!;
+        const how = { userGesture, awaitPromise: true, returnByValue: true };
+        const sent = { expression, uniqueContextId, ...how };
+        const { result, exceptionDetails } = await session.send("Runtime.evaluate", sent);
+        if (exceptionDetails) throw new Error(exceptionDetails.text);
+        return result.value;
+      },
       isDestroyed: () => page.isDestroyed || !main.framesInSubtree.includes(frame),
     });
     return frame;
@@ -52,6 +63,10 @@ export function followFrames(page: Page) {
   const byId = (id: string | undefined) =>
     id === page.target?.id ? main : (children.get(id ?? "")?.frame ?? null);
 
+  page.frames.on("Runtime.executionContextCreated", ({ context }, session) => {
+    const { frameId, isDefault } = context.auxData ?? {};
+    if (isDefault) worlds.set(frameId, { session, uniqueContextId: context.uniqueId });
+  });
   page.frames.on("Page.frameAttached", ({ frameId, parentFrameId }) => {
     if (children.has(frameId)) return;
     const frame = createFrame(

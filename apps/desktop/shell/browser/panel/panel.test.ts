@@ -313,11 +313,11 @@ test("the tabs end together only when the member gives up the unsaved text in ea
   const answers = [0, 1, 0, 0];
   const showMessageBox = t.mock.fn(async () => ({ response: answers.shift()! }));
   const { panel, ask, membersTab, views } = await fakePanel(t, { showMessageBox });
-  // The first page holds no text that it minds, and the last one doesn't say.
-  for (const answer of [false, true, undefined]) {
+  // The first page holds no text that it minds, the second has some in a frame, and the last one doesn't say.
+  for (const said of [[false, undefined], [false, true], [undefined]]) {
     membersTab();
-    const page = views.at(-1)!.webContents;
-    page.executeJavaScript = async () => answer;
+    const framesInSubtree = said.map((answer) => ({ executeJavaScript: async () => answer }));
+    Object.assign(views.at(-1)!.webContents, { mainFrame: { framesInSubtree } });
   }
   assert.equal(panel.mayEnd(), true, "nothing was typed");
   for (const { webContents } of views) {
