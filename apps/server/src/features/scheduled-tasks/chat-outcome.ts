@@ -52,14 +52,15 @@ async function judge(
   client: EngineClient,
   chat: string,
   event: ChatEvent,
-  { isAnswered, isContinued, hasPlugins }: Options,
+  options: Options,
 ): Promise<RunOutcome | undefined> {
+  const { isAnswered, isContinued } = options;
   if (event.kind === "idle" || event.kind === "error" || event.kind === "deleted") {
     if (event.sessionID !== chat) return undefined;
     // Nothing more is heard of it, and the task must not wait for the time limit.
     if (event.kind === "deleted") return STOPPED;
     if (event.kind === "error") return afterError(event.error);
-    return hasPlugins ? afterIdle(client, chat) : { status: "completed" };
+    return afterIdle(client, chat, options);
   }
 
   // A sub-agent's request is the run's own. Those of the member's chats are left to the member.
@@ -84,11 +85,16 @@ const afterError = (error: unknown): RunOutcome =>
  * Undefined while the engine's plugin keeps the chat going, with a round of its goal or by asking
  * for the rest of a cut reply. The plugin hears of the same idle moment, and may be quicker.
  */
-async function afterIdle(client: EngineClient, sessionID: string): Promise<RunOutcome | undefined> {
+async function afterIdle(
+  client: EngineClient,
+  sessionID: string,
+  { hasPlugins }: Options,
+): Promise<RunOutcome | undefined> {
   const messages = chatMessages((await client.session.messages({ sessionID })).data);
   const { error, finish } = messages.at(-1)?.info ?? {};
   // The event that tells of a failure may name no chat.
   if (error) return afterError(error);
+  if (!hasPlugins) return { status: "completed" };
   if (nextGoalRound(messages) || nextContinuation(messages)) return undefined;
   const prompt = messages.findLast(({ info }) => info["role"] === "user");
   const isFollowUp = [ROUND_MARK, CONTINUATION_MARK].some(
@@ -102,7 +108,7 @@ async function afterIdle(client: EngineClient, sessionID: string): Promise<RunOu
 }
 
 /** The chat may have ended unheard, or with an engine that crashed. No event will say so. */
-async function afterBreak(client: EngineClient, sessionID: string, { hasPlugins }: Options) {
+async function afterBreak(client: EngineClient, sessionID: string, options: Options) {
   const { data: statuses, error } = await client.session.status();
   if (error || isBusyIn(statuses, sessionID)) return undefined;
   const last = chatMessages((await client.session.messages({ sessionID })).data).at(-1);
@@ -110,7 +116,7 @@ async function afterBreak(client: EngineClient, sessionID: string, { hasPlugins 
   if (last.info["error"]) return afterError(last.info["error"]);
   const isWhole = nonBlank(last.info["finish"]) && !last.parts.some(({ type }) => type === "tool");
   if (!isWhole) return ENGINE_STOPPED;
-  return hasPlugins ? afterIdle(client, sessionID) : ({ status: "completed" } as const);
+  return afterIdle(client, sessionID, options);
 }
 
 const isBusyIn = (statuses: unknown, chat: string) =>

@@ -169,16 +169,19 @@ for (const [what, messages, status, chatStatus = "idle"] of [
   });
 }
 
-test("a failure that the engine reports without the chat's id fails the run", async (t) => {
-  const desk = await openTaskDesk(t);
-  const error = { name: "E", data: { message: "No credit" } };
-  desk.engine.answers["GET /session/chat1/message"] = [reply({ error })];
-  const { id } = await desk.create();
-  await desk.runNow(id);
-  desk.engine.emit("session.error", { error });
-  desk.engine.emit("session.idle", own);
-  assert.partialDeepStrictEqual(await desk.ended(id), { status: "failed", failure: "No credit" });
-});
+for (const engine of ["opencode", "plenvo-harness"]) {
+  test(`a failure that ${engine} reports without the chat's id fails the run`, async (t) => {
+    const desk = await openTaskDesk(t);
+    noteEngineBinary(desk.config, engine);
+    const error = { name: "E", data: { message: "No credit" } };
+    desk.engine.answers["GET /session/chat1/message"] = [reply({ error })];
+    const { id } = await desk.create();
+    await desk.runNow(id);
+    desk.engine.emit("session.error", { error });
+    desk.engine.emit("session.idle", own);
+    assert.partialDeepStrictEqual(await desk.ended(id), { status: "failed", failure: "No credit" });
+  });
+}
 
 test("on the harness, which continues no cut reply, a run doesn't wait for that", async (t) => {
   const desk = await openTaskDesk(t);
