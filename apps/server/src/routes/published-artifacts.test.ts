@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import { link, rename, rm, symlink, truncate, writeFile } from "node:fs/promises";
+import { chmod, link, rename, rm, symlink, truncate, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { silenceDrive } from "@ombrelay/foundation/testing/silent-drive";
@@ -399,6 +399,24 @@ test("a yes holds for the page as it was when the member was asked", async (t) =
     assert.equal(outcome(await publish(path, { state })), "409 file_changed");
     await write({ [changed]: "<p>Bonuses" }); // after the yes
     assert.equal(outcome(await publish(path)), "403 publish_not_approved");
+  }
+});
+
+test("a yes still holds when a program has only marked the files as synced", async (t) => {
+  const { cloud, write, publish, approve, at } = await runPublishingServer(t);
+  cloud.capabilities = offering({ publish: "ask" });
+  await write({ "news.html": PAGE, "site/index.html": PAGE });
+  for (const [path, page] of [
+    ["news.html", "news.html"],
+    ["site", "site/index.html"],
+  ] as const) {
+    const state = await contentState(at(path));
+    await write({ [`${page}.tmp`]: PAGE });
+    await rename(at(`${page}.tmp`), at(page));
+    await write({ "site/.DS_Store": "", "site/~$plan.docx": path });
+    await approve({ permission: "publish", path: at(path) });
+    await chmod(at(page), 0o600);
+    assert.equal(outcome(await publish(path, { state })), "201", path);
   }
 });
 

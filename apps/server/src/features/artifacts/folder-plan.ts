@@ -9,7 +9,7 @@ import {
   folderFileType,
   isHiddenPath,
   normalizeFolderPath,
-} from "./folder-rules.ts";
+} from "../../core/artifacts/folder-rules.ts";
 import { type FolderEntry, WALK_CEILING } from "./folder-walk.ts";
 
 /** `path` is the published path, and `source` the one to read it by, as the disk spells it. */

@@ -5,9 +5,9 @@ import { lstat, readdir, realpath, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { byCodeUnits } from "@ombrelay/foundation/values/texts";
 import type { SkippedFile } from "@ombrelay/types/artifacts";
+import { isSystemJunk } from "../../core/artifacts/folder-rules.ts";
 import { pathBelow } from "../../core/artifacts/targets.ts";
 import { isInsideFolder } from "../../core/real-paths/real-paths.ts";
-import { isSystemJunk } from "./folder-rules.ts";
 import { openFailure, readGrantedFile, UnreadableFileError } from "./granted-file.ts";
 
 /** Bounds the cost of a folder that holds a large part of a disk. */

@@ -1,7 +1,8 @@
 // Whether the organisation's cloud has artifacts, within which limits, and whether the agent may
 // publish there.
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
-import { contentState } from "../../core/artifacts/content-state.ts";
+import { changeState, contentState } from "../../core/artifacts/content-state.ts";
+import { DEFAULT_FOLDER_LIMITS, type FolderLimits } from "../../core/artifacts/folder-rules.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import {
   type ArtifactsPort,
@@ -21,7 +22,6 @@ import {
 import { memberApprovals } from "./approvals.ts";
 import { askCloud, notRespondingError, PUBLISH_WORDS } from "./cloud-answers.ts";
 import { artifactError } from "./failures.ts";
-import { DEFAULT_FOLDER_LIMITS, type FolderLimits } from "./folder-rules.ts";
 
 export function requirePort(): ArtifactsPort {
   const port = getArtifactsPort();
@@ -77,7 +77,8 @@ async function currentPublishPolicy(config: ServerConfig, port: ArtifactsPort) {
 /**
  * For every publish that isn't the member's own. The engine applies the policy to its tool, but the
  * agent's shell holds the same token and could call the route directly. `asked` is the state of the
- * content for which the member was asked, if the tool says it. Returns the state that was approved.
+ * content for which the member was asked, if the tool says it. Returns the `changeState` of what was
+ * approved.
  */
 export async function holdAgentToPolicy(
   config: ServerConfig,
@@ -90,6 +91,7 @@ export async function holdAgentToPolicy(
     throw artifactError(403, "publish_denied_by_policy", message);
   }
   if (policy !== "ask") return undefined;
+  const approved = await changeState(path);
   const state = await contentState(path);
   if (asked !== undefined && asked !== state) throw changedSinceAsked();
   if (!memberApprovals.consumeApproval("publish", path, state)) {
@@ -97,7 +99,7 @@ export async function holdAgentToPolicy(
       "Nothing was published: the member's approval for this page has not been recorded. The member is asked when the publish tool is used; try again.";
     throw artifactError(403, "publish_not_approved", message);
   }
-  return state;
+  return approved;
 }
 
 export const changedSinceAsked = () =>

@@ -3,7 +3,7 @@ import { isAbsolute } from "node:path";
 import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
 import { type PublishResult, TITLE_MAX_CHARS } from "@ombrelay/types/artifacts";
 import { readBrivaneOrganization } from "../../agent/models/facts-cache.ts";
-import { contentState } from "../../core/artifacts/content-state.ts";
+import { changeState } from "../../core/artifacts/content-state.ts";
 import { titleTooLong } from "../../core/artifacts/targets.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { Caller } from "./caller.ts";
@@ -48,7 +48,7 @@ export async function publishArtifact(
     organisation,
     path,
     async requireAsApproved() {
-      if (approved !== undefined && (await contentState(path)) !== approved) {
+      if (approved !== undefined && (await changeState(path)) !== approved) {
         throw changedSinceAsked();
       }
     },

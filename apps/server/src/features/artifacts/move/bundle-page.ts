@@ -7,7 +7,7 @@ import {
   folderFileType,
   isHiddenPath,
   isSystemJunk,
-} from "../folder-rules.ts";
+} from "../../../core/artifacts/folder-rules.ts";
 import { readSmallJson } from "./json.ts";
 import { type MoveData, moveDataFor } from "./page-data.ts";
 
