@@ -13,6 +13,7 @@ test("a file in place of a folder is named, the reverse, and a link to nowhere",
   await symlink("/nowhere", link);
   for (const { work, named } of [
     { work: () => mkdir(link, { recursive: true }), named: `${link} is a link` },
+    { work: () => mkdir(join(link, "a"), { recursive: true }), named: `${link} is a link` },
     { work: () => writeFile(join(link, "a"), ""), named: `${link} is a link` },
     { work: () => readdir(file), named: `${file} is a file` },
     { work: () => mkdir(join(file, "a", "b"), { recursive: true }), named: `${file} is a file` },

@@ -16,7 +16,8 @@ export function wrongKindMessage(failure: unknown): string | undefined {
       of("code") === "ENOTDIR" || (of("code") === "EEXIST" && of("syscall") === "mkdir");
     const file = isFileInTheWay && firstOnTheWay(path, isFile);
     if (file) return `${file} is a file, but the app needs a folder there. ${MEND}`;
-    const lost = of("code") === "ENOENT" && firstOnTheWay(path, leadsNowhere);
+    const isLost = of("code") === "ENOENT" || isFileInTheWay;
+    const lost = isLost && firstOnTheWay(path, leadsNowhere);
     if (lost) return `${lost} is a link to a place that isn't there. ${MEND_LINK}`;
   }
   return undefined;
