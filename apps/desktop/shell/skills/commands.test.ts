@@ -194,6 +194,16 @@ test("a skill is listed, read, saved and removed by its name, never through a li
     secrets: [{ file: "SKILL.md" }],
   });
 
+  const newer = skillMd("report", "From another computer.");
+  await put(skills, { "reports/weekly/SKILL.md": newer });
+  assert.match(
+    (await commands.writeLocalSkill(null, "report", edited)).stderr,
+    /^Not saved: since/,
+  );
+  for (const text of [edited.trimEnd(), newer]) {
+    assert.equal((await commands.writeLocalSkill(null, "report", text)).ok, true);
+  }
+
   await assert.rejects(async () => commands.uninstallSkill(null, "../x"), /kebab-case/);
   await commands.uninstallSkill(null, "report");
   assert.equal((await commands.uninstallSkill(null, "report")).stderr, "Skill not found");

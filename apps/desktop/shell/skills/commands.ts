@@ -3,6 +3,7 @@ import { dirname } from "node:path";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { isSkillName } from "@ombrelay/skills/names";
+import { newerTextRefusal, noteShownText } from "@ombrelay/skills/shown-texts";
 import { execResult } from "@ombrelay/types/desktop/exec-result";
 import type { SkillCommands } from "@ombrelay/types/desktop/skills";
 import { rawText, trimmedText } from "../bridge/arguments.ts";
@@ -64,6 +65,7 @@ export function createSkillCommands(needs: Needs): Handlers<SkillCommands, unkno
       if (!path) throw new Error(NOT_FOUND);
       const read = await (await skillFile()).readSkillFile(path);
       if ("refusal" in read) return { path, ...read };
+      noteShownText(path, read.content);
       const { secretsInFolder } = await import("@ombrelay/skills/secrets");
       return { path, ...read, secrets: await secretsInFolder(dirname(path)) };
     },
@@ -71,7 +73,13 @@ export function createSkillCommands(needs: Needs): Handlers<SkillCommands, unkno
     async writeLocalSkill(_, name, content) {
       const path = await findSkillMd(name);
       if (!path) return execResult(false, "", NOT_FOUND);
-      return (await skillFile()).writeSkillFile(path, rawText(content));
+      const { skillTextOf, writeSkillFile } = await skillFile();
+      const text = rawText(content);
+      const newer = newerTextRefusal(path, await skillTextOf(path), text);
+      if (newer) return execResult(false, "", newer);
+      const result = await writeSkillFile(path, text);
+      if (result.ok) noteShownText(path, (await skillTextOf(path)) ?? text);
+      return result;
     },
 
     async uninstallSkill(_, name) {

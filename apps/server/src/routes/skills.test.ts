@@ -109,6 +109,16 @@ test("a save changes the file that was shown, at any depth and beside others of 
     assert.ok(text.endsWith(`Of ${folder}.\nMore.\n`), text);
   }
 
+  // The last one is still open in the window, which may save it again, but not over a newer text.
+  const last = join(content.skills, "z/SKILL.md");
+  const opened = await readFile(last, "utf8");
+  const saveMore = () => write("POST skills", { name: "offer", content: `${opened}And more.\n` });
+  assert.equal((await saveMore()).status, 200);
+  await writeFile(last, `${opened}From another computer.\n`);
+  assert.equal((await saveMore()).body.code, "skill_changed");
+  assert.match(await readFile(last, "utf8"), /another computer/);
+  assert.equal((await saveMore()).status, 200);
+
   // A hanging engine holds no save up, and none lands in one of two skills by chance.
   answers["GET /skill"] = () => {};
   const save = { name: "offer", content: "New.", description: "D" };

@@ -3,6 +3,7 @@
 import { dirname, join } from "node:path";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { textOf } from "@ombrelay/foundation/values/texts";
+import { noteShownText } from "@ombrelay/skills/shown-texts";
 import { readClashInputs } from "../agent/skills/clash-inputs.ts";
 import { type EngineSkillItem, skillNameTaken } from "../agent/skills/offered.ts";
 import { listSkillFolderPaths, readSkillFolderFiles } from "../agent/skills/shared-folder.ts";
@@ -56,6 +57,7 @@ export const createSkillRoutes = ({
     );
     const item = items.find((row) => row.name === name) ?? notFound(name);
     const content = await readSkillFile(item.path);
+    noteShownText(item.path, content);
     const files = context.url.searchParams.get("files");
     return jsonResponse({
       item,

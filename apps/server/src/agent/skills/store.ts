@@ -9,6 +9,7 @@ import { textOf } from "@ombrelay/foundation/values/texts";
 import { changeFrontmatter, parseFrontmatter } from "@ombrelay/skills/front-matter";
 import { skillName } from "@ombrelay/skills/front-matter-lines";
 import { removeSkillFolder } from "@ombrelay/skills/remove-skill";
+import { newerTextRefusal, noteShownText } from "@ombrelay/skills/shown-texts";
 import { skillFoldersIn } from "@ombrelay/skills/skill-folders";
 import { ApiError } from "../../core/http/errors.ts";
 import { CannotLookAt, resolveRealEntryPath } from "../../core/real-paths/real-paths.ts";
@@ -66,8 +67,16 @@ function readable(content: string) {
   }
 }
 
-/** Overwrites the skill at `shown`, else the one of that name, or creates a folder named after it. */
-export async function upsertSkill(folder: string, skill: SkillToSave, shown?: string) {
+/**
+ * Overwrites the skill at `shown`, else the one of that name, or creates a folder named after it. A text
+ * that is newer than the one in the window is only replaced when the member `wasShown` that.
+ */
+export async function upsertSkill(
+  folder: string,
+  skill: SkillToSave,
+  shown?: string,
+  { wasShown = false } = {},
+) {
   const { name, content } = buildSkillContent(skill);
   // The engine may still list it under a former name.
   const isStill = shown !== undefined && [name, null].includes(await nameWrittenIn(shown));
@@ -84,7 +93,12 @@ export async function upsertSkill(folder: string, skill: SkillToSave, shown?: st
     }
     await mkdir(dirname(path), { recursive: true });
   }
-  return { path, action: await writeSkillFile(path, content) };
+  const found = known && !wasShown ? await readSkillFile(path).catch(() => null) : null;
+  const newer = newerTextRefusal(path, found, content);
+  if (newer) throw new ApiError(409, "skill_changed", newer);
+  const action = await writeSkillFile(path, content);
+  noteShownText(path, content);
+  return { path, action };
 }
 
 /** The line-based reader also finds the name in front matter that is no valid YAML. */
@@ -128,5 +142,7 @@ export async function renameSkillAt(skillMd: string, newName: string): Promise<v
   validateSkillName(name);
   const text = await readSkillFile(skillMd);
   const { body } = readable(text);
-  await writeSkillFile(skillMd, changeFrontmatter(text, { name }) + body);
+  const renamed = changeFrontmatter(text, { name }) + body;
+  await writeSkillFile(skillMd, renamed);
+  noteShownText(skillMd, renamed);
 }

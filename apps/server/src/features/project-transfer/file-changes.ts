@@ -43,7 +43,7 @@ export async function planSkills({
       absolutePath: path,
       before: await stateOfFile(path),
       after: textState(buildSkillContent(skill).content),
-      make: () => upsertSkill(folder, skill, known),
+      make: () => upsertSkill(folder, skill, known, { wasShown: true }),
     });
   }
   if (!replaces) return changes;
