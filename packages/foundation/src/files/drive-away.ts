@@ -12,9 +12,13 @@ const AWAY =
 export const isOnDriveAway = (failure: unknown): boolean =>
   AWAY.test(String(fieldOf(failure, "code"))) && typeof fieldOf(failure, "path") === "string";
 
+/** Goes on from the file's path. */
+export const CANT_BE_REACHED =
+  "can't be reached now. Connect its drive or network, or start the program that syncs its folder, then try again";
+
 /** A sentence for the member about the file; undefined when the failure is another one. */
 export function driveAwayMessage(failure: unknown): string | undefined {
   const found = causeChainOf(failure).find(isOnDriveAway);
   if (!found) return undefined;
-  return `${fieldOf(found, "path")} can't be reached now. Connect its drive or network, or start the program that syncs its folder, then try again.`;
+  return `${fieldOf(found, "path")} ${CANT_BE_REACHED}.`;
 }

@@ -87,3 +87,13 @@ for (const [what, change, message] of [
     await assert.rejects(readGrantedFile(path, { root }), { reason: "changed", message });
   });
 }
+
+test("a file that its synced folder can't fetch now says so", async (t) => {
+  const root = await temporaryFolder(t, { page: "12345" });
+  const path = join(root, "page");
+  await using probe = await open(path);
+  const failure = Object.assign(new Error("EIO: i/o error, read"), { code: "EIO" });
+  t.mock.method(Object.getPrototypeOf(probe), "read", () => Promise.reject(failure));
+  const message = /^can't be reached now/;
+  await assert.rejects(readGrantedFile(path, { root }), { reason: "unreadable", message });
+});

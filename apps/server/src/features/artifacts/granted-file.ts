@@ -2,6 +2,8 @@
 // a link, a pipe or a file that keeps growing after any check of its path, so the file is opened
 // once and only the opened object is judged.
 import type { FileHandle } from "node:fs/promises";
+import { CANT_BE_REACHED, isOnDriveAway } from "@ombrelay/foundation/files/drive-away";
+import { naming } from "@ombrelay/foundation/files/look-up";
 import { mismatchOf, openWithoutFollowing } from "@ombrelay/foundation/files/opened-file";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 
@@ -59,7 +61,10 @@ export async function readGrantedFile(path: string, options: Options): Promise<B
   if (mismatch === "outside")
     throw new UnreadableFileError("outside", "is not inside the workspace");
   if (mismatch === "replaced") throw new UnreadableFileError("changed", "was replaced");
-  return await readExactly(file, length);
+  // A synced file may have to be fetched only now.
+  return await readExactly(file, length)
+    .catch(naming(path))
+    .catch((error) => Promise.reject(isOnDriveAway(error) ? openFailure(error) : error));
 }
 
 async function readExactly(file: FileHandle, length: number): Promise<Buffer> {
@@ -76,6 +81,7 @@ async function readExactly(file: FileHandle, length: number): Promise<Buffer> {
 
 /** Why a file or folder could not be opened. */
 export function openFailure(error: unknown): UnreadableFileError {
+  if (isOnDriveAway(error)) return new UnreadableFileError("unreadable", CANT_BE_REACHED);
   const code = errorCodeOf(error);
   switch (code) {
     case "ELOOP":
