@@ -282,7 +282,10 @@ test(
     assert.partialDeepStrictEqual(await listed(), [
       { path: "site", kind: "folder", published: true },
     ]);
+    await rename(at("site"), at("deleted"));
+    assert.equal(outcome(await publish("site")), "404 file_not_found");
     assert.equal((await withdraw({ path: at("site") })).body["id"], body["id"]);
+    await rename(at("deleted"), at("site"));
 
     cloud.capabilities = offering({ limits: { maxFiles: 2 } });
     const refused = await publish("site");

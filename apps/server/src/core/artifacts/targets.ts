@@ -30,9 +30,11 @@ export function absolutePublishPath({ path, directory }: Named): string {
   return !trimmed || trimmed.includes("\0") ? "" : resolve(directory, trimmed);
 }
 
+export const isPageName = (path: string): boolean => /\.(html|jsx)$/i.test(path);
+
 export function resolvePublishTarget(asked: Asked): TargetResult {
   const placed = place(asked, "file");
-  if (!placed.ok || /\.(html|jsx)$/i.test(placed.target.absolute)) return placed;
+  if (!placed.ok || isPageName(placed.target.absolute)) return placed;
   return refuse("not_html", "Publish an .html or .jsx file, or a folder with an index.html.");
 }
 

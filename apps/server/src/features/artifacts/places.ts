@@ -8,6 +8,7 @@ import { normalizeWorkspacePath } from "@ombrelay/foundation/workspaces/ids";
 import { extraFoldersOf } from "../../core/added-folders/project-folders.ts";
 import {
   absolutePublishPath,
+  isPageName,
   onlyInsideWorkspace,
   type PublishTarget,
   resolvePublishFolder,
@@ -44,10 +45,11 @@ async function inBothForms(folders: string[]): Promise<string[]> {
   return [...new Set([...folders, ...real])];
 }
 
-/** Whatever isn't a folder counts as a file, also when it doesn't exist. */
+/** Whatever isn't a folder counts as a file. Of what is gone, only the name can tell. */
 export async function kindAt(path: string): Promise<PlaceKind> {
   const found = await stat(absolutePublishPath({ path, directory: "" })).catch(() => undefined);
-  return found?.isDirectory() ? "folder" : "file";
+  const isFolder = found ? found.isDirectory() : !isPageName(path);
+  return isFolder ? "folder" : "file";
 }
 
 /** Places an absolute path in a granted folder, by its name. Throws the refusal. */

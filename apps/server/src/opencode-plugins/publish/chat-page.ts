@@ -3,6 +3,7 @@
 import type { Stats } from "node:fs";
 import { stat } from "node:fs/promises";
 import { dirname } from "node:path";
+import { exists } from "@ombrelay/foundation/files/look-up";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { readProjectFolders } from "../../core/added-folders/read-record.ts";
 import { realPathNow } from "../../core/added-folders/real-place.ts";
@@ -23,8 +24,10 @@ export async function chatPath(context: PresentContext, given: string, call: Too
   if (!absolutePublishPath({ path: given, directory: context.directory })) {
     throw toolFailure("invalid_path", "The path is not valid.");
   }
-  return await ownPath(context, given.trim(), call).catch((error: unknown) => {
-    throw toolFailure("outside_workspace", messageOf(error));
+  return await ownPath(context, given.trim(), call).catch(async (error: unknown) => {
+    // The project's own folder may be gone, as with the program that syncs it.
+    const isGone = !(await exists(context.directory));
+    throw toolFailure(isGone ? "file_not_found" : "outside_workspace", messageOf(error));
   });
 }
 
