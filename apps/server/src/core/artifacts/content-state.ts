@@ -2,7 +2,9 @@
 import type { BigIntStats } from "node:fs";
 import { lstat, readdir, realpath } from "node:fs/promises";
 import { join } from "node:path";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { digestOfFile } from "@ombrelay/foundation/files/digest";
+import { entryAt } from "@ombrelay/foundation/files/look-up";
 import { MIB } from "@ombrelay/foundation/values/amounts";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { byCodeUnits } from "@ombrelay/foundation/values/texts";
@@ -18,48 +20,59 @@ const MOST_BYTES = 64 * MIB;
  */
 export function contentState(path: string): Promise<string> {
   let left = MOST_BYTES;
-  return stateOf(path, async (file, found) => {
-    left -= Number(found.size);
-    if (left < 0) return timesOf(file, found);
-    return digestOfFile(file).catch(() => timesOf(file, found));
+  return stateOf(path, async (file) => {
+    left -= Number(file.found.size);
+    if (left < 0) return timesOf(file);
+    return digestOfFile(file.real).catch(() => timesOf(file));
   });
 }
 
 /** Differs after any change, also one that was undone since: no program can set these times. */
 export const changeState = (path: string): Promise<string> => stateOf(path, timesOf);
 
-type Describe = (file: string, found: BigIntStats) => Promise<string> | string;
+/** A link is published as the file that it leads to. */
+type Found = { path: string; real: string; found: BigIntStats };
 
-const timesOf: Describe = (_file, { ino, size, mtimeNs, ctimeNs }) =>
+const timesOf = ({ found: { ino, size, mtimeNs, ctimeNs } }: Found): string =>
   [ino, size, mtimeNs, ctimeNs].join(" ");
 
-async function stateOf(path: string, describe: Describe): Promise<string> {
-  const lines: string[] = [];
-  let files = 0;
+async function stateOf(
+  path: string,
+  describe: (file: Found) => Promise<string> | string,
+): Promise<string> {
+  const top = await realpath(path).catch(() => path);
+  const isFolder = (await entryAt(top))?.isDirectory() === true;
+  const found = await mapBounded(isFolder ? await filesIn(top) : [top], look);
+  const lines = await mapBounded(
+    found.flat(),
+    async (file) => `${file.path} ${await describe(file)}`,
+  );
+  return digestOf(lines.join("\n"));
+}
 
-  /** A link is published as the file that it leads to. */
-  async function add(file: string) {
-    const real = await realpath(file).catch(() => file);
-    const found = await lstat(real, { bigint: true }).catch(() => undefined);
-    if (found?.isFile()) lines.push(`${file} ${await describe(real, found)}`);
-  }
+async function look(path: string): Promise<Found[]> {
+  const real = await realpath(path).catch(() => path);
+  const found = await lstat(real, { bigint: true }).catch(() => undefined);
+  return found?.isFile() ? [{ path, real, found }] : [];
+}
 
-  async function addFolder(folder: string) {
+/** The files that may be published, in a fixed order. */
+async function filesIn(top: string): Promise<string[]> {
+  const files: string[] = [];
+  let seen = 0;
+  async function visit(folder: string) {
     const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
     for (const entry of entries.sort((a, b) => byCodeUnits(a.name, b.name))) {
       const { name } = entry;
       if (isSystemJunk(name)) continue;
-      if (entry.isFile()) files += 1;
-      if (files > MOST_FILES) return;
+      if (entry.isFile()) seen += 1;
+      if (seen > MOST_FILES) return;
       // Neither is published.
       if (name.startsWith(".") || name === "node_modules") continue;
-      if (entry.isDirectory()) await addFolder(join(folder, name));
-      else if (folderFileType(name)) await add(join(folder, name));
+      if (entry.isDirectory()) await visit(join(folder, name));
+      else if (folderFileType(name)) files.push(join(folder, name));
     }
   }
-
-  const real = await realpath(path).catch(() => path);
-  const found = await lstat(real).catch(() => undefined);
-  await (found?.isDirectory() ? addFolder(real) : add(real));
-  return digestOf(lines.join("\n"));
+  await visit(top);
+  return files;
 }
