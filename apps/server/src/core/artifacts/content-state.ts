@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { digestOfFile } from "@ombrelay/foundation/files/digest";
 import { entryAt } from "@ombrelay/foundation/files/look-up";
+import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { MIB } from "@ombrelay/foundation/values/amounts";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { byCodeUnits } from "@ombrelay/foundation/values/texts";
@@ -42,7 +43,7 @@ async function stateOf(
 ): Promise<string> {
   const top = await realpath(path).catch(() => path);
   const isFolder = (await entryAt(top))?.isDirectory() === true;
-  const found = await mapBounded(isFolder ? await filesIn(top) : [top], look);
+  const found = await mapBounded(isFolder ? await filesIn(top) : [top], (file) => look(file, top));
   const lines = await mapBounded(
     found.flat(),
     async (file) => `${file.path} ${await describe(file)}`,
@@ -50,8 +51,10 @@ async function stateOf(
   return digestOf(lines.join("\n"));
 }
 
-async function look(path: string): Promise<Found[]> {
+/** None for a link that leads out of the folder: nothing is published through it, nor read. */
+async function look(path: string, top: string): Promise<Found[]> {
   const real = await realpath(path).catch(() => path);
+  if (!isOrLiesIn(top, real)) return [];
   const found = await lstat(real, { bigint: true }).catch(() => undefined);
   return found?.isFile() ? [{ path, real, found }] : [];
 }
