@@ -59,6 +59,16 @@ for (const [what, content, text] of [
     `${LONG}\n${LONG}\n${LONG}\n2026`,
   ],
   [
+    "a number at the end of a narrow column takes no word out of the next one",
+    "Rent is due) Tj 0 -14 Td (since) Tj 0 -14 Td (2026.) Tj 90 28 Td (The tenant) Tj 0 -14 Td (may) Tj 0 -14 Td (not sublet",
+    "Rent is due\nsince\n2026.\nThe tenant\nmay\nnot sublet",
+  ],
+  [
+    "a table's cells of several lines stay whole",
+    "Pays) Tj 0 -14 Td (not late) Tj 90 14 Td (7.00) Tj 60 0 Td (Not) Tj 0 -14 Td (true",
+    "Pays\nnot late\n7.00  Not\ntrue",
+  ],
+  [
     "a table that was printed column by column has its rows",
     "For) Tj 0 -14 Td (Gift) Tj 0 -14 Td (Rent) Tj 60 28 Td (Debit) Tj 0 -28 Td (7.00) Tj 60 28 Td (Credit) Tj 0 -14 Td (20.00",
     "For   Debit  Credit\nGift         20.00\nRent  7.00",

@@ -7,39 +7,46 @@ type Line = {
   /** Its place in the order of printing. */
   at: number;
   pieces: Piece[];
-  text: string;
+  isAmount: boolean;
   left: number;
   right: number;
   y: number;
   height: number;
 };
 
-/** Where lines this long stand side by side, the page has columns of text, which must stay whole. */
-const LONG_LINE_CHARS = 40;
-const isLong = ({ text }: Line) => text.length > LONG_LINE_CHARS;
-
-/** Joins an amount that was printed alone with what stands beside it, and its heading likewise. */
+/**
+ * Puts each amount of a column that was printed alone after the text to its left. The texts themselves stay
+ * whole and in their order, since a page's columns and a table's cells can hold sentences.
+ */
 export function withWholeRows(printed: Piece[][]): Piece[][] {
   const lines = printed.filter((pieces) => wordsOf(pieces).length > 0).map(placed);
-  const parted = new Set<Line>();
-  for (const line of lines) {
-    if (!AMOUNT.test(line.text)) continue;
-    parted.add(line);
-    const before = lines[line.at - 1];
-    if (before && isAbove(before, line)) parted.add(before);
+  const columns = columnsOfAmounts(lines);
+  const inColumn = new Set(columns.flat());
+  const texts = lines
+    .filter((line) => !line.isAmount && !inColumn.has(line))
+    .sort((a, b) => a.left - b.left);
+  const joined = new Map<Line, Line[]>();
+  for (const column of columns) {
+    const cells = column.flatMap((cell) => {
+      const text = texts.findLast(({ at, left, y }) => {
+        return at < cell.at && left < cell.left && Math.abs(y - cell.y) < cell.height / 4;
+      });
+      return text ? [{ cell, text }] : [];
+    });
+    // A page's number may follow the column. The numbers along a chart have texts beside them by chance.
+    const isBeside = cells.length > 1 && cells.length >= column.length - 1;
+    if (!isBeside || cells.every(({ text }) => text === cells[0]!.text)) continue;
+    for (const { cell, text } of cells) {
+      joined.set(text, [...(joined.get(text) ?? [text]), cell]);
+      joined.set(cell, []);
+    }
   }
-  const joined = new Map<Line, Piece[]>();
-  const rows = parted.size > 0 ? rowsOf(lines) : [];
-  const hasTextColumns = rows.some((row) => row.filter(isLong).length > 1);
-  for (const row of rows) {
-    if (row.length === 1 || !row.some((line) => parted.has(line))) continue;
-    if (hasTextColumns && row.some(isLong)) continue;
-    const cells = row.toSorted((a, b) => a.left - b.left);
-    const pieces = cells.flatMap((cell) => [...cell.pieces, { ...cell.pieces.at(-1)!, str: " " }]);
-    const first = row.reduce((one, other) => (other.at < one.at ? other : one));
-    for (const line of row) joined.set(line, line === first ? pieces : []);
-  }
-  return lines.map((line) => joined.get(line) ?? line.pieces);
+  return lines.map((line) => {
+    const row = joined.get(line)?.toSorted((a, b) => a.left - b.left);
+    return (
+      row?.flatMap(({ pieces }) => [...pieces, { ...pieces.at(-1)!, str: " " }]) ?? line.pieces
+    );
+  });
 }
 
 function placed(pieces: Piece[], at: number): Line {
@@ -47,21 +54,23 @@ function placed(pieces: Piece[], at: number): Line {
   const { y, height } = words[0]!;
   const left = words.reduce((least, { x }) => Math.min(least, x), Number.POSITIVE_INFINITY);
   const right = words.reduce((most, { x, width }) => Math.max(most, x + width), left);
-  const text = words.map(({ str }) => str).join("");
-  return { at, pieces, text, left, right, y, height: height || USUAL_HEIGHT };
+  const isAmount = AMOUNT.test(words.map(({ str }) => str).join(""));
+  return { at, pieces, isAmount, left, right, y, height: height || USUAL_HEIGHT };
+}
+
+/** Amounts that were printed one after another, with their headings, but not as the end of a text. */
+function columnsOfAmounts(lines: Line[]): Line[][] {
+  const columns: Line[][] = [[]];
+  for (const line of lines) {
+    const column = columns.at(-1)!;
+    const [before, after] = [lines[line.at - 1], lines[line.at + 1]];
+    const isFirst = !before || !isAbove(before, line);
+    const isHeading = isFirst && after?.isAmount && isAbove(line, after);
+    if (isHeading || (line.isAmount && (isFirst || column.length > 0))) column.push(line);
+    else columns.push([]);
+  }
+  return columns.filter((column) => column.filter(({ isAmount }) => isAmount).length > 1);
 }
 
 const isAbove = (one: Line, other: Line): boolean =>
   one.y > other.y && one.right > other.left && other.right > one.left;
-
-/** The lines at the same height. */
-function rowsOf(lines: Line[]): Line[][] {
-  const rows: Line[][] = [];
-  for (const line of lines.toSorted((a, b) => b.y - a.y)) {
-    const first = rows.at(-1)?.[0];
-    if (first && first.y - line.y < Math.min(first.height, line.height) / 2)
-      rows.at(-1)!.push(line);
-    else rows.push([line]);
-  }
-  return rows;
-}
