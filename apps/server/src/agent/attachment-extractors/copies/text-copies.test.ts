@@ -53,7 +53,7 @@ with one month's notice in writing.
     }),
     pages: 1,
     estimated: true,
-    text: `a Word document.\nPages: about 1 (this file marks no page breaks, so a page here is about 3,000 characters)\nTracked changes are shown as accepted: the text that they delete is left out.\n${NOTICE}\n\n[page 1]\n${"x".repeat(1000)}\nx`,
+    text: `a Word document.\nPages: about 1 (this file marks no page breaks, so a page here is about 3,000 characters)\nTracked changes are shown as accepted: the text that they insert reads like any other, and the text that they delete is left out.\n${NOTICE}\n\n[page 1]\n${"x".repeat(1000)}\nx`,
   },
   {
     kind: "pptx",

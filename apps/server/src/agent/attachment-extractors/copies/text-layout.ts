@@ -47,19 +47,13 @@ export function pageCountIn(text: string): PageCount {
 }
 
 export function wordLayout(document: WordPages): Layout {
-  const { title, pages, notes, estimated } = document;
+  const { title, pages, notes, remarks, estimated } = document;
   const count = estimated
     ? `about ${pages.length} (this file marks no page breaks, so a page here is about ${groupedCount(ESTIMATED_PAGE_CHARS)} characters)`
     : pages.length;
   return {
     description: "a Word document",
-    header: [
-      ...titleLine(title),
-      `Pages: ${count}`,
-      ...(document.hasDeletedText
-        ? ["Tracked changes are shown as accepted: the text that they delete is left out."]
-        : []),
-    ],
+    header: [...titleLine(title), `Pages: ${count}`, ...remarks],
     body: [
       ...pages.flatMap((text, at) => ["", `[page ${at + 1}]`, text]),
       ...(notes ? ["", "[headers, footers, footnotes and comments]", notes] : []),

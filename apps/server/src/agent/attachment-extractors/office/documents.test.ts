@@ -101,6 +101,21 @@ for (const { what, body, pages, estimated } of [
   });
 }
 
+test("Word: what a comparison struck through by a style is marked, and what is left out is told", () => {
+  const run = (text: string, format: string) =>
+    `<w:r><w:rPr>${format}</w:rPr><w:t>${text}</w:t></w:r>`;
+  const deleted = '<w:rStyle w:val="Del"/>';
+  const body = `<w:p><w:pStyle w:val="Clause"/>${run("May ", "")}${run("not ", deleted)}${run("sublet", `${deleted}<w:strike w:val="0"/>`)}${run(" never", "<w:vanish/>")}</w:p>`;
+  const styles =
+    '<w:styles><w:style w:styleId="Del"><w:rPr><w:strike/></w:rPr></w:style><w:style w:styleId="Clause"><w:numPr><w:numId w:val="1"/></w:numPr></w:style></w:styles>';
+  const { pages, remarks } = extractWordPages(word(body, { "word/styles.xml": styles }));
+  assert.deepEqual(pages, ["May ~~not ~~sublet"]);
+  assert.deepEqual(remarks, [
+    "Text that is formatted as hidden is left out.",
+    "Numbers and bullets that Word itself puts before paragraphs, such as a clause's number, are left out.",
+  ]);
+});
+
 test("Word: a repeated header counts once among the notes", () => {
   const parts = {
     "word/header1.xml": p("Draft"),

@@ -34,12 +34,13 @@ const FORMULA_SIGNS = new Map(
 export function* scanRunningText(xml: string): Generator<TextEvent> {
   const tagged = upToLastTag(xml);
   const tags =
-    /<(\/?)(?:\w+:)?(t|p|r|rPr|vertAlign|d?strike|br|cr|tab|sym|tr|tc|fld|num|den|sup|gridSpan|noBreakHyphen|lastRenderedPageBreak|pageBreakBefore|(?:footnote|endnote|comment)Reference|del|moveFrom|[rp]PrChange|Fallback|rt)\b(?!:)([^>]*)>/g;
+    /<(\/?)(?:\w+:)?(t|p|r|rPr|vertAlign|d?strike|vanish|br|cr|p?tab|sym|tr|tc|fld|num|den|sup|gridSpan|noBreakHyphen|lastRenderedPageBreak|pageBreakBefore|(?:footnote|endnote|comment)Reference|del|moveFrom|[rp]PrChange|Fallback|rt)\b(?!:)([^>]*)>/g;
   // Matched apart from its start tag, so that an unclosed element does not undo that tag's match.
   const content = /([^<]*)<\/(?:\w+:)?t>/y;
   let skipped = 0;
   let isRaised = false;
   let isStruck = false;
+  let isHidden = false;
   let isMarked = false;
   /** Text that was struck through by hand stands between two marks, as in "Pay ~~99~~ 79". */
   const strikeMark = (isNow: boolean) => {
@@ -55,12 +56,15 @@ export function* scanRunningText(xml: string): Generator<TextEvent> {
     }
     if (skipped > 0) continue;
     if (name === "r") {
-      isRaised = isStruck = false;
+      isRaised = isStruck = isHidden = false;
     } else if (name === "rPr" || name === "vertAlign") {
       isRaised ||= RAISED.test(attributes);
       isStruck ||= STRUCK.test(attributes);
     } else if (name === "strike" || name === "dstrike") {
-      isStruck ||= !SWITCHED_OFF.test(attributes);
+      // The first of the two can take back what the text's style says.
+      isStruck = !SWITCHED_OFF.test(attributes) || (name === "dstrike" && isStruck);
+    } else if (name === "vanish") {
+      isHidden = !SWITCHED_OFF.test(attributes);
     } else if (name === "sym") {
       yield { text: symbolIn(attributes) };
     } else if (FORMULA_SIGNS.has(tag)) {
@@ -69,7 +73,7 @@ export function* scanRunningText(xml: string): Generator<TextEvent> {
       if (name === "p" && isMarked) yield { text: strikeMark(false) };
       yield { tag, attributes };
     }
-    if (tag !== "t" || /^\S|\/$/.test(attributes)) continue;
+    if (tag !== "t" || isHidden || /^\S|\/$/.test(attributes)) continue;
     content.lastIndex = found.index + whole.length;
     const text = decodeXmlEntities(content.exec(tagged)?.[1] ?? "");
     if (text)

@@ -7,6 +7,7 @@ import { createLines } from "./lines.ts";
 import { createNoteMarks, type NoteMarks } from "./note-marks.ts";
 import { type OfficePackage, openOfficePackage, titleOf } from "./package.ts";
 import { checkTextLength, NO_TEXT, NO_TEXT_PARTS, scanRunningText } from "./running-text.ts";
+import { createWordStyles } from "./word-styles.ts";
 
 export const ESTIMATED_PAGE_CHARS = 3000;
 /** A longer average page means that the file marks only a few of its page breaks. */
@@ -17,12 +18,26 @@ const MAX_NOTES_CHARS = 1_000_000;
 export const WORD_BODY_PART = /^word\/document\d*\.xml$/;
 export const WORD_NOTES_PART = /^word\/(?:header\d+|footer\d+|footnotes|endnotes|comments)\.xml$/;
 
+const REMARKS = [
+  {
+    element: /<(?:\w+:)?(?:delText|ins)\b/,
+    remark:
+      "Tracked changes are shown as accepted: the text that they insert reads like any other, and the text that they delete is left out.",
+  },
+  { element: /<(?:\w+:)?vanish\b/, remark: "Text that is formatted as hidden is left out." },
+  {
+    element: /<(?:\w+:)?numPr\b/,
+    remark:
+      "Numbers and bullets that Word itself puts before paragraphs, such as a clause's number, are left out.",
+  },
+];
+
 export type WordPages = {
   title: string | undefined;
   pages: string[];
   notes: string;
-  /** Whether the file holds text that was deleted with tracked changes. It isn't read. */
-  hasDeletedText: boolean;
+  /** What the file shows otherwise than the text does. */
+  remarks: string[];
   /** Whether the pages were cut here by length, and are not the file's own. */
   estimated: boolean;
 };
@@ -31,7 +46,8 @@ export function extractWordPages(bytes: Uint8Array): WordPages {
   const file = openOfficePackage(bytes);
   const bodyPart = file.names.find((name) => WORD_BODY_PART.test(name));
   if (!bodyPart) throw new Error(NO_TEXT_PARTS);
-  const xml = file.read(bodyPart);
+  const withStyles = createWordStyles(file.read("word/styles.xml"));
+  const xml = withStyles(file.read(bodyPart));
   const marks = createNoteMarks();
   const { pages, marked } = scanParagraphs(xml, marks);
   const paragraphs = pages.flat();
@@ -41,9 +57,9 @@ export function extractWordPages(bytes: Uint8Array): WordPages {
   const estimated = !marked || total / pages.length > MAX_TRUSTED_PAGE_CHARS;
   return {
     pages: (estimated ? cutIntoPages(paragraphs) : pages).map((page) => page.join("\n")),
-    notes: notesOf(file, marks),
+    notes: notesOf(file, marks, withStyles),
     title: titleOf(file),
-    hasDeletedText: /<(?:\w+:)?delText\b/.test(xml),
+    remarks: REMARKS.filter(({ element }) => element.test(xml)).map(({ remark }) => remark),
     estimated,
   };
 }
@@ -66,7 +82,7 @@ function scanParagraphs(xml: string, marks: NoteMarks) {
       const page = lines.take();
       if (page.length > 0) pages.push(page);
     } else if (event.tag === "p" || event.tag === "/p") endParagraph();
-    else if (event.tag === "tab") text += "\t";
+    else if (event.tag === "tab" || event.tag === "ptab") text += "\t";
     else if (event.tag === "noBreakHyphen") text += "-";
     else if (event.tag === "br" || event.tag === "cr") text += "\n";
     else {
@@ -105,7 +121,11 @@ function cutIntoPages(paragraphs: string[]): string[][] {
  * One comment, note, header, footer, chart or diagram a line. A header that is repeated for even pages
  * counts once.
  */
-function notesOf(file: OfficePackage, marks: NoteMarks): string {
+function notesOf(
+  file: OfficePackage,
+  marks: NoteMarks,
+  withStyles: (xml: string) => string,
+): string {
   const lineOf = (xml: string) => {
     const before = marks.before(xml);
     const line = scanParagraphs(xml, marks).pages.flat().join(" ").replace(/\s+/g, " ");
@@ -114,7 +134,7 @@ function notesOf(file: OfficePackage, marks: NoteMarks): string {
   const parts = file.names
     .filter((name) => WORD_NOTES_PART.test(name))
     .map((name) => {
-      const notes = file.read(name).split(/<\/(?:\w+:)?(?:comment|footnote|endnote)>/);
+      const notes = withStyles(file.read(name)).split(/<\/(?:\w+:)?(?:comment|footnote|endnote)>/);
       return notes.map(lineOf).filter(Boolean).join("\n");
     });
   const drawings = file.names.flatMap((name) => drawingLines(file, name));
