@@ -9,8 +9,11 @@ import { withWholeRows } from "./whole-rows.ts";
 
 /** Alone in a piece, such letters are one word of a spaced heading, as in "I N V O I C E". */
 const SPACED_WORD = /^\p{L}(?: \p{L}){4,}$/u;
-/** A word that was divided at a line's end. An address isn't letters alone, and keeps its hyphen. */
-const DIVIDED_WORD = /(^|[\s("„“»])(\p{L}+)-\n *(?=\p{Ll})/gu;
+/**
+ * A word that was divided at a line's end, by browsers with a hyphen of its own kind. An address isn't letters
+ * alone, and keeps its hyphen.
+ */
+const DIVIDED_WORD = /(^|[\s("„“»])(\p{L}+)[-\u2010]\n *(?=\p{Ll})/gu;
 /** A letter as it is drawn at the beginning, in the middle or at the end of a word. No search finds it. */
 const ARABIC_FORM = /[\ufb50-\ufdff\ufe70-\ufefc]/g;
 /** Digits in the old style and small capitals, which some fonts keep at the code of the usual one and F700. */

@@ -79,6 +79,11 @@ for (const [what, content, text] of [
     "Total  9.50",
   ],
   ["a divided word is joined", "The offi-) Tj 0 -14 Td (cial report", "The official report"],
+  [
+    "a word that a browser divided is joined, too",
+    `The offi${inJapanese("\u2010")}) Tj 0 -14 Td (cial report`,
+    "The official report",
+  ],
   ["an address keeps its hyphen", "See a.b/c-) Tj 0 -14 Td (d", "See a.b/c-\nd"],
   [
     "a footnote's number joins no amount",
