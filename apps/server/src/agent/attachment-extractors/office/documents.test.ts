@@ -26,6 +26,12 @@ for (const { what, body, pages, estimated } of [
     estimated: false,
   },
   {
+    what: "a page that is a scan is told, and keeps its number",
+    body: `${p("A")}<w:p>${BREAK}<pic:pic></pic:pic></w:p>${p("C", BREAK)}<v:imagedata/>`,
+    pages: ["A", "[picture]", "C\n[picture]"],
+    estimated: false,
+  },
+  {
     what: "tabs, line breaks and fixed hyphens stay, deleted text and field codes do not",
     body: `${BREAK}<w:p><w:tab/><w:t xml:space="preserve">a </w:t><w:br w:type="column"/><w:t>10</w:t><w:noBreakHyphen/><w:t>20</w:t><w:tab/><w:delText>gone</w:delText><w:instrText>PAGE</w:instrText><w:t/><w:t>&lt;c</w:t></w:p>`,
     pages: ["a\n10-20\t<c"],
@@ -118,7 +124,7 @@ test("Word: what a comparison struck through by a style is marked, and what is l
 
 test("Word: a repeated header counts once among the notes", () => {
   const parts = {
-    "word/header1.xml": p("Draft"),
+    "word/header1.xml": `<pic:pic/>${p("Draft")}`,
     "word/header2.xml": p("Draft"),
     "word/footer1.xml": p(""),
     "word/comments.xml": p("Too") + p("long"),
@@ -231,5 +237,5 @@ test("a file without its parts, without text or with too much of it says so", ()
   assert.throws(() => extractSlides(oneSlideOften), /exceeds the limit for a text copy/);
   assert.throws(() => extractSlides(word(p("A"))), /No supported Office XML text entries/);
   assert.throws(() => extractWordPages(oneSlideOften), /No supported Office XML text entries/);
-  assert.throws(() => extractWordPages(word(p(" "))), /no extractable text/);
+  assert.throws(() => extractWordPages(word(`${p(" ")}<pic:pic/>`)), /no extractable text/);
 });

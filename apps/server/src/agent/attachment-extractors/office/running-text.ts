@@ -34,7 +34,7 @@ const FORMULA_SIGNS = new Map(
 export function* scanRunningText(xml: string): Generator<TextEvent> {
   const tagged = upToLastTag(xml);
   const tags =
-    /<(\/?)(?:\w+:)?(t|p|r|rPr|vertAlign|d?strike|vanish|br|cr|p?tab|sym|tr|tc|fld|num|den|sup|gridSpan|noBreakHyphen|lastRenderedPageBreak|pageBreakBefore|(?:footnote|endnote|comment)Reference|del|moveFrom|[rp]PrChange|Fallback|rt)\b(?!:)([^>]*)>/g;
+    /<(\/?)(?:\w+:)?(t|p|r|rPr|vertAlign|d?strike|vanish|br|cr|p?tab|sym|pic|imagedata|tr|tc|fld|num|den|sup|gridSpan|noBreakHyphen|lastRenderedPageBreak|pageBreakBefore|(?:footnote|endnote|comment)Reference|del|moveFrom|[rp]PrChange|Fallback|rt)\b(?!:)([^>]*)>/g;
   // Matched apart from its start tag, so that an unclosed element does not undo that tag's match.
   const content = /([^<]*)<\/(?:\w+:)?t>/y;
   let skipped = 0;

@@ -18,6 +18,9 @@ const MAX_NOTES_CHARS = 1_000_000;
 export const WORD_BODY_PART = /^word\/document\d*\.xml$/;
 export const WORD_NOTES_PART = /^word\/(?:header\d+|footer\d+|footnotes|endnotes|comments)\.xml$/;
 
+/** A page can be a scan, and without a word about it the next one would take its number. */
+const PICTURE = "[picture]";
+
 const REMARKS = [
   {
     element: /<(?:\w+:)?(?:delText|ins)\b/,
@@ -53,7 +56,7 @@ export function extractWordPages(bytes: Uint8Array): WordPages {
   const paragraphs = pages.flat();
   const total = paragraphs.reduce((sum, paragraph) => sum + paragraph.length + 1, 0);
   checkTextLength(total);
-  if (total === 0) throw new Error(NO_TEXT);
+  if (paragraphs.every((text) => !text.replaceAll(PICTURE, "").trim())) throw new Error(NO_TEXT);
   const estimated = !marked || total / pages.length > MAX_TRUSTED_PAGE_CHARS;
   return {
     pages: (estimated ? cutIntoPages(paragraphs) : pages).map((page) => page.join("\n")),
@@ -84,6 +87,7 @@ function scanParagraphs(xml: string, marks: NoteMarks) {
     } else if (event.tag === "p" || event.tag === "/p") endParagraph();
     else if (event.tag === "tab" || event.tag === "ptab") text += "\t";
     else if (event.tag === "noBreakHyphen") text += "-";
+    else if (event.tag === "pic" || event.tag === "imagedata") text += PICTURE;
     else if (event.tag === "br" || event.tag === "cr") text += "\n";
     else {
       text += marks.at(event.tag, event.attributes);
@@ -128,7 +132,8 @@ function notesOf(
 ): string {
   const lineOf = (xml: string) => {
     const before = marks.before(xml);
-    const line = scanParagraphs(xml, marks).pages.flat().join(" ").replace(/\s+/g, " ");
+    const text = scanParagraphs(xml, marks).pages.flat().join(" ");
+    const line = text.replaceAll(PICTURE, "").replace(/\s+/g, " ").trim();
     return line && before !== undefined ? before + line : "";
   };
   const parts = file.names
