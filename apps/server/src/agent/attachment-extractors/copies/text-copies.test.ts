@@ -74,7 +74,8 @@ Rent: 120 € a year¹
 
 [page 2]
 Either side may end the lease
-with one month's notice in writing.`,
+with one month's notice in writing.
+(Little text: pictures and scanned images are not read here.)`,
   },
   {
     kind: "pdf",

@@ -16,6 +16,9 @@ const STRUCK_TEXT =
 const UNKNOWN_CHARACTERS =
   "\ufffd stands for a character that the PDF doesn't tell. Others beside it may be wrong or missing, too.";
 const NO_PAGE_TEXT = "(No text: the page is empty, or a scanned image, which is not read here.)";
+/** A court or an archive stamps scans, as in "Case 12/26, filed on 14 November 2026, page 21 of 23". */
+const LITTLE_PAGE_TEXT = "(Little text: pictures and scanned images are not read here.)";
+const MAX_STAMP_CHARS = 100;
 
 /** Raise it when a change to a reader alters what a copy says: older copies are then made again. */
 const READER_LINE = "Reader: 7";
@@ -89,10 +92,20 @@ export const pdfLayout = ({ pageCount, text, hasTextLayer }: PdfExtraction): Lay
       ? []
       : ["The pages hold little text. What scanned images show is not read here."]),
   ],
-  body: ["", text.replace(/^\[page \d+\]\n$/gm, `$&${NO_PAGE_TEXT}`)],
+  body: [
+    "",
+    ...text.split(/\n(?=\n\[page \d+\]\n)/).map((page) => page + pageNote(page, hasTextLayer)),
+  ],
   pages: pageCount,
   estimated: false,
 });
+
+/** `page` begins with its number's line. Where most pages hold little text, the header says so. */
+function pageNote(page: string, hasTextLayer: boolean): string {
+  const text = page.replace(/^\n?\[page \d+\]\n/, "");
+  if (!text) return NO_PAGE_TEXT;
+  return hasTextLayer && text.length <= MAX_STAMP_CHARS ? `\n${LITTLE_PAGE_TEXT}` : "";
+}
 
 export function mailLayout(mail: MailText, description: string): Layout {
   const fields = {
