@@ -1,14 +1,16 @@
-// What was filled into a page's form, typed onto the page or struck out there.
+// What was filled into a page's form, typed onto the page, struck out or remarked there.
 import { type Piece, placeAlongLine } from "./pieces.ts";
 import { isRightToLeft } from "./reading-order.ts";
 
-/** What the library says of a form's field, or of what was typed onto the page or struck out. */
+/** What the library says of a form's field, or of what was typed onto the page or marked there. */
 export type Annotation = {
   subtype: string;
   annotationFlags: number;
   /** Left, bottom, right and top. */
   rect: [number, number, number, number];
   contentsObj?: { str: string };
+  /** Who wrote it. */
+  titleObj?: { str: string };
   /** The page's own words under a mark. */
   overlaidText?: string;
   fieldValue?: string | string[] | null;
@@ -23,6 +25,8 @@ export type Annotation = {
 };
 
 const HIDDEN_OR_NOT_VIEWED = 2 | 32;
+/** What is read as the page's own text, the window that shows a remark, and a link's description. */
+const NO_REMARK = /^(?:FreeText|Widget|Popup|Link)$/;
 /** More than a page can measure. */
 const FAR = 100_000;
 
@@ -53,27 +57,46 @@ export function withFieldValues(pieces: Piece[], annotations: Annotation[], turn
 }
 
 /**
- * Names what was struck out with a PDF program's pen, each below its last line: within it, a note would
- * push a table's amounts out of their columns.
+ * Gives what was struck out or remarked with a PDF program, each below the last line that it is about: within
+ * the line, a note would push a table's amounts out of their columns.
  */
-export function withStruckOut(lines: Piece[][], annotations: Annotation[], turn: number) {
-  const notes = annotations.flatMap(({ subtype, annotationFlags, overlaidText, rect }) => {
-    const words = overlaidText?.replace(/\s+/g, " ").trim();
-    if (subtype !== "StrikeOut" || annotationFlags & HIDDEN_OR_NOT_VIEWED || !words) return [];
+export function withRemarks(lines: Piece[][], annotations: Annotation[], turn: number) {
+  const notes = annotations.flatMap(({ rect, ...annotation }) => {
+    const remarks = remarksOf(annotation);
+    if (remarks.length === 0) return [];
     const [x, bottom, right, top] = rectAlongLines(rect, turn);
-    const place = lines.findLastIndex((line) =>
-      line.some((piece) => {
-        const middle = piece.y + piece.height / 2;
-        const isBeside = piece.x > right || piece.x + piece.width < x;
-        return piece.str.trim() && middle > bottom && middle < top && !isBeside;
-      }),
-    );
-    return [
-      { place, line: [{ str: `[struck out: ${words}]`, x, y: bottom, width: 0, height: 0 }] },
-    ];
+    const lastWith = (isMeant: (piece: Piece) => boolean) =>
+      lines.findLastIndex((line) =>
+        line.some((piece) => {
+          const middle = piece.y + piece.height / 2;
+          return piece.str.trim() && middle > bottom && middle < top && isMeant(piece);
+        }),
+      );
+    const marked = lastWith((piece) => piece.x <= right && piece.x + piece.width >= x);
+    // Remarks also stand in the margin.
+    const place = marked < 0 ? lastWith(() => true) : marked;
+    return remarks.map((str) => ({
+      place,
+      line: [{ str, x, y: bottom, width: 0, height: 0 }],
+    }));
   });
   const below = (at: number) => notes.filter(({ place }) => place === at).map(({ line }) => line);
   return [...lines.flatMap((line, at) => [line, ...below(at)]), ...below(-1)];
+}
+
+/** The pen that replaces words strikes them out, and inserts the new ones. */
+function remarksOf(annotation: Omit<Annotation, "rect">): string[] {
+  const { subtype, annotationFlags, overlaidText = "", contentsObj, titleObj } = annotation;
+  if (annotationFlags & HIDDEN_OR_NOT_VIEWED || NO_REMARK.test(subtype)) return [];
+  const [words, remark, author] = [overlaidText, contentsObj?.str ?? "", titleObj?.str ?? ""].map(
+    (text) => text.replace(/\s+/g, " ").trim(),
+  );
+  const kind = subtype === "Caret" ? "to insert" : "comment";
+  return [
+    ...(subtype === "StrikeOut" && words ? [`[struck out: ${words}]`] : []),
+    // Some programs copy the marked words into the remark.
+    ...(remark && remark !== words ? [`[${kind}${author && `, ${author}`}] ${remark}`] : []),
+  ];
 }
 
 /** After the text to the left, else before that to the right, else after the nearest above. */

@@ -1,7 +1,7 @@
 // A page's text as a person sees it, with what was filled into its form.
 import type { PDFPageProxy } from "unpdf/pdfjs";
 import { withSymbols } from "../office/characters.ts";
-import { type Annotation, withFieldValues, withStruckOut } from "./form-values.ts";
+import { type Annotation, withFieldValues, withRemarks } from "./form-values.ts";
 import { lineTexts } from "./line-texts.ts";
 import { type Piece, placeAlongLine } from "./pieces.ts";
 import { inReadingOrder } from "./reading-order.ts";
@@ -43,7 +43,7 @@ export async function readPageText(page: PDFPageProxy): Promise<string> {
     if (piece.str === "\n") shown.push([]);
     else shown.at(-1)!.push(piece);
   }
-  const marked = withStruckOut(withWholeRows(shown), annotations, page.rotate);
+  const marked = withRemarks(withWholeRows(shown), annotations, page.rotate);
   return withSymbols(lineTexts(marked).filter(Boolean).join("\n"))
     .replace(ARABIC_FORM, (form) => form.normalize("NFKC"))
     .replace(OLD_STYLE, (form) => String.fromCharCode(form.charCodeAt(0) - 0xf700))

@@ -153,15 +153,24 @@ test("what was filled into a form's table stands below its heading", async () =>
   assert.equal(text, "[page 1]\n 7 Day  Hotel  Taxi\nMonday         7");
 });
 
-test("what was struck out with a PDF program's pen is named below it, and moves no amount", async () => {
+test("what was struck out or remarked in a PDF program stands below its line, and moves no amount", async () => {
   const strike = (quad: string, rest = "") =>
     `<< /Subtype /StrikeOut /Rect [0 0 9 9] /QuadPoints [${quad}] ${rest} >>`;
   const pdf = makePdf(
     ["For) Tj 60 0 Td (Debit) Tj 60 0 Td (Credit) Tj -120 -14 Td (Gift) Tj 120 0 Td (20"],
-    [strike("8 696 40 696 8 684 40 684"), strike("128 696 150 696 128 684 150 684", "/F 2")],
+    [
+      strike("8 696 40 696 8 684 40 684", "/Contents (Gift)"),
+      strike("128 696 150 696 128 684 150 684", "/F 2"),
+      "<< /Subtype /Caret /Rect [38 684 42 696] /T (Ada) /Contents (Not a\\ngift) >>",
+      "<< /Subtype /Text /Rect [900 698 920 716] /Contents (For whom?) >>",
+      "<< /Subtype /Link /Rect [8 684 40 696] /Contents (a link's description) >>",
+    ],
   );
   const { text } = await createPdfReader().extractPdfText(pdf);
-  assert.equal(text, "[page 1]\nFor   Debit  Credit\nGift         20\n[struck out: Gift]");
+  assert.equal(
+    text,
+    "[page 1]\nFor   Debit  Credit\n[comment] For whom?\nGift         20\n[struck out: Gift]\n[to insert, Ada] Not a gift",
+  );
 });
 
 test("in a Hebrew form, the values follow the labels to their right", async () => {
