@@ -16,6 +16,11 @@ for (const { env = {}, answer, added } of [
   { answer: "SOCKS5 proxy.corp:1080; PROXY proxy.corp:8080", added: { NO_PROXY: LOOPBACK } },
   { answer: undefined, added: { NO_PROXY: LOOPBACK } },
   {
+    env: { http_proxy: "http://mine:1", no_proxy: "" },
+    answer: "DIRECT",
+    added: { no_proxy: LOOPBACK },
+  },
+  {
     env: { http_proxy: "http://mine:1", NO_PROXY: "corp.example, localhost", no_proxy: "b" },
     answer: "PROXY proxy.corp:8080",
     added: { NO_PROXY: "corp.example,localhost,127.0.0.1,::1", no_proxy: `b,${LOOPBACK}` },

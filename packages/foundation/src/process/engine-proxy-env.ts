@@ -20,7 +20,8 @@ export const hasMembersProxy = (env: Environment): boolean =>
 export function engineProxyEnv(env: Environment, proxyAnswer = ""): Record<string, string> {
   const proxy = proxyAddress(proxyAnswer);
   const isChosen = hasMembersProxy(env);
-  const exceptions = ["NO_PROXY", "no_proxy"].filter((name) => environmentValue(env, name));
+  // An empty one counts too: many programs read only the first of the two that is set.
+  const exceptions = ["NO_PROXY", "no_proxy"].filter((name) => env[name] !== undefined);
   return {
     ...(proxy && !isChosen && { HTTP_PROXY: proxy, HTTPS_PROXY: proxy }),
     // Whatever the proxy, the local server is reached without it.
