@@ -49,6 +49,16 @@ test("a file that another program has open is said to be in use", () => {
   }
 });
 
+test("of a program that the system doesn't run, neither owner nor permissions are blamed", () => {
+  for (const facts of [
+    { code: "EACCES", syscall: "spawn /bin/sh" },
+    { code: "UNKNOWN", syscall: "spawn" },
+  ]) {
+    const refusal = Object.assign(new Error(), facts, { path: "/bin/sh" });
+    assert.match(refusedAccessMessage(refusal) ?? "", /^The system doesn't let \/bin\/sh run/);
+  }
+});
+
 test("another user's file is never made the member's, and other failures are left alone", () => {
   const refusal = (path: string) => Object.assign(new Error(), { code: "EACCES", path });
   if (process.getuid?.() !== 0) {

@@ -5,6 +5,9 @@ import { causeChainOf, errorCodeOf, fieldOf } from "../values/errors.ts";
 
 const REFUSED: readonly unknown[] = ["EACCES", "EPERM", "EROFS"];
 
+/** A program that a policy, a virus scanner or its drive forbids. The last code is Windows's. */
+const NOT_RUN: readonly unknown[] = ["EACCES", "EPERM", "UNKNOWN"];
+
 /** What changes a folder's list of names, for which the file's own permissions don't matter. */
 const OF_THE_FOLDER: readonly unknown[] = ["mkdir", "rename", "rm", "rmdir", "unlink"];
 
@@ -17,6 +20,9 @@ export function refusedAccessMessage(failure: unknown): string | undefined {
     const [code, path] = [fieldOf(link, "code"), fieldOf(link, "path")];
     // A program that wasn't found on the search path is named without its folder.
     if (typeof path !== "string" || !isAbsolute(path)) continue;
+    if (NOT_RUN.includes(code) && `${fieldOf(link, "syscall")}`.startsWith("spawn")) {
+      return `The system doesn't let ${path} run. Check that it is executable, or ask your administrator to allow it.`;
+    }
     // Windows lets no program change a file that another one has open.
     if (code === "EBUSY") {
       // A temporary file that was to replace it is gone by now.

@@ -145,6 +145,8 @@ function notStarted(error: unknown, command: string, cwd: string | undefined) {
     const isMissing = errorCodeOf(refusal) === "ENOENT";
     return failure(isMissing ? `the folder ${cwd} is missing` : messageOf(refusal), refusal);
   }
+  // Node leaves the program out of some refusals.
+  if (error instanceof Error) Object.assign(error, { path: command });
   return failure(isNotInstalled(error, command) ? `${command} is not installed` : messageOf(error));
 }
 
