@@ -8,6 +8,7 @@ import { BrivaneSignInError } from "../errors.ts";
 import type { SessionOptions } from "../session.ts";
 import { until } from "../testing/fixtures.ts";
 import { sessionScene } from "../testing/session-scene.ts";
+import { startLoopbackCallback } from "./loopback-callback.ts";
 import { listenOnLoopback } from "./loopback-server.ts";
 
 const cloud = await startCloud();
@@ -161,6 +162,14 @@ test("a taken port and missing secure storage fail by their kind before a browse
   const locked = await withIdleBrowser(t, { getVaultKey });
   await assert.rejects(locked.session.signIn(), { kind: "no-keyring" });
   assert.deepEqual([...busy.browser.opened, ...locked.browser.opened], []);
+});
+
+const skip =
+  (process.platform !== "linux" || process.getuid?.() === 0) && "needs a port that it may not take";
+
+test("a port that the system keeps for itself counts as taken", { skip }, async () => {
+  const log = { info() {}, warn() {} };
+  await assert.rejects(startLoopbackCallback({ port: 1, state: "", log }), { kind: "port-busy" });
 });
 
 test("a sign-in that finds the disk full says so", async (t) => {

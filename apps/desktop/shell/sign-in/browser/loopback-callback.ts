@@ -100,7 +100,9 @@ export async function startLoopbackCallback(options: Options): Promise<LoopbackC
       response.writeHead(404, { connection: "close" }).end();
     }
   }).catch((error: NodeJS.ErrnoException) => {
-    throw error.code === "EADDRINUSE" ? portBusy(options.port, log) : error;
+    // Windows refuses the ports that it keeps for virtual machines as if they were closed files.
+    const isTaken = error.code === "EADDRINUSE" || error.code === "EACCES";
+    throw isTaken ? portBusy(options.port, log) : error;
   });
 
   const waiting = setTimeout(() => {
