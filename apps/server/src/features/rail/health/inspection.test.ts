@@ -61,6 +61,7 @@ const CASES: [
   [rail("disabled"), "engine_disabled", false],
   [rail("needs_auth"), "engine_needs_auth", false],
   [rail("failed", "Token EXPIRED"), "engine_needs_auth", false],
+  [rail("failed", "HTTP 407: Proxy Authentication Required"), "registration_failed", true],
   [rail("failed", "certificate of the authority has expired"), "registration_failed", true],
   [{ "/experimental/tool/ids": 405 }, "tool_ids_unsupported", false],
   [{ "/experimental/tool/ids": 502 }, "engine_failed", true],

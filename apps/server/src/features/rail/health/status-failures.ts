@@ -15,8 +15,11 @@ export function statusFailure(reported: EngineMcpStatus | undefined): CloudMcpFa
   return failure(ROWS.notConnected);
 }
 
-/** Signing in again can't fix a certificate problem, whatever it says of expiry or authority. */
-const TRANSPORT_WORDS = /certificat|cert_|tls|ssl|self[ -]signed/i;
+/**
+ * Signing in again can't fix a certificate problem, whatever it says of expiry or authority, nor a
+ * proxy that asks for a sign-in of its own.
+ */
+const TRANSPORT_WORDS = /certificat|cert_|tls|ssl|self[ -]signed|proxy auth/i;
 
 /** The first rule that matches the engine's error text gives the failure. */
 const RULES: { words: RegExp; row: keyof typeof ROWS; isAboutToken?: true }[] = [
