@@ -34,6 +34,15 @@ test("a folder or an archive is imported whole, under its skill's name", async (
   assert.deepEqual(await filesBelow(skills), { "report/SKILL.md": bare });
 });
 
+test("an archive is imported also after the temporary folder was cleaned away", async (t) => {
+  const { home, commands } = await skillsDesk(t);
+  await put(home, { "a.skill": makeZip([{ name: "SKILL.md", data: skillMd("report") }]) });
+  const usual = process.env["TMPDIR"] ?? "";
+  t.after(() => void (process.env["TMPDIR"] = usual));
+  process.env["TMPDIR"] = join(home, "cleaned/away");
+  assert.equal((await commands.importSkill(null, join(home, "a.skill"))).ok, true);
+});
+
 test("a skill from read-only folders can be imported, edited, replaced and removed", {
   skip: process.getuid?.() === 0 && "to root no file is closed",
 }, async (t) => {

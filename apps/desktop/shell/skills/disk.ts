@@ -1,5 +1,7 @@
-// Real paths of things that may be missing.
-import { realpath } from "node:fs/promises";
+// Real paths of things that may be missing, and temporary folders.
+import { mkdir, mkdtemp, realpath } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 
 export const realPathOf = (path: string) => realpath(path).catch(() => undefined);
@@ -9,4 +11,10 @@ export async function liesStrictlyInside(root: string, path: string): Promise<bo
   const [realRoot, real] = await Promise.all([realPathOf(root), realPathOf(path)]);
   if (realRoot === undefined || real === undefined) return false;
   return isOrLiesIn(realRoot, real) && !isOrLiesIn(real, realRoot);
+}
+
+/** Makes a folder in the system's temporary one, which may have been cleaned away since the start. */
+export async function makeTemporaryFolder(prefix: string): Promise<string> {
+  await mkdir(tmpdir(), { recursive: true, mode: 0o700 });
+  return mkdtemp(join(tmpdir(), prefix));
 }

@@ -1,6 +1,5 @@
 // Brings a skill into the member's skills folder: from a folder, an archive or a template's text.
-import { mkdir, mkdtemp, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { mkdir, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { copyFolder } from "@ombrelay/foundation/files/copy-folder";
 import { entryAt } from "@ombrelay/foundation/files/look-up";
@@ -10,7 +9,7 @@ import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { noNameRefusal, plainOpeningRefusal } from "@ombrelay/skills/refusals";
 import { unpackArchive } from "@ombrelay/skills/unpack-archive";
 import type { SkillWriteResult } from "@ombrelay/types/desktop/skills";
-import { realPathOf } from "./disk.ts";
+import { makeTemporaryFolder, realPathOf } from "./disk.ts";
 import { type JudgedSkill, judgeSkillFolder } from "./judge-folder.ts";
 import { placeOf } from "./local-skills.ts";
 import type { SkillsFolder } from "./skills-folder.ts";
@@ -25,7 +24,7 @@ export async function importSkill({
 }: Target & { sourceDir: string }): Promise<SkillWriteResult> {
   await assertDriveAnswers(sourceDir);
   if (!(await entryAt(sourceDir))?.isFile()) return importFolder(sourceDir, target);
-  const unpacked = await mkdtemp(join(tmpdir(), "brivane-skill-"));
+  const unpacked = await makeTemporaryFolder("brivane-skill-");
   try {
     const refusal = await unpackArchive(sourceDir, unpacked);
     if (!refusal) return await importFolder(unpacked, target);

@@ -1,6 +1,5 @@
 // Brings in the skills of another assistant's move bundle, each as a picked folder is imported.
-import { mkdir, mkdtemp, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { mkdir, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { isDiskFull } from "@ombrelay/foundation/files/disk-full";
@@ -18,6 +17,7 @@ import type {
   MoveSkillsChecked,
 } from "@ombrelay/types/desktop/move-skills";
 import type { SkillRefusalCode } from "@ombrelay/types/desktop/skills";
+import { makeTemporaryFolder } from "./disk.ts";
 import { importSkill } from "./import-skill.ts";
 import { type JudgedSkill, judgeSkillFolder } from "./judge-folder.ts";
 import { findSkillFolder } from "./local-skills.ts";
@@ -101,7 +101,7 @@ async function inScratch<Result>(
   work: (verdicts: Verdict[]) => Result | Promise<Result>,
 ): Promise<Result> {
   const ownSkills = await folder.ensure();
-  const scratch = await mkdtemp(join(tmpdir(), "brivane-move-skills-"));
+  const scratch = await makeTemporaryFolder("brivane-move-skills-");
   const names = new Set<string>();
 
   async function judge(skill: BundledSkill, place: string): Promise<Judgement> {
