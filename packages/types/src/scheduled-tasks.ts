@@ -98,6 +98,9 @@ export const isUnseen = ({ status, seen }: ScheduledRun): boolean =>
 /** What a run's own token lets it do on the rail, with nobody there to ask. */
 export type RunAllowances = { allowEverything: boolean; capabilities: string[] };
 
+/** The run that a token is for. */
+export type RunOfTask = { workspaceId: string; allowances: RunAllowances };
+
 export type TaskIdentity = { memberId: string; organisationId: string };
 
 export type McpRenewal =
@@ -120,7 +123,8 @@ export type ScheduledTaskHooks = {
   notify?(notice: ScheduledRunNotice): unknown;
   /** Called after a task was created or edited. */
   saved?(notice: { locale?: string }): unknown;
-  mintUnattendedToken?(allowances: RunAllowances): Promise<string>;
+  /** Mints a new token for a run that is going. */
+  mintUnattendedToken?(run: RunOfTask): Promise<string>;
   /** Renews the agent's connection to the rail before a run, and mints the run's own token. */
-  renewMcpToken?(run: { workspaceId: string; allowances: RunAllowances }): Promise<McpRenewal>;
+  renewMcpToken?(run: RunOfTask): Promise<McpRenewal>;
 };

@@ -18,8 +18,8 @@ export function createTokens(file?: string) {
   const saved = file && existsSync(file) ? JSON.parse(readFileSync(file, "utf8")) : [];
   const issued = new Map<string, Issued>(saved);
 
-  function removeAndSave(isGone: (token: Issued, hash: string) => boolean) {
-    for (const [hash, token] of issued) if (isGone(token, hash)) issued.delete(hash);
+  function removeAndSave(isGone: (token: Issued) => boolean) {
+    for (const [hash, token] of issued) if (isGone(token)) issued.delete(hash);
     if (!file) return;
     const timed = [...issued].filter(([, { expiresAt }]) => Number.isFinite(expiresAt));
     writeFileSync(`${file}.tmp`, JSON.stringify(timed));
@@ -40,7 +40,6 @@ export function createTokens(file?: string) {
       const found = issued.get(hashOf(token));
       return found?.kind === kind && found.expiresAt > Date.now() ? found.signedIn : undefined;
     },
-    spend: (token: string) => removeAndSave((_issued, hash) => hash === hashOf(token)),
     end: ({ id }: SignedIn) => removeAndSave(({ signedIn }) => signedIn.id === id),
   };
 }

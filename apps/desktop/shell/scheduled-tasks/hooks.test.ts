@@ -4,7 +4,8 @@ import type { McpTokenMint } from "@ombrelay/types/desktop/cloud";
 import type { ServerInfo } from "../cloud/bound-org.ts";
 import { vantorError } from "../cloud/platform/vantor-errors.ts";
 import { BrivaneSignInError } from "../sign-in/errors.ts";
-import { createRenewMcpToken, createScheduledTaskIdentity } from "./hooks.ts";
+import { until } from "../sign-in/testing/fixtures.ts";
+import { createMcpRenewals, createScheduledTaskIdentity } from "./hooks.ts";
 
 const allowances = { allowEverything: false, capabilities: ["mail.draft"] };
 const desired = {
@@ -27,7 +28,7 @@ function renewal(
     posted.push(options);
     return Response.json({ usable: false }, { status });
   });
-  const renew = createRenewMcpToken({
+  const { renewMcpToken, mintUnattendedToken } = createMcpRenewals({
     serverInfo: async () => server,
     getAccessToken: async () => "access",
     readBoundOrg: async () => "org",
@@ -37,8 +38,8 @@ function renewal(
     memberKey: "key",
     ...needs,
   });
-  const renewFor = (workspaceId: string) => renew({ workspaceId, allowances });
-  return { posted, renewFor, renewed: renewFor("w") };
+  const renewFor = (workspaceId: string) => renewMcpToken({ workspaceId, allowances });
+  return { posted, renewFor, mintUnattendedToken, renewed: renewFor("w") };
 }
 
 test("the rail's connection gets a new token of the agent's, and the run one of its own", async (t) => {
@@ -72,6 +73,24 @@ for (const [what, minutes, usable, renewals] of [
     assert.equal(posted.length, renewals);
   });
 }
+
+test("a mint that renews the sign-in renews the connection, too, whose token it has ended", async (t) => {
+  let mints = 0;
+  const signIn = {
+    getAccessToken: async () => `access ${mints}`,
+    async mintMcpToken({ unattended } = {} as { unattended?: object }) {
+      if (unattended) mints += 1;
+      return { token: `made from ${mints}`, scopes: [""] } as McpTokenMint;
+    },
+  };
+  const health = { ...desired, token: { metadata: { expiresAt: "soon" } }, updatedAt: Date.now() };
+  const { posted, renewed, mintUnattendedToken } = renewal(t, { health, usable: true, ...signIn });
+  await renewed;
+  assert.match(String(posted[0]?.body), /Bearer made from 1/);
+  assert.equal(await mintUnattendedToken({ workspaceId: "w", allowances }), "made from 2");
+  await until(() => posted.length === 2);
+  assert.match(String(posted[1]?.body), /Bearer made from 2/);
+});
 
 test("a renewal that meets no network yet, as after a sleep, tries again", async (t) => {
   const failures: Error[] = [

@@ -10,7 +10,12 @@ import {
   CLOUD_MCP_SERVER_NAME,
 } from "@ombrelay/types/cloud-mcp-reconcile";
 import type { McpTokenMint } from "@ombrelay/types/desktop/cloud";
-import type { McpRenewal, RunAllowances, TaskIdentity } from "@ombrelay/types/scheduled-tasks";
+import type {
+  McpRenewal,
+  RunAllowances,
+  RunOfTask,
+  TaskIdentity,
+} from "@ombrelay/types/scheduled-tasks";
 import type { ServerInfo } from "../cloud/bound-org.ts";
 import { BrivaneSignInError } from "../sign-in/errors.ts";
 
@@ -47,9 +52,9 @@ type RenewalNeeds = {
   memberKey: string;
 };
 
-type Run = { workspaceId: string; allowances: RunAllowances };
+type Connection = { organisationId: string; desired: Record<string, unknown>; isFresh: boolean };
 
-export function createRenewMcpToken(needs: RenewalNeeds) {
+export function createMcpRenewals(needs: RenewalNeeds) {
   const { serverInfo, getAccessToken, readBoundOrg, mintMcpToken, app, memberKey } = needs;
 
   async function serverRequest(
@@ -84,11 +89,38 @@ export function createRenewMcpToken(needs: RenewalNeeds) {
     );
   }
 
-  /** False when the cloud says that nobody is signed in. */
-  async function connect(workspaceId: string, id: string, desired: Record<string, unknown>) {
-    const token = await mintMcpToken().catch((error) => {
+  /** Undefined when the cloud says that nobody is signed in. */
+  const mint = (options?: { unattended: RunAllowances }) =>
+    mintMcpToken(options).catch((error) => {
       if (errorCodeOf(error) !== "not_signed_in") throw error;
     });
+
+  /**
+   * A mint renews the sign-in when its access token doesn't last long enough. The cloud then ends the
+   * former one, and with it the token of the agent's connection.
+   */
+  async function mintForRun(allowances: RunAllowances) {
+    const accessToken = await getAccessToken();
+    const minted = await mint({ unattended: allowances });
+    return (
+      minted && { token: minted.token, endsConnection: (await getAccessToken()) !== accessToken }
+    );
+  }
+
+  /** Undefined for one that is missing or off: it is never set up or switched on without the member. */
+  async function readConnection(workspaceId: string): Promise<Connection | undefined> {
+    const organisationId = await readBoundOrg();
+    if (!organisationId) return undefined;
+    const health = await serverRequest(`${railOf(workspaceId)}/health`);
+    const desired = fieldsOf(health["desired"]);
+    if (!desired["present"] || fieldsOf(desired["config"])["enabled"] === false) return undefined;
+    const isFresh = health["usable"] === true && wasJustRenewed(desired);
+    return { organisationId, desired, isFresh };
+  }
+
+  /** False when nobody is signed in. */
+  async function connect(workspaceId: string, { organisationId: id, desired }: Connection) {
+    const token = await mint();
     if (!token) return false;
     const stored = fieldsOf(desired["org"]);
     const { slug, name } = stored["id"] === id ? stored : fieldsOf(null);
@@ -108,39 +140,58 @@ export function createRenewMcpToken(needs: RenewalNeeds) {
   /** By organisation and project. */
   const underWay = new Map<string, Promise<boolean>>();
 
-  function connectOnce(workspaceId: string, id: string, desired: Record<string, unknown>) {
-    const key = `${id} ${workspaceId}`;
+  function connectOnce(workspaceId: string, connection: Connection) {
+    const key = `${connection.organisationId} ${workspaceId}`;
     const connecting =
       underWay.get(key) ??
-      connect(workspaceId, id, desired).finally(() => void underWay.delete(key));
+      connect(workspaceId, connection).finally(() => void underWay.delete(key));
     underWay.set(key, connecting);
     return connecting;
   }
 
-  async function renew({ workspaceId, allowances }: Run): Promise<McpRenewal> {
+  async function renew({ workspaceId, allowances }: RunOfTask): Promise<McpRenewal> {
     if (!(await getAccessToken())) return SIGNED_OUT;
-    const id = await readBoundOrg();
-    if (!id) return RENEWED;
-    const health = await serverRequest(`${railOf(workspaceId)}/health`);
-    const desired = fieldsOf(health["desired"]);
-    // A connection is renewed, but never set up or switched on without the member.
-    if (!desired["present"] || fieldsOf(desired["config"])["enabled"] === false) return RENEWED;
+    const connection = await readConnection(workspaceId);
+    if (!connection) return RENEWED;
+    const run = await mintForRun(allowances);
+    if (!run) return SIGNED_OUT;
     // A new connection cuts off what other runs and the member's chats are asking over this one.
-    const isFresh = health["usable"] === true && wasJustRenewed(desired);
-    if (!isFresh && !(await connectOnce(workspaceId, id, desired))) return SIGNED_OUT;
-    return { ok: true, unattendedToken: (await mintMcpToken({ unattended: allowances })).token };
+    const isKept = connection.isFresh && !run.endsConnection;
+    if (!isKept && !(await connectOnce(workspaceId, connection))) return SIGNED_OUT;
+    return { ok: true, unattendedToken: run.token };
   }
 
-  return async (run: Run): Promise<McpRenewal> => {
-    const deadline = steadyNow() + NETWORK_WAIT_MS;
-    for (;;) {
-      try {
-        return await renew(run);
-      } catch (error) {
-        if (!isUnreachable(error) || steadyNow() >= deadline) throw error;
-        await wait(RETRY_MS, undefined, { ref: false });
+  async function connectAgain(workspaceId: string) {
+    const connection = await readConnection(workspaceId);
+    if (connection) await connectOnce(workspaceId, connection);
+  }
+
+  return {
+    async renewMcpToken(run: RunOfTask): Promise<McpRenewal> {
+      const deadline = steadyNow() + NETWORK_WAIT_MS;
+      for (;;) {
+        try {
+          return await renew(run);
+        } catch (error) {
+          if (!isUnreachable(error) || steadyNow() >= deadline) throw error;
+          await wait(RETRY_MS, undefined, { ref: false });
+        }
       }
-    }
+    },
+
+    async mintUnattendedToken({ workspaceId, allowances }: RunOfTask): Promise<string> {
+      const run = await mintForRun(allowances);
+      if (!run) throw new Error("Nobody is signed in.");
+      if (run.endsConnection) {
+        connectAgain(workspaceId).catch((error) => {
+          console.warn(
+            "[scheduled-tasks] could not renew the agent's MCP connection:",
+            messageOf(error),
+          );
+        });
+      }
+      return run.token;
+    },
   };
 }
 

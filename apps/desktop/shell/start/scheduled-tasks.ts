@@ -6,7 +6,7 @@ import type { ScheduledTaskHooks } from "@ombrelay/types/scheduled-tasks";
 import { Notification } from "electron";
 import type { ServerInfo } from "../cloud/bound-org.ts";
 import { createScheduledTaskNotifications } from "../notifications/notifications.ts";
-import { createRenewMcpToken, createScheduledTaskIdentity } from "../scheduled-tasks/hooks.ts";
+import { createMcpRenewals, createScheduledTaskIdentity } from "../scheduled-tasks/hooks.ts";
 import { showsChat } from "../windows/routes.ts";
 import type { WiredAccount } from "./account.ts";
 import type { Launch } from "./launch.ts";
@@ -24,7 +24,6 @@ export function wireScheduledTasks(
   { windows, account, memberKey, serverInfo }: Needs,
 ) {
   const { getState, getAccessToken } = account.session;
-  const { mintMcpToken } = account.vantor;
   const readBoundOrg = account.boundOrg.read;
   const focusedWindow = () =>
     windows.registry.liveAppWindows().find((window) => window.isFocused());
@@ -40,15 +39,14 @@ export function wireScheduledTasks(
   account.onMemberLeft(({ hasLapsed }) => hasLapsed || closeAll());
   const hooks: ScheduledTaskHooks = {
     identity: createScheduledTaskIdentity({ getState, readBoundOrg }),
-    renewMcpToken: createRenewMcpToken({
+    ...createMcpRenewals({
       serverInfo,
       getAccessToken,
       readBoundOrg,
-      mintMcpToken,
+      mintMcpToken: account.vantor.mintMcpToken,
       app: { version: launch.version, buildSha: appVariable("OMBRELAY_GIT_SHA", launch.env) },
       memberKey,
     }),
-    mintUnattendedToken: async (unattended) => (await mintMcpToken({ unattended })).token,
     notify,
     saved,
   };

@@ -4,17 +4,24 @@ import { existsSync } from "node:fs";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { after, test } from "node:test";
-import type { ScheduledRun } from "@ombrelay/types/scheduled-tasks";
+import type { RunOfTask, ScheduledRun } from "@ombrelay/types/scheduled-tasks";
 import { eventsOf } from "../core/engine-client/event-stream.ts";
 import { MODEL, startRailServer } from "../features/rail/testing/rail-server.ts";
 import { until } from "../testing/until.ts";
 
+async function mintUnattendedToken({ allowances: unattended }: RunOfTask) {
+  const minted = await rail.askCloud("/v1/mcp/token", { scopes: [], unattended });
+  return (minted as { token: string }).token;
+}
+/** As after a renewal of the member's sign-in. */
+let isTokenEnded = false;
 const rail = await startRailServer({
   scheduledTaskHooks: {
-    async renewMcpToken({ allowances }) {
-      const minted = await rail.askCloud("/v1/mcp/token", { scopes: [], unattended: allowances });
-      return { ok: true, unattendedToken: (minted as { token: string }).token };
-    },
+    renewMcpToken: async (run) => ({
+      ok: true,
+      unattendedToken: isTokenEnded ? "ended" : await mintUnattendedToken(run),
+    }),
+    mintUnattendedToken,
   },
 });
 after(rail.stop);
@@ -219,4 +226,14 @@ test("a task that opens a goal is completed after its last round", async () => {
     [1, 2, 3].map((round) => `Goal round ${round}`),
   );
   assert.match(messages, /I updated the goal/);
+});
+
+test("a run whose token has ended early gets another, and its call goes on", async (t) => {
+  isTokenEnded = true;
+  t.after(() => {
+    isTokenEnded = false;
+  });
+  const before = cloud.rail.runs.length;
+  await ended(await start('call execute_capability with {"name": "tickets.list"}'));
+  assert.equal(cloud.rail.runs.length, before + 1);
 });

@@ -88,11 +88,13 @@ export function createSignIn({
     return found;
   }
 
+  /** A renewal ends the former access token, too, and with it whatever was made from that one. */
   function spend(refreshToken: string) {
     const signedIn = tokens.find("refresh", refreshToken);
-    tokens.spend(refreshToken);
-    if (signedIn) return signedIn;
-    throw new Refusal(400, "invalid_grant", "The refresh token is spent or revoked.");
+    if (!signedIn)
+      throw new Refusal(400, "invalid_grant", "The refresh token is spent or revoked.");
+    tokens.end(signedIn);
+    return signedIn;
   }
 
   async function tokensFor(signedIn: SignedIn, nonce: string | null = null) {

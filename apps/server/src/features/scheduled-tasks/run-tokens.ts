@@ -24,7 +24,8 @@ export type RelayedCall = {
   body: object;
 };
 
-export type UnattendedToken = (call: RelayedCall) => Promise<string | undefined>;
+/** `refused` is the token that the rail no longer takes, in place of which another is minted. */
+export type UnattendedToken = (call: RelayedCall, refused?: string) => Promise<string | undefined>;
 
 export type RunToken = {
   /** Null when none could be minted yet. */
@@ -43,13 +44,14 @@ export function createRunTokens({
 }: Pick<TaskContext, "clock" | "hooks" | "connect">) {
   const byChat = new Map<string, RunToken>();
 
-  async function tokenOf(entry: RunToken): Promise<string> {
+  async function tokenOf(entry: RunToken, refused?: string): Promise<string> {
     const age = clock() - entry.mintedAt;
     // Below zero the clock was set back, and the age is unknown.
     const isOld = age < 0 || age >= TOKEN_MINTED_AGAIN_AFTER_MS;
-    if (hooks?.mintUnattendedToken && (isOld || entry.token === null)) {
+    const isUsable = entry.token !== null && entry.token !== refused;
+    if (hooks?.mintUnattendedToken && (isOld || !isUsable)) {
       try {
-        entry.token = await hooks.mintUnattendedToken(entry.allowances);
+        entry.token = await hooks.mintUnattendedToken(entry);
         entry.mintedAt = clock();
       } catch (error) {
         // The old token may be good for a while yet.
@@ -87,14 +89,14 @@ export function createRunTokens({
     drop: (chat: string) => void byChat.delete(chat),
 
     /** Undefined for a call of the member's own. Throws when it can't be told whose the call is. */
-    async unattendedToken(call: RelayedCall): Promise<string | undefined> {
+    async unattendedToken(call: RelayedCall, refused?: string): Promise<string | undefined> {
       // A copy, so that the call of a run that ends meanwhile isn't taken for the member's.
       const runs = new Map(byChat);
       let isUnknown = false;
       for (const workspaceId of new Set(runs.values().map((run) => run.workspaceId))) {
         const found = await runOfCall(workspaceId, runs, call);
         if (found === "unknown") isUnknown = true;
-        else if (found) return tokenOf(found);
+        else if (found) return tokenOf(found, refused);
       }
       if (!isUnknown) return undefined;
       const message =

@@ -1,5 +1,6 @@
 // Sends the agent's capability calls to the rail. The engine plugin that makes them has no token.
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { createRecent } from "@ombrelay/foundation/values/recent";
 import { nonBlank, textFieldsOf } from "@ombrelay/foundation/values/texts";
 import {
@@ -20,6 +21,7 @@ import {
 import { readBrivaneOrganization } from "../../../agent/models/facts-cache.ts";
 import { shareAsBuilt, shareGivingWay } from "../../../agent/skills/built-shares.ts";
 import type { ServerConfig } from "../../../core/config/server-config.ts";
+import { ApiError } from "../../../core/http/errors.ts";
 import type { UnattendedToken } from "../../scheduled-tasks/run-tokens.ts";
 import type { MessageSpans } from "../../telemetry/message-spans.ts";
 import { createAttachCalls } from "../attachments/attach-call.ts";
@@ -68,10 +70,23 @@ export function createRelay({ config, unattendedToken, capabilityRan }: RelayNee
     const ids = textFieldsOf(call, "sessionID", "messageID", "callID");
     const runToken = ids && (await unattendedToken({ ...ids, name, body }));
     if (!stored) throw railUnavailable();
-    const rail = runToken ? withToken(stored, runToken) : stored;
+    let rail = runToken ? withToken(stored, runToken) : stored;
+
+    /** The cloud ends a run's token early when the member's sign-in is renewed. */
+    const renewRefused = async (error: unknown) => {
+      const isRefused = error instanceof ApiError && fieldsOf(error.details)["status"] === 401;
+      const token =
+        isRefused && runToken && (await unattendedToken({ ...ids, name, body }, runToken));
+      if (!token || token === runToken) throw error;
+      rail = withToken(stored, token);
+    };
+
     return {
       async run(inputs) {
-        const result = await callRail(rail, name, inputs);
+        const result = await callRail(rail, name, inputs).catch(async (error: unknown) => {
+          await renewRefused(error);
+          return callRail(rail, name, inputs);
+        });
         if (!result.isError && call.callID !== undefined) {
           capabilityRan?.(call.callID, name, catalogueIdOf(result._meta));
         }
