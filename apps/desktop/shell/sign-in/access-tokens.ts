@@ -57,7 +57,13 @@ export function createAccessTokens({ store, provider, onRefreshed, now, setTimer
     refreshing ??= refresh(record).finally(() => {
       refreshing = undefined;
     });
-    return await refreshing;
+    return await refreshing.catch((error: unknown) => {
+      const tokens = store.held()?.tokens;
+      const isUsable = tokens && tokens.expiresAt - now() > minValidityMs;
+      // Refreshing some minutes early is what lets a short outage of the provider pass unnoticed.
+      if (isUsable && !forceRefresh) return tokens.accessToken;
+      throw error;
+    });
   };
 
   async function refresh(from: SignInRecord): Promise<string | null> {

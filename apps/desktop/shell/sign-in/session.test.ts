@@ -190,6 +190,21 @@ for (const [trouble, respond, expected] of [
   });
 }
 
+test("while a refresh fails, a token that is still good is handed out", async (t) => {
+  const { session, clock, intercept } = await signedIn(t);
+  const token = await session.getAccessToken();
+  function ask(options?: object) {
+    intercept(TOKEN, refusal("slow_down"));
+    return session.getAccessToken(options);
+  }
+  clock.advance(56 * MINUTE);
+  assert.equal(await ask(), token);
+  await assert.rejects(ask({ minValidityMs: 10 * MINUTE }));
+  await assert.rejects(ask(FORCED));
+  clock.advance(5 * MINUTE);
+  await assert.rejects(ask());
+});
+
 test("a provider that never answers fails in its time, and is asked anew", async (t) => {
   const scene = await signedIn(t);
   const hanging = scene.launch({ requestTimeoutMs: 20 });
