@@ -65,7 +65,8 @@ export async function readMcpSkillIndex(
 
 /** Of an event stream, the first event counts. */
 function resultOf(reply: McpReply): Record<string, unknown> | undefined {
-  if (reply.status >= 500) throw new Error(`The rail answered ${reply.status}.`);
+  if (reply.status >= 500 || reply.status === 429)
+    throw new Error(`The rail answered ${reply.status}.`);
   if (!reply.ok) return undefined;
   const json = isEventStream(reply) ? eventsIn(reply.text).find((data) => data) : reply.text;
   const message = [JSON.parse(json ?? "null")].flat().find(isRecord);
