@@ -143,6 +143,12 @@ for (const [trouble, responses, expected, more] of [
     assert.rejects(clientWith(responses, more).client.getDesktopConfig(), expected));
 }
 
+test("a web page in place of a success is an outage, also for calls that return any status", async () => {
+  const { client } = clientWith([new Response("<html>"), new Response("")]);
+  await assert.rejects(client.getArtifactCapabilities(), OUTAGE);
+  assert.deepEqual(await client.withdrawArtifact("a"), { status: 200, json: null });
+});
+
 test("a mint asks for 20 minutes of the access token, and names the bound organisation", async (t) => {
   const reader = t.mock.fn(getAccessToken);
   const { client } = clientWith([json(200, { token: "t" })], { getAccessToken: reader });

@@ -8,7 +8,6 @@ import { type ConsoleOptions, createConsoleCalls } from "./console-calls.ts";
 import { vantorError } from "./vantor-errors.ts";
 import {
   createVantorRequests,
-  jsonOf,
   type RequestOptions,
   route,
   successOf,
@@ -59,7 +58,7 @@ export function createVantorClient(options: VantorOptions) {
     /** A public manifest: works signed out. */
     async getAppVersion() {
       const query = options.appVersionApp ? route`?app=${options.appVersionApp}` : "";
-      return jsonOf(await requests.sendAsIs(`/v1/app-version${query}`, { text: true }));
+      return successOf(await requests.sendAsIs(`/v1/app-version${query}`)).json;
     },
 
     // These too, and they read the organisation afresh: they must never act for one just left.

@@ -82,5 +82,11 @@ async function readResponse(response: Response, wanted: Exchange): Promise<Vanto
     return { status, json: null, bytes: new Uint8Array(await response.arrayBuffer()) };
   }
   const text = await response.text();
-  return { status, json: jsonIn(text) ?? null, ...(wanted.text && { text }) };
+  const json = jsonIn(text);
+  // A proxy or a network's sign-in page may return 200 with a web page, which must not pass for "no
+  // policies", "no artifacts" or "approved".
+  if (ok && !wanted.text && json === undefined && text.trim()) {
+    throw new Error("The response is no JSON.");
+  }
+  return { status, json: json ?? null, ...(wanted.text && { text }) };
 }

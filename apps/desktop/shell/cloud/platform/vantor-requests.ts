@@ -86,7 +86,7 @@ export function createVantorRequests(options: RequestOptions) {
     request,
     /** Returns the body of a success, and throws for any other status. */
     requestOk: async (call: VantorRequest, forOrgId?: string) =>
-      jsonOf(await request({ ...call, text: true }, forOrgId)),
+      successOf(await request(call, forOrgId)).json,
     /** For a fixed path: no token, no organisation, no retry. */
     sendAsIs: async (path: string, exchange: Exchange & { toConsole?: boolean } = {}) =>
       await send(options, (await target(exchange)).base + path, exchange),
@@ -99,16 +99,6 @@ export function createVantorRequests(options: RequestOptions) {
 export function successOf(answer: VantorAnswer) {
   if (!isSuccess(answer)) throw errorFromAnswer(answer);
   return answer;
-}
-
-/**
- * The body of a success, from a response that was requested with `text`. A proxy or a network's
- * sign-in page may return 200 with a web page, which must not pass for "no policies" or "approved".
- */
-export function jsonOf(answer: VantorAnswer) {
-  const { json, text = "" } = successOf(answer);
-  if (json === null && !["", "null"].includes(text.trim())) throw vantorError("vantor_unavailable");
-  return json;
 }
 
 /** A template tag that percent-encodes every value put into a path. */
