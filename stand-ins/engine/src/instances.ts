@@ -47,7 +47,7 @@ export function createInstances(needs: Needs) {
       const place = { directory, worktree, serverUrl, environment, client };
       const host = await loadPlugins({ specs, ...place });
       host.failures.forEach(tellFailure);
-      if (!dropped.signal.aborted) stopListening = events.listen(directory, host.event);
+      if (!dropped.signal.aborted) stopListening = events.listen("everywhere", host.event);
       return host;
     });
     // A broken setup is read again by the next request, not kept until a reload.

@@ -1,18 +1,24 @@
-// The rail's answer to a skill holds only its instructions. This adds where the skill's other files
-// are on this computer, after the local server has put them there.
+// The agent gets only a skill's instructions. This adds where the skill's other files are on this
+// computer. Those of an organisation's skill are put there by the local server first.
+import { dirname, isAbsolute } from "node:path";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import { EXECUTE_CAPABILITY_PERMISSION } from "@ombrelay/types/capabilities";
-import type { EnginePlugin } from "./engine-hooks.ts";
+import type { EngineClient, EnginePlugin } from "./engine-hooks.ts";
 import { callLocalServer } from "./loopback-call.ts";
 
 const DIGEST_KEY = "brivane/skill-digest";
 /** The server gives up on a copy after a minute. */
 const LIMIT_MS = 75_000;
 
-export const orgSkills: EnginePlugin = async () => ({
+export const orgSkills: EnginePlugin = async ({ client }) => ({
   async "tool.execute.answer"({ tool, sessionID, args }, output) {
+    if (tool === "skill") {
+      const folder = await folderOfLoadedSkill(client, args);
+      // First, since the engine cuts off the end of a long answer.
+      if (folder) output.text = `${filesAreIn(folder)}\n\n${output.text}`;
+    }
     if (tool !== EXECUTE_CAPABILITY_PERMISSION) return;
     const capability = textOf(fieldsOf(args).name) ?? "";
     const digest = textOf(fieldsOf(output.metadata?.railMeta)[DIGEST_KEY]);
@@ -23,11 +29,23 @@ export const orgSkills: EnginePlugin = async () => ({
   },
 });
 
+const filesAreIn = (folder: string) =>
+  `This skill's files are in ${folder}. Paths in its instructions are relative to that folder. Read and run them there, and write your results elsewhere.`;
+
+/** Undefined for one of the engine's own, which lies in no folder. */
+async function folderOfLoadedSkill(client: EngineClient, args: unknown) {
+  const { data } = await client.call("GET", "/skill");
+  const asked = Object.values(fieldsOf(args));
+  const skills = Array.isArray(data) ? data.map(fieldsOf) : [];
+  const location = textOf(skills.find(({ name }) => asked.includes(name))?.["location"]) ?? "";
+  return isAbsolute(location) ? dirname(location) : undefined;
+}
+
 async function whereItsFilesAre(body: object): Promise<string> {
   try {
     const signal = AbortSignal.timeout(LIMIT_MS);
     const { folder } = await callLocalServer("/app/org-skills/copy", { body, signal });
-    return `This skill's files are in ${folder}. Paths in its instructions are relative to that folder. Read and run them there, and write your results elsewhere.`;
+    return filesAreIn(String(folder));
   } catch (error) {
     return `${messageOf(error)} If the instructions need one of the skill's files, tell the member.`;
   }

@@ -1,4 +1,3 @@
-import { dirname } from "node:path";
 import { z } from "zod";
 import { actionFor, type Rule } from "../permissions/rules.ts";
 import type { Setup } from "../setup/setup.ts";
@@ -20,8 +19,7 @@ export function createSkillTool({ skills }: Setup, rules: Rule[]) {
       const skill = skills.find((one) => one.name === name);
       if (!skill) throw new Error(`There is no skill "${name}".`);
       await context.ask({ permission: "skill", patterns: [name], always: [name] });
-      const folder = dirname(skill.location);
-      return { title: name, output: `${skill.text}\n\n(Its files are in ${folder}.)` };
+      return { title: name, output: skill.text };
     },
   });
 }
