@@ -25,8 +25,8 @@ export function createFollowUps(
     // An idle sub-agent has handed in its result: nobody would read what it added.
     if (parentID) return;
     // The plugins of other folders may hear of the chat, too, and would each send it on.
-    const own = { path: directory };
-    if (typeof folder === "string" && !(await findProjectOfFolder([own], folder))) return;
+    const isNamedOtherwise = typeof folder === "string" && folder !== directory;
+    if (isNamedOtherwise && !(await findProjectOfFolder([{ path: directory }], folder))) return;
     // The member has put it away, perhaps while its agent was at work.
     if (fieldsOf(time)["archived"]) return;
     const messages = chatMessages(await read(`${path}/message`));
