@@ -13,6 +13,8 @@ import { normalizeEngineMcpRegistrationStatus } from "./mcp-evidence.ts";
 
 const ENGINE_MCP_REGISTRATION_RESPONSE_MAX_BYTES = 64 * 1024;
 export const ENGINE_MCP_CALL_TIMEOUT_MS = 15_000;
+/** How long the engine waits for a server's answer, unless its entry says otherwise. */
+const ENGINE_MCP_WAIT_MS = 60_000;
 
 const ATTEMPTS = 2;
 
@@ -55,6 +57,16 @@ export async function postMcpEntryWithRetry(
   }
 }
 
+/**
+ * The engine may answer only once it has connected the server. A program that is downloaded at its first
+ * start takes a while, and another post would start it anew.
+ */
+function limitFor(config: unknown): number {
+  const { type, timeout } = fieldsOf(config);
+  if (type !== "local") return ENGINE_MCP_CALL_TIMEOUT_MS;
+  return ENGINE_MCP_CALL_TIMEOUT_MS + (Number(timeout) || ENGINE_MCP_WAIT_MS);
+}
+
 async function postMcpEntry(
   address: URL,
   headers: Record<string, string>,
@@ -73,7 +85,7 @@ async function postMcpEntry(
       method: "POST",
       headers: { ...headers, "content-type": "application/json" },
       body: JSON.stringify({ name, config }),
-      signal: AbortSignal.timeout(ENGINE_MCP_CALL_TIMEOUT_MS),
+      signal: AbortSignal.timeout(limitFor(config)),
     });
   } catch {
     return failed("OpenCode MCP registration request failed");

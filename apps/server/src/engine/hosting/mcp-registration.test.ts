@@ -246,6 +246,24 @@ test("a silent server is waited for once, until it has connected, and its late a
   while (inspect("one") !== "connected by engine_status") await settled();
 });
 
+test("a program that takes a while to start isn't started anew, while a remote server is asked again", async (t) => {
+  const engine = await startRecordingEngine(t, { "POST /mcp": {} });
+  const program = { type: "local", command: ["npx", "notes"] };
+  const { config, useEngine } = await serverWith(t, { program, service: remote() });
+  useEngine(engine.baseUrl);
+  // As if each answer came after twenty seconds.
+  t.mock.method(AbortSignal, "timeout", (ms: number) =>
+    ms > 20_000 ? new AbortController().signal : AbortSignal.abort(),
+  );
+  const { failures } = await syncRuntimeMcpToOpencodeEngine(config, project, {
+    throwOnFailure: false,
+  });
+  assert.deepEqual(
+    failures.map(({ name }) => name),
+    ["service"],
+  );
+});
+
 test("a busy engine is asked once more after a while, unless another sync came first", async (t) => {
   const { config, useEngine, lastSync } = await serverWith(t, { one: remote() });
   const busy = answersWith(503);
