@@ -97,10 +97,7 @@ export function createInstances(needs: Needs) {
       dropped: dropped.signal,
       mcp: {
         ...mcp,
-        async add(name: string, config: McpConfig) {
-          await withinMs(MCP_WAIT_MS, addMcp(name, config));
-          return mcp.status()[name];
-        },
+        add: addMcp,
         connect: (name: string) => switchMcp(name, true),
         disconnect: (name: string) => switchMcp(name, false),
         async status() {

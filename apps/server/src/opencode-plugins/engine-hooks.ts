@@ -76,7 +76,7 @@ export type EngineHooks = {
     call: { tool: string; sessionID: string; args: unknown },
     output: { text: string; metadata?: Record<string, unknown> },
   ): void | Promise<void>;
-  /** Every event of the engine, which doesn't wait for the listener. */
+  /** Every event of the engine, also about other folders' chats. It doesn't wait for the listener. */
   event?(call: { event: EngineEvent }): void | Promise<void>;
   /** Variables laid over the environment of a shell command. */
   "shell.env"?(call: unknown, output: { env: Record<string, string> }): Promise<void>;
