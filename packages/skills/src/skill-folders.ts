@@ -1,7 +1,7 @@
 import { readdir, stat } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
-import { entriesIfPresent } from "@ombrelay/foundation/files/look-up";
+import { entriesIfPresent, entryAt, exists } from "@ombrelay/foundation/files/look-up";
 
 /**
  * The folders that hold a `SKILL.md`, directly in `root` or one level down in a group folder, in
@@ -40,6 +40,21 @@ async function foldersIn(folder: string): Promise<string[]> {
  */
 export const HISTORY_FOLDER = ".git";
 
+/**
+ * The folder's entries, none when it is missing. Undefined when it can't be read now, as behind a link
+ * into a synced folder that is away.
+ */
+export async function readableEntries(folder: string) {
+  const entries = await entriesIfPresent(folder).catch(() => undefined);
+  return entries?.length === 0 && (await isBehindLostLink(folder)) ? undefined : entries;
+}
+
+async function isBehindLostLink(path: string): Promise<boolean> {
+  const found = await entryAt(path);
+  if (found) return found.isSymbolicLink() && !(await exists(path));
+  return dirname(path) !== path && isBehindLostLink(dirname(path));
+}
+
 const NOT_WALKED = [HISTORY_FOLDER, "node_modules"];
 
 /**
@@ -47,7 +62,7 @@ const NOT_WALKED = [HISTORY_FOLDER, "node_modules"];
  * skill, whose SKILL.md can't be read either, and so does a folder in the file's place.
  */
 export async function findSkillFiles(folder: string): Promise<string[]> {
-  const entries = await entriesIfPresent(folder).catch(() => undefined);
+  const entries = await readableEntries(folder);
   if (!entries) return [join(folder, "SKILL.md")];
   const found: string[] = [];
   for (const entry of entries) {

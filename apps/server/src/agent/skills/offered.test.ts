@@ -117,6 +117,13 @@ test("a skill that the member may not read is listed with what opens it", {
   assert.match((await list())?.items[0]?.description ?? "", /skills is closed to you/);
 });
 
+test("while the synced folder that holds the skills is away, the list says so", async () => {
+  await removeRetrying(skills);
+  await symlink("/nowhere", skills);
+  const [row] = (await list())?.items ?? [];
+  assert.ok(row?.description.startsWith(`${skills} is a link to a place that isn't there.`));
+});
+
 test("a skill with a folder in its file's place is listed with what mends it", async () => {
   const skillFile = join(skills, "letters", "SKILL.md");
   await mkdir(join(skillFile, "odd"), { recursive: true });

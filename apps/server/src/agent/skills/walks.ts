@@ -2,12 +2,11 @@
 import { open } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
-import { entriesIfPresent } from "@ombrelay/foundation/files/look-up";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { type SkillCopyRefusal, skillToCopy } from "@ombrelay/skills/copy-scan";
 import { isSkillMdName } from "@ombrelay/skills/names";
 import { namesFrontmatterLanguage } from "@ombrelay/skills/refusals";
-import { HISTORY_FOLDER } from "@ombrelay/skills/skill-folders";
+import { HISTORY_FOLDER, readableEntries } from "@ombrelay/skills/skill-folders";
 
 export type ContentSkillFolders = {
   /** `source` is where the files lie: for a link, where it leads. */
@@ -22,7 +21,7 @@ export type ContentSkillFolders = {
  */
 export async function contentSkillFolders(roots: Roots): Promise<ContentSkillFolders> {
   const { skills } = roots.content;
-  const entries = await entriesIfPresent(skills).catch(() => undefined);
+  const entries = await readableEntries(skills);
   if (!entries) return { folders: [{ name: "", source: skills }], refused: [] };
   const found: ContentSkillFolders = { folders: [], refused: [] };
   const judged = await mapBounded(entries, async (entry) => {

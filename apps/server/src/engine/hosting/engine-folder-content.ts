@@ -7,7 +7,7 @@ import { basename, dirname, join, relative } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { copyFolder } from "@ombrelay/foundation/files/copy-folder";
 import { isDiskFull } from "@ombrelay/foundation/files/disk-full";
-import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
+import { explainFailure, memberCanMend } from "@ombrelay/foundation/files/explain-failure";
 import { unlessMissing } from "@ombrelay/foundation/files/look-up";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { assertDriveAnswers } from "@ombrelay/foundation/files/patient-looks";
@@ -187,6 +187,6 @@ const copyIfThere = (source: string, target: string): Promise<boolean> =>
 function leaveOut(path: string, error: unknown): undefined {
   if (isDiskFull(error)) throw error;
   // The temporary file of a save that was under way is gone by now.
-  if (errorCodeOf(error) === "ENOENT") return;
+  if (errorCodeOf(error) === "ENOENT" && !memberCanMend(error)) return;
   console.warn(`[engine-config-root] the agent does without ${path}:`, explainFailure(error));
 }
