@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
+import type { ExecResult } from "@ombrelay/types/desktop/exec-result";
 import { createCommandFileCommands } from "./command-files.ts";
 import { createDesktop, put } from "./testing/desktop.ts";
 
@@ -25,6 +26,12 @@ test("a command reads back as it was written, with settings or without", async (
   }
   await call("Write", { command: { name: "/../my cmd!", template: " Go ", subtask: "true" } });
   assert.equal(await readFile(join(folder, "mycmd.md"), "utf8"), "Go\n");
+
+  await put(join(folder, "bare.md"), "From another computer");
+  const save = async () =>
+    (await call("Write", { command: { name: "bare", template: "Go on" } })) as ExecResult;
+  assert.match((await save()).stderr, /^Not saved: since you opened bare\.md here/);
+  assert.equal((await save()).ok, true);
 });
 
 test("a project's commands are listed and deleted in its own folder", async (t) => {

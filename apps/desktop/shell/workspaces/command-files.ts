@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { assertDriveAnswers } from "@ombrelay/foundation/files/patient-looks";
 import { isExistingDirectory } from "@ombrelay/foundation/files/private-files";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { newerTextRefusal, noteShownText } from "@ombrelay/skills/shown-texts";
 import type { CommandFileCommands } from "@ombrelay/types/desktop/command-files";
 import { execResult } from "@ombrelay/types/desktop/exec-result";
 import { trimmedText } from "../bridge/arguments.ts";
@@ -53,7 +54,9 @@ export function createCommandFileCommands({
       if (!name || name !== sanitizeCommandName(name)) {
         throw new Error("A valid command name is required");
       }
-      const text = await readFile(await fileOf(input, name), "utf8");
+      const file = await fileOf(input, name);
+      const text = await readFile(file, "utf8");
+      noteShownText(file, text);
       return (await loadFormat()).parseOpencodeCommandFile(name, text);
     },
 
@@ -62,7 +65,12 @@ export function createCommandFileCommands({
       const name = sanitizeCommandName(command.name);
       if (!name) throw new Error("command.name is required");
       const file = join(await folderOf(input, { writes: true }), `${name}${ENDING}`);
-      await replaceOrdinaryFile(file, (await loadFormat()).serializeCommandFile(command));
+      const text = (await loadFormat()).serializeCommandFile(command);
+      const found = await readFile(file, "utf8").catch(() => null);
+      const newer = newerTextRefusal(file, found, text);
+      if (newer) return execResult(false, "", newer);
+      await replaceOrdinaryFile(file, text);
+      noteShownText(file, text);
       return execResult(true, `Wrote ${file}`);
     },
 

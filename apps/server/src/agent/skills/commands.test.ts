@@ -121,6 +121,17 @@ test("a save and a removal act on the file that lists under the name", async (t)
   assert.deepEqual(await readdir(folder), ["other.md"]);
 });
 
+test("a newer text from another computer is replaced only by the second save", async () => {
+  await write({ "offer.md": "Old" });
+  await listCommands();
+  await write({ "offer.md": "Newer" });
+  const save = () => upsertCommand({ name: "offer", template: "Mine" });
+  await assert.rejects(save(), { status: 409, code: "command_changed" });
+  assert.equal(await textOf("offer.md"), "Newer");
+  await save();
+  assert.match(await textOf("offer.md"), /Mine/);
+});
+
 test("of a command and its copy, one deletion takes one", async () => {
   const text = "---\nname: report\n---\nWrite it";
   await write({ "a copy.md": text, "report.md": text });

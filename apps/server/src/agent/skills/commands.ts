@@ -14,6 +14,7 @@ import {
   type FrontMatter,
   parseFrontmatter,
 } from "@ombrelay/skills/front-matter";
+import { newerTextRefusal, noteShownText } from "@ombrelay/skills/shown-texts";
 import type { CommandFileCommand } from "@ombrelay/types/desktop/command-files";
 import { emitToEveryProject, type ReloadEventStore } from "../../core/changes/reload-events.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
@@ -41,6 +42,7 @@ export async function listCommands(
 ): Promise<CommandItem[]> {
   if (scope === "global") return [];
   const files = await fileAccess.run(readCommandFiles);
+  for (const { path, text } of files) noteShownText(path, text);
   return files.filter(({ name }) => isCommandName(name)).map(itemOf);
 }
 
@@ -77,8 +79,8 @@ export function buildCommandContent({ name: given, template, ...settings }: Comm
 }
 
 /**
- * Saves the command and returns its file. A file that can't be read is only replaced when the member
- * `wasShown` that.
+ * Saves the command and returns its file. A file that can't be read, or is newer than the one in the
+ * window, is only replaced when the member `wasShown` that.
  */
 export async function upsertCommand(
   command: CommandFileCommand,
@@ -95,7 +97,11 @@ export async function upsertCommand(
       await parseCommandFile(own).catch((error) => refuseToReplace(own, error));
     await mkdir(projectCommandsDir(), { recursive: true });
     const path = listed ?? own;
+    const found = wasShown ? null : await readFile(path, "utf8").catch(() => null);
+    const newer = newerTextRefusal(path, found, content);
+    if (newer) throw new ApiError(409, "command_changed", newer);
     await replaceFile(path, content);
+    noteShownText(path, content);
     return path;
   });
 }
