@@ -35,10 +35,11 @@ export function wireAppEvents(parts: Parts) {
   // take the window's views out.
   windows.onAppWindow((window) =>
     window.prependListener("close", (event) => {
-      if (quit.quitting() || windows.registry.liveAppWindows().length > 1) return;
+      if (quit.quitting() || !windows.registry.closesAsLast(window)) return;
       const answer = browser.panel.mayEnd();
       if (answer === true) return;
       event.preventDefault();
+      windows.registry.closeWasRefused(window);
       void answer.then((agreed) => agreed && !window.isDestroyed() && window.close());
     }),
   );

@@ -128,6 +128,11 @@ test("only the close of the last window saves the windows", async (t) => {
   assert.equal(saveAppWindows.mock.callCount(), 0);
   second.close();
   assert.equal(saveAppWindows.mock.callCount(), 1);
+
+  // The system closes all of them: none is gone before the next one's event.
+  const together = [await openWindow(), await openWindow()];
+  for (const window of together) window.emit("close", { defaultPrevented: false });
+  assert.equal(saveAppWindows.mock.callCount(), 2);
 });
 
 test("a notification opens in the window used last among those that show its chat", async () => {

@@ -88,9 +88,9 @@ export function createAppWindows(needs: Needs) {
     });
     window.on("enter-full-screen", () => pushTo(window, "ombrelay:window:fullScreen", true));
     window.on("leave-full-screen", () => pushTo(window, "ombrelay:window:fullScreen", false));
-    window.on("close", () => {
+    window.on("close", (event) => {
       // The quit that follows the last window's close finds no window left to save.
-      if (registry.liveAppWindows().length === 1) needs.saveAppWindows();
+      if (!event.defaultPrevented && registry.closesAsLast(window)) needs.saveAppWindows();
     });
     window.on("closed", () => {
       registry.forgetWindow(window);

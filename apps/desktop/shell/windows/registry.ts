@@ -9,6 +9,7 @@ export type WindowRegistry = ReturnType<typeof createWindowRegistry>;
 export function createWindowRegistry() {
   const windowOrder = new Set<BrowserWindow>();
   const loadedWindows = new WeakSet<BrowserWindow>();
+  const closingWindows = new WeakSet<BrowserWindow>();
 
   const liveAppWindows = () => [...windowOrder].filter((window) => !window.isDestroyed());
   const mainWindow = () => liveAppWindows().at(-1);
@@ -38,6 +39,16 @@ export function createWindowRegistry() {
     },
     appWindowNamed: (name: string) =>
       liveAppWindows().find((window) => nameOfAppWindow(window) === name),
+
+    /**
+     * For a window's "close". Whether no other one stays open: the system may close all at once, and
+     * each is gone only some time after its event.
+     */
+    closesAsLast(window: BrowserWindow): boolean {
+      closingWindows.add(window);
+      return liveAppWindows().every((one) => closingWindows.has(one));
+    },
+    closeWasRefused: (window: BrowserWindow) => void closingWindows.delete(window),
 
     /** Registers the window, or moves it to the end of the order. */
     markWindowUsed(window: BrowserWindow) {

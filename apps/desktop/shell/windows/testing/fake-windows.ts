@@ -52,7 +52,7 @@ function makeWindow(options: BrowserWindowConstructorOptions) {
     webContents,
     destroy,
     close() {
-      window.emit("close");
+      window.emit("close", { defaultPrevented: false });
       destroy();
     },
     isDestroyed: () => destroyed,
