@@ -117,7 +117,7 @@ test("Word: what a comparison struck through by a style is marked, and what is l
   const { pages, remarks } = extractWordPages(word(body, { "word/styles.xml": styles }));
   assert.deepEqual(pages, ["May ~~not ~~sublet"]);
   assert.deepEqual(remarks, [
-    "Text that is formatted as hidden is left out.",
+    "Text that is formatted as hidden, if there is any, is left out.",
     "Numbers and bullets that Word itself puts before paragraphs, such as a clause's number, are left out.",
   ]);
 });

@@ -27,7 +27,11 @@ const REMARKS = [
     remark:
       "Tracked changes are shown as accepted: the text that they insert reads like any other, and the text that they delete is left out.",
   },
-  { element: /<(?:\w+:)?vanish\b/, remark: "Text that is formatted as hidden is left out." },
+  {
+    // A paragraph's mark can be hidden, too, so that its text runs on into the next paragraph.
+    element: /<(?:\w+:)?vanish\b(?![^<>]*val="(?:0|false)")/,
+    remark: "Text that is formatted as hidden, if there is any, is left out.",
+  },
   {
     element: /<(?:\w+:)?numPr\b/,
     remark:
