@@ -12,7 +12,7 @@ export const MAIL_BODY_CHARS = 1_000_000;
 const MAX_TITLE_CHARS = 200;
 /** A PDF only draws a line there. Contracts often come as a version that shows what was changed. */
 const STRUCK_TEXT =
-  "Words that are struck through on a page stand here like any others, as in a version that shows its changes.";
+  "Words that are struck through on a page stand here like any others, and may run into what replaces them, as in a version that shows its changes.";
 const UNKNOWN_CHARACTERS =
   "\ufffd stands for a character that the PDF doesn't tell. Others beside it may be wrong or missing, too.";
 const NO_PAGE_TEXT = "(No text: the page is empty, or a scanned image, which is not read here.)";
