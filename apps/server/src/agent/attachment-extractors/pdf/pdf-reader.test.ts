@@ -84,6 +84,7 @@ for (const [what, content, text] of [
     `The offi${inJapanese("\u2010")}) Tj 0 -14 Td (cial report`,
     "The official report",
   ],
+  ["words that share their end stay two", "Kauf-) Tj 0 -14 Td (und Miet", "Kauf-\nund Miet"],
   ["an address keeps its hyphen", "See a.b/c-) Tj 0 -14 Td (d", "See a.b/c-\nd"],
   [
     "a footnote's number joins no amount",
