@@ -51,10 +51,15 @@ const NOT_ALLOWED = "Check that the file and its folder are yours and that you m
 const DAMAGED =
   "The file is damaged: restore it from a backup, or move it away to start with new settings.";
 
+/** SQLite tells a full disk by its own code, but not a used-up quota. */
+const DRIVE_FAILS =
+  "Its drive doesn't read or write. Check that it is connected, and that you have space left on it.";
+
 /** By SQLite's code. Its own messages don't say which file is meant. */
 const ADVICE = new Map<number, string>([
   [8, NOT_ALLOWED], // read-only
   [14, NOT_ALLOWED], // can't be opened
+  [10, DRIVE_FAILS],
   [11, DAMAGED],
   [26, DAMAGED], // not a database
 ]);

@@ -1,10 +1,13 @@
 import assert from "node:assert/strict";
+import { constants } from "node:os";
 import { DatabaseSync } from "node:sqlite";
 import { test } from "node:test";
 import { isDiskFull } from "./disk-full.ts";
 
 const systemError = (code: string, syscall = "write") =>
   Object.assign(new Error(code), { code, syscall });
+
+const quotaError = Object.assign(systemError("UNKNOWN"), { errno: -constants.errno.EDQUOT });
 
 function errorOfSql(sql: string): unknown {
   using database = new DatabaseSync(":memory:");
@@ -18,7 +21,7 @@ function errorOfSql(sql: string): unknown {
 
 for (const [what, failure, isFull] of [
   ["a write without space", systemError("ENOSPC"), true],
-  ["a used-up quota, as a cause", new Error("Not saved", { cause: systemError("EDQUOT") }), true],
+  ["a used-up quota, as a cause", new Error("Not saved", { cause: quotaError }), true],
   ["a database that can't grow", errorOfSql("INSERT INTO notes VALUES (zeroblob(99999))"), true],
   ["another database error", errorOfSql("SELECT * FROM missing"), false],
   ["the limit on file watchers", systemError("ENOSPC", "watch"), false],
