@@ -80,6 +80,7 @@ export function createRuntime(needs: Needs) {
   const browsers = createBrowsers({ ...needs, switches: chromiumSwitches });
   const lifecycle = createLifecycle({
     app,
+    hasWindows: () => windows.BrowserWindow.getAllWindows().length > 0,
     closeWindows: () => windows.closeAll(),
     stopBrowsers: browsers.stopAll,
     relaunch: needs.relaunch,

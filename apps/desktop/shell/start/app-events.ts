@@ -1,7 +1,7 @@
 // How the instance that holds the lock answers the app's events, from ready to the quit.
 import { inspect } from "node:util";
 import { hasResetSwitch } from "@ombrelay/foundation/process/relaunch-options";
-import { app } from "electron";
+import { app, autoUpdater } from "electron";
 import { holdQuit } from "../lifecycle/quit-hold.ts";
 import { noteQuitOf } from "../move/move.ts";
 import { forwardedDeepLinks } from "../windows/deep-links.ts";
@@ -41,6 +41,21 @@ export function wireAppEvents(parts: Parts) {
       event.preventDefault();
       windows.registry.closeWasRefused(window);
       void answer.then((agreed) => agreed && !window.isDestroyed() && window.close());
+    }),
+  );
+  // An update's install closes the windows on macOS first, and quits only when all of them are gone.
+  let isInstalling = false;
+  autoUpdater.on("before-quit-for-update", () => {
+    isInstalling = true;
+    windows.saved.saveForQuit();
+  });
+  windows.onAppWindow((window) =>
+    window.on("closed", () => {
+      if (windows.registry.liveAppWindows().length > 0) return;
+      // A scheduled run goes on without a window, and needs its agent's tabs. At a quit they would get
+      // a new hidden window, which nobody closes: the app would never end.
+      const goesOn = launch.platform === "darwin" && !quit.quitting() && !isInstalling;
+      browser.panel.destroy({ keepAgentTabs: goesOn });
     }),
   );
   if (launch.platform === "win32") {

@@ -139,9 +139,5 @@ function followWindows(panel: BrowserPanel, windows: Windows, { platform }: Laun
     // A new document, such as the shutdown screen, has none of the old one's boxes.
     window.webContents.on("did-navigate", () => panel.hideWindow(name));
     window.on("close", (event) => event.defaultPrevented || panel.hideWindow(name));
-    window.on("closed", () => {
-      if (windows.registry.liveAppWindows().length > 0) return;
-      panel.destroy({ keepAgentTabs: platform === "darwin" });
-    });
   });
 }

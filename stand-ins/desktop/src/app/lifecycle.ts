@@ -4,6 +4,7 @@ import { raise } from "../api/events.ts";
 import type { Context } from "../context.ts";
 
 type Needs = Pick<Context, "app"> & {
+  hasWindows(): boolean;
   /** Resolves with false when a window refuses to close. */
   closeWindows(): Promise<boolean>;
   stopBrowsers(): Promise<void>;
@@ -11,13 +12,25 @@ type Needs = Pick<Context, "app"> & {
   relaunch(args: string[], execPath?: string): void;
 };
 
-export function createLifecycle({ app, closeWindows, stopBrowsers, relaunch }: Needs) {
+export function createLifecycle(needs: Needs) {
+  const { app, hasWindows, closeWindows, stopBrowsers, relaunch } = needs;
   const ready = Promise.withResolvers<void>();
   let isReady = false;
   let isQuitting = false;
+  let lastClosed = () => {};
 
   async function finishQuit() {
-    if (!(await closeWindows()) || raise(app, "will-quit")) {
+    const noneLeft = new Promise<void>((resolve) => {
+      lastClosed = resolve;
+    });
+    const hadWindows = hasWindows();
+    if (!(await closeWindows())) {
+      isQuitting = false;
+      return;
+    }
+    // Nobody closes a window that the app has made meanwhile, and the quit waits for it without end.
+    if (hadWindows) await noneLeft;
+    if (raise(app, "will-quit")) {
       isQuitting = false;
       return;
     }
@@ -53,7 +66,7 @@ export function createLifecycle({ app, closeWindows, stopBrowsers, relaunch }: N
       raise(app, "ready", {}, {});
     },
     lastWindowClosed() {
-      if (isQuitting) return;
+      if (isQuitting) return lastClosed();
       if (app.listenerCount("window-all-closed") === 0) app.quit();
       else raise(app, "window-all-closed");
     },

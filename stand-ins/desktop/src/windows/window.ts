@@ -141,7 +141,7 @@ export function createWindow(needs: WindowNeeds, { id, options, page }: Making):
     addMembers<BrowserWindow>(window, set, () => state.isDestroyed);
   }
 
-  page.signals.once("painted", () => announce("ready-to-show"));
+  page.signals.once("painted", () => state.isVisible || announce("ready-to-show"));
   page.contents.on("page-title-updated", (_event, title, isExplicit) => {
     if (!raise(window, "page-title-updated", {}, title, isExplicit)) update({ title });
   });
