@@ -59,6 +59,13 @@ test("on Windows a window joins the taskbar at its first paint, and keeps its ti
   assert.deepEqual(window.calls, [title, ["setSkipTaskbar", false], ["maximize"], ["show"], title]);
 });
 
+test("a window that a second start shows before its first paint joins the taskbar, too", async () => {
+  const { createAppWindow } = fakeDesktop({ platform: "win32" });
+  const window = (await createAppWindow({ maximized: true })) as FakeWindow;
+  window.emit("show");
+  assert.deepEqual(window.calls, [["setSkipTaskbar", false], ["maximize"]]);
+});
+
 for (const { platform, calls } of [
   { platform: "linux", calls: [] },
   {

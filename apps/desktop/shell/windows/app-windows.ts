@@ -51,6 +51,8 @@ export function createAppWindows(needs: Needs) {
     followWindow(window);
     followPage(window);
     window.once("ready-to-show", () => showFirstPaint(window, { maximized, isFirst }));
+    // Where a second start, for one, shows the window before its first paint, it is never ready to show.
+    window.once("show", () => takePlace(window, maximized));
     ownPages.guardMainWindowNavigation(window.webContents);
     for (const listener of listeners) listener(window, { isFirst });
 
@@ -120,10 +122,14 @@ export function createAppWindows(needs: Needs) {
     });
   }
 
+  function takePlace(window: BrowserWindow, maximized: boolean) {
+    if (platform === "win32") window.setSkipTaskbar(false);
+    if (maximized) window.maximize();
+  }
+
   function showFirstPaint(window: BrowserWindow, how: { maximized: boolean; isFirst: boolean }) {
     window.setTitle(needs.displayName());
-    if (platform === "win32") window.setSkipTaskbar(false);
-    if (how.maximized) window.maximize();
+    takePlace(window, how.maximized);
     if (how.isFirst && needs.startsInFront) bringToFront(window, platform);
     else window.show();
     registry.markPageLoaded(window);
