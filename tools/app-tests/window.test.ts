@@ -153,7 +153,17 @@ test("an engine that can't start is told in a sentence, and Try again starts it"
   await app.restart({ env: { OMBRELAY_OPENCODE_BIN: engine } });
   await app.page.getByText("The agent's engine couldn't be started.").waitFor();
 
-  await symlink(join(ROOT, "node_modules", ".bin", "opencode-stand-in"), engine);
+  const putEngine = () => symlink(join(ROOT, "node_modules", ".bin", "opencode-stand-in"), engine);
+  await putEngine();
+  await app.button("Try again").click();
+  await heading(/Monday|Settings|New chat/).waitFor();
+
+  // A restart that a page asks for in the background stops the server of all windows.
+  await rm(engine);
+  await assert.rejects(app.invoke("engineRestart"));
+  await app.page.getByText("The agent's engine couldn't be started.").waitFor();
+  assert.equal((await app.invoke("runtimeBootstrap")).ok, false);
+  await putEngine();
   await app.button("Try again").click();
   await heading(/Monday|Settings|New chat/).waitFor();
 });

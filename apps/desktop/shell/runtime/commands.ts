@@ -18,6 +18,8 @@ type Needs = {
   agentEngine: Pick<AgentEngineStore, "setHarness">;
   /** Resolves when the boot's move is over. Until then it may replace the engine's database. */
   moveEnded(): Promise<void>;
+  /** Called when a start that a window asked for has failed. */
+  onStartFailed(error: unknown): void;
 };
 
 export const createRuntimeCommands = ({
@@ -26,43 +28,60 @@ export const createRuntimeCommands = ({
   setupStateStore,
   agentEngine,
   moveEnded,
-}: Needs): Handlers<RuntimeCommands & SetupCommands, unknown> => ({
-  runtimeBootstrap: () => runtimeBootstrap.ensure(),
-  runtimeBootstrapRetry: () => runtimeBootstrap.retry(),
-  setupStateGet: () => setupStateStore.get(),
+  onStartFailed,
+}: Needs): Handlers<RuntimeCommands & SetupCommands, unknown> => {
+  const startAfterMove = async <Info>(start: () => Promise<Info>): Promise<Info> => {
+    await moveEnded();
+    return start().catch((error) => {
+      onStartFailed(error);
+      throw error;
+    });
+  };
 
-  engineStart: (_, projectDir, options) =>
-    moveEnded().then(() => manager.engineStart(trimmedText(projectDir), startOptionsOf(options))),
-  engineStop: () => manager.engineStop(),
-  engineRestart: (_, options) =>
-    moveEnded().then(() => manager.engineRestart(startOptionsOf(options))),
-  ombrelayServerRestart: (_, options) =>
-    moveEnded().then(() => manager.ombrelayServerRestart(startOptionsOf(options))),
-  prepareFreshRuntime: () => manager.prepareFreshRuntime(),
-  engineInstall: () => manager.engineInstall(),
+  return {
+    async runtimeBootstrap() {
+      const outcome = await runtimeBootstrap.ensure();
+      // Since the boot, a window may have started them again, at another address.
+      const { engine, ombrelayServer } = await manager.runtimeStatus();
+      if (!outcome.ok || !ombrelayServer.running) return outcome;
+      return { ...outcome, ombrelayServer, ...(outcome.engine && { engine }) };
+    },
+    runtimeBootstrapRetry: () => runtimeBootstrap.retry(),
+    setupStateGet: () => setupStateStore.get(),
 
-  engineInfo: () => manager.engineInfo(),
-  ombrelayServerInfo: () => manager.ombrelayServerInfo(),
-  engineDoctor: () => manager.engineDoctor(),
-  runtimeStatus: () => manager.runtimeStatus(),
+    engineStart: (_, projectDir, options) =>
+      startAfterMove(() => manager.engineStart(trimmedText(projectDir), startOptionsOf(options))),
+    engineStop: () => manager.engineStop(),
+    engineRestart: (_, options) =>
+      startAfterMove(() => manager.engineRestart(startOptionsOf(options))),
+    ombrelayServerRestart: (_, options) =>
+      startAfterMove(() => manager.ombrelayServerRestart(startOptionsOf(options))),
+    prepareFreshRuntime: () => manager.prepareFreshRuntime(),
+    engineInstall: () => manager.engineInstall(),
 
-  async setOrgAgentEngine(_, harness) {
-    agentEngine.setHarness(harness);
-    const started = manager.startedHarness();
-    if (started === null) return false;
-    // The window asks with each answer of the cloud, so the computer is online now.
-    return started !== manager.runsHarness() || manager.hasLostProxy();
-  },
+    engineInfo: () => manager.engineInfo(),
+    ombrelayServerInfo: () => manager.ombrelayServerInfo(),
+    engineDoctor: () => manager.engineDoctor(),
+    runtimeStatus: () => manager.runtimeStatus(),
 
-  sandboxCleanupOmbrelayContainers: () =>
-    execResult(true, "This app starts no containers, so there is nothing to remove."),
-  opencodeMcpAuth: async (_, projectDir, serverName) =>
-    beginMcpSignIn(
-      await manager.ombrelayServerInfo(),
-      trimmedText(projectDir),
-      trimmedText(serverName),
-    ),
-});
+    async setOrgAgentEngine(_, harness) {
+      agentEngine.setHarness(harness);
+      const started = manager.startedHarness();
+      if (started === null) return false;
+      // The window asks with each answer of the cloud, so the computer is online now.
+      return started !== manager.runsHarness() || manager.hasLostProxy();
+    },
+
+    sandboxCleanupOmbrelayContainers: () =>
+      execResult(true, "This app starts no containers, so there is nothing to remove."),
+    opencodeMcpAuth: async (_, projectDir, serverName) =>
+      beginMcpSignIn(
+        await manager.ombrelayServerInfo(),
+        trimmedText(projectDir),
+        trimmedText(serverName),
+      ),
+  };
+};
 
 /** Only these two reach the start: the page chooses nothing else about the server. */
 function startOptionsOf(sent: unknown): EngineStartOptions {

@@ -73,7 +73,12 @@ async function createApp(t: TestContext, script = "") {
   });
   const move = { ended: Promise.resolve() };
   const moveEnded = () => move.ended;
-  const commands = createRuntimeCommands({ ...parts, runtimeBootstrap, moveEnded });
+  const commands = createRuntimeCommands({
+    ...parts,
+    runtimeBootstrap,
+    moveEnded,
+    onStartFailed() {},
+  });
 
   async function ask(route: string, body?: object) {
     const [method, path] = route.split(" ");
@@ -149,7 +154,12 @@ test("the boot starts the selected project, and a quit leaves nothing running", 
   await commands.prepareFreshRuntime(undefined);
   assert.partialDeepStrictEqual(await ask(`GET /workspace/${selectedId}/opencode/path`), paths);
 
-  const { baseUrl } = await runtimeManager.ombrelayServerInfo();
+  // A page that loads later may take the server's address from the boot's outcome.
+  await commands.engineRestart(undefined);
+  const ombrelayServer = await runtimeManager.ombrelayServerInfo();
+  assert.partialDeepStrictEqual(await commands.runtimeBootstrap(undefined), { ombrelayServer });
+
+  const { baseUrl } = ombrelayServer;
   await runtimeManager.dispose();
   await until(() => !isRunning(pid));
   await assert.rejects(fetch(`${baseUrl}/health`));

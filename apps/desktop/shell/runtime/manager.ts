@@ -195,6 +195,8 @@ export function createRuntimeManager({
 
     engineInfo: async () => engineInfo(),
     ombrelayServerInfo: async () => serverInfoOf(server),
+    /** Whether no server is left once the starts asked for until now are over, except by a quit. */
+    hasLostServer: () => lifecycle.run(() => !server && !disposed),
     runtimeStatus: async (): Promise<RuntimeStatus> => ({
       lifecycleState: state,
       engine: engineInfo(),

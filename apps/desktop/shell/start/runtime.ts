@@ -1,4 +1,5 @@
 // The local server and its engine: their manager, their boot, and the setup state around the boot.
+import type { StartupFailure } from "@ombrelay/types/desktop/runtime";
 import type { ScheduledTaskHooks } from "@ombrelay/types/scheduled-tasks";
 import { app, BrowserWindow, session } from "electron";
 import { pushTo } from "../bridge/push.ts";
@@ -11,7 +12,11 @@ import {
   createSetupChannels,
   createSetupStateStore,
 } from "../runtime/setup-state.ts";
-import { createRuntimeBootstrap, engineGaveUpFailure } from "../runtime/startup-outcome.ts";
+import {
+  createRuntimeBootstrap,
+  describeStartFailure,
+  engineGaveUpFailure,
+} from "../runtime/startup-outcome.ts";
 import { startupRecord } from "../telemetry/outcome-records.ts";
 import type { WindowRegistry } from "../windows/registry.ts";
 import type { WiredAccount } from "./account.ts";
@@ -56,11 +61,18 @@ export function wireRuntime(
     print,
     scheduledTaskHooks,
     telemetry: telemetry.serverOptions,
-    onEngineGaveUp(reason): void {
-      const failure = runtimeBootstrap.fail(engineGaveUpFailure(reason));
-      if (failure) registry.sendToAppWindows("ombrelay:runtime:failed", failure);
-    },
+    onEngineGaveUp: (reason) => tellFailure(engineGaveUpFailure(reason)),
   });
+  function tellFailure(failed: StartupFailure): void {
+    const failure = runtimeBootstrap.fail(failed);
+    if (failure) registry.sendToAppWindows("ombrelay:runtime:failed", failure);
+  }
+  /** Only one window asked for the start, which has stopped the server that they all use. */
+  async function onStartFailed(error: unknown): Promise<void> {
+    if (!(await runtimeManager.hasLostServer())) return;
+    const projects = await workspaceStore.listLocalWorkspacePaths().catch(() => []);
+    tellFailure({ ok: false, ...describeStartFailure(error, projects) });
+  }
   const setupStateStore = createSetupStateStore({
     broadcast(state) {
       for (const window of BrowserWindow.getAllWindows()) {
@@ -95,6 +107,7 @@ export function wireRuntime(
       setupStateStore,
       agentEngine,
       moveEnded: move.runAtBoot,
+      onStartFailed,
     }),
   };
 }

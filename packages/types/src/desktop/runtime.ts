@@ -96,7 +96,7 @@ export type StartupFailure = {
 export type StartupOutcome = StartupSuccess | StartupFailure;
 
 export type RuntimeCommands = {
-  /** The one outcome kept for the whole run; waits for the boot. */
+  /** The boot's one outcome, with the server and the engine as they run now; waits for the boot. */
   runtimeBootstrap(): StartupOutcome;
   runtimeBootstrapRetry(): StartupOutcome;
   engineStart(projectDir: string, options?: EngineStartOptions): EngineInfo;
@@ -120,6 +120,6 @@ export type RuntimeCommands = {
 };
 
 export type RuntimePushes = {
-  /** The server gave up on its engine after a good start. */
+  /** After a good start, the server gave up on its engine, or a restart failed. */
   "ombrelay:runtime:failed": StartupFailure;
 };
