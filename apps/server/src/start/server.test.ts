@@ -3,6 +3,7 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { test } from "node:test";
+import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { temporaryFolder } from "@ombrelay/foundation/testing/temporary-folder";
 import type { TelemetryLevel } from "@ombrelay/telemetry";
 import { setBrivaneAccessTokenProvider } from "../core/desktop-slots/access-token.ts";
@@ -137,6 +138,37 @@ test("another organisation's reporting level holds as soon as it is chosen", asy
   ceiling = "off";
   await organisationChanged();
   assert.equal(await level(), "off");
+});
+
+test("a message sent right after another organisation was chosen waits for what that one allows", async (t) => {
+  const prompt = "opencode/session/ses_1/prompt_async";
+  const rules = Promise.withResolvers<object>();
+  const sent = Promise.withResolvers<void>();
+  const { baseUrl } = await startRecordingEngine(t, {
+    "POST /session/ses_1/prompt_async": () => sent.resolve(),
+  });
+  const server = await runServer(t, {
+    options: { opencodeBaseUrl: baseUrl },
+    artifactsPort: {
+      capabilities: async () => ({ status: 200, json: { available: true } }),
+      desktopConfig: () => rules.promise,
+    },
+  });
+  const choice = { ombrelay: { brivaneOrgId: "org-strict" } };
+  await server.ask("PATCH /app/config", { as: "window", body: choice });
+  await server.organisationChanged();
+  const { id } = server.config.workspaces[0]!;
+  // The engine never answers it.
+  server.ask(`POST /workspace/${id}/${prompt}`, { body: { parts: [] } }).catch(() => {});
+  const isSent = await firstOf(
+    sent.promise.then(() => true),
+    { ms: 200 },
+  );
+  assert.equal(isSent, undefined);
+  rules.resolve({ telemetryLevel: "off", allowShellCommands: false });
+  await sent.promise;
+  const { body } = await server.ask("GET /app/org-controls");
+  assert.match(JSON.stringify(body), /turned off shell commands/);
 });
 
 test("what the app was used for is not sent once its member has left, or has stopped the reporting or the counting", async (t) => {

@@ -100,6 +100,8 @@ export type ServerHandle = {
 };
 
 const LAST_USAGE_FLUSH_MS = 2000;
+/** For a cloud that doesn't answer. What was stored last then holds. */
+const LONGEST_WAIT_FOR_RULES_MS = 10_000;
 
 export async function startServer(
   config: ServerConfig,
@@ -114,12 +116,26 @@ export async function startServer(
   const engineMcp = beginEngineMcpServerState(config);
   const reloadEvents = createReloadEventStore();
   const reloads = createProjectReloads({ config, reloadEvents });
-  const waitingMessages = createWaitingMessages({ config, reloads });
+  /** What the organisation chosen last allows; undefined until one is chosen. */
+  let rulesRead: Promise<void> | undefined;
+  const waitingMessages = createWaitingMessages({
+    config,
+    reloads: {
+      async readCurrentSettings(workspace) {
+        await rulesRead;
+        await reloads.readCurrentSettings(workspace);
+      },
+    },
+  });
   let telemetry: ReturnType<typeof startServerTelemetry> | undefined;
   let usage: UsageInsights | undefined;
   let stopFolderRules: (() => Promise<void>) | undefined;
   let scheduledTasks: ScheduledTasks | undefined;
   let stopFollowingServers: (() => void) | undefined;
+  async function readOrganisationRules() {
+    const { refreshCapabilities } = await import("../features/artifacts/refresh.ts");
+    await refreshCapabilities(config, reloadEvents);
+  }
   const stop = async () => {
     waitingMessages.stop(() => true);
     stopFollowingServers?.();
@@ -179,9 +195,8 @@ export async function startServer(
       createWorkspaceOpencodeClient,
       envKeys: async () => (await env.list()).map(({ key }) => key),
       async readOrganisationSettings() {
-        const { refreshCapabilities } = await import("../features/artifacts/refresh.ts");
         await Promise.allSettled([
-          refreshCapabilities(config, reloadEvents),
+          readOrganisationRules(),
           fetchBrivaneModels({ config, brivaneFetch }),
         ]);
       },
@@ -285,6 +300,13 @@ export async function startServer(
       checkLevel();
       const former = organisation;
       organisation = await readOrganisation();
+      // Until the window asks for them, the agent would do what only the former one allowed.
+      if (organisation !== former) {
+        rulesRead = firstOf(readOrganisationRules(), { ms: LONGEST_WAIT_FOR_RULES_MS }).catch(
+          (error) =>
+            console.warn("[server] the organisation's rules are unknown:", messageOf(error)),
+        );
+      }
       // The window also calls this when it has written the same organisation again.
       const isOther = former !== null && former !== organisation;
       if (isOther) usage?.accountLeft();
