@@ -167,7 +167,8 @@ export async function prepareManagedEngine(
       const { url: baseUrl, username, password, pid, isAlive } = engine;
       identity = [pid ?? "unknown", username, password].join(":");
       registerTrustedOpencodeProcess(config, { baseUrl, identity, isAlive });
-      startShellRestoreCheck(config, engine, cwd);
+      // The harness has no shell.
+      if (!runsHarness(config)) startShellRestoreCheck(config, engine, cwd);
       refreshProviderIntegrityStatus(config).catch((error: unknown) => {
         console.warn("[ombrelay-server] the engine's provider could not be checked", error);
       });

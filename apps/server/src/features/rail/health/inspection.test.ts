@@ -23,7 +23,7 @@ const HEALTHY: Record<string, unknown> = {
 };
 
 /** A number is an error status, and "silent" never responds. */
-function inspect(changes: Record<string, unknown>) {
+function inspect(changes: Record<string, unknown>, isHarness = false) {
   const fetch = (address: string | URL, { signal }: RequestInit = {}) => {
     const given = { ...HEALTHY, ...changes }[new URL(address).pathname];
     return new Promise<Response>((resolve, reject) => {
@@ -43,6 +43,7 @@ function inspect(changes: Record<string, unknown>) {
     engine,
     entry: {},
     providerModel: { provider: "p", model: "m" },
+    isHarness,
     onLiveStatus() {},
   });
 }
@@ -79,6 +80,10 @@ for (const [changes, phase, retryable, modelIsFit = null] of CASES) {
     assert.deepEqual(found, [phase, retryable, modelIsFit]);
   });
 }
+
+test("the maker's harness, which loads no plugins, works without their tools", async () => {
+  assert.deepEqual((await inspect({ "/experimental/tool/ids": ["read"] }, true)).failures, []);
+});
 
 test("a silent engine is given up on at the time limit", async () => {
   process.env.OMBRELAY_CLOUD_MCP_PROBE_TIMEOUT_MS = "20";

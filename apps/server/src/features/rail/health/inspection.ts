@@ -69,6 +69,8 @@ type Asked = {
   probe?: boolean;
   /** Leaves out the engine's version, by which nothing is judged. */
   isForTurn?: boolean;
+  /** The maker's harness loads no plugins, so none are missing there. */
+  isHarness?: boolean;
   /** Called with the rail's status when the engine lists it. */
   onLiveStatus(status: string): void;
 };
@@ -97,7 +99,7 @@ export async function inspectOmbrelayCloud(asked: Asked): Promise<CloudMcpInspec
 }
 
 async function inspectTools(asked: Asked): Promise<Partial<CloudMcpInspection>> {
-  const { engine, entry, providerModel, probe } = asked;
+  const { engine, entry, providerModel, probe, isHarness } = asked;
   const projecting = providerModel
     ? readProviderProjection(engine, providerModel)
     : projectionNotChecked();
@@ -118,7 +120,9 @@ async function inspectTools(asked: Asked): Promise<Partial<CloudMcpInspection>> 
     // The engine connects on another network stack, so only a response counts against the rail.
     directTools.checked ? directTools.failure : undefined,
     providerProjection.failure,
-    missing.length > 0 ? failure(TOOL_FAILURES.pluginMissing, { missing }) : undefined,
+    missing.length > 0 && !isHarness
+      ? failure(TOOL_FAILURES.pluginMissing, { missing })
+      : undefined,
   ];
   return {
     // The engine says "connected" only after it has listed the rail's tools.

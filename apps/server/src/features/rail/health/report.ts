@@ -6,6 +6,7 @@ import type { WorkspaceInfo } from "../../../core/config/workspace-info.ts";
 import { createWorkspaceOpencodeClient } from "../../../core/engine-client/client.ts";
 import { resolveOpencodeDirectory } from "../../../core/engine-client/engine-folder.ts";
 import { OMBRELAY_CLOUD_MCP_NAME as NAME } from "../../../core/state/rail-origin.ts";
+import { runsHarness } from "../../../engine/configuration/file.ts";
 import { refreshEngineMcpRegistrationFromLiveStatus } from "../../../engine/hosting/mcp-evidence.ts";
 import type { Delivery } from "../delivery.ts";
 import { redactedConfig, strictCloudMcpDesiredConfigProblem } from "../desired/entry.ts";
@@ -116,6 +117,7 @@ async function check(asked: Asked, desired: CloudMcpDesiredState | null) {
           providerModel,
           probe,
           isForTurn,
+          isHarness: runsHarness(config),
           onLiveStatus: (status) =>
             refreshEngineMcpRegistrationFromLiveStatus(config, workspace, NAME, entry, status),
         }),
