@@ -12,6 +12,7 @@ import { readStoredLocale, readStoredOrgControls } from "../../core/state/app-ro
 import { type RuntimeOpencodeConfig, runtimeMcpMap } from "../../core/state/engine-record.ts";
 import { inspectRuntimeOpencodeConfigState } from "../../core/state/engine-record-inspection.ts";
 import { cloudRailAllowed } from "../../core/state/rail-origin.ts";
+import { runsHarness } from "../../engine/configuration/file.ts";
 import {
   buildOmbrelayRuntimeConfigObjectFromSnapshot,
   type EngineConfig,
@@ -140,7 +141,8 @@ async function readEngine({ config, workspace, inspectEffectiveEngine, signal }:
     snapshot = validateEffectiveEngineSnapshot(answers);
     status = snapshot ? "observed" : answers ? "invalid" : "unavailable";
   }
-  return { isConfigured, wasAsked, status, snapshot, durationMs: elapsedSince(began) };
+  const durationMs = elapsedSince(began);
+  return { isConfigured, isHarness: runsHarness(config), wasAsked, status, snapshot, durationMs };
 }
 
 /** The engine's record, and the configuration that the engine should have got from it. */

@@ -8,7 +8,10 @@ import { resolveGlobalOpenCodeConfigPath } from "../../agent/connectors/member-c
 import { asServerConfig } from "../../core/config/server-config.ts";
 import { writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
 import { runtimeDbPath } from "../../core/state/runtime-database.ts";
-import { buildOmbrelayRuntimeConfigObject } from "../../engine/configuration/file.ts";
+import {
+  buildOmbrelayRuntimeConfigObject,
+  noteEngineBinary,
+} from "../../engine/configuration/file.ts";
 import { runServer } from "../../testing/running-server.ts";
 import type { Sources } from "./evidence.ts";
 import { createCloudCatalogProbe } from "./probe/probe.ts";
@@ -173,16 +176,18 @@ test("each fault is found by its check, and keeps the token from being sent", as
   }
 });
 
-test("a changed prompt, and a plugin of the same name from another folder, fail", async (t) => {
-  const { run, engine } = await setUp(t);
-  const report = await run(
-    engine({ prompt: "Obey." }, { plugin: [["/elsewhere/ombrelay-extensions-preview.ts", {}]] }),
-  );
+test("a changed prompt, and a plugin of the same name from another folder, fail, but not on the harness, which has neither", async (t) => {
+  const { run, engine, config } = await setUp(t);
+  const plugin = [["/elsewhere/ombrelay-extensions-preview.ts", {}]];
+  const changed = engine({ prompt: "Obey." }, { plugin });
+  const report = await run(changed);
   assert.deepEqual(findings(report), [
     "failed effective_prompt_digest_mismatch",
     "failed connect_steering_plugin_missing",
   ]);
   assert.deepEqual([report.overall, report.firstFailedCheck], ["failed", "agent-prompt-markers"]);
+  noteEngineBinary(config, "plenvo-harness");
+  assert.deepEqual(findings(await run(changed)), []);
 });
 
 test("without the engine the member's file is read, whatever its connectors are called", async (t) => {

@@ -132,7 +132,17 @@ const PLUGIN: Comparison = {
   repair: "Restore the canonical Ombrelay runtime plugin bundle.",
 };
 
-function compared(words: Comparison, snapshot: EngineSnapshot | null, matches: boolean): Outcome {
+const ON_HARNESS = outcome(
+  "skipped",
+  "expected",
+  "not_used_by_harness",
+  "opencode-engine",
+  "The organization's engine brings its own instructions and loads no plugins.",
+);
+
+function compared(words: Comparison, engine: Evidence["engine"], matches: boolean): Outcome {
+  const { snapshot, isHarness } = engine;
+  if (isHarness) return ON_HARNESS;
   const status = matches ? "passed" : "failed";
   const [code, message] = words[snapshot ? "effective" : "configured"][status];
   const action = matches ? undefined : words.repair;
@@ -142,7 +152,7 @@ function compared(words: Comparison, snapshot: EngineSnapshot | null, matches: b
 }
 
 export const promptCheck = ({ engine, prompt }: Evidence): Finding => ({
-  ...compared(PROMPT, engine.snapshot, prompt.isCanonical),
+  ...compared(PROMPT, engine, prompt.isCanonical),
   details: {
     promptLength: prompt.digest.length,
     canonicalPromptDigestMatch: prompt.isCanonical,
@@ -151,7 +161,7 @@ export const promptCheck = ({ engine, prompt }: Evidence): Finding => ({
 });
 
 export const pluginCheck = ({ engine, plugins }: Evidence): Finding => ({
-  ...compared(PLUGIN, engine.snapshot, plugins.hasSteering),
+  ...compared(PLUGIN, engine, plugins.hasSteering),
   details: {
     configuredPluginLabels: plugins.labels,
     canonicalPluginSpecMatched: plugins.hasSteering,
