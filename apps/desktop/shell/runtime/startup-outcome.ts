@@ -1,7 +1,7 @@
 // The runtime boots once per process. Its outcome is kept, so that every window and every reload
 // gets the same one and none of them starts a second engine. Only Try again boots again.
 import { APP_IDENTITY } from "@ombrelay/foundation/build/build-identity";
-import { DISK_FULL_MESSAGE, saysDiskFull } from "@ombrelay/foundation/files/disk-full";
+import { diskAdviceOn } from "@ombrelay/foundation/files/disk-full";
 import { memberCanMend } from "@ombrelay/foundation/files/explain-failure";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { causeChainOf, fieldOf, messageOf } from "@ombrelay/foundation/values/errors";
@@ -122,7 +122,7 @@ export function describeStartFailure(
   const addsOutput = typeof output === "string" && output.trim() && !message.includes(output);
   const detail = addsOutput ? `${message}\n${output}` : message;
   // An engine that found the disk full says so only in its output.
-  const advice = memberCanMend(error)?.message ?? (saysDiskFull(detail) && DISK_FULL_MESSAGE);
+  const advice = memberCanMend(error)?.message ?? diskAdviceOn(detail);
   // The page has a sentence of its own for the engine's failures, which would blame the engine.
   const usual = advice ? "unknown" : kindOf(fields, detail);
   // The window shows both, and sends them with a bug report. An engine may quote the member's keys.

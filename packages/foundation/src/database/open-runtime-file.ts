@@ -3,6 +3,7 @@ import { chmodSync, closeSync, mkdirSync, openSync } from "node:fs";
 import { dirname } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { setTimeout as wait } from "node:timers/promises";
+import { DRIVE_FAILS_MESSAGE } from "../files/disk-full.ts";
 import { errorCodeOf, fieldOf } from "../values/errors.ts";
 import { steadyNow } from "../values/steady-clock.ts";
 import { assertDatabaseIsOpen, warnOfEmptyDatabase } from "./closed-database.ts";
@@ -51,15 +52,11 @@ const NOT_ALLOWED = "Check that the file and its folder are yours and that you m
 const DAMAGED =
   "The file is damaged: restore it from a backup, or move it away to start with new settings.";
 
-/** SQLite tells a full disk by its own code, but not a used-up quota. */
-const DRIVE_FAILS =
-  "Its drive doesn't read or write. Check that it is connected, and that you have space left on it.";
-
 /** By SQLite's code. Its own messages don't say which file is meant. */
 const ADVICE = new Map<number, string>([
   [8, NOT_ALLOWED], // read-only
   [14, NOT_ALLOWED], // can't be opened
-  [10, DRIVE_FAILS],
+  [10, DRIVE_FAILS_MESSAGE],
   [11, DAMAGED],
   [26, DAMAGED], // not a database
 ]);

@@ -5,6 +5,10 @@ import { causeChainOf, fieldOf } from "../values/errors.ts";
 
 export const DISK_FULL_MESSAGE = "The disk is full. Free some space, then try again.";
 
+/** SQLite names a full disk, but a used-up quota is any I/O error to it. */
+export const DRIVE_FAILS_MESSAGE =
+  "The drive with the app's data doesn't read or write. Check that it is connected, and that you have space left on it.";
+
 const SQLITE_FULL = 13;
 /** Node has no code for a used-up quota, only the system's number. */
 const QUOTA_USED_UP = -constants.errno.EDQUOT;
@@ -13,11 +17,12 @@ const QUOTA_USED_UP = -constants.errno.EDQUOT;
 export const isDiskFull = (failure: unknown): boolean => causeChainOf(failure).some(lacksSpace);
 
 /** For another program's failure, of which only the database's or the system's wording arrives. */
-export const saysDiskFull = (text: string): boolean =>
-  /database or disk is full|no space left on device|disk quota exceeded/i.test(text);
-
-/** The details stay, since they may say what the failure left behind. */
-export const diskFullMessage = (details: string) => `${DISK_FULL_MESSAGE} (${details})`;
+export function diskAdviceOn(text: string): string | undefined {
+  if (/database or disk is full|no space left on device|disk quota exceeded/i.test(text)) {
+    return DISK_FULL_MESSAGE;
+  }
+  return /disk i\/o error/i.test(text) ? DRIVE_FAILS_MESSAGE : undefined;
+}
 
 export async function freeBytesAt(folder: string): Promise<number> {
   const { bavail, bsize } = await statfs(folder);

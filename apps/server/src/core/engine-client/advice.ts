@@ -1,6 +1,6 @@
 // The details of an error caused by the engine: the engine's state, as far as it is known, and what
 // to do about it.
-import { DISK_FULL_MESSAGE, saysDiskFull } from "@ombrelay/foundation/files/disk-full";
+import { diskAdviceOn } from "@ombrelay/foundation/files/disk-full";
 import type { ManagedEngineState } from "../config/server-config.ts";
 
 const AFTER_SILENCE = {
@@ -23,5 +23,7 @@ export const ABOUT_GARBAGE = {
 };
 
 /** For a response of status 500 or more. */
-export const aboutEngineFailure = (body: unknown) =>
-  saysDiskFull(JSON.stringify(body)) ? { advice: DISK_FULL_MESSAGE } : ABOUT_GARBAGE;
+export function aboutEngineFailure(body: unknown) {
+  const advice = diskAdviceOn(JSON.stringify(body));
+  return advice ? { advice } : ABOUT_GARBAGE;
+}

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { DISK_FULL_MESSAGE } from "@ombrelay/foundation/files/disk-full";
+import { DISK_FULL_MESSAGE, DRIVE_FAILS_MESSAGE } from "@ombrelay/foundation/files/disk-full";
 import { engineFailureType, engineRouteOf, readEngineError } from "./route-labels.ts";
 
 for (const [path, template] of [
@@ -40,12 +40,17 @@ for (const { status = 500, type = "application/json", length, body, named, isRea
   });
 }
 
-test("an engine without room on the disk says what to do", async () => {
-  const body = { name: "UnknownError", data: { message: "database or disk is full", ref: 1 } };
-  const { response } = await readEngineError(Response.json(body, { status: 500 }));
-  const message = `${DISK_FULL_MESSAGE} (database or disk is full)`;
-  assert.deepEqual(await response.json(), { ...body, data: { message, ref: 1 } });
-});
+for (const [said, advice] of [
+  ["database or disk is full", DISK_FULL_MESSAGE],
+  ["disk I/O error", DRIVE_FAILS_MESSAGE],
+]) {
+  test(`an engine that says "${said}" says what to do, too`, async () => {
+    const body = { name: "UnknownError", data: { message: said, ref: 1 } };
+    const { response } = await readEngineError(Response.json(body, { status: 500 }));
+    const message = `${advice} (${said})`;
+    assert.deepEqual(await response.json(), { ...body, data: { message, ref: 1 } });
+  });
+}
 
 const failing = (...codes: string[]) =>
   codes.reduceRight<Error | undefined>(

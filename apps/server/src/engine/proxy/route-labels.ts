@@ -1,7 +1,7 @@
 // The labels that telemetry uses for a proxied call and its failure. They come from fixed lists, so
 // that no chat id, path or message can leak into them.
 
-import { diskFullMessage, saysDiskFull } from "@ombrelay/foundation/files/disk-full";
+import { diskAdviceOn } from "@ombrelay/foundation/files/disk-full";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
@@ -121,11 +121,13 @@ export async function readEngineError(
 
 /** Of a full disk the engine tells only its database's wording. */
 function withAdvice(body: string): string {
-  if (!saysDiskFull(body)) return body;
+  const advice = diskAdviceOn(body);
+  if (!advice) return body;
   const failure = fieldsOf(jsonIn(body));
   const data = fieldsOf(failure.data);
   if (typeof data.message !== "string") return body;
-  return JSON.stringify({ ...failure, data: { ...data, message: diskFullMessage(data.message) } });
+  const message = `${advice} (${data.message})`;
+  return JSON.stringify({ ...failure, data: { ...data, message } });
 }
 
 const TIMEOUT = [

@@ -1,6 +1,6 @@
 // Where a run works, and what its chat is made with: title, rules, model and system text.
 import { basename } from "node:path";
-import { diskFullMessage, saysDiskFull } from "@ombrelay/foundation/files/disk-full";
+import { diskAdviceOn } from "@ombrelay/foundation/files/disk-full";
 import { isReachableFolder } from "@ombrelay/foundation/files/reachable-folder";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
@@ -61,8 +61,8 @@ export function createRunChats({ config, clock, envKeys, ...needs }: ScheduledTa
       const id = textOf(fieldsOf(data)["id"]);
       if (id) return id;
       const message = "OpenCode could not make the chat";
-      const isFull = saysDiskFull(failureMessage(error));
-      throw engineFailure(isFull ? diskFullMessage(message) : message, { body: error });
+      const advice = diskAdviceOn(failureMessage(error));
+      throw engineFailure(advice ? `${advice} (${message})` : message, { body: error });
     },
 
     /** While a chat of the chat folder is marked, the guards give it no added folders. */
