@@ -69,6 +69,11 @@ for (const [what, content, text] of [
     "Pays\nnot late\n7.00  Not\ntrue",
   ],
   [
+    "the small numbers in a judgment's margin stand beside their paragraphs, also when they were printed last",
+    ") Tj 30 0 Td (The tenant) Tj 0 -14 Td (may not) Tj 0 -14 Td (The owner) Tj /F1 7 Tf -30 31 Td (21) Tj 0 -28 Td (22",
+    "21  The tenant\nmay not\n22  The owner",
+  ],
+  [
     "a table that was printed column by column has its rows",
     "For) Tj 0 -14 Td (Gift) Tj 0 -14 Td (Rent) Tj 60 28 Td (Debit) Tj 0 -28 Td (7.00) Tj 60 28 Td (Credit) Tj 0 -14 Td (20.00",
     "For   Debit  Credit\nGift         20.00\nRent  7.00",

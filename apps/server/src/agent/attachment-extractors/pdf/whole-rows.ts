@@ -1,5 +1,5 @@
-// Some programs print all labels of an invoice before its amounts, or a table column by column. Read in
-// that order, an empty cell would leave each amount after it to another label.
+// Some programs print all labels of an invoice before its amounts, a table column by column, or the numbers of
+// paragraphs after a page's text. Read in that order, each number would be left to another text.
 import { AMOUNT, USUAL_HEIGHT, wordsOf } from "./line-texts.ts";
 import type { Piece } from "./pieces.ts";
 
@@ -14,8 +14,11 @@ type Line = {
   height: number;
 };
 
+/** A table's cell holds fewer, such as a date on two lines beside a text. */
+const MANY_NUMBERS = 5;
+
 /**
- * Puts each amount of a column that was printed alone after the text to its left. The texts themselves stay
+ * Puts each amount of a column that was printed alone beside the text at its height. The texts themselves stay
  * whole and in their order, since a page's columns and a table's cells can hold sentences.
  */
 export function withWholeRows(printed: Piece[][]): Piece[][] {
@@ -28,14 +31,22 @@ export function withWholeRows(printed: Piece[][]): Piece[][] {
   const joined = new Map<Line, Line[]>();
   for (const column of columns) {
     const cells = column.flatMap((cell) => {
-      const text = texts.findLast(({ at, left, y }) => {
-        return at < cell.at && left < cell.left && Math.abs(y - cell.y) < cell.height / 4;
-      });
+      const text = textBeside(cell, texts);
       return text ? [{ cell, text }] : [];
     });
-    // A page's number may follow the column. The numbers along a chart have texts beside them by chance.
-    const isBeside = cells.length > 1 && cells.length >= column.length - 1;
-    if (!isBeside || cells.every(({ text }) => text === cells[0]!.text)) continue;
+    const [first] = cells;
+    // A page's number may follow the column.
+    if (!first || cells.length < Math.max(2, column.length - 1)) continue;
+    if (cells.every(({ text }) => text === first.text)) continue;
+    // The numbers along a chart have texts beside them by chance, each a little higher or lower.
+    const rise = first.cell.y - first.text.y;
+    const isEven = cells.every(({ cell, text }) => {
+      return Math.abs(cell.y - text.y - rise) < first.cell.height / 10;
+    });
+    if (!isEven) continue;
+    const printedLater = cells.filter(({ cell, text }) => text.at < cell.at).length;
+    const isLineNumbers = printedLater === 0 && cells.length >= MANY_NUMBERS;
+    if (printedLater < cells.length && !isLineNumbers) continue;
     for (const { cell, text } of cells) {
       joined.set(text, [...(joined.get(text) ?? [text]), cell]);
       joined.set(cell, []);
@@ -47,6 +58,15 @@ export function withWholeRows(printed: Piece[][]): Piece[][] {
       row?.flatMap(({ pieces }) => [...pieces, { ...pieces.at(-1)!, str: " " }]) ?? line.pieces
     );
   });
+}
+
+/** The nearest to the left, else to the right, and rather one that was printed before. */
+function textBeside(cell: Line, texts: Line[]): Line | undefined {
+  const middle = cell.y + cell.height / 2;
+  const level = texts.filter(({ y, height }) => middle > y && middle < y + height);
+  const before = level.filter(({ at }) => at < cell.at);
+  const found = before.length > 0 ? before : level;
+  return found.findLast(({ left }) => left < cell.left) ?? found[0];
 }
 
 function placed(pieces: Piece[], at: number): Line {
