@@ -2,7 +2,6 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { createApprovalService } from "../core/changes/approvals.ts";
 import { createReloadEventStore } from "../core/changes/reload-events.ts";
-import type { CliOptions } from "../core/config/server-config.ts";
 import { ApiError, jsonResponse, type RequestCall } from "../core/http/errors.ts";
 import { addRoute, type Route } from "../core/http/routing.ts";
 import { createServerLogger } from "../core/http/server-log.ts";
@@ -14,10 +13,9 @@ import { resolveServerConfig } from "./configuration.ts";
 import { createPipeline } from "./pipeline.ts";
 
 /** A pipeline with three routes of its own, and an engine and a model API that nobody reaches. */
-async function createFixture(options: Partial<CliOptions> = {}) {
-  const engine = { opencodeBaseUrl: "http://127.0.0.1:1" };
+async function createFixture() {
   const config = await resolveServerConfig(
-    { workspaces: ["/"], token: "T", corsOrigins: ["*"], ...engine, ...options },
+    { workspaces: ["/"], token: "T", opencodeBaseUrl: "http://127.0.0.1:1", corsOrigins: ["*"] },
     { OMBRELAY_MACHINE_ROOT: "/nowhere" },
   );
   const routes: Route[] = [];
@@ -90,18 +88,6 @@ for (const { asked, headers = client, status, code, line } of [
     assert.deepEqual(lines, [`${asked} ${status} in time${line ?? ""}`]);
   });
 }
-
-test("on a read-only server a client can read chats, but have the agent do nothing", async () => {
-  const { ask } = await createFixture({ readOnly: true });
-  const codeOf = async (asked: string) => {
-    const { answer } = await ask(asked, client);
-    return ((await answer.json()) as { code: string }).code;
-  };
-  assert.equal(await codeOf("POST /opencode/session/ses_1/prompt_async"), "read_only");
-  assert.equal(await codeOf("POST /w/unknown/opencode/session"), "read_only");
-  // The engine of this test can't be reached.
-  assert.equal(await codeOf("GET /opencode/session"), "internal_error");
-});
 
 test("the cause of an unexpected failure stays on this computer", async (t) => {
   const { ask } = await createFixture();

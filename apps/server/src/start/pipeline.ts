@@ -5,7 +5,6 @@ import { addAbortSignal, Readable } from "node:stream";
 import { BRIVANE_UPSTREAM_BASE } from "@ombrelay/foundation/build/build-settings";
 import { memberCanMend } from "@ombrelay/foundation/files/explain-failure";
 import { isErrorType } from "@ombrelay/telemetry";
-import { ensureWritable } from "../core/changes/write-steps.ts";
 import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
 import { isMemberRequest, mayAnswerAgent } from "../core/desktop-slots/member-request.ts";
 import { createWorkspaceOpencodeClient, stopBeforeDeletion } from "../core/engine-client/client.ts";
@@ -28,7 +27,6 @@ import {
   assertOpencodeProxyAllowed,
   chatPostOf,
   deletedChatOf,
-  isWrite,
   normalizeOpencodeProxyPath,
 } from "../engine/proxy/gates.ts";
 import type { PermissionAnswers } from "../engine/proxy/permission-answers.ts";
@@ -148,8 +146,6 @@ export function createPipeline(needs: Needs) {
       call.route = label;
       try {
         const actor = await requireClient(request, tokens);
-        // A message to the agent is a write, too: it may change files.
-        if (isWrite(request.method)) ensureWritable(config);
         const revocation = tokens.revocationOf(actor.tokenHash);
         const member = isMemberRequest(request);
         const mayAnswer = mayAnswerAgent(request, actor);

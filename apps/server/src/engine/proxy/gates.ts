@@ -78,7 +78,7 @@ export function repliedRequestOf(method: string, proxyPath: string): string | un
 
 const isPermissionName = (segment: string) => /^permissions?$/i.test(segment);
 
-export const isWrite = (method: string) => !/^(get|head)$/i.test(method);
+const isWrite = (method: string) => !/^(get|head)$/i.test(method);
 
 /** Throws unless this caller may make this request to the engine. */
 export function assertOpencodeProxyAllowed(
