@@ -38,6 +38,18 @@ async function run(directory: string, command: string, meanwhile?: () => Promise
   return output.text;
 }
 
+/** Begins a step of the agent, and returns the sections of its prompt. */
+async function beginStep(
+  hooks: Awaited<ReturnType<typeof load>>,
+  sessionID: string,
+  first = AGENT_PROMPT_START,
+) {
+  const output = { system: [first] };
+  const call = { sessionID, agent: "ombrelay", providerID: "brivane", modelID: "zur" };
+  await hooks["system.texts"](call, output);
+  return output.system.slice(1);
+}
+
 const added = join(disk.home, "Reports [old]");
 const copyOf = (file: string, chat = "one") =>
   firstCopyPath(chatCopiesDir(disk.roots.agent.copies, chat), file);
@@ -152,12 +164,8 @@ test("on Windows a copy's path names the drive or the share", () => {
 });
 
 test("the agent's turns name its folders, and other requests are left alone", async () => {
-  const sectionsFor = async (directory: string, sessionID: string, first = AGENT_PROMPT_START) => {
-    const output = { system: [first] };
-    const call = { sessionID, agent: "ombrelay", providerID: "brivane", modelID: "zur" };
-    await (await load(directory))["system.texts"](call, output);
-    return output.system.slice(1);
-  };
+  const sectionsFor = async (directory: string, sessionID: string, first?: string) =>
+    beginStep(await load(directory), sessionID, first);
   await disk.setProjects({ [disk.a]: ["/srv/$&"], [disk.b]: [], [disk.chat]: [] });
   const ofProject = PROMPT_SECTIONS["refused-folder-project"];
   const [refused, artifacts = "", ...others] = await sectionsFor(disk.b, "one");
@@ -229,7 +237,7 @@ test("a file that a script is still writing in the inbox isn't moved away when a
     };
   };
   await begin("a command that the member refuses");
-  await hooks.event({ event: { type: "session.idle", properties: { sessionID: "one" } } });
+  await beginStep(hooks, "one");
 
   const endScript = await begin("python3 fix.py", "sub");
   const endOther = await begin("ls");

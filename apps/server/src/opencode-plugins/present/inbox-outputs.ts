@@ -19,6 +19,7 @@ type Entries = Map<string, string | undefined>;
 
 /** What the inbox held before a command ran. */
 type Listing = {
+  sessionID: string;
   /** The topmost chat. */
   chat: string;
   /** The chat's own folder, where a script may write whose text the command doesn't show. */
@@ -84,7 +85,7 @@ export function createInboxOutputs({
       // The server makes this folder at the first attachment, which may come at any moment.
       entries.set(attachments(), undefined);
       const attached = runningIn(chat)?.attached ?? (await entriesOf([own]));
-      running.set(callKey(call), { chat, own, attached, folders, entries });
+      running.set(callKey(call), { sessionID, chat, own, attached, folders, entries });
     },
 
     async afterCall(call, output) {
@@ -102,9 +103,12 @@ export function createInboxOutputs({
       }
     },
 
-    /** A call that was refused or stopped never ended. */
-    async whenIdle(chat) {
-      for (const [key, one] of running) if (one.chat === chat) running.delete(key);
+    /** At each step of the agent, all calls of its last step are over, also refused and stopped ones. */
+    sections(agent) {
+      for (const [key, { sessionID, chat }] of running) {
+        if (agent === sessionID || agent === chat) running.delete(key);
+      }
+      return {};
     },
   };
 }
