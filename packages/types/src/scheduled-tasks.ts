@@ -124,7 +124,7 @@ export type ScheduledTaskHooks = {
   /** Called after a task was created or edited. */
   saved?(notice: { locale?: string }): unknown;
   /** Mints a new token for a run that is going. */
-  mintUnattendedToken?(run: RunOfTask): Promise<string>;
+  mintUnattendedToken?(allowances: RunAllowances): Promise<string>;
   /** Renews the agent's connection to the rail before a run, and mints the run's own token. */
   renewMcpToken?(run: RunOfTask): Promise<McpRenewal>;
 };

@@ -23,8 +23,11 @@ function renewal(
 ) {
   const posted: RequestInit[] = [];
   t.mock.method(console, "warn", () => {});
-  t.mock.method(globalThis, "fetch", async (_address: string, options: RequestInit) => {
-    if (!options.method) return Response.json({ desired: health, usable });
+  t.mock.method(globalThis, "fetch", async (address: string, options: RequestInit) => {
+    if (address.endsWith("/workspaces"))
+      return Response.json({ items: [{ id: "w" }, { id: "other" }, { id: "unused" }] });
+    const engine = address.includes("unused") && { status: "not_checked" };
+    if (!options.method) return Response.json({ desired: health, usable, engine });
     posted.push(options);
     return Response.json({ usable: false }, { status });
   });
@@ -74,7 +77,7 @@ for (const [what, minutes, usable, renewals] of [
   });
 }
 
-test("a mint that renews the sign-in renews the connection, too, whose token it has ended", async (t) => {
+test("a mint that renews the sign-in renews the connections of all projects, whose tokens it has ended", async (t) => {
   let mints = 0;
   const signIn = {
     getAccessToken: async () => `access ${mints}`,
@@ -85,11 +88,17 @@ test("a mint that renews the sign-in renews the connection, too, whose token it 
   };
   const health = { ...desired, token: { metadata: { expiresAt: "soon" } }, updatedAt: Date.now() };
   const { posted, renewed, mintUnattendedToken } = renewal(t, { health, usable: true, ...signIn });
+  const renewals = () =>
+    posted.map(({ body }) => {
+      const { workspaceId, config } = JSON.parse(String(body));
+      return `${workspaceId}: ${config.headers.Authorization}`;
+    });
   await renewed;
-  assert.match(String(posted[0]?.body), /Bearer made from 1/);
-  assert.equal(await mintUnattendedToken({ workspaceId: "w", allowances }), "made from 2");
   await until(() => posted.length === 2);
-  assert.match(String(posted[1]?.body), /Bearer made from 2/);
+  assert.deepEqual(renewals(), ["w: Bearer made from 1", "other: Bearer made from 1"]);
+  assert.equal(await mintUnattendedToken(allowances), "made from 2");
+  await until(() => posted.length === 4);
+  assert.deepEqual(renewals().slice(2), ["w: Bearer made from 2", "other: Bearer made from 2"]);
 });
 
 test("a renewal that meets no network yet, as after a sleep, tries again", async (t) => {

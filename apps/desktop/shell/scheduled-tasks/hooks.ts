@@ -52,7 +52,13 @@ type RenewalNeeds = {
   memberKey: string;
 };
 
-type Connection = { organisationId: string; desired: Record<string, unknown>; isFresh: boolean };
+type Connection = {
+  organisationId: string;
+  desired: Record<string, unknown>;
+  isFresh: boolean;
+  /** Whether the engine has one for the project. If not, it makes one when work begins there. */
+  isOpen: boolean;
+};
 
 export function createMcpRenewals(needs: RenewalNeeds) {
   const { serverInfo, getAccessToken, readBoundOrg, mintMcpToken, app, memberKey } = needs;
@@ -97,13 +103,13 @@ export function createMcpRenewals(needs: RenewalNeeds) {
 
   /**
    * A mint renews the sign-in when its access token doesn't last long enough. The cloud then ends the
-   * former one, and with it the token of the agent's connection.
+   * former one, and with it the tokens of the agent's connections.
    */
   async function mintForRun(allowances: RunAllowances) {
     const accessToken = await getAccessToken();
     const minted = await mint({ unattended: allowances });
     return (
-      minted && { token: minted.token, endsConnection: (await getAccessToken()) !== accessToken }
+      minted && { token: minted.token, endsConnections: (await getAccessToken()) !== accessToken }
     );
   }
 
@@ -115,7 +121,8 @@ export function createMcpRenewals(needs: RenewalNeeds) {
     const desired = fieldsOf(health["desired"]);
     if (!desired["present"] || fieldsOf(desired["config"])["enabled"] === false) return undefined;
     const isFresh = health["usable"] === true && wasJustRenewed(desired);
-    return { organisationId, desired, isFresh };
+    const isOpen = fieldsOf(health["engine"])["status"] !== "not_checked";
+    return { organisationId, desired, isFresh, isOpen };
   }
 
   /** False when nobody is signed in. */
@@ -156,14 +163,26 @@ export function createMcpRenewals(needs: RenewalNeeds) {
     const run = await mintForRun(allowances);
     if (!run) return SIGNED_OUT;
     // A new connection cuts off what other runs and the member's chats are asking over this one.
-    const isKept = connection.isFresh && !run.endsConnection;
+    const isKept = connection.isFresh && !run.endsConnections;
     if (!isKept && !(await connectOnce(workspaceId, connection))) return SIGNED_OUT;
+    if (run.endsConnections) void connectAgain(workspaceId);
     return { ok: true, unattendedToken: run.token };
   }
 
-  async function connectAgain(workspaceId: string) {
-    const connection = await readConnection(workspaceId);
-    if (connection) await connectOnce(workspaceId, connection);
+  /** Renews the open connections of all projects but one. Never rejects. */
+  async function connectAgain(except?: string) {
+    const warn = (error: unknown) =>
+      console.warn(
+        "[scheduled-tasks] could not renew the agent's MCP connection:",
+        messageOf(error),
+      );
+    const { items } = fieldsOf(await serverRequest("/workspaces").catch(warn));
+    for (const item of Array.isArray(items) ? items : []) {
+      const { id, workspaceType } = fieldsOf(item);
+      if (typeof id !== "string" || id === except || workspaceType === "remote") continue;
+      const connection = await readConnection(id).catch(warn);
+      if (connection?.isOpen) await connectOnce(id, connection).catch(warn);
+    }
   }
 
   return {
@@ -179,17 +198,10 @@ export function createMcpRenewals(needs: RenewalNeeds) {
       }
     },
 
-    async mintUnattendedToken({ workspaceId, allowances }: RunOfTask): Promise<string> {
+    async mintUnattendedToken(allowances: RunAllowances): Promise<string> {
       const run = await mintForRun(allowances);
       if (!run) throw new Error("Nobody is signed in.");
-      if (run.endsConnection) {
-        connectAgain(workspaceId).catch((error) => {
-          console.warn(
-            "[scheduled-tasks] could not renew the agent's MCP connection:",
-            messageOf(error),
-          );
-        });
-      }
+      if (run.endsConnections) void connectAgain();
       return run.token;
     },
   };

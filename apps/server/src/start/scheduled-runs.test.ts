@@ -4,12 +4,12 @@ import { existsSync } from "node:fs";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { after, test } from "node:test";
-import type { RunOfTask, ScheduledRun } from "@ombrelay/types/scheduled-tasks";
+import type { RunAllowances, ScheduledRun } from "@ombrelay/types/scheduled-tasks";
 import { eventsOf } from "../core/engine-client/event-stream.ts";
 import { MODEL, startRailServer } from "../features/rail/testing/rail-server.ts";
 import { until } from "../testing/until.ts";
 
-async function mintUnattendedToken({ allowances: unattended }: RunOfTask) {
+async function mintUnattendedToken(unattended: RunAllowances) {
   const minted = await rail.askCloud("/v1/mcp/token", { scopes: [], unattended });
   return (minted as { token: string }).token;
 }
@@ -17,9 +17,9 @@ async function mintUnattendedToken({ allowances: unattended }: RunOfTask) {
 let isTokenEnded = false;
 const rail = await startRailServer({
   scheduledTaskHooks: {
-    renewMcpToken: async (run) => ({
+    renewMcpToken: async ({ allowances }) => ({
       ok: true,
-      unattendedToken: isTokenEnded ? "ended" : await mintUnattendedToken(run),
+      unattendedToken: isTokenEnded ? "ended" : await mintUnattendedToken(allowances),
     }),
     mintUnattendedToken,
   },

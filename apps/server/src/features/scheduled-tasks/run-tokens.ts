@@ -51,7 +51,7 @@ export function createRunTokens({
     const isUsable = entry.token !== null && entry.token !== refused;
     if (hooks?.mintUnattendedToken && (isOld || !isUsable)) {
       try {
-        entry.token = await hooks.mintUnattendedToken(entry);
+        entry.token = await hooks.mintUnattendedToken(entry.allowances);
         entry.mintedAt = clock();
       } catch (error) {
         // The old token may be good for a while yet.
