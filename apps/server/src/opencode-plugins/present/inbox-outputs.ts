@@ -17,16 +17,15 @@ import { callKey, judgePlaces, type ToolCall } from "./tool-calls.ts";
 
 type Entries = Map<string, string | undefined>;
 
-/** What the inbox held before a command ran. */
 type Listing = {
   sessionID: string;
   /** The topmost chat. */
   chat: string;
   /** The chat's own folder, where a script may write whose text the command doesn't show. */
   own: string;
-  attached: Entries;
   /** Those in which the command names something to write. */
   folders: string[];
+  /** What all of them held before the command ran. */
   entries: Entries;
 };
 
@@ -38,7 +37,7 @@ export function createInboxOutputs({
   const running = new Map<string, Listing>();
   const attachments = () => realPathNow(directory, attachmentsDirFor(directory, env));
 
-  /** The chat's command that began first of those that are running now. */
+  /** Another command that is running for the chat, and may be in the middle of writing in its folder. */
   const runningIn = (chat: string) => [...running.values()].find((one) => one.chat === chat);
 
   /**
@@ -81,11 +80,11 @@ export function createInboxOutputs({
       const chat = await chatOfCall(sessionID).catch(() => sessionID);
       const own = join(attachments(), folderNameOfChat(chat));
       const folders = await foldersNamedBy(call);
-      const entries = await entriesOf(folders);
+      const attached = runningIn(chat)?.entries ?? (await entriesOf([own]));
+      const entries = new Map([...attached, ...(await entriesOf(folders))]);
       // The server makes this folder at the first attachment, which may come at any moment.
       entries.set(attachments(), undefined);
-      const attached = runningIn(chat)?.attached ?? (await entriesOf([own]));
-      running.set(callKey(call), { sessionID, chat, own, attached, folders, entries });
+      running.set(callKey(call), { sessionID, chat, own, folders, entries });
     },
 
     async afterCall(call, output) {
@@ -93,12 +92,11 @@ export function createInboxOutputs({
       if (!before) return;
       running.delete(callKey(call));
       const folders = new Set(before.folders);
-      // A script of another command may be in the middle of writing there. The last to end looks for all.
+      // The last to end looks for all.
       if (!runningIn(before.chat)) folders.add(before.own);
-      const known = new Map([...before.attached, ...before.entries]);
       for (const [entry, version] of await entriesOf([...folders])) {
-        const isNew = !known.has(entry);
-        if (isNew || known.get(entry) !== version)
+        const isNew = !before.entries.has(entry);
+        if (isNew || before.entries.get(entry) !== version)
           output.text += `\n\n${await moveOut(entry, isNew)}`;
       }
     },
