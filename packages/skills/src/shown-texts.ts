@@ -1,6 +1,5 @@
 // Keeps a save in the window from silently replacing a newer skill or command: others change the file,
 // too, such as the member on another computer that shares the folder.
-import { basename } from "node:path";
 
 /** By file, for the whole process: the text that the window was shown last, or saved itself. */
 const shown = new Map<string, string>();
@@ -15,5 +14,5 @@ export function newerTextRefusal(path: string, found: string | null, next: strin
   const known = shown.get(path);
   if (!found || known === undefined || [known, next].includes(found)) return undefined;
   noteShownText(path, found);
-  return `Not saved: since you opened ${basename(path)} here, it was changed in another program or on another computer. Open it again to see the newer text, or save once more to replace that with yours.`;
+  return "Not saved: since you opened it here, the text was changed somewhere else, such as on another computer. Open it again to see the newer text, or save once more to replace that with yours.";
 }

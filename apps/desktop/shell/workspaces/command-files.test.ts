@@ -30,7 +30,7 @@ test("a command reads back as it was written, with settings or without", async (
   await put(join(folder, "bare.md"), "From another computer");
   const save = async () =>
     (await call("Write", { command: { name: "bare", template: "Go on" } })) as ExecResult;
-  assert.match((await save()).stderr, /^Not saved: since you opened bare\.md here/);
+  assert.match((await save()).stderr, /^Not saved: since/);
   assert.equal((await save()).ok, true);
 });
 
