@@ -31,6 +31,9 @@ declare const WebAssembly: { compile(bytes: Uint8Array): Promise<object> };
 
 type Bundle = ReturnType<typeof packagesOf> & { script: string; kitSources: string[] };
 
+/** `line` is the one of the page's code that is to blame. */
+export type BundleFailure = { error: string; line?: number | undefined };
+
 export type Bundler = ReturnType<typeof createBundler>;
 
 export function createBundler(packages: Packages) {
@@ -40,7 +43,7 @@ export function createBundler(packages: Packages) {
 
   return {
     /** Packs `entry`, which imports `code` as "brivane-page", into one script. */
-    async bundle(entry: string, code: string): Promise<Bundle | { error: string }> {
+    async bundle(entry: string, code: string): Promise<Bundle | BundleFailure> {
       const { build } = await bundler();
       const kitSources: string[] = [];
       const resolveDir = toBundlerPath(packages.serverFolder);
@@ -48,8 +51,8 @@ export function createBundler(packages: Packages) {
         ...BUILD_OPTIONS,
         stdin: { contents: entry, sourcefile: ENTRY, loader: "jsx", resolveDir },
         plugins: [pluginFor(code, kitSources)],
-      }).catch((failure: Partial<Esbuild.BuildFailure>) => plainMessage(failure.errors));
-      if (typeof built === "string") return { error: built };
+      }).catch((failure: Partial<Esbuild.BuildFailure>) => failureOf(failure.errors));
+      if ("error" in built) return built;
       const script = inlineScript(built.outputFiles[0]?.text ?? "");
       return { script, kitSources, ...packagesOf(built.metafile) };
     },
@@ -88,14 +91,19 @@ function packagesOf({ outputs }: Esbuild.Metafile) {
   };
 }
 
-function plainMessage([first]: Esbuild.Message[] = []): string {
-  if (!first) return "The page could not be compiled.";
+function failureOf([first]: Esbuild.Message[] = []): BundleFailure {
+  if (!first) return { error: "The page could not be compiled." };
   const { file, line } = first.location ?? {};
   // All that the entry asks of the page is its default export.
   if (file?.endsWith(ENTRY)) {
-    return 'The page could not be compiled: it has no default export. Write "export default" before the component to show.';
+    return {
+      error:
+        'The page could not be compiled: it has no default export. Write "export default" before the component to show.',
+    };
   }
   // A line of another module, such as the entry, would be looked for in the page.
-  const where = file?.startsWith(`${PAGE_NAMESPACE}:`) ? ` (line ${line})` : "";
-  return `The page could not be compiled${where}: ${first.text}`;
+  if (!file?.startsWith(`${PAGE_NAMESPACE}:`)) {
+    return { error: `The page could not be compiled: ${first.text}` };
+  }
+  return { error: `The page could not be compiled (line ${line}): ${first.text}`, line };
 }

@@ -52,7 +52,7 @@ for (const [code, expected] of [
   ['import "lodash/../yaml/package.json"', "is outside the lodash package"],
   ['import { Nope } from "lucide-react"; export default Nope', 'for import "Nope"'],
   [
-    "function App() { return <p /> }",
+    "function App() { return <button>export</button> }",
     'it has no default export. Write "export default" before the component to show.',
   ],
 ] as const) {
@@ -85,11 +85,11 @@ test("marked scripts replace their shims, before the real closing tags", async (
   assert.ok(html.includes('alert("$&")'));
 });
 
-test("without the play CDN a page gets no CSS; errors count the joined scripts' lines", async () => {
+test("without the play CDN a page gets no CSS; errors tell the line of the scripts and of the file", async () => {
   const { html, notices } = await compiled({ kind: "html", code: `<p>${marked("1")}` });
   assert.ok(html.startsWith("<p><script>") && !notices.includes("tailwindcss"));
   const result = await compilePage({ kind: "html", code: `\n\n${marked("1\n2")}${marked("(]")}` });
-  assert.match(JSON.stringify(result), /could not be compiled \(line 3\): /);
+  assert.match(JSON.stringify(result), /compiled \(line 3\): .* \(In the file, that is line 4\.\)/);
 });
 
 test("the icon index is cut only where every icon is imported by name", () => {

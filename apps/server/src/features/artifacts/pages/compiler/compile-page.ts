@@ -2,9 +2,9 @@
 // written for a compiler in the browser. Its libraries come from the copies that the server carries.
 import { escapeHtml } from "@ombrelay/foundation/values/html";
 import type { Compiled, PageSource } from "../page-source.ts";
-import { createBundler } from "./bundle.ts";
+import { type BundleFailure, createBundler } from "./bundle.ts";
 import { exposeHandlerNames } from "./handler-names.ts";
-import { type Elements, insertIntoPage, takeScripts } from "./html-scripts.ts";
+import { type Elements, insertIntoPage, lineInPage, takeScripts } from "./html-scripts.ts";
 import { noticesComment } from "./notices.ts";
 import { createPackages } from "./packages.ts";
 import { createCssBuilder } from "./page-css.ts";
@@ -29,7 +29,7 @@ export function createPageCompiler(serverFolder: string) {
     entry: string,
     code: string,
     styledText?: string,
-  ): Promise<Elements | { error: string }> {
+  ): Promise<Elements | BundleFailure> {
     const bundled = await bundler.bundle(entry, code);
     if ("error" in bundled) return bundled;
     const { script, kitSources, packageFolders, usesKit } = bundled;
@@ -45,9 +45,9 @@ export function createPageCompiler(serverFolder: string) {
 
   async function compileComponent(code: string, title = "Page"): Promise<Compiled> {
     // A file without any export would pass for CommonJS, and become a blank page instead of an error.
-    const module = /\bexports?\b/.test(code) ? code : `${code}\nexport {};`;
+    const module = /\bexports\b/.test(code) ? code : `${code}\nexport {};`;
     const built = await build(COMPONENT_ENTRY, module, code);
-    if ("error" in built) return built;
+    if ("error" in built) return { error: built.error };
     const head = `<meta charset="utf-8"><meta name="viewport" content="width=device-width, initial-scale=1"><title>${escapeHtml(title)}</title>${built.style}`;
     const body = `<div id="root"></div>${built.script}`;
     return { html: `<!doctype html><html><head>${head}</head><body>${body}</body></html>` };
@@ -56,10 +56,12 @@ export function createPageCompiler(serverFolder: string) {
   async function compileHtml(html: string): Promise<Compiled> {
     const { marked, rest, usesPlayCdn } = takeScripts(html);
     if (marked.length === 0) return { html };
-    const code = marked.join("\n");
+    const code = marked.map(({ body }) => body).join("\n");
     const module = exposeHandlerNames(code, html) + code;
     const built = await build(HTML_ENTRY, module, usesPlayCdn ? html : undefined);
-    return "error" in built ? built : { html: insertIntoPage(rest, built) };
+    if (!("error" in built)) return { html: insertIntoPage(rest, built) };
+    const line = built.line && lineInPage(marked, built.line);
+    return { error: line ? `${built.error} (In the file, that is line ${line}.)` : built.error };
   }
 
   return {

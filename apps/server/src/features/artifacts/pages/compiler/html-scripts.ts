@@ -20,14 +20,17 @@ export const isShim = (address: string): boolean => SHIMS.some((shim) => shim.te
 
 export const isMarkedType = (type: string): boolean => /^text\/(?:babel|jsx)\b/i.test(type);
 
-/** The bodies of the marked scripts, and the page without them and without their shims. */
+/** `line` is the one of the page on which the body begins. */
+type MarkedScript = { body: string; line: number };
+
+/** The marked scripts, and the page without them and without their shims. */
 export function takeScripts(html: string) {
-  const marked: string[] = [];
+  const marked: MarkedScript[] = [];
   let usesPlayCdn = false;
-  const rest = html.replace(COMMENT_OR_SCRIPT, (whole, attributes?: string, body = "") => {
+  const rest = html.replace(COMMENT_OR_SCRIPT, (whole, attributes?: string, body = "", at = 0) => {
     if (attributes === undefined) return whole;
     if (MARKED_TYPE.test(attributes)) {
-      marked.push(body);
+      marked.push({ body, line: linesOf(html.slice(0, at) + attributes) });
       return "";
     }
     const source = SOURCE.exec(attributes)?.slice(1).join("") ?? "";
@@ -35,6 +38,19 @@ export function takeScripts(html: string) {
     return isShim(source) || PLAY_CDN_CONFIG.test(body) ? "" : whole;
   });
   return { marked, rest, usesPlayCdn };
+}
+
+const linesOf = (text: string) => text.split("\n").length;
+
+/** Where a line of the marked scripts' joined bodies stands in the page. */
+export function lineInPage(marked: readonly MarkedScript[], joinedLine: number) {
+  let first = 1;
+  for (const { body, line } of marked) {
+    const next = first + linesOf(body);
+    if (joinedLine < next) return line + joinedLine - first;
+    first = next;
+  }
+  return undefined;
 }
 
 export type Elements = { style: string; script: string };
