@@ -12,6 +12,14 @@ export const addressesOf = (tag: PageTag): string[] =>
 
 export const isFileBeside = (address: string) => !/^(?:[a-z][a-z0-9+.-]*:|[#?/])/i.test(address);
 
+/** A text in quotes or in CSS that can only be a file's address, or else the name of a download. */
+const NAMED_FILE =
+  /(?:\burl\(\s*["']?|(?<!\bdownload\W{0,5})["'`])(\.\.?\/[^\s"'`()]+|[\p{L}\d_][^\s"'`<>(),;*]*\.(?:avif|gif|jpe?g|mp[34]|ogg|otf|png|svg|ttf|webm|webp|woff2?))(?=["'`)])/giu;
+
+/** The files beside the page that a script or stylesheet names. */
+export const filesNamedIn = (code: string): string[] =>
+  Array.from(code.matchAll(NAMED_FILE), ([, file = ""]) => file).filter(isFileBeside);
+
 /** The console's library and SDK are meant to be loaded so. */
 export const isFromRoot = (address: string) => /^\/(?!\/|a\/(?:lib|sdk)\/)/.test(address);
 

@@ -17,6 +17,10 @@ for (const [page, ...expected] of [
     '<img src="a.png"><a href=b.html><img src=a.png><video poster=c data=d>',
     /\(a.png, b.html, c, …\)/,
   ],
+  [
+    `<style>p{background:url(a.png)}</style>${script('import "./b.js"; c.download = "d.png"; "data:e.png"')}`,
+    /\(a.png, .\/b.js\)/,
+  ],
   ['<a href="#top"><a href="//example.test"><a href="mailto:a"><script src="/a/lib/v2/d3.js">'],
   ['<script src="/a/sdk/claude-v1.js"></script>'],
   ['<base href="/">', /from the root/],
@@ -53,6 +57,11 @@ for (const [page, ...expected] of [
     for (const [at, note] of expected.entries()) assert.match(notes[at] ?? "", note);
   });
 }
+
+test("a component's pictures have to be in it, since no folder can hold one", () => {
+  const [note = ""] = notesOn({ pages: [], scripts: ['<img src="a.png" />'], single: true });
+  assert.match(note, /\(a.png\).* a picture as a data: address/);
+});
 
 test("a folder's page may refer to the files beside it", () => {
   assert.deepEqual(notesOn({ pages: ["<img src=a.png>"], scripts: [], single: false }), []);

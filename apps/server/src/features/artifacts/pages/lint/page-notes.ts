@@ -1,6 +1,13 @@
 // What a page does that the viewer's sandbox blocks without telling anyone. The notes go back to the
 // agent with the publish result, so that it can repair the page.
-import { addressesOf, DATA_GUIDE, isFileBeside, isFromRoot, valuesOf } from "./addresses.ts";
+import {
+  addressesOf,
+  DATA_GUIDE,
+  filesNamedIn,
+  isFileBeside,
+  isFromRoot,
+  valuesOf,
+} from "./addresses.ts";
 import { bundleLibraryNotes, otherHostsNote } from "./library-notes.ts";
 import { isMarkedScript, type PageTag, type PageText } from "./read-page.ts";
 
@@ -20,12 +27,13 @@ const BLOCKED = {
 
 /** `single` says that the page goes up without the files beside it. */
 export function pageNotes(page: PageText, single = false): string[] {
-  const { tags, scripts } = page;
+  const { tags, scripts, styles } = page;
   const addresses = tags.flatMap(addressesOf);
   const bases = tags.flatMap((tag) => (tag.name === "base" ? valuesOf(tag, "href") : []));
   const inScripts = (pattern: RegExp) => scripts.some((text) => pattern.test(text));
   return [
-    single && filesBesideNote(addresses),
+    single &&
+      filesBesideNote(page, [...addresses, ...[...styles, ...scripts].flatMap(filesNamedIn)]),
     [...bases, ...addresses].some(isFromRoot) &&
       'The page uses addresses from the root (/style.css, or <base href="/">), which lead out of the artifact: make them relative.',
     inScripts(CODE_FROM_TEXT) &&
@@ -45,12 +53,17 @@ export function pageNotes(page: PageText, single = false): string[] {
   ].filter((note) => typeof note === "string");
 }
 
-function filesBesideNote(addresses: string[]): string | undefined {
+function filesBesideNote({ tags }: PageText, addresses: string[]): string | undefined {
   const files = [...new Set(addresses.filter(isFileBeside))];
   if (files.length === 0) return undefined;
   const more = files.length > MAX_NAMED_FILES ? ", …" : "";
   const names = files.slice(0, MAX_NAMED_FILES).join(", ") + more;
-  return `The page refers to files beside it (${names}), which publishing one page leaves out: put them in the page, or put the page and them in a folder of their own and publish that.`;
+  // A component has no tags of its own, and a folder can't hold one.
+  const advice =
+    tags.length === 0
+      ? "put them in the page, a picture as a data: address."
+      : "put them in the page, or put the page and them in a folder of their own and publish that.";
+  return `The page refers to files beside it (${names}), which publishing one page leaves out: ${advice}`;
 }
 
 function framesOwnFile(tag: PageTag): boolean {

@@ -21,6 +21,8 @@ export type PageText = {
   scripts: string[];
   /** Those of them that run: the files', then each page's. */
   programs: string[][];
+  /** Whatever stands in style elements and attributes. */
+  styles: string[];
   /** The addresses in the scripts' texts. */
   named: string[];
 };
@@ -33,13 +35,18 @@ const isProgram = (tag: PageTag) =>
   isMarkedScript(tag) || RUNS.test((tag.attributes.get("type") ?? "").trim());
 
 export function readPages({ pages, scripts }: PageInput): PageText {
-  const text: Elements = { tags: [], scripts: [...scripts], programs: [[...scripts]] };
+  const text: Elements = {
+    tags: [],
+    scripts: [...scripts],
+    programs: [[...scripts]],
+    styles: [],
+  };
   for (const page of pages) readPage(page, text);
   return { ...text, named: text.scripts.flatMap(quotedAddresses) };
 }
 
 /** A comment, tag or script that is left open ends the read. */
-function readPage(page: string, { tags, scripts, programs }: Elements): void {
+function readPage(page: string, { tags, scripts, programs, styles }: Elements): void {
   const own: string[] = [];
   programs.push(own);
   const opening = /<!--|<([a-z][a-z0-9:-]*)/gi;
@@ -58,16 +65,15 @@ function readPage(page: string, { tags, scripts, programs }: Elements): void {
     const handlers = [...tag.attributes].flatMap(([key, value]) => (/^on/.test(key) ? value : []));
     scripts.push(...handlers);
     own.push(...handlers);
+    styles.push(tag.attributes.get("style") ?? "");
     if (name !== "script" && name !== "style") continue;
 
     const closing = new RegExp(`</${name}\\s*>`, "gi");
     closing.lastIndex = opening.lastIndex;
     const closed = closing.exec(page);
-    if (name === "script") {
-      const code = page.slice(opening.lastIndex, closed?.index);
-      scripts.push(code);
-      if (isProgram(tag)) own.push(code);
-    }
+    const inner = page.slice(opening.lastIndex, closed?.index);
+    (name === "script" ? scripts : styles).push(inner);
+    if (name === "script" && isProgram(tag)) own.push(inner);
     if (!closed) return;
     opening.lastIndex = closing.lastIndex;
   }
