@@ -63,6 +63,17 @@ test("a component's pictures have to be in it, since no folder can hold one", ()
   assert.match(note, /\(a.png\).* a picture as a data: address/);
 });
 
+test("a component is told which components and hooks it forgot to import", () => {
+  const code = `import { Sun as Light } from "lucide-react"; const { useRef } = React;
+    const useOwn = () => useRef(), Own = () => <Light.Ray />, text = "<Moon />";
+    export default ({ as: Tag }) => { const [a] = useState(useOwn()); return <Tag><Own /><Trophy a={a} /><p>{text}</p></Tag>; }`;
+  const notes = notesOn({ pages: [], scripts: [code], single: true });
+  assert.deepEqual(
+    notes.map((note) => /uses (.*) without/.exec(note)?.[1]),
+    ["Trophy, useState"],
+  );
+});
+
 test("a folder's page may refer to the files beside it", () => {
   assert.deepEqual(notesOn({ pages: ["<img src=a.png>"], scripts: [], single: false }), []);
 });

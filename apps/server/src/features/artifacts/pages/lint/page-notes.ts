@@ -9,6 +9,7 @@ import {
   valuesOf,
 } from "./addresses.ts";
 import { bundleLibraryNotes, otherHostsNote } from "./library-notes.ts";
+import { missingNames } from "./missing-names.ts";
 import { isMarkedScript, type PageTag, type PageText } from "./read-page.ts";
 
 const MAX_NAMED_FILES = 3;
@@ -31,9 +32,11 @@ export function pageNotes(page: PageText, single = false): string[] {
   const addresses = tags.flatMap(addressesOf);
   const bases = tags.flatMap((tag) => (tag.name === "base" ? valuesOf(tag, "href") : []));
   const inScripts = (pattern: RegExp) => scripts.some((text) => pattern.test(text));
+  // A component file is a script without a page around it.
+  const isComponent = single && tags.length === 0;
+  const named = single ? [...styles, ...scripts].flatMap(filesNamedIn) : [];
   return [
-    single &&
-      filesBesideNote(page, [...addresses, ...[...styles, ...scripts].flatMap(filesNamedIn)]),
+    single && filesBesideNote([...addresses, ...named], isComponent),
     [...bases, ...addresses].some(isFromRoot) &&
       'The page uses addresses from the root (/style.css, or <base href="/">), which lead out of the artifact: make them relative.',
     inScripts(CODE_FROM_TEXT) &&
@@ -50,20 +53,26 @@ export function pageNotes(page: PageText, single = false): string[] {
     otherHostsNote(page),
     tags.some(loadsMarkedScript) &&
       "The page loads a text/babel script from a file, which is not compiled and left out: put its code in the page.",
+    isComponent && missingNamesNote(scripts),
   ].filter((note) => typeof note === "string");
 }
 
-function filesBesideNote({ tags }: PageText, addresses: string[]): string | undefined {
+function filesBesideNote(addresses: string[], isComponent: boolean): string | undefined {
   const files = [...new Set(addresses.filter(isFileBeside))];
   if (files.length === 0) return undefined;
   const more = files.length > MAX_NAMED_FILES ? ", …" : "";
   const names = files.slice(0, MAX_NAMED_FILES).join(", ") + more;
-  // A component has no tags of its own, and a folder can't hold one.
-  const advice =
-    tags.length === 0
-      ? "put them in the page, a picture as a data: address."
-      : "put them in the page, or put the page and them in a folder of their own and publish that.";
+  // A published folder can't hold a component.
+  const advice = isComponent
+    ? "put them in the page, a picture as a data: address."
+    : "put them in the page, or put the page and them in a folder of their own and publish that.";
   return `The page refers to files beside it (${names}), which publishing one page leaves out: ${advice}`;
+}
+
+function missingNamesNote(scripts: string[]): string | undefined {
+  const names = scripts.flatMap(missingNames);
+  if (names.length === 0) return undefined;
+  return `The page uses ${names.join(", ")} without an import or a declaration, which leaves it blank: add what is missing, then publish again.`;
 }
 
 function framesOwnFile(tag: PageTag): boolean {
