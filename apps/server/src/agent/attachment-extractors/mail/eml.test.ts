@@ -84,13 +84,13 @@ test("attachments are named and never read, and a long body is cut", () => {
 });
 
 test("HTML shows what a mail program would", () => {
-  const html = `<HEAD><title>no</title></head ><header>Hi</header> <BR/>1 < 2&nbsp;&sect;&#x1F600;&foo;&amp;lt;</p></div></li><td><s>2</s></td><td>50<sup>99</sup></td></tr><strong>end<script>rest`;
+  const html = `<HEAD><title>no</title></head ><!-- <p>9</p> --><!--[if !mso]><!--><header>Hi</header> <BR/>1 < 2&nbsp;&sect;&#x1F600;&foo;&amp;lt;</p></div></li><td><s>2</s></td><td>50<sup>99</sup></td></tr><strong>end<script>rest`;
   assert.equal(tidy(htmlText(html)), "Hi\n1 < 2 §😀&foo;&lt;\n\n~~2~~\t50^99\nend");
 });
 
 // A pattern that went back over its text would need many minutes for each of these.
 test("megabytes of unfinished syntax are read to their end", () => {
-  for (const piece of [" ", ";name*=", "=?a?q?", '",', "<style ", "<br", "\n--", "\n "]) {
+  for (const piece of [" ", ";name*=", "=?a?q?", '",', "<style ", "<br", "<!--", "\n--", "\n "]) {
     const run = piece.repeat(400_000);
     const mail = read(`Subject: s\nTo: ${run}\nContent-Type: text/html;${run}\n\n${run}x`);
     assert.equal(mail.subject, "s");

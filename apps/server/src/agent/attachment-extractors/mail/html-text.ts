@@ -9,15 +9,13 @@ const CELL_END = /<\/t[dh]\b[^<>]*>/gi;
 /** Ten to the power of six must not become 106, nor a price that was struck through count. */
 const RAISED = /<sup\b[^<>]*>/gi;
 const STRUCK = /<\/?(?:s|del|strike)\b[^<>]*>/gi;
+/** An unclosed one runs to the end: nothing after it is text that a reader would see. */
+const NEVER_SHOWN = /<!--(?:-?>|.*?(?:--!?>|$))|<(head|style|script)\b.*?(?:<\/\1\s*>|$)/gis;
 const TAG = /<[^<>]*>/g;
 
 export function htmlText(html: string): string {
-  const shown = ["head", "style", "script"].reduce(dropBlocks, html);
+  const shown = replaceEach(html, NEVER_SHOWN, "");
   const laidOut = replaceEach(replaceEach(shown, LINE_BREAK, "\n"), CELL_END, "\t");
   const marked = replaceEach(replaceEach(laidOut, RAISED, "^"), STRUCK, "~~");
   return decodeHTML(replaceEach(marked, TAG, ""));
 }
-
-/** An unclosed block runs to the end: nothing after it is text that a reader would see. */
-const dropBlocks = (html: string, tagName: string): string =>
-  replaceEach(html, new RegExp(`<${tagName}\\b.*?(?:</${tagName}\\s*>|$)`, "gis"), "");
