@@ -41,7 +41,9 @@ const MAX_HOUR_DIGITS = 4;
 /** The format of each cell style by its index. Each format code is read once. */
 export function parseCellFormats(stylesXml: string): (CellFormat | undefined)[] {
   const formats = new Map<string, CellFormat | undefined>();
-  for (const custom of xmlStartTagAttributes(stylesXml, "numFmt")) {
+  // The formats of tables and conditions follow the cells', and Excel numbers them in another way.
+  const [ofCells = ""] = stylesXml.split(/<(?:\w+:)?dxfs\b/, 1);
+  for (const custom of xmlStartTagAttributes(ofCells, "numFmt")) {
     const id = custom.get("numFmtId");
     const code = custom.get("formatCode");
     if (id && code) formats.set(id, cellFormatOf(code));
@@ -71,7 +73,7 @@ function builtinNumberFormat(id: string): string {
   return BUILTIN_NUMBER_FORMATS.get(id) ?? (isLocalDate ? "yyyy-mm-dd" : "");
 }
 
-function cellFormatOf(format: string): CellFormat | undefined {
+export function cellFormatOf(format: string): CellFormat | undefined {
   const codes = formatCodes(format);
   if (!/[dmyhs]/i.test(codes)) return numberFormatOf(format, codes);
   const unit = ELAPSED_UNIT.exec(codes)?.[1];

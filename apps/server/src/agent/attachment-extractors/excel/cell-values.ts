@@ -38,7 +38,7 @@ export function sharedStringText(item: string): string {
   // How Japanese words are pronounced stands after them, and no cell shows it.
   const xml = item.slice(0, xmlStartTags(item, "rPh").next().value?.offset);
   let text = "";
-  if (xml.includes('"superscript"')) {
+  if (xml.includes('"superscript"') || xml.includes("strike")) {
     for (const event of scanRunningText(xml)) text += "text" in event ? event.text : "";
   } else {
     // Faster, and a workbook may have a million of them.
@@ -72,11 +72,18 @@ export function displayedCellValue(
   if (type === "s") return tables.sharedStrings[Number.parseInt(raw, 10)] ?? "";
   if (type === "b") return raw === "1" ? "TRUE" : "FALSE";
   if (type === "str") return unescaped(raw);
-  if (type !== "n" || raw === "") return raw;
+  return type === "n" ? shownNumber(raw, tables.date1904, format) : raw;
+}
+
+export function shownNumber(
+  raw: string,
+  date1904: boolean,
+  format: CellFormat | undefined,
+): string {
   const number = Number(raw);
-  if (!Number.isFinite(number)) return raw;
+  if (raw === "" || !Number.isFinite(number)) return raw;
   if (!format || format.shows === "number") {
     return raw.length > SHOWN_DIGITS ? String(Number(number.toPrecision(SHOWN_DIGITS))) : raw;
   }
-  return dateOfSerial(number, tables.date1904, format) ?? raw;
+  return dateOfSerial(number, date1904, format) ?? raw;
 }

@@ -91,7 +91,7 @@ test("what Excel adds to numbers and what it hides is told with its place", () =
   const [found] = extractWorkbook(
     makeWorkbook([sheet], {
       "xl/workbook.xml": '<sheet name="Pay" state="veryHidden"/>',
-      "xl/styles.xml": `${formats.join("")}<fonts><font><strike val="0"/></font><font><strike/></font></fonts><cellXfs>${styles}<xf fontId="1"/></cellXfs>`,
+      "xl/styles.xml": `${formats.join("")}<fonts><font><strike val="0"/></font><font><strike/></font></fonts><cellXfs>${styles}<xf fontId="1"/></cellXfs><dxfs><numFmt numFmtId="170" formatCode="yyyy"/></dxfs>`,
     }),
   );
   assert.deepEqual(Object.fromEntries(found!.numberFormats), {
@@ -114,15 +114,17 @@ test("each type of cell shows its text, in grid order, and the later of two writ
     cell("AA1", 0, 't="s"'),
     '<c r="A1" s="3"/>',
     cell("B1", 0, 't="b"'),
+    cell("D1", 1, 't="s"'),
     cell("C1", 7, 't="s"'),
     '<c r="A2" t="inlineStr"><is><t>in</t><t>line</t></is></c>',
     cell("B2", "#DIV/0!", 't="e"'),
     cell("A3", "two\nlines", 't="str"'),
   ].join("");
   const strings =
-    '<si><r><t>R&amp;D_x0000__x000D_&#10;</t></r><r><t>team 10</t></r><r><rPr><vertAlign val="superscript"/></rPr><t>6</t></r><rPh><t>said</t></rPh></si>';
+    '<si><r><t>R&amp;D_x0000__x000D_&#10;</t></r><r><t>team 10</t></r><r><rPr><vertAlign val="superscript"/></rPr><t>6</t></r><rPh><t>said</t></rPh></si><si><r><t>now </t></r><r><rPr><strike/></rPr><t>not 9</t></r></si>';
   assert.deepEqual(placesOf(makeWorkbook([sheet], { "xl/sharedStrings.xml": strings })), [
     "1:2 FALSE",
+    "1:4 now ~~not 9~~",
     "1:27 R&D team 10⁶",
     "2:1 inline",
     "2:2 #DIV/0!",

@@ -180,12 +180,12 @@ test("slides come in the presentation's order, with the notes that each one name
     "ppt/_rels/presentation.xml.rels": rels("slides/slide1.xml", "slides/slide2.xml", "a.png"),
     "ppt/a.png": p("picture"),
     "ppt/slides/slide1.xml": "<a:p><a:t>Last</a:t><a:br/><a:t>words</a:t></a:p><a:p></a:p>",
-    "ppt/slides/slide2.xml": p("First") + p("point"),
+    "ppt/slides/slide2.xml": `${p("First")}<p:pic/><p:pic/>${p("point")}`,
     "ppt/slides/_rels/slide2.xml.rels": rels("../layout.xml", "../notesSlides/notesSlide1.xml"),
     "ppt/notesSlides/notesSlide1.xml": `${p("Smile")}<a:fld type="slidenum">${p("2")}</a:fld>`,
   });
   assert.deepEqual(extractSlides(deck).slides, [
-    { text: "First\npoint", notes: "Smile" },
+    { text: "First\npoint\n[picture]", notes: "Smile" },
     { text: "Last\nwords", notes: "" },
   ]);
 });
@@ -193,7 +193,7 @@ test("slides come in the presentation's order, with the notes that each one name
 test("charts, SmartArt and comments are read with their slide, and after a Word file's body", () => {
   const points = (...values: unknown[]) =>
     values.map((value, at) => `<c:pt idx="${at}"><c:v>${value}</c:v></c:pt>`).join("");
-  const chart = `<c:title>${p("Sales")}</c:title><c:ser><c:tx>${points("North")}</c:tx><c:cat>${points("May", "June")}</c:cat><c:val>${points("", 7).replace(/^.*?<\/c:pt>/, "")}</c:val></c:ser>`;
+  const chart = `<c:title>${p("Sales")}</c:title><c:ser><c:tx>${points("North")}</c:tx><c:cat><c:formatCode>mmm</c:formatCode>${points(39203, 39234)}</c:cat><c:val>${points("", 7).replace(/^.*?<\/c:pt>/, "")}</c:val></c:ser>`;
   const smartArt = `<dgm:t>${p("Chair")}</dgm:t><dgm:t>${p("Treasurer")}</dgm:t>`;
   const deck = makeOfficeFile({
     "ppt/slides/slide1.xml": `<p:sld show="0">${p("Results")}</p:sld>`,
@@ -208,7 +208,7 @@ test("charts, SmartArt and comments are read with their slide, and after a Word 
     "ppt/charts/chart1.xml": chart,
     "ppt/diagrams/data1.xml": smartArt,
   });
-  const lines = "[chart] Sales; North: June 7\n[diagram] Chair; Treasurer";
+  const lines = "[chart] Sales; North: 2007-06-01 7\n[diagram] Chair; Treasurer";
   assert.equal(
     extractSlides(deck).slides[0]?.text,
     `(This slide is hidden in the show.)\nResults\n${lines}\n[comment] Why < 9?\n[comment] Check; Done`,
@@ -238,4 +238,6 @@ test("a file without its parts, without text or with too much of it says so", ()
   assert.throws(() => extractSlides(word(p("A"))), /No supported Office XML text entries/);
   assert.throws(() => extractWordPages(oneSlideOften), /No supported Office XML text entries/);
   assert.throws(() => extractWordPages(word(`${p(" ")}<pic:pic/>`)), /no extractable text/);
+  const picture = makeOfficeFile({ "ppt/slides/slide1.xml": "<p:pic/>" });
+  assert.throws(() => extractSlides(picture), /no extractable text/);
 });

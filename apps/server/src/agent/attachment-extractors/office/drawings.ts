@@ -1,7 +1,16 @@
 // What charts and SmartArt say. Each is a part of its own beside the slides or the document.
+import { cellFormatOf } from "../excel/cell-styles.ts";
+import { shownNumber } from "../excel/cell-values.ts";
 import type { OfficePackage } from "./package.ts";
 import { scanRunningText } from "./running-text.ts";
-import { firstXmlSpan, xmlAttributes, xmlBlockSpans, xmlText } from "./xml.ts";
+import {
+  firstXmlAttribute,
+  firstXmlSpan,
+  firstXmlText,
+  xmlAttributes,
+  xmlBlockSpans,
+  xmlText,
+} from "./xml.ts";
 
 /** One line for a part that is a chart or SmartArt, and none for any other. */
 export function drawingLines(file: OfficePackage, part: string): string[] {
@@ -10,8 +19,9 @@ export function drawingLines(file: OfficePackage, part: string): string[] {
   }
   if (!/\/charts\/chart\d*\.xml$/.test(part)) return [];
   const xml = file.read(part);
+  const date1904 = /^(?:1|true)$/.test(firstXmlAttribute(xml, "date1904", "val") ?? "");
   const titles = Array.from(xmlBlockSpans(xml, "title"), ({ inner }) => paragraphsOf(inner));
-  const series = Array.from(xmlBlockSpans(xml, "ser"), ({ inner }) => seriesText(inner));
+  const series = Array.from(xmlBlockSpans(xml, "ser"), ({ inner }) => seriesText(inner, date1904));
   return [`[chart] ${[...titles.flat(), ...series].join("; ")}`];
 }
 
@@ -25,21 +35,25 @@ export function paragraphsOf(xml: string): string[] {
 }
 
 /** As in "Sales: Jan 10, Feb 20". */
-function seriesText(xml: string): string {
-  const name = [...pointsOf(xml, "tx").values()].join(" ");
-  const labels = new Map([...pointsOf(xml, "cat"), ...pointsOf(xml, "xVal")]);
-  const values = [...pointsOf(xml, "val"), ...pointsOf(xml, "yVal")];
+function seriesText(xml: string, date1904: boolean): string {
+  const points = (name: string) => pointsOf(firstXmlSpan(xml, name)?.inner ?? "", date1904);
+  const name = [...points("tx").values()].join(" ");
+  const labels = new Map([...points("cat"), ...points("xVal")]);
+  const values = [...points("val"), ...points("yVal")];
   return `${name}: ${values.map(([at, value]) => `${labels.get(at) ?? ""} ${value}`.trim()).join(", ")}`;
 }
 
 /** The saved texts or numbers by their place. Of labels on several levels, the first is the nearest. */
-function pointsOf(xml: string, name: string): Map<string | undefined, string> {
-  const element = firstXmlSpan(xml, name)?.inner ?? "";
+function pointsOf(element: string, date1904: boolean): Map<string | undefined, string> {
   const saved = firstXmlSpan(element, "lvl")?.inner ?? element;
+  // Only saved numbers have one: a chart's months are often dates.
+  const code = firstXmlText(element, "formatCode");
+  const format = code === undefined ? undefined : cellFormatOf(code);
   return new Map(
-    Array.from(xmlBlockSpans(saved, "pt"), ({ attributes, inner }) => [
-      xmlAttributes(attributes).get("idx"),
-      xmlText(firstXmlSpan(inner, "v")?.inner ?? ""),
-    ]),
+    Array.from(xmlBlockSpans(saved, "pt"), ({ attributes, inner }) => {
+      const text = xmlText(firstXmlSpan(inner, "v")?.inner ?? "");
+      const shown = code === undefined ? text : shownNumber(text, date1904, format);
+      return [xmlAttributes(attributes).get("idx"), shown];
+    }),
   );
 }

@@ -5,6 +5,12 @@ import { decodeXmlEntities, upToLastTag } from "./xml.ts";
 export const NO_TEXT_PARTS = "No supported Office XML text entries were found.";
 export const NO_TEXT = "Office XML text entries contained no extractable text.";
 
+/**
+ * A page or slide can be a scan or a picture of a table. Without a word about it, a reader would take it for
+ * empty, and a Word file's next page would take its number.
+ */
+export const PICTURE = "[picture]";
+
 const MAX_WORD_TEXT_CHARS = 4_000_000;
 
 export function checkTextLength(length: number): void {
@@ -79,6 +85,7 @@ export function* scanRunningText(xml: string): Generator<TextEvent> {
     if (text)
       yield { text: strikeMark(isStruck) + (isRaised ? raisedNumber(text) : withSymbols(text)) };
   }
+  if (isMarked) yield { text: strikeMark(false) };
 }
 
 /** As in `w:font="Wingdings" w:char="F0FE"`. */

@@ -9,7 +9,13 @@ import {
   relationshipTargets,
   titleOf,
 } from "./package.ts";
-import { checkTextLength, NO_TEXT, NO_TEXT_PARTS, scanRunningText } from "./running-text.ts";
+import {
+  checkTextLength,
+  NO_TEXT,
+  NO_TEXT_PARTS,
+  PICTURE,
+  scanRunningText,
+} from "./running-text.ts";
 import { firstXmlAttribute, firstXmlText, xmlBlockSpans, xmlStartTagAttributes } from "./xml.ts";
 
 export const SLIDE_PART = /^ppt\/slides\/slide\d+\.xml$/;
@@ -41,7 +47,9 @@ export function extractSlides(bytes: Uint8Array): SlideDeck {
     checkTextLength(total);
     return slide;
   });
-  if (total === 0) throw new Error(NO_TEXT);
+  if (slides.every(({ text, notes }) => !notes && (!text || text === PICTURE))) {
+    throw new Error(NO_TEXT);
+  }
   return { title: titleOf(file), slides };
 }
 
@@ -68,18 +76,21 @@ function slideLines(xml: string, { isNotesPage = false } = {}): string {
   const lines = createLines();
   let paragraph = "";
   let isNumber = false;
+  let picture = "";
   for (const event of scanRunningText(xml)) {
     if ("text" in event) paragraph += isNumber ? "" : event.text;
     else if (event.tag === "fld") isNumber = isNotesPage && event.attributes.includes("slidenum");
     else if (event.tag === "/fld") isNumber = false;
     else if (event.tag === "br") paragraph += "\n";
+    else if (event.tag === "pic") picture = PICTURE;
     else if (event.tag === "/p") {
       lines.add(paragraph.trim());
       paragraph = "";
     } else lines.pass(event.tag, event.attributes);
   }
   lines.add(paragraph.trim());
-  return lines.take().join("\n");
+  // Once, since a slide may have a dozen icons.
+  return [...lines.take(), ...(picture && !isNotesPage ? [picture] : [])].join("\n");
 }
 
 function oncePerPart<Value>(read: (path: string) => Value): (path: string) => Value {

@@ -6,7 +6,13 @@ import { withFormFields } from "./form-fields.ts";
 import { createLines } from "./lines.ts";
 import { createNoteMarks, type NoteMarks } from "./note-marks.ts";
 import { type OfficePackage, openOfficePackage, titleOf } from "./package.ts";
-import { checkTextLength, NO_TEXT, NO_TEXT_PARTS, scanRunningText } from "./running-text.ts";
+import {
+  checkTextLength,
+  NO_TEXT,
+  NO_TEXT_PARTS,
+  PICTURE,
+  scanRunningText,
+} from "./running-text.ts";
 import { createWordStyles } from "./word-styles.ts";
 
 export const ESTIMATED_PAGE_CHARS = 3000;
@@ -17,9 +23,6 @@ const MAX_NOTES_CHARS = 1_000_000;
 /** Word on the web numbers this part, as in "word/document2.xml". */
 export const WORD_BODY_PART = /^word\/document\d*\.xml$/;
 export const WORD_NOTES_PART = /^word\/(?:header\d+|footer\d+|footnotes|endnotes|comments)\.xml$/;
-
-/** A page can be a scan, and without a word about it the next one would take its number. */
-const PICTURE = "[picture]";
 
 const REMARKS = [
   {
