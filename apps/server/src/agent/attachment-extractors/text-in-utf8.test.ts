@@ -12,6 +12,19 @@ for (const [encoding, written, text] of [
   ["Windows in capitals", "G\xd6TEBORG, TEA\x99", /^GÖTEBORG, TEA™$/],
   ["DOS in French", "Soci\x82t\x82, d\x82c\x8as", FRENCH],
   ["an older Mac", "F\x9ars\x8aljning \xd2p\x8c lager\xd3", SWEDISH],
+  ["Windows in Polish", "\xa3ukasz W\xf3jcik zap\xb3aci\xb3", /^Łukasz Wójcik zapłacił$/],
+  [
+    "Windows in Russian",
+    "\xc8\xe2\xe0\xed\xee\xe2 \xed\xe5 \xef\xeb\xe0\xf2\xe8\xeb",
+    /^Иванов не платил$/,
+  ],
+  ["Unix in Russian", "\xe9\xd7\xc1\xce\xcf\xd7 \xce\xc5", /^Иванов не$/],
+  [
+    "Windows in Greek",
+    "\xcf \xd0\xe1\xf0\xdc\xf2 \xc3\xe9\xf1\xe3\xef\xf2 \xe4\xe5\xed",
+    /^Ο Παπάς Γιργος δεν$/,
+  ],
+  ["Windows in German", "Viele Gr\xfc\xdfe, \xd6", /^Viele Grüße, Ö$/],
   ["an older Mac in French", "Soci\x8et\x8e, d\x8ec\x8fs", FRENCH],
 ] as const) {
   test(`a text from ${encoding} keeps its letters`, () => {

@@ -53,13 +53,21 @@ const DOS_CODES = Uint16Array.from({ length: 256 }, (_, byte) =>
 
 /** Bytes that are a letter inside a word in one encoding, and a sign or a capital in the others. */
 const INSIDE_WORDS = new Map([
-  ["windows-1252", /[A-Za-z][\xdf-\xff][a-z]|[A-Z][\xc0-\xde][A-Z]/g],
+  // Without "ì", which ends words, and is the Czech "ě" in Windows-1250.
+  ["windows-1252", /[A-Za-z][\xdf-\xeb\xed-\xff][a-z]|[A-Z][\xc0-\xde][A-Z]/g],
   [
     DOS,
     // Old programs for bookkeeping often write capitals alone.
     /[A-Za-z][\x81\x82\x84\x86\x91\x94\x9b\xa2\xa4][a-z]|[A-Z][\x8f\x99\x9a\x9d][A-Z]/g,
   ],
   ["macintosh", /[A-Za-z][\x8a\x8c\x8e\x9a\x9f\xbe\xbf][a-z]/g],
+  // The letters that it shares with Windows-1252 count for both, and the Polish "ł", "ą" and "ż" for it alone.
+  ["windows-1250", /[A-Za-z][\xdf-\xff\xb3\xb9\xbf][a-z]|[A-Z][\xc0-\xde][A-Z]/g],
+  // Greek and Russian words, by a capital and the small letters after it. Only Russian has the last one, an "а".
+  ["windows-1253", /[\xc1-\xd9][\xe1-\xfe]{3}/g],
+  ["windows-1251", /[\xc0-\xd9][\xe0-\xff]{3}|[\xe1-\xff]\xe0[\xe1-\xff]/g],
+  ["koi8-r", /[\xe0-\xff][\xc0-\xdf]{3}/g],
+  ["ibm866", /[\x80-\x9f][\xa0-\xaf\xe0-\xef]{3}/g],
 ]);
 
 function europeanEncodingOf(text: string): string {
