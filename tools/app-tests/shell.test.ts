@@ -109,6 +109,25 @@ test("a quit ends the engine, and the next start puts both windows back where th
   await waitFor("one window", async () => (await appWindows()).length === 1);
 });
 
+test("a local program's own window asks before its close loses unsaved text", async (t) => {
+  const site = await startSite();
+  t.after(site.stop);
+  const url = site.page("<script>onbeforeunload = (event) => event.preventDefault()</script>");
+  await app.page.evaluate(`void open("${url}")`);
+  const find = async () => (await appWindows()).find(({ layers }) => layers[0]?.url === url);
+  const { id, layers } = await waitFor("its window", find);
+  const isReady = `document.readyState === "complete"`;
+  await waitFor("its page", () => app.control.evaluate(layers[0]!.pageId, isReady));
+  await app.control.holdDialogs();
+  t.after(() => app.control.holdDialogs(false));
+  for (const button of ["Stay", "Leave"]) {
+    const asked = app.control.nextShown("message-box", ({ message }) => /^Leave/.test(message));
+    await app.control.actOnWindow(id, "close");
+    await app.control.answer((await asked).id, { button });
+  }
+  await waitFor("the window to close", async () => !(await find()));
+});
+
 test("a second start before the first window adds no window", {
   skip: process.platform === "win32",
 }, async () => {

@@ -5,6 +5,7 @@ import { app, autoUpdater } from "electron";
 import { holdQuit } from "../lifecycle/quit-hold.ts";
 import { noteQuitOf } from "../move/move.ts";
 import { forwardedDeepLinks } from "../windows/deep-links.ts";
+import { askForUnsavedText } from "../windows/unsaved-text.ts";
 import { startAfterReady } from "./after-ready.ts";
 import type { Parts } from "./parts.ts";
 
@@ -41,6 +42,13 @@ export function wireAppEvents(parts: Parts) {
       event.preventDefault();
       windows.registry.closeWasRefused(window);
       void answer.then((agreed) => agreed && !window.isDestroyed() && window.close());
+    }),
+  );
+  // Also those that a page opens, such as a notebook that runs on this computer.
+  app.on("browser-window-created", (_event, window) =>
+    askForUnsavedText(window, {
+      isQuitting: quit.quitting,
+      mayLeave: browser.panel.mayLeavePage,
     }),
   );
   // An update's install closes the windows on macOS first, and quits only when all of them are gone.

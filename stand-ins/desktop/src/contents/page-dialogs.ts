@@ -32,7 +32,12 @@ export function createPageDialogs(
         page.isBlocked = false;
         send("Page.handleJavaScriptDialog", { accept }).catch(ignoreGone);
       };
-      if (type === "beforeunload") return reply(raise(contents, "will-prevent-unload"));
+      if (type === "beforeunload") {
+        const mayLeave = raise(contents, "will-prevent-unload");
+        reply(mayLeave);
+        if (!mayLeave) page.signals.emit("kept");
+        return;
+      }
       if (type === "prompt") return reply(false);
       open = asking;
       page.isBlocked = true;

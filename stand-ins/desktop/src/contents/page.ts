@@ -21,6 +21,8 @@ type Signals = {
   crashed: [];
   /** Chromium's page is gone, or the app has closed it. */
   closed: [];
+  /** The page has unsaved text, and is not left. */
+  kept: [];
   resized: [];
   /** Asks for the layout to be applied, and collects the commands that do it. */
   "layout-wanted": [commands: Promise<unknown>[]];

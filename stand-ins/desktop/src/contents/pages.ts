@@ -85,10 +85,23 @@ export function createPages({ app, sessions, features, changed, schemes }: Needs
     destroy(page);
   }
 
+  /** Resolves with false where the page holds unsaved text, and the app lets it stay. */
+  async function leave(page: Page): Promise<boolean> {
+    if (page.trouble || page.isBlocked) return close(page).then(() => true);
+    const left = new Promise<boolean>((resolve) => {
+      page.signals.once("closed", () => resolve(true)).once("kept", () => resolve(false));
+    });
+    // Closing is the member's own deed, without which the page would not be asked.
+    await page.send("Runtime.evaluate", { expression: "0", userGesture: true }).catch(ignoreGone);
+    await page.send("Page.close").catch(ignoreGone);
+    return left;
+  }
+
   const visible = () => [...pages.values()].filter((page) => !isForeign(page));
   return {
     create,
     close,
+    leave,
     destroy,
     all: () => [...pages.values()],
     byId: (id: number) => pages.get(id),

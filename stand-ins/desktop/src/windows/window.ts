@@ -79,11 +79,13 @@ export function createWindow(needs: WindowNeeds, { id, options, page }: Making):
     else stack.bringToFront(entry);
   }
 
-  let closing: Promise<void> | undefined;
+  let closing: Promise<boolean> | undefined;
   async function close() {
     if (!closing && !state.isDestroyed && raise(window, "close")) return false;
-    await (closing ??= pages.close(page));
-    return true;
+    closing ??= page.isOpened ? pages.leave(page) : pages.close(page).then(() => true);
+    const isClosed = await closing;
+    if (!isClosed) closing = undefined;
+    return isClosed;
   }
 
   /** For what only a real desktop could show. */

@@ -84,11 +84,13 @@ export function createLeaving(needs: Needs) {
   const asking = new WeakSet<BrowserTab>();
   let isAskingAboutAll = false;
 
-  async function mayLeave(tab: BrowserTab, page: WebContents): Promise<boolean> {
+  async function mayLeavePage(
+    window: BrowserWindow | undefined,
+    page: WebContents,
+  ): Promise<boolean> {
     const { message, detail, buttons } = WORDS[language()];
-    asking.add(tab);
     const site = shownName(URL.parse(page.getURL())?.host ?? "");
-    const { response } = await showMessageBox(views.windowOf(tab), {
+    const { response } = await showMessageBox(window, {
       type: "question",
       message,
       detail: detail(site),
@@ -96,8 +98,13 @@ export function createLeaving(needs: Needs) {
       defaultId: STAY,
       cancelId: STAY,
       noLink: true,
-    }).finally(() => asking.delete(tab));
+    });
     return response === LEAVE;
+  }
+
+  function mayLeave(tab: BrowserTab, page: WebContents): Promise<boolean> {
+    asking.add(tab);
+    return mayLeavePage(views.windowOf(tab), page).finally(() => asking.delete(tab));
   }
 
   async function mayLeaveAll(tabs: BrowserTab[]): Promise<boolean> {
@@ -143,6 +150,7 @@ export function createLeaving(needs: Needs) {
   return {
     takeStep,
     mayEndAll,
+    mayLeavePage,
 
     /** For the member's own closing of all tabs in a chat's panel. Returns the ids of those closed. */
     async closeAllTabs(chatId: string): Promise<string[]> {

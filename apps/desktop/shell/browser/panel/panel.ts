@@ -162,6 +162,8 @@ export function createBrowserPanel(needs: PanelNeeds) {
     restoreTabs,
     /** For a quit, and for the last window's close. */
     mayEnd: () => leaving.mayEndAll(),
+    /** Also for a page that is in no tab. */
+    mayLeavePage: leaving.mayLeavePage,
     destroy,
     endSession,
     channels: createBrowserChannels({ ...parts, menus, destroy }),
