@@ -68,10 +68,12 @@ export function wireAppEvents(parts: Parts) {
   );
   if (launch.platform === "win32") {
     // An installer may already be replacing the app's files; a listener prevents the error dialog.
-    app.once("before-quit", () => {
-      process.on("uncaughtException", (error) => {
-        mainLog.write("ERROR", `uncaught while quitting: ${inspect(error)}`);
-      });
+    const logUncaught = (error: Error) =>
+      mainLog.write("ERROR", `uncaught while quitting: ${inspect(error)}`);
+    app.on("before-quit", () => {
+      process.off("uncaughtException", logUncaught);
+      // Else the member has yet to agree, and may stay.
+      if (quit.quitting()) process.on("uncaughtException", logUncaught);
     });
   }
 
