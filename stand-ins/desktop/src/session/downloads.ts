@@ -34,10 +34,12 @@ export function createDownloads({ app, dialog, pageOfFrame }: Needs) {
     let now = { totalBytes: 0, receivedBytes: 0 };
     let savePath = "";
     let isCancelled = false;
+    let isCutOff = false;
     let announced: Promise<void> | undefined;
 
     async function cancel() {
       isCancelled = true;
+      if (isCutOff) return void raise(item, "done", {}, "cancelled");
       const { browserContextId } = (await page?.partition.open()) ?? {};
       await browser.send("Browser.cancelDownload", { guid, browserContextId }).catch(ignoreGone);
     }
@@ -74,6 +76,11 @@ export function createDownloads({ app, dialog, pageOfFrame }: Needs) {
       const isSaved =
         progress.state === "completed" && !isCancelled && (await moved(partial, savePath));
       await rm(partial, { force: true });
+      if (progress.state === "canceled" && !isCancelled) {
+        // It isn't done, since the app could have it resumed.
+        isCutOff = true;
+        return void raise(item, "updated", {}, "interrupted");
+      }
       raise(item, "done", {}, isSaved ? "completed" : isCancelled ? "cancelled" : "interrupted");
     };
   }

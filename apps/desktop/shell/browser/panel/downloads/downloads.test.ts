@@ -160,20 +160,25 @@ test("sign-out cancels a download, also one whose tab has closed, and tells nobo
   assert.deepEqual([download.cancelled, await told()], [true, []]);
 });
 
-test("an interrupted download names the full disk, when the file can't have fitted", async () => {
-  function interrupted(bytes: number) {
+test("an interrupted download names the full disk, when the file can't have fitted", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  /** The web view says "updated" where the download could be resumed. */
+  function interrupted(bytes: number, event = "done") {
     const item = Object.assign(new EventEmitter(), {
       getFilename: () => "a",
       getTotalBytes: () => bytes,
       getReceivedBytes: () => 0,
       setSavePath() {},
+      cancel: () => item.emit("done", {}, "cancelled"),
     });
     const hour = { tabId: "tab", ofTab: [], ofChat: [] };
-    const line = saveDownload(item as never, join(tmpdir(), "a"), hour);
-    item.emit("done", {}, "interrupted");
-    return line;
+    const ended = saveDownload(item as never, join(tmpdir(), "a"), hour);
+    item.emit(event, {}, "interrupted");
+    t.mock.timers.tick(5000);
+    return ended;
   }
-  assert.equal(await interrupted(1), "Did not download a: it was interrupted.");
+  const line = "Did not download a: it was interrupted.";
+  assert.deepEqual([await interrupted(1), await interrupted(1, "updated")], [line, line]);
   assert.match(await interrupted(2 ** 60), /it was interrupted\. The disk is full\./);
 });
 

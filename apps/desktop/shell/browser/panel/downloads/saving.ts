@@ -9,6 +9,9 @@ import type { DownloadItem } from "electron";
 import { inNotice } from "../notices.ts";
 import { AGENT_DOWNLOAD_MAX_BYTES, type LastHour, quotaRefusal, TOO_LARGE } from "./limits.ts";
 
+/** In which the web view begins a download again by itself when its connection is lost. */
+const RESUMED_WITHIN_MS = 5000;
+
 export const notDownloaded = (what: string, why: string) => `Did not download ${what}: ${why}`;
 
 /**
@@ -25,11 +28,31 @@ export function freeFile(folder: string, name: string, promised: string[]): stri
   }
 }
 
+/**
+ * After a lost connection or on a full disk, the web view keeps what has arrived, waits for the app to
+ * resume the download, and is never done with it. Returns whether it was cancelled for that.
+ */
+export function cancelWhenCutOff(item: DownloadItem): () => boolean {
+  let timer: NodeJS.Timeout | undefined;
+  let isCutOff = false;
+  function cancel() {
+    isCutOff = true;
+    item.cancel();
+  }
+  item.on("updated", (_event, state) => {
+    clearTimeout(timer);
+    if (state === "interrupted") timer = setTimeout(cancel, RESUMED_WITHIN_MS);
+  });
+  item.once("done", () => clearTimeout(timer));
+  return () => isCutOff;
+}
+
 /** Resolves, when the download has ended, to the sentence that says how. */
 export function saveDownload(item: DownloadItem, file: string, hour: LastHour): Promise<string> {
   const name = inNotice(item.getFilename());
   const counted = { at: steadyNow(), files: 1, bytes: item.getTotalBytes() };
   let cutBecause: string | undefined;
+  const isCutOff = cancelWhenCutOff(item);
   item.setSavePath(file);
   hour.ofTab.push(counted);
   hour.ofChat.push(counted);
@@ -51,7 +74,7 @@ export function saveDownload(item: DownloadItem, file: string, hour: LastHour): 
         state === "cancelled" ? { files: 0, bytes: 0 } : { bytes: item.getReceivedBytes() };
       Object.assign(counted, left);
       if (state === "completed") resolve(`Download saved: ${file}`);
-      else if (cutBecause || state === "cancelled") {
+      else if (cutBecause || (state === "cancelled" && !isCutOff())) {
         resolve(notDownloaded(name, cutBecause ?? "it was cancelled."));
       } else resolve(interruption(name, file, Math.max(item.getTotalBytes(), counted.bytes)));
     });
