@@ -87,11 +87,13 @@ test("no command touches a path on an unknown computer", async (t) => {
   assert.equal(await commands.__getFileIcon(null, "//nas/team/a.md", "large"), "large icon");
 });
 
-test("a file without a usable icon has none, and an unknown size is the normal one", async (t) => {
+test("a file without a usable icon has none, and a size that is unknown or missing is the normal one", async (t) => {
   const { commands } = await setUp(t);
   const paths = ["/a.md", "/broken", "/empty", ""];
   const icons = await Promise.all(paths.map((path) => commands.__getFileIcon(null, path, "huge")));
   assert.deepEqual(icons, ["normal icon", null, null, null]);
+  const { commands: onMac } = await setUp(t, "darwin");
+  assert.equal(await onMac.__getFileIcon(null, "/a.md", "large"), "normal icon");
 });
 
 test("an application can be started only after it was listed", async (t) => {

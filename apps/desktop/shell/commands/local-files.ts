@@ -84,7 +84,9 @@ export function createLocalFileCommands(needs: Needs): Handlers<LocalFileCommand
       const path = trimmedText(given);
       if (!path || (await isUnknownNetworkPath(path, memberFolders))) return null;
       if (await silenceOf(path)) return null;
-      return (await iconOf(path, size === "small" || size === "large" ? size : "normal")) ?? null;
+      // The runtime has no large ones on macOS.
+      const isKnown = size === "small" || (size === "large" && platform !== "darwin");
+      return (await iconOf(path, isKnown ? size : "normal")) ?? null;
     },
 
     async __getApplicationsForFile(_event, path) {
