@@ -1,6 +1,6 @@
 // A page's text as a person sees it, with what was filled into its form.
 import type { PDFPageProxy } from "unpdf/pdfjs";
-import { withSymbols } from "../office/characters.ts";
+import { symbolOf, withSymbols } from "../office/characters.ts";
 import { type Annotation, withFieldValues, withRemarks } from "./form-values.ts";
 import { lineTexts } from "./line-texts.ts";
 import { type Piece, placeAlongLine } from "./pieces.ts";
@@ -23,7 +23,7 @@ const OLD_STYLE = /[\uf721-\uf77a]/g;
 const NO_CHARACTER = /[\0-\x08\x0e-\x1f\x7f-\x9f]/g;
 
 export async function readPageText(page: PDFPageProxy): Promise<string> {
-  const { items } = await page.getTextContent();
+  const { items, styles } = await page.getTextContent();
   const annotations: Annotation[] = await page.getAnnotations();
   page.cleanup();
   const lines: Piece[][] = [[]];
@@ -31,7 +31,8 @@ export async function readPageText(page: PDFPageProxy): Promise<string> {
   for (const item of items) {
     if (!("str" in item)) continue;
     const { width, height, transform } = item;
-    const str = SPACED_WORD.test(item.str) ? item.str.replaceAll(" ", "") : item.str;
+    const written = SPACED_WORD.test(item.str) ? item.str.replaceAll(" ", "") : item.str;
+    const str = isTicks(item, styles[item.fontName]?.ascent) ? ticksOf(written) : written;
     const piece = { str, ...placeAlongLine(transform), width, height };
     const same = printed.get(str);
     printed.set(str, piece);
@@ -51,6 +52,16 @@ export async function readPageText(page: PDFPageProxy): Promise<string> {
     .replace(DIVIDED_WORD, "$1$2")
     .replace(NO_CHARACTER, "\ufffd");
 }
+
+/**
+ * The library gives a "4" for the "✔" of a printed form: the font for ticks that every PDF program has tells no
+ * characters. Only it and the Greek one have no ascent, and that one's digits are half as wide as high.
+ */
+const isTicks = ({ str, width, height }: Omit<Piece, "x" | "y">, ascent?: number): boolean =>
+  Number.isNaN(ascent) && /^[\dA-Za-z]+$/.test(str) && width > 0.55 * height * str.length;
+
+const ticksOf = (text: string): string =>
+  text.replace(/./g, (code) => symbolOf("ZapfDingbats", code.charCodeAt(0).toString(16)));
 
 /** Some programs print a text twice, a little apart, to make it bold. */
 const isReprint = (one: Piece, { x, y, height }: Piece): boolean =>

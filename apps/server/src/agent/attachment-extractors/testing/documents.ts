@@ -52,7 +52,7 @@ export function makePdf(pages: string[], annotations: string[] = []): Buffer {
     ...pages.flatMap((text, at) => {
       const content = `BT /F1 10 Tf 10 700 Td (${text}) Tj ET`;
       return [
-        `<< /Type /Page /Parent 2 0 R /Resources << /Font << /F1 3 0 R /F2 ${JAPANESE_FONT} /F3 ${HEBREW_FONT} >> >> /Contents ${5 + 2 * at} 0 R /Annots [${annotations.join(" ")}] >>`,
+        `<< /Type /Page /Parent 2 0 R /Resources << /Font << /F1 3 0 R /F2 ${JAPANESE_FONT} /F3 ${HEBREW_FONT} /F4 << /Type /Font /Subtype /Type1 /BaseFont /ZapfDingbats >> /F5 << /Type /Font /Subtype /Type1 /BaseFont /Symbol >> >> >> /Contents ${5 + 2 * at} 0 R /Annots [${annotations.join(" ")}] >>`,
         `<< /Length ${content.length} >>\nstream\n${content}\nendstream`,
       ];
     }),
