@@ -14,7 +14,7 @@ const SPACED_WORD = /^\p{L}(?: \p{L}){4,}$/u;
  * alone, and keeps its hyphen. So does the first of two words that share their end, as in "Kauf- und Mietvertrag".
  */
 const DIVIDED_WORD =
-  /(^|[\s("„“»])(\p{L}+)[-\u2010]\n *(?=\p{Ll})(?!(?:and|und|oder|och|eller)\s)/gu;
+  /(^|[\s("„“»])(\p{L}+)[-\u2010]\n *(?=\p{Ll})(?!(?:and|und|oder|och|og|eller)\s)/gu;
 /** A letter as it is drawn at the beginning, in the middle or at the end of a word. No search finds it. */
 const ARABIC_FORM = /[\ufb50-\ufdff\ufe70-\ufefc]/g;
 /** Digits in the old style and small capitals, which some fonts keep at the code of the usual one and F700. */
