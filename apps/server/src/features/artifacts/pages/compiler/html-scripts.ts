@@ -6,7 +6,7 @@ const COMMENT_OR_SCRIPT = /<!--.*?-->|<script\b([^>]*)>(.*?)<\/script\s*>/gis;
 const MARKED_TYPE = /\btype\s*=\s*["']?text\/(?:babel|jsx)\b/i;
 const SOURCE = /\bsrc\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s>]+))/i;
 const PLAY_CDN = /cdn\.tailwindcss\.com/i;
-const PLAY_CDN_CONFIG = /^\s*(?:window\.)?tailwind\.config\s*=(?!=)/;
+export const PLAY_CDN_CONFIG = /^\s*(?:window\.)?tailwind\.config\s*=(?!=)/;
 
 const SHIMS = [
   /\/react(?:-dom)?(?:@[^/"'\s>]*)?\/umd\//i,

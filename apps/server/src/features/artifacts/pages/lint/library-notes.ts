@@ -49,6 +49,9 @@ export function bundleLibraryNotes({ tags, named }: PageText): string[] {
 /** A script may name a CDN's pictures and sounds too, which are no code. */
 const MEDIA = /\.(?:avif|gif|ico|jpe?g|mp[34]|ogg|png|svg|webm|webp)(?:[?#]|$)/i;
 
+/** Publishing replaces typefaces, but has none for icons: the page would show their names as words. */
+const ICON_FONT = /\bfamily=material(?:\+|%20)(?:icons|symbols)/i;
+
 /** A note on all others, without those that publishing replaces. */
 export function otherHostsNote({ tags, named }: PageText): string | undefined {
   const isCompiled = tags.some(isMarkedScript);
@@ -58,7 +61,10 @@ export function otherHostsNote({ tags, named }: PageText): string | undefined {
     .filter(
       ({ rest }) => !MEDIA.test(rest) && !BUNDLE_LIBRARIES.some(({ path }) => path.test(rest)),
     )
-    .flatMap(({ host, rest }) => (isReplaced(host + rest) ? [] : host));
+    .flatMap(({ host, rest }) => {
+      if (ICON_FONT.test(rest)) return `${host} (an icon font)`;
+      return isReplaced(host + rest) ? [] : host;
+    });
   if (hosts.length === 0) return undefined;
   return `The page loads scripts or styles from ${[...new Set(hosts)].join(", ")}, which the viewer's content policy blocks: write the page without them, or put their code in it.`;
 }

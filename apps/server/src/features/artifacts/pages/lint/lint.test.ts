@@ -49,6 +49,14 @@ for (const [page, ...expected] of [
   [
     "<link rel=stylesheet href=https://fonts.googleapis.com/css2?family=Inter><script src=https://cdn.tailwindcss.com></script><script type=text/babel></script>",
   ],
+  [
+    '<link rel=stylesheet href="https://fonts.googleapis.com/icon?family=Material+Icons">',
+    /styles from fonts.googleapis.com \(an icon font\),/,
+  ],
+  [
+    `${script("tailwind.config = {}")}<script type=text/babel></script>`,
+    /tailwind.config is left out/,
+  ],
   ["<script type=text/babel src=https://example.test/app.js></script>", /text\/babel .* left out/],
 ] as [string, ...RegExp[]][]) {
   test(`the notes on ${page}`, () => {

@@ -1,5 +1,6 @@
 // What a page does that the viewer's sandbox blocks without telling anyone. The notes go back to the
 // agent with the publish result, so that it can repair the page.
+import { PLAY_CDN_CONFIG } from "../compiler/html-scripts.ts";
 import {
   addressesOf,
   DATA_GUIDE,
@@ -53,6 +54,9 @@ export function pageNotes(page: PageText, single = false): string[] {
     otherHostsNote(page),
     tags.some(loadsMarkedScript) &&
       "The page loads a text/babel script from a file, which is not compiled and left out: put its code in the page.",
+    tags.some(isMarkedScript) &&
+      inScripts(PLAY_CDN_CONFIG) &&
+      "The page's tailwind.config is left out when the page is compiled, with the colours and fonts in it: write them as CSS, or in the classes themselves (bg-[#0a7]).",
     isComponent && missingNamesNote(scripts),
   ].filter((note) => typeof note === "string");
 }
