@@ -14,7 +14,7 @@ export const isFileBeside = (address: string) => !/^(?:[a-z][a-z0-9+.-]*:|[#?/])
 
 /** A text in quotes or in CSS that can only be a file's address, or else the name of a download. */
 const NAMED_FILE =
-  /(?:\burl\(\s*["']?|(?<!\bdownload\W{0,5})["'`])(\.\.?\/[^\s"'`()]+|[\p{L}\d_][^\s"'`<>(),;*]*\.(?:avif|gif|jpe?g|mp[34]|ogg|otf|png|svg|ttf|webm|webp|woff2?))(?=["'`)])/giu;
+  /(?:\burl\(\s*["']?|(?<!\bdownload\W{0,5})["'`])(\.\.?\/[^\s"'`()]*\.[a-z]\w{1,4}|[\p{L}\d_][^\s"'`<>(),;*]*\.(?:avif|gif|jpe?g|mp[34]|ogg|otf|png|svg|ttf|webm|webp|woff2?))(?=["'`)])/giu;
 
 /** The files beside the page that a script or stylesheet names. */
 export const filesNamedIn = (code: string): string[] =>
