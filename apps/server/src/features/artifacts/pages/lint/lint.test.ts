@@ -18,7 +18,7 @@ for (const [page, ...expected] of [
     /\(a.png, b.html, c, …\)/,
   ],
   [
-    `<style>p{background:url(a.png)}</style>${script('import "./b.js"; c.download = "d.png"; "data:e.png"')}`,
+    `<style>p{background:url(a.png)}</style>${script('import("./b.js"); c.download = "d.png"; "data:e.png"')}`,
     /\(a.png, .\/b.js\)/,
   ],
   ['<a href="#top"><a href="//example.test"><a href="mailto:a"><script src="/a/lib/v2/d3.js">'],
@@ -44,7 +44,7 @@ for (const [page, ...expected] of [
     "<link rel=stylesheet href=https://a.test/a.css><link rel=icon href=https://b.test/><script src=https://cdn.tailwindcss.com></script>",
     /styles from a.test, cdn.tailwindcss.com,/,
   ],
-  [script('import React from "https://esm.sh/react"; "https://b.test/"'), /styles from esm.sh,/],
+  [script('import("https://esm.sh/react"); "https://b.test/"'), /styles from esm.sh,/],
   [script('flag.src = "https://cdn.jsdelivr.net/flags/se.svg"')],
   [
     "<link rel=stylesheet href=https://fonts.googleapis.com/css2?family=Inter><script src=https://cdn.tailwindcss.com></script><script type=text/babel></script>",
@@ -57,6 +57,11 @@ for (const [page, ...expected] of [
     `${script("tailwind.config = {}")}<script type=text/babel></script>`,
     /tailwind.config is left out/,
   ],
+  [script("await x").replace("<script", "\n<script type=module")],
+  [`\n${script("\nawait x")}`, /syntax error \(line 3, "await x"\): /],
+  [script("const p = <p>Text</p>"), /syntax error/],
+  [script('import "/a/lib/v2/three.module.js"'), /outside a module\.$/],
+  [script("a = '</script>'"), /"a = '"\): .* write it as "<\\\/script>"/],
   ["<script type=text/babel src=https://example.test/app.js></script>", /text\/babel .* left out/],
 ] as [string, ...RegExp[]][]) {
   test(`the notes on ${page}`, () => {

@@ -12,6 +12,7 @@ import {
 import { bundleLibraryNotes, otherHostsNote } from "./library-notes.ts";
 import { missingNames } from "./missing-names.ts";
 import { isMarkedScript, type PageTag, type PageText } from "./read-page.ts";
+import { syntaxNote } from "./syntax-note.ts";
 
 const MAX_NAMED_FILES = 3;
 
@@ -57,7 +58,7 @@ export function pageNotes(page: PageText, single = false): string[] {
     tags.some(isMarkedScript) &&
       inScripts(PLAY_CDN_CONFIG) &&
       "The page's tailwind.config is left out when the page is compiled, with the colours and fonts in it: write them as CSS, or in the classes themselves (bg-[#0a7]).",
-    isComponent && missingNamesNote(scripts),
+    isComponent ? missingNamesNote(scripts) : syntaxNote(page),
   ].filter((note) => typeof note === "string");
 }
 

@@ -21,6 +21,8 @@ export type PageText = {
   scripts: string[];
   /** Those of them that run: the files', then each page's. */
   programs: string[][];
+  /** The pages' script elements that a browser runs as they are, with the text before each. */
+  elements: { code: string; isModule: boolean; before: () => string }[];
   /** Whatever stands in style elements and attributes. */
   styles: string[];
   /** The addresses in the scripts' texts. */
@@ -39,6 +41,7 @@ export function readPages({ pages, scripts }: PageInput): PageText {
     tags: [],
     scripts: [...scripts],
     programs: [[...scripts]],
+    elements: [],
     styles: [],
   };
   for (const page of pages) readPage(page, text);
@@ -46,7 +49,8 @@ export function readPages({ pages, scripts }: PageInput): PageText {
 }
 
 /** A comment, tag or script that is left open ends the read. */
-function readPage(page: string, { tags, scripts, programs, styles }: Elements): void {
+function readPage(page: string, text: Elements): void {
+  const { tags, scripts, programs, elements, styles } = text;
   const own: string[] = [];
   programs.push(own);
   const opening = /<!--|<([a-z][a-z0-9:-]*)/gi;
@@ -71,9 +75,15 @@ function readPage(page: string, { tags, scripts, programs, styles }: Elements): 
     const closing = new RegExp(`</${name}\\s*>`, "gi");
     closing.lastIndex = opening.lastIndex;
     const closed = closing.exec(page);
-    const inner = page.slice(opening.lastIndex, closed?.index);
+    const start = opening.lastIndex;
+    const inner = page.slice(start, closed?.index);
     (name === "script" ? scripts : styles).push(inner);
-    if (name === "script" && isProgram(tag)) own.push(inner);
+    if (name === "script" && isProgram(tag)) {
+      own.push(inner);
+      const isModule = /^module$/i.test(tag.attributes.get("type")?.trim() ?? "");
+      if (!isMarkedScript(tag) && !tag.attributes.has("src"))
+        elements.push({ code: inner, isModule, before: () => page.slice(0, start) });
+    }
     if (!closed) return;
     opening.lastIndex = closing.lastIndex;
   }
