@@ -52,6 +52,13 @@ for (const [what, code, why, limitMs] of [
   });
 }
 
+test("a component with data and a syntax error gets the compiler's reason", async () => {
+  const bytes = Buffer.from("brivane.data.list('a'); export default () => <label htmlFor='a'>");
+  const compilePage = async () => ({ error: "Line 1." });
+  const job = { files: [{ kind: "jsx" as const, bytes }], publishedAs: "page" as const };
+  assert.deepEqual(await preparePage(job, { compilePage }), { error: "Line 1.", at: 0 });
+});
+
 test("preparing stops at the first file that fails, and compiles only pages", async () => {
   const files = (["css", "js", "html", "jsx", "html"] as const).map((kind) => ({
     kind,

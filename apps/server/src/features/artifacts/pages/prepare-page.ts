@@ -24,7 +24,6 @@ export async function preparePage(
   const findings = publishedAs
     ? lintPage({ pages, scripts, single: publishedAs === "page" })
     : { notes: [] };
-  if ("refusal" in findings) return findings;
 
   const compiled: { kind: string; text: string }[] = [];
   for (const [at, { kind, title }] of files.entries()) {
@@ -35,6 +34,8 @@ export async function preparePage(
     compiled.push({ kind: kind === "jsx" ? "html" : kind, text: result.html });
     onProgress?.();
   }
+  // Only now: of a script with a syntax error the lint can't say what is wrong, and the compiler can.
+  if ("refusal" in findings) return findings;
 
   const styled = compiled.filter(({ kind }) => kind !== "js");
   const rewritten = new Map(rewriteGoogleFonts(styled).map((text, at) => [styled[at], text]));

@@ -61,7 +61,10 @@ export function createPageCompiler(serverFolder: string) {
     const built = await build(HTML_ENTRY, module, usesPlayCdn ? html : undefined);
     if (!("error" in built)) return { html: insertIntoPage(rest, built) };
     const line = built.line && lineInPage(marked, built.line);
-    return { error: line ? `${built.error} (In the file, that is line ${line}.)` : built.error };
+    const isElsewhere = line && line !== built.line;
+    return {
+      error: isElsewhere ? `${built.error} (In the file, that is line ${line}.)` : built.error,
+    };
   }
 
   return {

@@ -160,7 +160,6 @@ for (const code of [
   `${ESCAPE} a.innerHTML = \`<li onclick="pick('\${esc(text)}')">\``,
   `${ESCAPE} a.innerHTML = \`<input value=\${esc(text)}>\``,
   `${ESCAPE_BY_BROWSER} a.innerHTML = \`<input value="\${esc(text)}">\``,
-  "a.innerHTML = text; (",
 ]) {
   test(`a page with data may not write ${code}`, () => {
     assert.match(refusalOf(code), /writes HTML from strings/);
@@ -168,6 +167,11 @@ for (const code of [
     assert.equal(refusalOf(withoutData, "", "'https://brivane.test'"), "");
   });
 }
+
+test("a page with data and a syntax error is refused for that, with its line", () => {
+  const refusal = refusalOf("a.innerHTML =\n text)");
+  assert.match(refusal, /^Not published: .* can't be checked\. .* \(line 2, "text\)"\)/);
+});
 
 test("the refusal names the value that is left to mend", () => {
   const list = (values: string) =>

@@ -8,6 +8,7 @@ import { DATA_GUIDE, externalAddress, loadedAddresses } from "./addresses.ts";
 import { readNames } from "./flow/names.ts";
 import { findUnsafeHtml, type UnsafeValue } from "./html-writes.ts";
 import type { PageText } from "./read-page.ts";
+import { syntaxNote } from "./syntax-note.ts";
 
 /** Libraries that make HTML from text. The console's copies ignore their security options. */
 const LOCKED_LIBRARIES = [
@@ -55,6 +56,8 @@ export function unsafeHtmlWrite(page: PageText): string | undefined {
     ? findUnsafeHtml(names, { isCleaned: !readsData })
     : [];
   const isUnsafe = found.length > 0 || unread.some((code) => WRITES_HTML.test(code));
+  const unreadable = isUnsafe && found.length === 0 && syntaxNote(page);
+  if (unreadable) return `${REFUSED} has a script that can't be checked. ${unreadable}`;
   if (isUnsafe && !readsData) {
     return "Not published: the page puts what members enter into its own code (an onclick or another handler, an attribute without quotes, or srcdoc), where one member's text could run as code for everyone who opens the page. Keep such a text in a data- attribute in quotes, read it there when the handler runs, then publish again.";
   }
