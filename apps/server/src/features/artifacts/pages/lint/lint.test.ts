@@ -79,11 +79,11 @@ test("a component's pictures have to be in it, since no folder can hold one", ()
 test("a component is told which components and hooks it forgot to import", () => {
   const code = `import { Sun as Light } from "lucide-react"; const { useRef } = React;
     const useOwn = () => useRef(), Own = () => <Light.Ray />, text = "<Moon />";
-    export default ({ as: Tag }) => { const [a] = useState(useOwn()); return <Tag><Own /><Trophy a={a} /><p>{text}</p></Tag>; }`;
+    export default ({ as: Tag }) => { const [a] = useState(useOwn()), b = useRef<string>(""); return <Tag><Own /><Trophy a={a} /><p>{text}</p></Tag>; }`;
   const notes = notesOn({ pages: [], scripts: [code], single: true });
   assert.deepEqual(
     notes.map((note) => /uses (.*) without/.exec(note)?.[1]),
-    ["Trophy, useState"],
+    ["Trophy, string, useState"],
   );
 });
 

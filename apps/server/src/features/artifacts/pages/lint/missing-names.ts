@@ -9,16 +9,20 @@ import { childrenOf } from "./flow/names.ts";
 export function missingNames(code: string): string[] {
   const used = new Set<string>();
   const mentioned = new Set<string>();
-  const hooks = new Set<AnyNode>();
+  const uses = new Set<AnyNode>();
+  const use = (identifier: Identifier) => {
+    used.add(identifier.name);
+    uses.add(identifier);
+  };
   const program = parseScript(code);
   const waiting: AnyNode[] = program ? [program] : [];
   for (let node = waiting.pop(); node; node = waiting.pop()) {
     if (isComponentTag(node)) used.add(node.name.name);
-    if (node.type === "CallExpression" && isHook(node.callee)) {
-      used.add(node.callee.name);
-      hooks.add(node.callee);
-    }
-    if (node.type === "Identifier" && !hooks.has(node)) mentioned.add(node.name);
+    if (node.type === "CallExpression" && isHook(node.callee)) use(node.callee);
+    // A type, as in useState<string>(""), is read as a comparison with a variable.
+    if (node.type === "BinaryExpression" && isHook(node.left) && node.right.type === "Identifier")
+      use(node.right);
+    if (node.type === "Identifier" && !uses.has(node)) mentioned.add(node.name);
     for (const child of childrenOf(node)) waiting.push(child);
   }
   return [...used.difference(mentioned)];
@@ -31,5 +35,5 @@ const isComponentTag = (node: object): node is { name: { name: string } } =>
   "name" in node &&
   /^[A-Z]/.test(String(fieldsOf(node.name)["name"]));
 
-const isHook = (callee: AnyNode): callee is Identifier =>
-  callee.type === "Identifier" && /^use[A-Z]/.test(callee.name);
+const isHook = (node: AnyNode): node is Identifier =>
+  node.type === "Identifier" && /^use[A-Z]/.test(node.name);
