@@ -31,7 +31,19 @@ function isData(node: AnyNode): boolean {
   return node.type === "Literal" || (node.type === "UnaryExpression" && isData(node.argument));
 }
 
-const PageParser = Parser.extend(jsx(), withoutData);
+type Raising = { raise(at: number, message: string): void };
+
+/** Like the compiler, it takes a ">" or "}" in a component's text ("Is 5 > 3?") for what it is. */
+const withLooseText = (Base: typeof Parser) => {
+  const { raise } = Base.prototype as unknown as Raising;
+  return class extends Base {
+    raise(at: number, message: string) {
+      if (!/^Unexpected token `[>}]`\. Did you mean/.test(message)) raise.call(this, at, message);
+    }
+  };
+};
+
+const PageParser = Parser.extend(jsx(), withLooseText, withoutData);
 
 const OPTIONS: Options = {
   ecmaVersion: "latest",

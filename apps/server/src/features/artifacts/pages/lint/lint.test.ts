@@ -168,6 +168,11 @@ for (const code of [
   });
 }
 
+test("a component with data may hold any text", () => {
+  const code = `export default () => <label htmlFor="a">Is 5 > 3? {brivane.data.x} }</label>`;
+  assert.deepEqual(notesOn({ pages: [], scripts: [code], single: true }), []);
+});
+
 test("a page with data and a syntax error is refused for that, with its line", () => {
   const refusal = refusalOf("a.innerHTML =\n text)");
   assert.match(refusal, /^Not published: .* can't be checked\. .* \(line 2, "text\)"\)/);

@@ -30,12 +30,10 @@ const BLOCKED = {
 
 /** `single` says that the page goes up without the files beside it. */
 export function pageNotes(page: PageText, single = false): string[] {
-  const { tags, scripts, styles } = page;
+  const { isComponent, tags, scripts, styles } = page;
   const addresses = tags.flatMap(addressesOf);
   const bases = tags.flatMap((tag) => (tag.name === "base" ? valuesOf(tag, "href") : []));
   const inScripts = (pattern: RegExp) => scripts.some((text) => pattern.test(text));
-  // A component file is a script without a page around it.
-  const isComponent = single && tags.length === 0;
   const named = single ? [...styles, ...scripts].flatMap(filesNamedIn) : [];
   return [
     single && filesBesideNote([...addresses, ...named], isComponent),

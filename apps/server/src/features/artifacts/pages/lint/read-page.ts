@@ -16,6 +16,8 @@ export const isMarkedScript = ({ name, attributes }: PageTag): boolean =>
   name === "script" && isMarkedType(attributes.get("type") ?? "");
 
 export type PageText = {
+  /** A component file is a script without a page around it. */
+  isComponent: boolean;
   tags: PageTag[];
   /** Whatever stands in script elements and files, and in inline handlers. */
   scripts: string[];
@@ -38,6 +40,7 @@ const isProgram = (tag: PageTag) =>
 
 export function readPages({ pages, scripts }: PageInput): PageText {
   const text: Elements = {
+    isComponent: pages.length === 0,
     tags: [],
     scripts: [...scripts],
     programs: [[...scripts]],

@@ -7,7 +7,13 @@ import type { PageText } from "./read-page.ts";
 /** What only a module may hold, so that an error in one may stay unnoticed. */
 const MODULE_SYNTAX = /\b(?:import|export|await|module)\b/;
 
-export function syntaxNote({ elements, programs: [files = []] }: PageText): string | undefined {
+export function syntaxNote(page: PageText): string | undefined {
+  const {
+    isComponent,
+    elements,
+    programs: [files = []],
+  } = page;
+  if (isComponent) return undefined;
   for (const { code, isModule, before } of elements) {
     const error = syntaxErrorIn(code);
     if (error && !(isModule && MODULE_SYNTAX.test(error.message))) {
