@@ -81,6 +81,8 @@ test("attachments are named and never read, and a long body is cut", () => {
   assert.deepEqual(attachments, ["voilà.txt", "år.pdf", "å.png", "Offer"]);
   assert.deepEqual([body, bodyCut], ["hell", true]);
   assert.equal(read(`Date: today\n${content}`).body, "hello");
+  const pictures = multipart("b", ...Array(60).fill("Content-Type: image/png\n\n"));
+  assert.equal(read(`Date: today\n${pictures}`).attachments.at(-1), "and 10 more");
 });
 
 test("HTML shows what a mail program would", () => {

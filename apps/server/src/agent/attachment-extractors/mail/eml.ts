@@ -3,13 +3,7 @@
 import { bufferOf } from "@ombrelay/foundation/values/bytes";
 import { replaceEach } from "../replace-each.ts";
 import { htmlText } from "./html-text.ts";
-import {
-  cutBody,
-  MAX_LISTED,
-  MAX_OUTLOOK_MESSAGE_BYTES,
-  type MailText,
-  tidy,
-} from "./mail-text.ts";
+import { cutBody, listed, MAX_OUTLOOK_MESSAGE_BYTES, type MailText, tidy } from "./mail-text.ts";
 import { addresses, decodeText, headerText, parameter, unescapeBytes } from "./mime-headers.ts";
 
 const MAX_PARTS = 200;
@@ -49,7 +43,7 @@ export function readEmlMessage(
     to: addresses(message.header("to")),
     cc: addresses(message.header("cc")),
     date: headerText(message.header("date")),
-    attachments: content.attachments.slice(0, MAX_LISTED),
+    attachments: listed(content.attachments),
     ...cutBody(body, maxBodyChars),
     textOnlyFormatted: false,
   };
