@@ -193,7 +193,7 @@ test("slides come in the presentation's order, with the notes that each one name
 test("charts, SmartArt and comments are read with their slide, and after a Word file's body", () => {
   const points = (...values: unknown[]) =>
     values.map((value, at) => `<c:pt idx="${at}"><c:v>${value}</c:v></c:pt>`).join("");
-  const chart = `<c:title>${p("Sales")}</c:title><c:ser><c:tx>${points("North")}</c:tx><c:cat><c:formatCode>mmm</c:formatCode>${points(39203, 39234)}</c:cat><c:val>${points("", 7).replace(/^.*?<\/c:pt>/, "")}</c:val></c:ser>`;
+  const chart = `<c:title>${p("Sales")}</c:title><c:ser><c:tx>${points("North")}</c:tx><c:cat><c:formatCode>mmm</c:formatCode>${points(39203, 39234)}</c:cat><c:val>${points("", 7).replace(/^.*?<\/c:pt>/, "")}</c:val></c:ser><c:ser><c:tx>${points("South")}</c:tx><c:cat><c:lvl>${points("Q3", "Q4")}</c:lvl><c:lvl>${points(2007)}</c:lvl></c:cat><c:val>${points(8, 9)}</c:val></c:ser>`;
   const smartArt = `<dgm:t>${p("Chair")}</dgm:t><dgm:t>${p("Treasurer")}</dgm:t>`;
   const deck = makeOfficeFile({
     "ppt/slides/slide1.xml": `<p:sld show="0">${p("Results")}</p:sld>`,
@@ -208,7 +208,8 @@ test("charts, SmartArt and comments are read with their slide, and after a Word 
     "ppt/charts/chart1.xml": chart,
     "ppt/diagrams/data1.xml": smartArt,
   });
-  const lines = "[chart] Sales; North: 2007-06-01 7\n[diagram] Chair; Treasurer";
+  const lines =
+    "[chart] Sales; North: 2007-06-01 7; South: 2007 Q3 8, 2007 Q4 9\n[diagram] Chair; Treasurer";
   assert.equal(
     extractSlides(deck).slides[0]?.text,
     `(This slide is hidden in the show.)\nResults\n${lines}\n[comment] Why < 9?\n[comment] Check; Done`,

@@ -43,17 +43,34 @@ function seriesText(xml: string, date1904: boolean): string {
   return `${name}: ${values.map(([at, value]) => `${labels.get(at) ?? ""} ${value}`.trim()).join(", ")}`;
 }
 
-/** The saved texts or numbers by their place. Of labels on several levels, the first is the nearest. */
+/** Each goes over all labels, and a file may name thousands. */
+const MAX_LEVELS = 5;
+
+/** The saved texts or numbers by their place. */
 function pointsOf(element: string, date1904: boolean): Map<string | undefined, string> {
-  const saved = firstXmlSpan(element, "lvl")?.inner ?? element;
   // Only saved numbers have one: a chart's months are often dates.
   const code = firstXmlText(element, "formatCode");
   const format = code === undefined ? undefined : cellFormatOf(code);
-  return new Map(
-    Array.from(xmlBlockSpans(saved, "pt"), ({ attributes, inner }) => {
-      const text = xmlText(firstXmlSpan(inner, "v")?.inner ?? "");
-      const shown = code === undefined ? text : shownNumber(text, date1904, format);
-      return [xmlAttributes(attributes).get("idx"), shown];
-    }),
+  const pointsIn = (saved: string) =>
+    new Map(
+      Array.from(xmlBlockSpans(saved, "pt"), ({ attributes, inner }) => {
+        const text = xmlText(firstXmlSpan(inner, "v")?.inner ?? "");
+        const shown = code === undefined ? text : shownNumber(text, date1904, format);
+        return [xmlAttributes(attributes).get("idx"), shown];
+      }),
+    );
+  const [points, ...groups] = Array.from(
+    xmlBlockSpans(element, "lvl").take(MAX_LEVELS),
+    ({ inner }) => pointsIn(inner),
   );
+  if (!points) return pointsIn(element);
+  // Only the first label of a year has the year.
+  for (const group of groups) {
+    let name = "";
+    for (const [at, text] of points) {
+      name = group.get(at) ?? name;
+      points.set(at, `${name} ${text}`.trim());
+    }
+  }
+  return points;
 }
