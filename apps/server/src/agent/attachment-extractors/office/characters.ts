@@ -45,18 +45,13 @@ const SYMBOLS: Record<string, Record<string, string>> = {
     D6: "√",
     DE: "⇒",
     E5: "∑",
-    ...inOrder("A", "ΑΒΧΔΕΦΓΗΙϑΚΛΜΝΟΠΘΡΣΤΥςΩΞΨΖ"),
-    ...inOrder("a", "αβχδεφγηιϕκλμνοπθρστυϖωξψζ"),
-  },
-  ZapfDingbats: {
-    ...inOrder("0", "✐✑✒✓✔✕✖✗✘✙"),
-    ...inOrder("A", "✡✢✣✤✥✦✧★✩✪✫✬✭✮✯✰✱✲✳✴✵✶✷✸✹✺"),
-    ...inOrder("a", "❁❂❃❄❅❆❇❈❉❊❋●❍■❏❐❑❒▲▼◆❖◗❘❙❚"),
+    ...greek("A", "ΑΒΧΔΕΦΓΗΙϑΚΛΜΝΟΠΘΡΣΤΥςΩΞΨΖ"),
+    ...greek("a", "αβχδεφγηιϕκλμνοπθρστυϖωξψζ"),
   },
 };
 
-/** The font has these characters in the places of the digits or the Latin letters. */
-function inOrder(first: string, letters: string): Record<string, string> {
+/** The font has these letters in the places of the Latin ones. */
+function greek(first: string, letters: string): Record<string, string> {
   const codes = Array.from(letters, (letter, at) => {
     return [(first.charCodeAt(0) + at).toString(16).toUpperCase(), letter];
   });

@@ -1,6 +1,6 @@
 // A page's text as a person sees it, with what was filled into its form.
 import type { PDFPageProxy } from "unpdf/pdfjs";
-import { symbolOf, withSymbols } from "../office/characters.ts";
+import { withSymbols } from "../office/characters.ts";
 import { type Annotation, withFieldValues, withRemarks } from "./form-values.ts";
 import { lineTexts } from "./line-texts.ts";
 import { type Piece, placeAlongLine } from "./pieces.ts";
@@ -32,7 +32,7 @@ export async function readPageText(page: PDFPageProxy): Promise<string> {
     if (!("str" in item)) continue;
     const { width, height, transform } = item;
     const written = SPACED_WORD.test(item.str) ? item.str.replaceAll(" ", "") : item.str;
-    const str = isTicks(item, styles[item.fontName]?.ascent) ? ticksOf(written) : written;
+    const str = tickOf(item, styles[item.fontName]?.ascent) ?? written;
     const piece = { str, ...placeAlongLine(transform), width, height };
     const same = printed.get(str);
     printed.set(str, piece);
@@ -54,14 +54,29 @@ export async function readPageText(page: PDFPageProxy): Promise<string> {
 }
 
 /**
- * The library gives a "4" for the "✔" of a printed form: the font for ticks that every PDF program has tells no
- * characters. Only it and the Greek one have no ascent, and that one's digits are half as wide as high.
+ * By the code and the width in the font for ticks that every PDF program has. The library gives the codes, as a "4"
+ * for the "✔" of a printed form, and doesn't name the font.
  */
-const isTicks = ({ str, width, height }: Omit<Piece, "x" | "y">, ascent?: number): boolean =>
-  Number.isNaN(ascent) && /^[\dA-Za-z]+$/.test(str) && width > 0.55 * height * str.length;
+const TICKS = new Map(
+  Object.entries({
+    "3": { width: 0.755, tick: "✓" },
+    "4": { width: 0.846, tick: "✔" },
+    "5": { width: 0.762, tick: "✕" },
+    "6": { width: 0.761, tick: "✖" },
+    "7": { width: 0.571, tick: "✗" },
+    "8": { width: 0.677, tick: "✘" },
+    l: { width: 0.791, tick: "●" },
+    n: { width: 0.761, tick: "■" },
+    o: { width: 0.762, tick: "❏" },
+    u: { width: 0.788, tick: "◆" },
+  }),
+);
 
-const ticksOf = (text: string): string =>
-  text.replace(/./g, (code) => symbolOf("ZapfDingbats", code.charCodeAt(0).toString(16)));
+/** Undefined for any other text. Fonts that tell their ascent are never the one for ticks. */
+function tickOf({ str, width, height }: Omit<Piece, "x" | "y">, ascent?: number) {
+  const known = Number.isNaN(ascent) ? TICKS.get(str) : undefined;
+  return known && Math.abs(width / height - known.width) < 0.001 ? known.tick : undefined;
+}
 
 /** Some programs print a text twice, a little apart, to make it bold. */
 const isReprint = (one: Piece, { x, y, height }: Piece): boolean =>

@@ -37,9 +37,9 @@ for (const [what, content, text] of [
   ],
   ["a spaced heading is made of words", ") Tj 3 Tc (Annual report) Tj 0 Tc (", "Annual report"],
   [
-    "a tick is no number, and a Greek text's number is no tick",
-    "Paid ) Tj /F4 10 Tf (4) Tj /F5 10 Tf ( 45 a) Tj /F1 10 Tf (",
-    "Paid ✔ 45 α",
+    "a tick is no number, and a wide number no tick",
+    "Paid ) Tj /F4 10 Tf (4) Tj /F1 10 Tf ( ) Tj /F5 10 Tf (4N4) Tj /F1 10 Tf ( ) Tj /F5 10 Tf (4) Tj /F1 10 Tf (",
+    "Paid ✔ 4N4 4",
   ],
   ["lines stay apart", "Office) Tj 0 -14 Td (Ostholm", "Office\nOstholm"],
   ["text further back joins no word", ") Tj 90 0 Td (Plan) Tj -90 0 Td (Goal", "Plan Goal"],

@@ -42,6 +42,11 @@ const JAPANESE_FONT = `<< /Type /Font /Subtype /Type0 /BaseFont /Mincho /Encodin
 const HEBREW_FONT = `<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica
   /Encoding << /Differences [65 /afii57664 /afii57665 /afii57666] >> >>`;
 
+/** As TeX and others make them: each letter is a drawing, here an empty one. */
+const FONT_WITHOUT_ASCENT = `<< /Type /Font /Subtype /Type3 /FontBBox [0 0 1 1] /FontMatrix [0.001 0 0 0.001 0 0]
+  /FirstChar 52 /LastChar 78 /Widths [${"700 ".repeat(27)}] /CharProcs << >> /Resources << >>
+  /Encoding << /Differences [52 /four /five 78 /N] >> >>`;
+
 /** A PDF with one short line of ASCII text on each page. Every page gets the annotations. */
 export function makePdf(pages: string[], annotations: string[] = []): Buffer {
   const kids = pages.map((_, at) => `${4 + 2 * at} 0 R`).join(" ");
@@ -52,7 +57,7 @@ export function makePdf(pages: string[], annotations: string[] = []): Buffer {
     ...pages.flatMap((text, at) => {
       const content = `BT /F1 10 Tf 10 700 Td (${text}) Tj ET`;
       return [
-        `<< /Type /Page /Parent 2 0 R /Resources << /Font << /F1 3 0 R /F2 ${JAPANESE_FONT} /F3 ${HEBREW_FONT} /F4 << /Type /Font /Subtype /Type1 /BaseFont /ZapfDingbats >> /F5 << /Type /Font /Subtype /Type1 /BaseFont /Symbol >> >> >> /Contents ${5 + 2 * at} 0 R /Annots [${annotations.join(" ")}] >>`,
+        `<< /Type /Page /Parent 2 0 R /Resources << /Font << /F1 3 0 R /F2 ${JAPANESE_FONT} /F3 ${HEBREW_FONT} /F4 << /Type /Font /Subtype /Type1 /BaseFont /ZapfDingbats >> /F5 ${FONT_WITHOUT_ASCENT} >> >> /Contents ${5 + 2 * at} 0 R /Annots [${annotations.join(" ")}] >>`,
         `<< /Length ${content.length} >>\nstream\n${content}\nendstream`,
       ];
     }),
