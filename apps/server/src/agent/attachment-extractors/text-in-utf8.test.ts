@@ -24,7 +24,7 @@ for (const [encoding, written, text] of [
     "\xcf \xd0\xe1\xf0\xdc\xf2 \xc3\xe9\xf1\xe3\xef\xf2 \xe4\xe5\xed",
     /^Ο Παπάς Γιργος δεν$/,
   ],
-  ["Windows in German", "Viele Gr\xfc\xdfe, \xd6", /^Viele Grüße, Ö$/],
+  ["Windows in German", "Gr\xfc\xdfe, 5 \x80\xa0\xa0\xa0\xa0", /^Grüße, 5 €\s+$/],
   ["an older Mac in French", "Soci\x8et\x8e, d\x8ec\x8fs", FRENCH],
 ] as const) {
   test(`a text from ${encoding} keeps its letters`, () => {

@@ -66,8 +66,9 @@ const INSIDE_WORDS = new Map([
   // Greek and Russian words, by a capital and the small letters after it. Only Russian has the last one, an "а".
   ["windows-1253", /[\xc1-\xd9][\xe1-\xfe]{3}/g],
   ["windows-1251", /[\xc0-\xd9][\xe0-\xff]{3}|[\xe1-\xff]\xe0[\xe1-\xff]/g],
-  ["koi8-r", /[\xe0-\xff][\xc0-\xdf]{3}/g],
-  ["ibm866", /[\x80-\x9f][\xa0-\xaf\xe0-\xef]{3}/g],
+  ["koi8-r", /[\xe0-\xfe][\xc0-\xdf]{3}/g],
+  // The second letter is no "а", which is a blank in Windows-1252, and often follows a "€".
+  ["ibm866", /[\x80-\x9f][\xa1-\xaf\xe0-\xef][\xa0-\xaf\xe0-\xef]{2}/g],
 ]);
 
 function europeanEncodingOf(text: string): string {
