@@ -12,9 +12,12 @@ export const addressesOf = (tag: PageTag): string[] =>
 
 export const isFileBeside = (address: string) => !/^(?:[a-z][a-z0-9+.-]*:|[#?/])/i.test(address);
 
-/** A text in quotes or in CSS that can only be a file's address, or else the name of a download. */
+/**
+ * A file where code loads one, or gives a picture its address. A file's name alone may as well be a row
+ * of a table, or the name of a download.
+ */
 const NAMED_FILE =
-  /(?:\burl\(\s*["']?|(?<!\bdownload\W{0,5})["'`])(\.\.?\/[^\s"'`()]*\.[a-z]\w{1,4}|[\p{L}\d_][^\s"'`<>(),;*]*\.(?:avif|gif|jpe?g|mp[34]|ogg|otf|png|svg|ttf|webm|webp|woff2?))(?=["'`)])/giu;
+  /(?:\burl\(\s*["']?|(?:\b(?:import|from|audio)|(?:src|href|url|image|img|photo|picture|poster|icon|logo|avatar)s?["']?\s*[:=])[\s({[]*["'`])(\.\.?\/[^\s"'`()]*\.[a-z]\w{1,4}|[\p{L}\d_][^\s"'`<>(),;*]*\.(?:avif|gif|jpe?g|mp[34]|ogg|otf|png|svg|ttf|webm|webp|woff2?))(?=["'`)])/giu;
 
 /** The files beside the page that a script or stylesheet names. */
 export const filesNamedIn = (code: string): string[] =>

@@ -21,6 +21,7 @@ for (const [page, ...expected] of [
     `<style>p{background:url(a.png)}</style>${script('import("./b.js"); c.download = "d.png"; "data:e.png"')}`,
     /\(a.png, .\/b.js\)/,
   ],
+  [script('const rows = [{ name: "a.jpg", path: "./b" }]; savePng("c.png");')],
   ['<a href="#top"><a href="//example.test"><a href="mailto:a"><script src="/a/lib/v2/d3.js">'],
   ['<script src="/a/sdk/claude-v1.js"></script>'],
   ['<base href="/">', /from the root/],
