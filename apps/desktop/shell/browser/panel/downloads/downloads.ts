@@ -20,7 +20,7 @@ import {
   TOO_LARGE,
 } from "./limits.ts";
 import { pdfAsDownload } from "./pdf.ts";
-import { cancelWhenCutOff, freeFile, notDownloaded, saveDownload } from "./saving.ts";
+import { freeFile, notDownloaded, saveDownload } from "./saving.ts";
 
 /** The web view announces a download within this time after the load that became it has failed. */
 export const DOWNLOAD_ANNOUNCED_MS = 100;
@@ -175,9 +175,7 @@ export function createDownloads({ store, notices, selection, asksMember }: Needs
     handleDownloads(partition: Pick<Session, "on" | "webRequest">) {
       partition.on("will-download", (event, item, page) => {
         const tab = store.browserTabOf(page);
-        const isAgents = isAgentsNow(tab);
-        if (!isAgents) cancelWhenCutOff(item);
-        const isRefused = isAgents && !saveAgentDownload(tab, item);
+        const isRefused = isAgentsNow(tab) && !saveAgentDownload(tab, item);
         if (isRefused) event.preventDefault();
         // A link to a file that opens a new tab would leave that tab behind, empty.
         if (tab?.isArriving) {

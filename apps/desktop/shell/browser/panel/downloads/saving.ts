@@ -32,7 +32,7 @@ export function freeFile(folder: string, name: string, promised: string[]): stri
  * After a lost connection or on a full disk, the web view keeps what has arrived, waits for the app to
  * resume the download, and is never done with it. Returns whether it was cancelled for that.
  */
-export function cancelWhenCutOff(item: DownloadItem): () => boolean {
+function cancelWhenCutOff(item: DownloadItem): () => boolean {
   let timer: NodeJS.Timeout | undefined;
   let isCutOff = false;
   function cancel() {
