@@ -59,6 +59,7 @@ for (const [page, ...expected] of [
     /tailwind.config is left out/,
   ],
   [script("await x").replace("<script", "\n<script type=module")],
+  [script("show(await x)").replace("<script", "<script type=module")],
   [`\n${script("\nawait x")}`, /syntax error \(line 3, "await x"\): /],
   [script("const p = <p>Text</p>"), /syntax error/],
   [script('import "/a/lib/v2/three.module.js"'), /outside a module\.$/],

@@ -2,6 +2,7 @@
 // components and the scripts that are marked for one.
 import { Script } from "node:vm";
 import { oneLine } from "../../reading/visible-text.ts";
+import { parseScript } from "../parse-script.ts";
 import type { PageText } from "./read-page.ts";
 
 /** What only a module may hold, so that an error in one may stay unnoticed. */
@@ -16,18 +17,22 @@ export function syntaxNote(page: PageText): string | undefined {
   if (isComponent) return undefined;
   for (const { code, isModule, before } of elements) {
     const error = syntaxErrorIn(code);
-    if (error && !(isModule && MODULE_SYNTAX.test(error.message))) {
+    if (error && !(isModule && mayRunAsModule(code, error))) {
       return noteOn(error, code, before().split("\n").length - 1);
     }
   }
   for (const code of files) {
     const error = syntaxErrorIn(code);
-    if (error && !MODULE_SYNTAX.test(error.message)) return noteOn(error, code);
+    if (error && !mayRunAsModule(code, error)) return noteOn(error, code);
   }
   return undefined;
 }
 
 type Found = { message: string; line: number };
+
+/** The message doesn't name an "await" within an expression, as in show(await load()). */
+const mayRunAsModule = (code: string, { message }: Found) =>
+  MODULE_SYNTAX.test(message) || parseScript(code) !== undefined;
 
 /** Compiles the code as the viewer's browser would, and runs none of it. */
 function syntaxErrorIn(code: string): Found | undefined {
