@@ -5,13 +5,18 @@ import { UNPACKED } from "./bundles.ts";
 export const ENTITLEMENTS_FILE = "entitlements.mac.plist";
 export const RELEASE_FOLDER = "release";
 
-/** Under the hardened runtime the web view needs the first, and dictation the second. */
+/**
+ * Under the hardened runtime the web view needs the first, dictation the second, and the agent's
+ * `osascript` the third: without it, macOS refuses to control Word or Mail and asks nobody.
+ */
 export const ENTITLEMENTS = `<?xml version="1.0" encoding="UTF-8"?>
 <plist version="1.0">
   <dict>
     <key>com.apple.security.cs.allow-jit</key>
     <true/>
     <key>com.apple.security.device.audio-input</key>
+    <true/>
+    <key>com.apple.security.automation.apple-events</key>
     <true/>
   </dict>
 </plist>
@@ -49,7 +54,10 @@ export function packagerSettings({ identity, name, feed, electronVersion }: Edit
       hardenedRuntime: true,
       entitlements: ENTITLEMENTS_FILE,
       entitlementsInherit: ENTITLEMENTS_FILE,
-      extendInfo: { NSMicrophoneUsageDescription: `${name} uses the microphone when you dictate.` },
+      extendInfo: {
+        NSMicrophoneUsageDescription: `${name} uses the microphone when you dictate.`,
+        NSAppleEventsUsageDescription: `${name} works in other apps, such as Word, when you ask the agent to.`,
+      },
     },
     win: { target: ["nsis"], icon: `${icons}/icon.ico` },
     nsis: { guid: identity.windowsInstallerGuid, differentialPackage: false },
