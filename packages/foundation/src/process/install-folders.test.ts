@@ -11,7 +11,7 @@ test("what a member installs is found before the rest of PATH, and once", { skip
   const home = mkdtempSync(join(tmpdir(), "installed-"));
   t.after(() => rmSync(home, { recursive: true }));
   const own = (name: string) => `${home}/${name}`;
-  for (const folder of [".nvm/versions/node/v20.1.0/bin", ".nvm/versions/node/v22.1.0/bin"]) {
+  for (const folder of [".nvm/versions/node/v9.11.2/bin", ".nvm/versions/node/v22.1.0/bin"]) {
     mkdirSync(own(folder), { recursive: true });
   }
   mkdirSync(own(".cargo/bin"), { recursive: true });
@@ -24,7 +24,7 @@ test("what a member installs is found before the rest of PATH, and once", { skip
     key: "PATH",
     value: [
       own(".nvm/versions/node/v22.1.0/bin"),
-      own(".nvm/versions/node/v20.1.0/bin"),
+      own(".nvm/versions/node/v9.11.2/bin"),
       "/usr/local/bin",
       "/usr/local/sbin",
       own(".cargo/bin"),

@@ -63,7 +63,7 @@ const onLinux = ({ home }: Computer, lookups: Lookups): string[] => [
 ];
 
 function inUnixHome(home: string, pnpm: string, lookups: Lookups): string[] {
-  const versions = lookups.namesIn(`${home}/.nvm/versions/node`).sort().reverse();
+  const versions = lookups.namesIn(`${home}/.nvm/versions/node`).sort(newestFirst);
   return [
     ".nvm/current/bin",
     ...versions.map((version) => `.nvm/versions/node/${version}/bin`),
@@ -84,7 +84,7 @@ function onWindows({ platform, home, env }: Computer, lookups: Lookups): string[
   const python = local && join(local, "Programs", "Python");
   const pythons = (python ? lookups.namesIn(python) : [])
     .filter((name) => /^Python3\d/.test(name))
-    .sort((a, b) => b.localeCompare(a, "en", { numeric: true }));
+    .sort(newestFirst);
   return [
     join(home, ".volta", "bin"),
     join(home, ".bun", "bin"),
@@ -98,6 +98,9 @@ function onWindows({ platform, home, env }: Computer, lookups: Lookups): string[
     local && join(local, "Microsoft", "WinGet", "Links"),
   ].filter((folder) => folder !== undefined);
 }
+
+/** By their numbers: as text, "v9" would come before "v22". */
+const newestFirst = (a: string, b: string) => b.localeCompare(a, "en", { numeric: true });
 
 const thisComputer: Lookups = {
   isFolder(path) {
