@@ -14,15 +14,14 @@ import { homeFolder } from "@ombrelay/foundation/process/home-folder";
 import { relaunchOptions } from "@ombrelay/foundation/process/relaunch-options";
 import { app, net } from "electron";
 import manifest from "../../package.json" with { type: "json" };
+import { mendInheritedEnvironment } from "../system/inherited-environment.ts";
 
 /** The facts of this run, which every wiring file may read. */
 export type Launch = ReturnType<typeof beginLaunch>;
 
 export function beginLaunch(mainFolder: string) {
   const { platform, env } = process;
-  // An AppImage's runtime sets it, and zsh then starts every program under that name: neither Rust's
-  // tools nor a Python environment would work in the agent's commands and in the terminal.
-  delete env["ARGV0"];
+  mendInheritedEnvironment(env, platform);
   const isDevMode = trustSwitch.devMode();
   const appName = resolveAppName({ baked: BUILD_BRAND_NAME, env, isDevMode });
   const appIdentifier =
