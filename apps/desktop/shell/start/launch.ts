@@ -29,8 +29,11 @@ export function beginLaunch(mainFolder: string) {
 
   app.setName(appName);
   if (platform === "win32") app.setAppUserModelId(appIdentifier);
-  const ownsLinkScheme = app.isPackaged && !isSwitchedOn("OMBRELAY_NO_LINK_SCHEME", env);
-  if (ownsLinkScheme) app.setAsDefaultProtocolClient(APP_IDENTITY.scheme);
+  // Linux refuses it while no desktop entry names the app, as with most AppImages: a link opens nothing.
+  const ownsLinkScheme =
+    app.isPackaged &&
+    !isSwitchedOn("OMBRELAY_NO_LINK_SCHEME", env) &&
+    app.setAsDefaultProtocolClient(APP_IDENTITY.scheme);
   setAppDataFolder(appIdentifier);
 
   const desktopRoot = dirname(mainFolder);
