@@ -61,6 +61,9 @@ export function packagerSettings({ identity, name, feed, electronVersion }: Edit
     },
     win: { target: ["nsis"], icon: `${icons}/icon.ico` },
     nsis: { guid: identity.windowsInstallerGuid, differentialPackage: false },
+    // The packager's usual AppImage starts only where libfuse2 is installed, which most distributions
+    // no longer do, and its desktop entry switches the web view's sandbox off.
+    toolsets: { appimage: "1.0.3" },
     linux: {
       target: identity.linuxTargets,
       icon: `${icons}/icon.png`,
