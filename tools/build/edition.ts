@@ -18,7 +18,6 @@ import { bundleDesktop, DESKTOP_ENTRY, UNPACKED } from "./bundles.ts";
 import { legalNotices } from "./legal-notices.ts";
 import {
   ENTITLEMENTS,
-  ENTITLEMENTS_FILE,
   packagerSettings,
   RELEASE_FOLDER,
   updateClientSettings,
@@ -60,7 +59,7 @@ export async function layOutEdition(folder: string, env: Environment) {
     // Without workspaces of its own, the packager would look upwards and pack the whole repository.
     "package.json": { ...manifest, workspaces: [] },
     "electron-builder.json": packagerSettings({ identity, name, feed, electronVersion }),
-    [ENTITLEMENTS_FILE]: ENTITLEMENTS,
+    ...ENTITLEMENTS,
     "app/package.json": {
       ...manifest,
       productName: name,

@@ -2,25 +2,36 @@
 import type { AppIdentity } from "@ombrelay/foundation/build/build-identity";
 import { UNPACKED } from "./bundles.ts";
 
-export const ENTITLEMENTS_FILE = "entitlements.mac.plist";
 export const RELEASE_FOLDER = "release";
+
+const entitlements = (names: readonly string[]) => `<?xml version="1.0" encoding="UTF-8"?>
+<plist version="1.0">
+  <dict>
+${names.map((name) => `    <key>com.apple.security.${name}</key>\n    <true/>\n`).join("")}  </dict>
+</plist>
+`;
 
 /**
  * Under the hardened runtime the web view needs the first, dictation the second, and the agent's
  * `osascript` the third: without it, macOS refuses to control Word or Mail and asks nobody.
  */
-export const ENTITLEMENTS = `<?xml version="1.0" encoding="UTF-8"?>
-<plist version="1.0">
-  <dict>
-    <key>com.apple.security.cs.allow-jit</key>
-    <true/>
-    <key>com.apple.security.device.audio-input</key>
-    <true/>
-    <key>com.apple.security.automation.apple-events</key>
-    <true/>
-  </dict>
-</plist>
-`;
+const OF_THE_APP = ["cs.allow-jit", "device.audio-input", "automation.apple-events"];
+
+/**
+ * The packager signs the engine anew. It is a script runtime, which makes code while it runs and loads
+ * packages' native modules, and these don't bear the app's signature.
+ */
+const OF_ITS_PROGRAMS = [
+  ...OF_THE_APP,
+  "cs.allow-unsigned-executable-memory",
+  "cs.disable-library-validation",
+];
+
+/** Files of the packager's project, by name. */
+export const ENTITLEMENTS = {
+  "entitlements.mac.plist": entitlements(OF_THE_APP),
+  "entitlements.mac.inherit.plist": entitlements(OF_ITS_PROGRAMS),
+};
 
 type Edition = { identity: AppIdentity; name: string; feed: string; electronVersion: string };
 
@@ -52,8 +63,8 @@ export function packagerSettings({ identity, name, feed, electronVersion }: Edit
       icon: `${icons}/icon.icns`,
       category: "public.app-category.productivity",
       hardenedRuntime: true,
-      entitlements: ENTITLEMENTS_FILE,
-      entitlementsInherit: ENTITLEMENTS_FILE,
+      entitlements: "entitlements.mac.plist",
+      entitlementsInherit: "entitlements.mac.inherit.plist",
       extendInfo: {
         NSMicrophoneUsageDescription: `${name} uses the microphone when you dictate.`,
         NSAppleEventsUsageDescription: `${name} works in other apps, such as Word, when you ask the agent to.`,
