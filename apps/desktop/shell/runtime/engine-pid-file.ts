@@ -4,6 +4,7 @@ import { spawnSync } from "node:child_process";
 import { readFileSync } from "node:fs";
 import { win32 } from "node:path";
 import { isRunning } from "@ombrelay/foundation/process/is-running";
+import { windowsProgram } from "@ombrelay/foundation/process/windows-program";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { replaceFileNow } from "./replace-file-now.ts";
 
@@ -27,7 +28,8 @@ export type EnginePidFile = ReturnType<typeof createEnginePidFile>;
 /** Everything here is done when the call returns, since a quit may not wait. */
 export function createEnginePidFile({
   filePath,
-  run = (command, args) => spawnSync(command, args, { encoding: "utf8", windowsHide: true }),
+  run = (command, args) =>
+    spawnSync(windowsProgram(command), args, { encoding: "utf8", windowsHide: true }),
   isAlive = isRunning,
   log = console.warn,
 }: Needs) {

@@ -4,7 +4,7 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import { type OpenExternalNeeds, openExternalUrl } from "./open-external.ts";
 
 const LINK = "https://example.com/a%20b";
-const FALLBACK = ["rundll32", ["url.dll,FileProtocolHandler", LINK]];
+const FALLBACK = ["C:\\Windows\\System32\\rundll32.exe", ["url.dll,FileProtocolHandler", LINK]];
 
 function setUp(t: TestContext, platform: NodeJS.Platform, more: Partial<OpenExternalNeeds> = {}) {
   const logged: string[] = [];

@@ -1,6 +1,7 @@
 // Opens a link in the member's browser or mail program.
 import { trustSwitch } from "@ombrelay/foundation/build/trust-switches";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
+import { windowsProgram } from "@ombrelay/foundation/process/windows-program";
 import type { OpenExternalResult } from "@ombrelay/types/desktop/system";
 import { type StartProgram, spawnDetached } from "./spawn-detached.ts";
 
@@ -85,7 +86,7 @@ async function followUp(opening: Promise<Outcome>, hangMs: number, fallback?: ()
 async function startFallback(url: string, startProgram: StartProgram): Promise<boolean> {
   console.error("[shell] attempting rundll32 browser fallback");
   try {
-    await startProgram("rundll32", ["url.dll,FileProtocolHandler", url]);
+    await startProgram(windowsProgram("rundll32"), ["url.dll,FileProtocolHandler", url]);
     return true;
   } catch (error) {
     console.error("[shell] rundll32 browser fallback failed:", reasonOf(error));

@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import { windowsProgram } from "./windows-program.ts";
 
 /**
  * Kills a program with all that it started. Windows finds that by itself; elsewhere the program must
@@ -8,7 +9,8 @@ export function killTree(head: ChildProcess): void {
   const { pid } = head;
   if (pid === undefined) return;
   if (process.platform === "win32") {
-    spawn("taskkill", ["/pid", `${pid}`, "/t", "/f"], { stdio: "ignore", windowsHide: true })
+    const args = ["/pid", `${pid}`, "/t", "/f"];
+    spawn(windowsProgram("taskkill"), args, { stdio: "ignore", windowsHide: true })
       .on("error", () => head.kill())
       .unref();
     return;
