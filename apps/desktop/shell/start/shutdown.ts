@@ -26,8 +26,9 @@ export function wireShutdown({ roots }: Launch, needs: Needs) {
   /** Synchronous, and harmless to repeat. */
   function endNow() {
     move.quitting();
-    runtime.manager.killEnginesNow();
     telemetry.runEnded();
+    // Last: it waits for other programs, and at a log-off Windows gives the app only seconds.
+    runtime.manager.killEnginesNow();
   }
   // At a log-off or shut-down Windows sends no quit event, only this one, to every window.
   windows.onAppWindow((window) =>
