@@ -14,3 +14,14 @@ test("programs started from the app on macOS write UTF-8, unless the member chos
     assert.equal(env["LANG"], language);
   }
 });
+
+test("they trust a company's certificate as the app does, unless the member chose otherwise", () => {
+  for (const { given, trusts } of [
+    { given: {}, trusts: "1" },
+    { given: { NODE_USE_SYSTEM_CA: "0" }, trusts: "0" },
+  ]) {
+    const env: Record<string, string | undefined> = { ...given };
+    mendInheritedEnvironment(env, "win32");
+    assert.equal(env["NODE_USE_SYSTEM_CA"], trusts);
+  }
+});

@@ -4,8 +4,8 @@ import {
 } from "@ombrelay/foundation/process/environment-values";
 
 /**
- * Mends the variables that the system started the app with, since the terminal and the agent's
- * commands inherit them.
+ * Mends the variables that the system started the app with, since the engine, the terminal and
+ * the agent's commands inherit them.
  */
 export function mendInheritedEnvironment(
   env: Record<string, string | undefined>,
@@ -17,6 +17,9 @@ export function mendInheritedEnvironment(
   // Unlike the other systems, macOS starts an app without a locale. Programs then take each byte for a
   // letter: an "ü" can't be typed in the terminal, and `tr` or `cut` break it in the member's files.
   if (platform === "darwin" && !namesEncoding(env)) env["LANG"] = "en_US.UTF-8";
+  // Many companies read all encrypted traffic with a certificate of their own, which only the system's
+  // store has. The engine and many connectors would refuse every connection to the internet there.
+  env["NODE_USE_SYSTEM_CA"] ??= "1";
 }
 
 const namesEncoding = (env: Environment) =>
