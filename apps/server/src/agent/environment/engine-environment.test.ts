@@ -67,18 +67,21 @@ test("a local MCP server gets neither the engine's secrets nor its folders", () 
   assert.equal(seen["XDG_CONFIG_HOME"], "/home/m/settings");
 });
 
-test("Python on Windows writes what the engine can read, unless the member chose otherwise", () => {
-  const chosen = (memberEnv: Record<string, string>) =>
-    buildManagedOpencodeEnv({
+test("on Windows, Python writes UTF-8 and PowerShell runs npm, unless the member chose otherwise", () => {
+  const chosen = (memberEnv: Record<string, string>) => {
+    const { PYTHONUTF8, PSExecutionPolicyPreference } = buildManagedOpencodeEnv({
       roots: rootsOn("win32"),
       runtimeConfigPath: "",
       serverUrl: "",
       serverToken: "",
       engineConfigRoot: "",
       memberEnv,
-    })["PYTHONUTF8"];
-  assert.equal(chosen({}), "1");
-  assert.equal(chosen({ PYTHONUTF8: "0" }), undefined);
+    });
+    return [PYTHONUTF8, PSExecutionPolicyPreference];
+  };
+  assert.deepEqual(chosen({}), ["1", "RemoteSigned"]);
+  const own = { PYTHONUTF8: "0", PSExecutionPolicyPreference: "AllSigned" };
+  assert.deepEqual(chosen(own), [undefined, undefined]);
 });
 
 for (const { host, url } of [

@@ -62,7 +62,7 @@ export function buildManagedOpencodeEnv({
     ...enginePlacesEnv(places, memberEnv),
     ...engineFoldersEnv(roots),
     ...engineHomeEnv(roots),
-    ...pythonUtf8Env(memberEnv, roots.platform),
+    ...windowsCommandsEnv(memberEnv, roots.platform),
     [SHELL_RESTORE_ENV]: JSON.stringify(shellRestore(roots, memberEnv)),
     ...given("OMBRELAY_DEV_MODE", environmentValue(memberEnv, "OMBRELAY_DEV_MODE")),
     OMBRELAY_SERVER_URL: serverUrl,
@@ -119,12 +119,21 @@ export const shellRestore = (
   platform: NodeJS.Platform = roots.platform,
 ): Variables => shellRestoreEnv(roots, memberEnv, platform);
 
-/** Python on Windows writes in the old code page otherwise, and the engine reads UTF-8. */
-export const pythonUtf8Env = (
-  memberEnv: Environment = process.env,
-  platform: NodeJS.Platform = process.platform,
-): Variables =>
-  platform === "win32" && !environmentValue(memberEnv, "PYTHONUTF8") ? { PYTHONUTF8: "1" } : {};
+const WINDOWS_COMMANDS = {
+  // Python writes in the old code page otherwise, and the engine reads UTF-8.
+  PYTHONUTF8: "1",
+  // Windows' own PowerShell runs no scripts otherwise, and `npm` and `npx` are scripts there. This is
+  // the newer PowerShell's default: downloaded scripts need a signature, and a company's policy wins.
+  PSExecutionPolicyPreference: "RemoteSigned",
+};
+
+/** What the agent's commands need on Windows, except where the member has a value of their own. */
+const windowsCommandsEnv = (memberEnv: Environment, platform: NodeJS.Platform): Variables =>
+  platform === "win32"
+    ? Object.fromEntries(
+        Object.entries(WINDOWS_COMMANDS).filter(([name]) => !environmentValue(memberEnv, name)),
+      )
+    : {};
 
 /**
  * The variables laid over the engine's environment for a member's local MCP server. The engine
