@@ -9,7 +9,8 @@ export async function openSocket(port: number): Promise<Socket> {
   return socket.on("error", () => {});
 }
 
-const ANSWER_LIMIT_MS = 10_000;
+/** The Skills list waits 10 s for a project's reload, and answers with what the engine has then. */
+const ANSWER_LIMIT_MS = 15_000;
 
 /** The status of the first response, 0 when the connection is closed without one. */
 export async function statusOf(port: number, ...pieces: (string | Uint8Array)[]): Promise<number> {
