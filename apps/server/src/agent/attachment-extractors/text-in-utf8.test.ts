@@ -25,6 +25,11 @@ for (const [encoding, written, text] of [
     /^Ο Παπάς Γιργος δεν$/,
   ],
   ["Windows in German", "Gr\xfc\xdfe, 5 \x80\xa0\xa0\xa0\xa0", /^Grüße, 5 €\s+$/],
+  [
+    "Windows in Swedish, with a foreign name",
+    `${"F\xf6rs\xe4ljning p\xe5 lager, ".repeat(6)}B\xecnh`,
+    /^(?:Försäljning på lager, )+Bình$/,
+  ],
   ["an older Mac in French", "Soci\x8et\x8e, d\x8ec\x8fs", FRENCH],
 ] as const) {
   test(`a text from ${encoding} keeps its letters`, () => {

@@ -71,11 +71,14 @@ const INSIDE_WORDS = new Map([
   ["ibm866", /[\x80-\x9f][\xa1-\xaf\xe0-\xef][\xa0-\xaf\xe0-\xef]{2}/g],
 ]);
 
+/** One "ì" inside a name, or the "³" of a formula, doesn't make a Western text Polish. */
+const CLEARLY_MORE = 1.1;
+
 function europeanEncodingOf(text: string): string {
   let [best, most] = ["windows-1252", 0];
   for (const [encoding, letters] of INSIDE_WORDS) {
     const count = text.match(letters)?.length ?? 0;
-    if (count > most) [best, most] = [encoding, count];
+    if (count > most * CLEARLY_MORE) [best, most] = [encoding, count];
   }
   return best;
 }
