@@ -79,6 +79,11 @@ for (const [what, content, text] of [
     "21  The tenant\nmay not\n22  The owner",
   ],
   [
+    "a second column's numbers stay out of the first one's text",
+    "The men were paid) Tj 0 -14 Td (and kept it) Tj 120 14 Td (2005) Tj 0 -14 Td (2006) Tj 40 14 Td (Warning) Tj 0 -14 Td (Trial",
+    "The men were paid\nand kept it\n2005\n2006\nWarning\nTrial",
+  ],
+  [
     "a table that was printed column by column has its rows",
     "For) Tj 0 -14 Td (Gift) Tj 0 -14 Td (Rent) Tj 60 28 Td (Debit) Tj 0 -28 Td (7.00) Tj 60 28 Td (Credit) Tj 0 -14 Td (20.00",
     "For   Debit  Credit\nGift         20.00\nRent  7.00",

@@ -8,6 +8,8 @@ type Line = {
   at: number;
   pieces: Piece[];
   isAmount: boolean;
+  /** NaN unless it holds one whole number, as in "12" and "(3)". */
+  number: number;
   left: number;
   right: number;
   y: number;
@@ -30,8 +32,9 @@ export function withWholeRows(printed: Piece[][]): Piece[][] {
     .sort((a, b) => a.left - b.left);
   const joined = new Map<Line, Line[]>();
   for (const column of columns) {
+    const besideOf = isCounting(column) ? textAfter : textBeside;
     const cells = column.flatMap((cell) => {
-      const text = textBeside(cell, texts);
+      const text = besideOf(cell, texts);
       return text ? [{ cell, text }] : [];
     });
     const [first] = cells;
@@ -60,10 +63,25 @@ export function withWholeRows(printed: Piece[][]): Piece[][] {
   });
 }
 
+/** As the numbers of paragraphs do. Amounts hardly ever rise by one from row to row. */
+function isCounting(column: Line[]): boolean {
+  const numbers = column.filter(({ isAmount }) => isAmount).map(({ number }) => number);
+  return numbers.every((number, at) => number === numbers[0]! + at);
+}
+
+/** Where a page has two columns of text, the numbers of the second one stand beside the first, too. */
+const textAfter = (cell: Line, texts: Line[]): Line | undefined =>
+  levelWith(cell, texts).find(({ at, left }) => at > cell.at && left > cell.left) ??
+  textBeside(cell, texts);
+
+function levelWith(cell: Line, texts: Line[]): Line[] {
+  const middle = cell.y + cell.height / 2;
+  return texts.filter(({ y, height }) => middle > y && middle < y + height);
+}
+
 /** The nearest to the left, else to the right, and rather one that was printed before. */
 function textBeside(cell: Line, texts: Line[]): Line | undefined {
-  const middle = cell.y + cell.height / 2;
-  const level = texts.filter(({ y, height }) => middle > y && middle < y + height);
+  const level = levelWith(cell, texts);
   const before = level.filter(({ at }) => at < cell.at);
   const found = before.length > 0 ? before : level;
   return found.findLast(({ left }) => left < cell.left) ?? found[0];
@@ -74,8 +92,10 @@ function placed(pieces: Piece[], at: number): Line {
   const { y, height } = words[0]!;
   const left = words.reduce((least, { x }) => Math.min(least, x), Number.POSITIVE_INFINITY);
   const right = words.reduce((most, { x, width }) => Math.max(most, x + width), left);
-  const isAmount = AMOUNT.test(words.map(({ str }) => str).join(""));
-  return { at, pieces, isAmount, left, right, y, height: height || USUAL_HEIGHT };
+  const text = words.map(({ str }) => str).join("");
+  const isAmount = AMOUNT.test(text);
+  const number = Number(/^\D*(\d+)\D*$/.exec(text)?.[1]);
+  return { at, pieces, isAmount, number, left, right, y, height: height || USUAL_HEIGHT };
 }
 
 /** Amounts that were printed one after another, with their headings, but not as the end of a text. */
