@@ -80,8 +80,8 @@ for (const [what, content, text] of [
   ],
   [
     "a second column's numbers stay out of the first one's text",
-    "The men were paid) Tj 0 -14 Td (and kept it) Tj 120 14 Td (2005) Tj 0 -14 Td (2006) Tj 40 14 Td (Warning) Tj 0 -14 Td (Trial",
-    "The men were paid\nand kept it\n2005\n2006\nWarning\nTrial",
+    "The men) Tj 0 -14 Td (were paid) Tj 0 -14 Td (in cash.) Tj 90 28 Td (2005) Tj 0 -14 Td (2006) Tj 0 -14 Td (2007) Tj 40 28 Td (Warning) Tj 0 -14 Td (Trial) Tj 0 -14 Td (Appeal",
+    "The men\nwere paid\nin cash.\n2005\n2006\n2007\nWarning\nTrial\nAppeal",
   ],
   [
     "a table that was printed column by column has its rows",

@@ -63,10 +63,10 @@ export function withWholeRows(printed: Piece[][]): Piece[][] {
   });
 }
 
-/** As the numbers of paragraphs do. Amounts hardly ever rise by one from row to row. */
+/** As the numbers of paragraphs do. Two amounts may rise by one by chance, more hardly ever do. */
 function isCounting(column: Line[]): boolean {
   const numbers = column.filter(({ isAmount }) => isAmount).map(({ number }) => number);
-  return numbers.every((number, at) => number === numbers[0]! + at);
+  return numbers.length > 2 && numbers.every((number, at) => number === numbers[0]! + at);
 }
 
 /** Where a page has two columns of text, the numbers of the second one stand beside the first, too. */
