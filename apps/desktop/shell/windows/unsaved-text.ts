@@ -19,8 +19,8 @@ export function askForUnsavedText(window: BrowserWindow, { isQuitting, mayLeave 
     if (agreed && !window.isDestroyed()) window.close();
   }
 
-  window.on("close", () => {
-    if (state === "open") state = "closing";
+  window.on("close", (event) => {
+    if (state === "open" && !event.defaultPrevented) state = "closing";
   });
   // Preventing this event leaves the page.
   page.on("will-prevent-unload", (event) => {

@@ -239,21 +239,26 @@ export async function connectMcpServers(
     await (engineMcpEvidence(config, undefined, workspace)?.registered ?? connect());
     const listed = createWorkspaceOpencodeClient(config, workspace).mcp.status();
     const states = await firstOf(listed, { ms: LONGEST_LIST_WAIT_MS });
-    const signInOf = await readMcpSignInDigests(config);
-    const usedSignIns = engineMcpEvidence(config, undefined, workspace)?.signIns;
-    const hasNewSignIn = (name: string) =>
-      signInOf(name) !== undefined && signInOf(name) !== usedSignIns?.get(name);
-    const due = Object.entries(fieldsOf(states?.data)).flatMap(([name, state]) => {
-      const { status } = fieldsOf(state);
-      const mayConnect =
-        (status === "failed" && config.mcpTries.isDue(name)) ||
-        (status === "needs_auth" && hasNewSignIn(name));
-      return mayConnect ? [name] : [];
-    });
+    const namesOf = (status: string) =>
+      Object.entries(fieldsOf(states?.data)).flatMap(([name, state]) =>
+        fieldsOf(state)["status"] === status ? name : [],
+      );
+    const due = [
+      ...namesOf("failed").filter(config.mcpTries.isDue),
+      ...(await signedInAnew(config, workspace, namesOf("needs_auth"))),
+    ];
     if (due.length > 0) await connect(due);
   } catch (error) {
     console.warn(`[connectors] could not connect those of ${workspace.id}:`, messageOf(error));
   }
+}
+
+/** Those for which there is another sign-in than when they were last handed over. */
+async function signedInAnew(config: ServerConfig, workspace: WorkspaceInfo, names: string[]) {
+  if (names.length === 0) return [];
+  const signInOf = await readMcpSignInDigests(config);
+  const used = engineMcpEvidence(config, undefined, workspace)?.signIns;
+  return names.filter((name) => signInOf(name) !== undefined && signInOf(name) !== used?.get(name));
 }
 
 /** Stops a removed server's tools at once. */

@@ -1,5 +1,6 @@
-// What a page does that the viewer's sandbox blocks without telling anyone. The notes go back to the
-// agent with the publish result, so that it can repair the page.
+// What leaves a published page broken without telling anyone: what the viewer's sandbox blocks, what isn't
+// published with it, and code that can't run. The notes go back to the agent with the publish result, so
+// that it can repair the page.
 import { PLAY_CDN_CONFIG } from "../compiler/html-scripts.ts";
 import {
   addressesOf,
