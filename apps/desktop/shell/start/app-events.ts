@@ -2,7 +2,7 @@
 import { inspect } from "node:util";
 import { hasResetSwitch } from "@ombrelay/foundation/process/relaunch-options";
 import { app, autoUpdater } from "electron";
-import { holdQuit } from "../lifecycle/quit-hold.ts";
+import { holdQuit, type QuitHold } from "../lifecycle/quit-hold.ts";
 import { noteQuitOf } from "../move/move.ts";
 import { forwardedDeepLinks } from "../windows/deep-links.ts";
 import { askForUnsavedText } from "../windows/unsaved-text.ts";
@@ -32,40 +32,7 @@ export function wireAppEvents(parts: Parts) {
     endNow: shutdown.endNow,
   });
   app.on("before-quit", () => quit.quitting() && parts.account.sessionsHandOver.stop());
-  // The browser's tabs end with the last window. First of its listeners, since the others already
-  // take the window's views out.
-  windows.onAppWindow((window) =>
-    window.prependListener("close", (event) => {
-      if (quit.quitting() || !windows.registry.closesAsLast(window)) return;
-      const answer = browser.panel.mayEnd();
-      if (answer === true) return;
-      event.preventDefault();
-      windows.registry.closeWasRefused(window);
-      void answer.then((agreed) => agreed && !window.isDestroyed() && window.close());
-    }),
-  );
-  // Also those that a page opens, such as a notebook that runs on this computer.
-  app.on("browser-window-created", (_event, window) =>
-    askForUnsavedText(window, {
-      isQuitting: quit.quitting,
-      mayLeave: browser.panel.mayLeavePage,
-    }),
-  );
-  // An update's install closes the windows on macOS first, and quits only when all of them are gone.
-  let isInstalling = false;
-  autoUpdater.on("before-quit-for-update", () => {
-    isInstalling = true;
-    windows.saved.saveForQuit();
-  });
-  windows.onAppWindow((window) =>
-    window.on("closed", () => {
-      if (windows.registry.liveAppWindows().length > 0) return;
-      // A scheduled run goes on without a window, and needs its agent's tabs. At a quit they would get
-      // a new hidden window, which nobody closes: the app would never end.
-      const goesOn = launch.platform === "darwin" && !quit.quitting() && !isInstalling;
-      browser.panel.destroy({ keepAgentTabs: goesOn });
-    }),
-  );
+  followLastWindow(parts, quit);
   if (launch.platform === "win32") {
     // An installer may already be replacing the app's files; a listener prevents the error dialog.
     const logUncaught = (error: Error) =>
@@ -101,4 +68,41 @@ export function wireAppEvents(parts: Parts) {
   app.on("window-all-closed", () => {
     if (launch.platform !== "darwin") app.quit();
   });
+}
+
+/** The browser's tabs end with the last window, so the member is asked first if one holds unsaved text. */
+function followLastWindow({ launch, windows, browser }: Parts, quit: QuitHold) {
+  // First of its listeners, since the others already take the window's views out.
+  windows.onAppWindow((window) =>
+    window.prependListener("close", (event) => {
+      if (quit.quitting() || !windows.registry.closesAsLast(window)) return;
+      const answer = browser.panel.mayEnd();
+      if (answer === true) return;
+      event.preventDefault();
+      windows.registry.closeWasRefused(window);
+      void answer.then((agreed) => agreed && !window.isDestroyed() && window.close());
+    }),
+  );
+  // Also those that a page opens, such as a notebook that runs on this computer.
+  app.on("browser-window-created", (_event, window) =>
+    askForUnsavedText(window, {
+      isQuitting: quit.quitting,
+      mayLeave: browser.panel.mayLeavePage,
+    }),
+  );
+  // An update's install closes the windows on macOS first, and quits only when all of them are gone.
+  let isInstalling = false;
+  autoUpdater.on("before-quit-for-update", () => {
+    isInstalling = true;
+    windows.saved.saveForQuit();
+  });
+  windows.onAppWindow((window) =>
+    window.on("closed", () => {
+      if (windows.registry.liveAppWindows().length > 0) return;
+      // A scheduled run goes on without a window, and needs its agent's tabs. At a quit they would get
+      // a new hidden window, which nobody closes: the app would never end.
+      const goesOn = launch.platform === "darwin" && !quit.quitting() && !isInstalling;
+      browser.panel.destroy({ keepAgentTabs: goesOn });
+    }),
+  );
 }
